@@ -1,12 +1,5 @@
 export type DesktopUpdateStatus =
-  | 'idle'
-  | 'checking'
-  | 'up-to-date'
-  | 'downloading'
-  | 'downloaded'
-  | 'installing'
-  | 'error'
-  | 'unavailable'
+  'idle' | 'checking' | 'up-to-date' | 'downloading' | 'downloaded' | 'installing' | 'error' | 'unavailable'
 
 /** Where the automatic update of the application stands. */
 export interface DesktopUpdateState {
