@@ -1,0 +1,5 @@
+import { createApp } from 'vue'
+import Gallery from './Gallery.vue'
+import './gallery.css'
+
+createApp(Gallery).mount('#app')

@@ -1,0 +1,2 @@
+export { cn, type ClassValue } from './cn'
+export { surfaceEdgeClass } from './surface'
