@@ -1,0 +1,65 @@
+/**
+ * Where "back" leads inside the application, so that a back button can go there and name it.
+ */
+import { computed, type Ref, shallowRef, unref } from 'vue'
+import { type RouteLocationNormalized, type RouteLocationRaw, type Router, useRouter } from 'vue-router'
+
+type BackHistory = { previous: Ref<RouteLocationNormalized | undefined> }
+const histories = new WeakMap<Router, BackHistory>()
+
+/** Call once for each router, before its first navigation. */
+export function installBackHistory(router: Router) {
+  if (histories.has(router)) return
+  const previous = shallowRef<RouteLocationNormalized>()
+  histories.set(router, { previous })
+
+  const { history } = router.options
+  const entries: RouteLocationNormalized[] = []
+  let position = 0
+  // The router moves its history before it reports the navigation; a step back or forward moves it even earlier.
+  let step = 0
+  const { push } = history
+  history.push = (...args) => {
+    step = 1
+    entries.length = position + 1
+    push.apply(history, args)
+  }
+  history.listen((_to, _from, { delta }) => {
+    step = delta
+  })
+  router.afterEach((to, _from, failure) => {
+    if (!failure) {
+      position = Math.max(0, position + step)
+      entries[position] = to
+      previous.value = entries[position - 1]
+    }
+    step = 0
+  })
+}
+
+export const usePreviousRoute = () => histories.get(useRouter())?.previous ?? shallowRef()
+
+export function useBackOr(fallback: RouteLocationRaw): () => void {
+  const router = useRouter()
+  const previous = usePreviousRoute()
+  return () => {
+    if (previous.value) router.back()
+    else void router.push(fallback)
+  }
+}
+
+export function useBackAffordance(fallback: RouteLocationRaw) {
+  const router = useRouter()
+  const previous = usePreviousRoute()
+  return {
+    onBack: useBackOr(fallback),
+    label: computed(() => resolveBreadcrumbLabel(router, previous.value ?? fallback)),
+  }
+}
+
+export function resolveBreadcrumbLabel(router: Router, location: RouteLocationRaw): string {
+  const route = router.resolve(location)
+  const breadcrumb = route.matched.findLast((record) => record.meta.breadcrumb)?.meta.breadcrumb
+  if (!breadcrumb) return ''
+  return typeof breadcrumb === 'function' ? breadcrumb(route as RouteLocationNormalized) : unref(breadcrumb)
+}

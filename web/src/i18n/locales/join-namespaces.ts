@@ -1,0 +1,8 @@
+import type { MessageCatalog } from '../catalogs'
+
+/** One catalog from one file per namespace: "./chat.json" holds what stands under `chat`. */
+export function joinNamespaces(files: Record<string, unknown>): MessageCatalog {
+  return Object.fromEntries(
+    Object.entries(files).map(([path, texts]) => [path.slice(2, -'.json'.length), texts as MessageCatalog]),
+  )
+}

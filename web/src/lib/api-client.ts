@@ -1,0 +1,146 @@
+/**
+ * Where a request goes and what it carries: the data-plane base, the server's public origin, the current team,
+ * the one-time tickets of sockets, and what happens once the sign-in has expired.
+ */
+import { client } from '@tavro/sdk'
+import { useLocalStorage } from '@vueuse/core'
+import { apiErrorCorrelation, isRecord, withErrorResponse } from './api-error'
+import { apiErrorFromResponse } from './api-error-text'
+import { notifyAuthSessionCleared } from './auth-session'
+
+export type RuntimeConfig = {
+  apiBaseUrl?: string
+  publicOrigin?: string
+  wsAuthMode?: 'cookie' | 'ticket'
+}
+export type ApiClientOptions = { baseUrl?: string; onUnauthorized?: () => void; fetch?: typeof fetch }
+export type ApiAddress = {
+  url: string
+  path?: Record<string, string | number>
+  query?: Record<string, unknown>
+}
+
+const DEFAULT_API_BASE = '/api/tavro'
+const PLATFORM_BASE = '/api/v1'
+export const CURRENT_TEAM_STORAGE_KEY = 'tavro.current_team_id'
+
+let runtime: RuntimeConfig = {}
+let onUnauthorized: (() => void) | undefined
+let baseFetch: typeof fetch | undefined
+let unauthorizedNotified = false
+
+export const currentTeamId = useLocalStorage(CURRENT_TEAM_STORAGE_KEY, '')
+export const getCurrentTeamId = () => currentTeamId.value ?? ''
+
+export function configureRuntime(changes: RuntimeConfig) {
+  runtime = { ...runtime, ...changes }
+}
+
+export const getApiBase = () => runtime.apiBaseUrl?.trim() || DEFAULT_API_BASE
+export const getPublicOrigin = () => runtime.publicOrigin?.trim().replace(/\/+$/, '') || browserOrigin()
+export const getWsAuthMode = () => runtime.wsAuthMode ?? 'cookie'
+
+function browserOrigin(): string {
+  const location = globalThis.location as Location | undefined
+  if (!location) return ''
+  if (location.origin && location.origin !== 'null') return location.origin
+  return location.host ? `${location.protocol}//${location.host}` : ''
+}
+
+export function setupApiClient(options: ApiClientOptions = {}) {
+  configureRuntime({ apiBaseUrl: options.baseUrl })
+  onUnauthorized = options.onUnauthorized
+  baseFetch = options.fetch
+  client.setConfig({ baseUrl: getApiBase(), credentials: 'include', fetch: reportingFetch })
+  const { request, error } = client.interceptors
+  if (!error.exists(withErrorResponse)) error.use(withErrorResponse)
+  if (!request.exists(addTeamHeader)) request.use(addTeamHeader)
+  if (!error.exists(attachErrorResponseStatus)) error.use(attachErrorResponseStatus)
+}
+
+export const sdkRawFetch = (): typeof fetch => baseFetch ?? globalThis.fetch.bind(globalThis)
+
+/** The transport of every data-plane call: the first 401 ends the session for the whole page. */
+export const reportingFetch: typeof fetch = async (input, init) => {
+  const response = await sdkRawFetch()(input, init)
+  if (response.status === 401 && !unauthorizedNotified) {
+    unauthorizedNotified = true
+    notifyAuthSessionCleared('unauthorized')
+    onUnauthorized?.()
+  }
+  return response
+}
+
+/** After a successful sign-in the next expiry is reported again. */
+export function resetUnauthorizedNotice() {
+  unauthorizedNotified = false
+}
+
+function addTeamHeader(request: Request): Request {
+  const teamId = getCurrentTeamId()
+  if (teamId && !request.headers.has('X-Team-ID')) request.headers.set('X-Team-ID', teamId)
+  return request
+}
+
+export function attachErrorResponseStatus(failure: unknown, response?: Response): unknown {
+  const status = response?.status
+  if (typeof status !== 'number') return failure
+  if (isRecord(failure) && !Array.isArray(failure)) {
+    if (typeof failure.status === 'number') return failure
+    return failure instanceof Error ? Object.assign(failure, { status }) : { ...failure, status }
+  }
+  return typeof failure === 'string' && failure ? { status, message: failure } : { status }
+}
+
+/** A data-plane address for requests that no generated operation makes: downloads, media, uploads, sockets. */
+export function sdkApiUrl({ url, path, query }: ApiAddress): string {
+  for (const value of Object.values(path ?? {})) {
+    // Encoding leaves dot segments as they are, and they would change the path that is called.
+    if (value === '.' || value === '..') throw new Error('Invalid path value')
+  }
+  const teamId = getCurrentTeamId()
+  const scoped = teamId && query?.team_id === undefined ? { ...query, team_id: teamId } : query
+  return client.buildUrl({ baseUrl: getApiBase().replace(/\/$/, ''), url, path, query: scoped } as never)
+}
+
+export function sdkWebSocketUrl(address: ApiAddress): string {
+  const url = new URL(sdkApiUrl(address), getPublicOrigin() || browserOrigin())
+  url.protocol = url.protocol === 'https:' ? 'wss:' : 'ws:'
+  return url.href
+}
+
+/** For people and other programs to read; the page itself never sends a request to it. */
+export function sdkApiBaseUrl(): string {
+  const base = `${getApiBase().replace(/\/+$/, '')}/`
+  return new URL(base, `${getPublicOrigin() || browserOrigin()}/`).href.replace(/\/$/, '')
+}
+
+export const platformApiUrl = (path: string) => `${PLATFORM_BASE}${path.startsWith('/') ? '' : '/'}${path}`
+
+export function platformRequest(path: string, init: RequestInit, includeTeam: boolean): Promise<Response> {
+  const headers = new Headers(init.headers)
+  const teamId = getCurrentTeamId()
+  if (includeTeam && teamId && !headers.has('X-Team-Id')) headers.set('X-Team-Id', teamId)
+  return fetch(platformApiUrl(path), { ...init, headers, credentials: 'include' })
+}
+export const platformFetch = (path: string, init: RequestInit = {}) => platformRequest(path, init, true)
+export const platformFetchUnscoped = (path: string, init: RequestInit = {}) =>
+  platformRequest(path, init, false)
+
+/** A ticket opens one socket, so every connect and reconnect asks for its own. */
+export async function requestWsTicket(): Promise<string> {
+  const response = await platformFetch('/ws-tickets', { method: 'POST' })
+  if (!response.ok) {
+    throw await apiErrorFromResponse(response, `ws ticket request failed: ${response.status}`)
+  }
+  const body: unknown = await response.json()
+  const ticket = isRecord(body) ? body.ticket : undefined
+  if (typeof ticket === 'string' && ticket) return ticket
+  throw Object.assign(new Error('ws ticket response missing ticket'), apiErrorCorrelation({ body, response }))
+}
+
+export async function withWsTicket(address: string): Promise<string> {
+  const url = new URL(address)
+  url.searchParams.set('ticket', await requestWsTicket())
+  return url.href
+}

@@ -1,0 +1,38 @@
+/**
+ * The sign-out event: every store, cache and stream that holds something of the user resets on it.
+ */
+import { safeLocalRemove, safeSessionRemove } from '@/utils/safe-storage'
+
+export const AUTH_SESSION_CLEARED_EVENT = 'tavro:auth-session-cleared'
+export type AuthSessionCleared = { reason: 'logout' | 'unauthorized' }
+
+export const USER_SCOPED_STORAGE_KEYS = [
+  'chat-bot-id',
+  'chat-bot-route',
+  'chat-session-id',
+  'chat-explicit-selection',
+  'chat-draft-intent',
+  'chat-input-drafts',
+  'pinned-bot-ids',
+  'bot-order',
+  'workspace-working-workdir',
+  'tavro:workbench:v1',
+  'workspace-layout',
+  'tavro:query-cache',
+]
+
+export function notifyAuthSessionCleared(reason: AuthSessionCleared['reason']) {
+  for (const key of USER_SCOPED_STORAGE_KEYS) {
+    safeLocalRemove(key)
+    safeSessionRemove(key)
+  }
+  window.dispatchEvent(
+    new CustomEvent<AuthSessionCleared>(AUTH_SESSION_CLEARED_EVENT, { detail: { reason } }),
+  )
+}
+
+export function onAuthSessionCleared(callback: (detail: AuthSessionCleared) => void): () => void {
+  const listener = (event: Event) => callback((event as CustomEvent<AuthSessionCleared>).detail)
+  window.addEventListener(AUTH_SESSION_CLEARED_EVENT, listener)
+  return () => window.removeEventListener(AUTH_SESSION_CLEARED_EVENT, listener)
+}

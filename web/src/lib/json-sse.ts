@@ -1,0 +1,107 @@
+/**
+ * Server-sent streams of JSON events. A refused stream fails with the decoded answer, one that breaks off
+ * fails after its last event, and nothing reconnects by itself.
+ */
+import { reportingFetch } from './api-client'
+import { isRecord, parseTavroError, withErrorResponse } from './api-error'
+import { apiErrorFromResponse, resolveApiErrorMessage } from './api-error-text'
+import { renderI18nMessage } from '@/i18n/catalogs'
+
+export type SSEErrorEvent = {
+  type: 'error'
+  message: string
+  detail?: string
+  code?: string
+  request_id?: string
+  trace_id?: string
+  args?: Record<string, unknown>
+}
+
+export type SSERequestOptions = {
+  headers: Record<string, string>
+  signal?: AbortSignal
+  fetch: typeof fetch
+  onSseError: (failure: unknown) => void
+  responseValidator: (data: unknown) => Promise<void>
+  sseMaxRetryAttempts: number
+}
+
+export type JsonSseConfig<Event> = {
+  open: (options: SSERequestOptions) => Promise<{ stream: AsyncIterable<unknown> }>
+  isEvent: (value: unknown) => value is Event
+  /** Developer texts, for the log: what people read comes from the decoder. */
+  invalidEventMessage: string
+  failureMessage: string
+  normalizeEvent?: (event: Event) => Event
+  signal?: AbortSignal
+}
+
+export async function openJsonSseStream<Event>(config: JsonSseConfig<Event>): Promise<{ stream: AsyncGenerator<Event> }> {
+  let failure: { value: unknown } | undefined
+  const { stream } = await config.open({
+    headers: { Accept: 'text/event-stream' },
+    signal: config.signal,
+    fetch: fetchSSEProblem,
+    onSseError: (value) => {
+      failure = { value }
+    },
+    responseValidator: async (data) => {
+      if (!config.isEvent(data)) throw new Error(config.invalidEventMessage)
+    },
+    sseMaxRetryAttempts: 1,
+  })
+
+  async function* events(): AsyncGenerator<Event> {
+    for await (const raw of stream) {
+      if (!config.isEvent(raw)) throw new Error(config.invalidEventMessage)
+      const event = isSSEErrorEvent(raw) ? (localizeSSEErrorEvent(raw) as Event) : raw
+      yield config.normalizeEvent?.(event) ?? event
+    }
+    if (failure) throw normalizeSSEFailure(failure.value, config.failureMessage)
+  }
+  return { stream: events() }
+}
+
+/** The same events, with the stream opened on the first read. */
+export async function* streamJsonSse<Event>(config: JsonSseConfig<Event>): AsyncGenerator<Event> {
+  yield* (await openJsonSseStream(config)).stream
+}
+
+export const fetchSSEProblem: typeof fetch = async (input, init) => {
+  const response = await reportingFetch(input, init)
+  if (response.ok) return response
+  const body: unknown = await response
+    .clone()
+    .json()
+    .catch(() => undefined)
+  if (isRecord(body) && !Array.isArray(body)) {
+    throw withErrorResponse({ ...body, status: response.status }, response)
+  }
+  throw await apiErrorFromResponse(response, response.statusText)
+}
+
+const isOptionalText = (value: unknown) => value === undefined || typeof value === 'string'
+
+export function isSSEErrorEvent(value: unknown): value is SSEErrorEvent {
+  return (
+    isRecord(value) &&
+    value.type === 'error' &&
+    typeof value.message === 'string' &&
+    [value.detail, value.code, value.request_id, value.trace_id].every(isOptionalText) &&
+    (value.args === undefined || (isRecord(value.args) && !Array.isArray(value.args)))
+  )
+}
+
+export const localizeSSEErrorEvent = <Event extends SSEErrorEvent>(event: Event): Event => ({
+  ...event,
+  message: resolveApiErrorMessage(event, renderI18nMessage('errors.internal')),
+})
+
+export function normalizeSSEFailure(failure: unknown, fallback: string): unknown {
+  if (parseTavroError(failure) || failure instanceof Error) return failure
+  if (typeof failure === 'string' && failure.trim()) return new Error(failure)
+  if (isRecord(failure) && (typeof failure.message === 'string' || typeof failure.status === 'number')) {
+    return failure
+  }
+  return new Error(fallback)
+}

@@ -1,0 +1,138 @@
+/**
+ * What the first-run wizard carries across its steps and across reloads of the window.
+ */
+import { ref } from 'vue'
+import { safeLocalRemove, safeSessionGet, safeSessionRemove, safeSessionSet } from '@/utils/safe-storage'
+import { isRecord } from './api-error'
+
+export const ONBOARDING_KEYS = {
+  botDraft: 'tavro:onboarding:bot-draft',
+  botResult: 'tavro:onboarding:bot-result',
+  providerId: 'tavro:onboarding:provider-id',
+  entryAnimation: 'tavro:onboarding:entry-animation',
+  introSeen: 'tavro:onboarding:intro-seen',
+  forceOnboarding: 'tavro:dev:force-onboarding',
+  createdBotId: 'tavro:onboarding:created-bot-id',
+  providerAddedCount: 'tavro:onboarding:provider-added-count',
+  acpSelection: 'tavro:onboarding:acp-selection',
+} as const
+
+const LEGACY_SESSION_KEYS = [
+  'tavro:onboarding:runtime-state',
+  ONBOARDING_KEYS.acpSelection,
+  ONBOARDING_KEYS.createdBotId,
+  ONBOARDING_KEYS.providerAddedCount,
+]
+/** Half-finished bots of one person, which must not steer the next one. */
+const PERSONAL_SESSION_KEYS = [
+  ONBOARDING_KEYS.providerId,
+  ONBOARDING_KEYS.botResult,
+  ONBOARDING_KEYS.botDraft,
+  'tavro:onboarding:creation',
+  'tavro:onboarding:agent-authorization',
+  'tavro:new-bot:authorization',
+  'tavro:new-bot:agent-authorization',
+]
+
+/** The selection value of the built-in agent. */
+export const TAVRO_AGENT_VALUE = 'tavro'
+const DIRECT_AGENT_RUNTIMES = ['codex', 'claude-code', 'grok-build'] as const
+export type DirectAgentRuntime = (typeof DIRECT_AGENT_RUNTIMES)[number]
+
+export const isDirectBotAgentRuntime = (value: unknown): value is DirectAgentRuntime =>
+  DIRECT_AGENT_RUNTIMES.some((runtime) => runtime === value)
+
+export type OnboardingAgent = {
+  agentId: string
+  botAgentId: string
+  authorizationId?: string
+  signInFirst?: true
+}
+export type OnboardingBotResult = { botId: string; modelConfigured: boolean; agent?: OnboardingAgent }
+export type OnboardingBotDraft = {
+  display_name: string
+  avatar_url: string
+  chat_model_id: string
+  agentType: DirectAgentRuntime | typeof TAVRO_AGENT_VALUE
+}
+
+/** The wizard's own state, one per page. */
+export const onboardingStep = ref(0)
+export const onboardingCompleting = ref(false)
+export const onboardingIntroTextVisible = ref(false)
+
+/** Undefined until this page has written, cleared or reset the result. */
+let botResult: OnboardingBotResult | null | undefined
+
+for (const key of LEGACY_SESSION_KEYS) safeSessionRemove(key)
+
+const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
+
+export function normalizeBotResult(value: unknown): OnboardingBotResult | null {
+  if (!isRecord(value)) return null
+  const botId = trimmed(value.botId)
+  if (!botId) return null
+  const agent = normalizeAgent(value.agent ?? value.acp)
+  return { botId, modelConfigured: value.modelConfigured === true, ...(agent && { agent }) }
+}
+
+function normalizeAgent(source: unknown): OnboardingAgent | undefined {
+  if (!isRecord(source)) return undefined
+  const agentId = trimmed(source.agentId).toLowerCase()
+  const botAgentId = trimmed(source.botAgentId)
+  if (!agentId || !(botAgentId || isDirectBotAgentRuntime(agentId))) return undefined
+  const authorizationId = trimmed(source.authorizationId)
+  return {
+    agentId,
+    botAgentId,
+    ...(authorizationId && { authorizationId }),
+    ...(source.signInFirst === true && botAgentId && { signInFirst: true as const }),
+  }
+}
+
+function readJson(key: string): unknown {
+  try {
+    return JSON.parse(safeSessionGet(key) ?? 'null')
+  } catch {
+    return null
+  }
+}
+
+export const readOnboardingBotResult = () =>
+  botResult === undefined ? normalizeBotResult(readJson(ONBOARDING_KEYS.botResult)) : botResult
+
+export function writeOnboardingBotResult(result: unknown) {
+  botResult = normalizeBotResult(result)
+  if (botResult) safeSessionSet(ONBOARDING_KEYS.botResult, JSON.stringify(botResult))
+  else safeSessionRemove(ONBOARDING_KEYS.botResult)
+}
+
+export const clearOnboardingBotResult = () => writeOnboardingBotResult(null)
+
+export const writeOnboardingBotDraft = (draft: OnboardingBotDraft) =>
+  safeSessionSet(ONBOARDING_KEYS.botDraft, JSON.stringify(draft))
+
+export const clearOnboardingBotDraft = () => safeSessionRemove(ONBOARDING_KEYS.botDraft)
+
+/** Null when no bot creation was left unfinished in the wizard. */
+export const readOnboardingCreation = () => {
+  const record = readJson('tavro:onboarding:creation')
+  return isRecord(record) ? record : null
+}
+
+export function resetOnboardingSession() {
+  botResult = null
+  for (const key of [...PERSONAL_SESSION_KEYS, ...LEGACY_SESSION_KEYS]) safeSessionRemove(key)
+}
+
+export function resetOnboardingState() {
+  onboardingStep.value = 0
+  onboardingCompleting.value = false
+  onboardingIntroTextVisible.value = false
+}
+
+export function forgetOnboarding() {
+  safeLocalRemove(ONBOARDING_KEYS.introSeen)
+  resetOnboardingSession()
+  resetOnboardingState()
+}

@@ -1,0 +1,96 @@
+/**
+ * Control-plane calls that answer JSON. Each failure is a `PlatformApiError`: its message is ready to show,
+ * its reason is what callers branch on.
+ */
+import { platformFetch, platformFetchUnscoped } from './api-client'
+import { apiErrorCorrelation, parsePlatformError } from './api-error'
+import { apiErrorFallbackMessage, resolveApiErrorMessage } from './api-error-text'
+
+export type PlatformRequestOptions = {
+  /** Leaves the team out: for the signed-in person and for sign-in itself. */
+  unscoped?: boolean
+  fallback?: string
+}
+type ErrorFields = { status: number; reason?: string; body?: unknown; requestId?: string; traceId?: string }
+
+export class PlatformApiError extends Error {
+  override name = 'PlatformApiError'
+  readonly status: number
+  readonly reason?: string
+  readonly body?: unknown
+  readonly requestId?: string
+  readonly traceId?: string
+
+  constructor(message: string, fields: ErrorFields) {
+    super(message)
+    this.status = fields.status
+    this.reason = fields.reason
+    this.body = fields.body
+    this.requestId = fields.requestId
+    this.traceId = fields.traceId
+  }
+}
+
+export const isPlatformApiErrorReason = (error: unknown, reason: string) =>
+  error instanceof PlatformApiError && error.reason === reason
+
+export async function platformJson<Answer = unknown>(
+  path: string,
+  init: RequestInit = {},
+  options: PlatformRequestOptions = {},
+): Promise<Answer> {
+  return readAnswer<Answer>(await send(path, init, options), options)
+}
+
+/** As `platformJson`, with null for what does not exist yet. */
+export async function platformJsonOrNull<Answer = unknown>(
+  path: string,
+  init: RequestInit = {},
+  options: PlatformRequestOptions = {},
+): Promise<Answer | null> {
+  const response = await send(path, init, options)
+  return response.status === 404 ? null : readAnswer<Answer>(response, options)
+}
+
+/** Request settings of a JSON body. */
+export const jsonBody = (method: string, body: unknown): RequestInit => ({
+  method,
+  headers: { 'Content-Type': 'application/json' },
+  body: JSON.stringify(body),
+})
+
+const send = (path: string, init: RequestInit, { unscoped }: PlatformRequestOptions) =>
+  (unscoped ? platformFetchUnscoped : platformFetch)(path, init)
+
+async function readAnswer<Answer>(response: Response, { fallback }: PlatformRequestOptions): Promise<Answer> {
+  if (!response.ok) throw await platformApiErrorFromResponse(response, fallback)
+  return (response.status === 204 ? {} : await response.json()) as Answer
+}
+
+export async function readErrorBody(response: Response): Promise<unknown> {
+  const text = await response.text().catch(() => '')
+  if (!text) return undefined
+  try {
+    return JSON.parse(text)
+  } catch {
+    return text
+  }
+}
+
+export function platformApiError(response: Response, body: unknown, fallback?: string): PlatformApiError {
+  const { status } = response
+  return new PlatformApiError(
+    resolveApiErrorMessage({ status, body }, fallback ?? apiErrorFallbackMessage()),
+    { status, reason: parsePlatformError(body)?.reason, body, ...apiErrorCorrelation({ body, response }) },
+  )
+}
+
+export const platformApiErrorFromResponse = async (response: Response, fallback?: string) =>
+  platformApiError(response, await readErrorBody(response), fallback)
+
+/** For failures that the client finds by itself, without an answer. */
+export const clientPlatformError = (status: number, reason?: string) =>
+  new PlatformApiError(resolveApiErrorMessage({ status, reason }, apiErrorFallbackMessage()), {
+    status,
+    reason,
+  })

@@ -1,0 +1,66 @@
+/** The control plane's view of the signed-in person. */
+import { isRecord } from './api-error'
+import { jsonBody, platformJson } from './platform-api'
+
+export type PlatformUser = {
+  id: string
+  username: string
+  email: string
+  role: string
+  display_name: string
+  avatar_url: string
+  timezone: string
+  team_creation_allowed: boolean
+}
+
+type Fields = Record<string, unknown>
+export const recordOrEmpty = (value: unknown): Fields => (isRecord(value) && !Array.isArray(value) ? value : {})
+
+/** The first text that isn't blank, trimmed; else the empty text. */
+export function firstText(...candidates: unknown[]): string {
+  for (const candidate of candidates) {
+    if (typeof candidate === 'string' && candidate.trim()) return candidate.trim()
+  }
+  return ''
+}
+
+export function normalizePlatformUser(payload: unknown): PlatformUser {
+  const top = recordOrEmpty(payload)
+  const user = recordOrEmpty(top.user)
+  const profile = recordOrEmpty(top.user_profile)
+  const membership = recordOrEmpty(top.membership)
+  return {
+    id: firstText(top.id, top.user_id, user.id, user.user_id),
+    username: firstText(top.username, user.username),
+    email: firstText(top.email, user.email),
+    role: firstText(top.role, membership.role, user.role, user.platform_role),
+    display_name: firstText(top.display_name, profile.display_name, user.display_name),
+    avatar_url: firstText(top.avatar_url, profile.avatar_url, user.avatar_url),
+    timezone: firstText(top.timezone, profile.timezone, user.timezone) || 'UTC',
+    team_creation_allowed: top.team_creation_allowed !== false,
+  }
+}
+
+export const fetchPlatformUser = async () =>
+  normalizePlatformUser(await platformJson('/users/me', {}, { unscoped: true }))
+
+export async function updatePlatformUserProfile(
+  body: Partial<Pick<PlatformUser, 'display_name' | 'avatar_url' | 'timezone'>>,
+  signal?: AbortSignal,
+): Promise<PlatformUser> {
+  const init = { ...jsonBody('PATCH', body), signal }
+  return normalizePlatformUser(await platformJson('/users/me', init, { unscoped: true }))
+}
+
+/** The language tag that the server uses in its mails for an interface language. */
+export function serverLocale(uiLocale: string): string {
+  const language = uiLocale.toLowerCase()
+  if (language.startsWith('zh')) return 'zh-CN'
+  return language.startsWith('ja') ? 'ja-JP' : 'en-US'
+}
+
+/** Best effort: the interface has already changed its language. */
+export async function updatePlatformUserLocale(uiLocale: string) {
+  const init = jsonBody('PATCH', { locale: serverLocale(uiLocale) })
+  await platformJson('/users/me', init, { unscoped: true }).catch(() => {})
+}

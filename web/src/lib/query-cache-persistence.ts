@@ -1,0 +1,164 @@
+/**
+ * Keeps a display-safe copy of the query cache on the device, so that the next start paints the last known data
+ * at once. Restored entries count as stale: each is fetched again when a screen uses it.
+ */
+import { hydrateQueryCache, type PiniaColadaPlugin, type QueryCache, serializeQueryCache } from '@pinia/colada'
+
+export const QUERY_CACHE_STORAGE_KEY = 'tavro:query-cache'
+const SAVE_TO_DISK_DEBOUNCE_MS = 1000
+
+/** Volatile, large or credential-bearing families. */
+export const EXCLUDED_QUERY_KEY_HEADS = new Set([
+  'remote-runtimes',
+  'session-status',
+  'bot-workspace-targets',
+  'computer-access-grants',
+  'bot-hooks-config',
+  'container-fs-text',
+  'context-lifecycle',
+  'announcement-inbox',
+  'support',
+  'bot-settings',
+  'bot-agents',
+  'runtime-controls',
+  'runtime-goal',
+  'search-providers',
+  'fetch-providers',
+  'search-providers-meta',
+  'fetch-providers-meta',
+  'bot-channels',
+  'provider-templates',
+])
+
+const SECRET_FIELD_PATTERN =
+  /(^|_)(api_?key|(access|app|auth|setup|signing|encryption|private)_?key|(auth_?)?token|password|passwd|credentials?|authorization|bearer)$|(^|_)secret(_|$)/
+/** They describe forms and name secret fields without holding secrets. */
+const SCHEMA_SUBTREE_KEYS = new Set(['config_schema', 'user_config_schema'])
+/** Free-form maps whose values are often credentials under harmless names. */
+const OPAQUE_VALUE_KEYS = new Set(['headers', 'env'])
+
+let activeCache: QueryCache | undefined
+let saveTimer: ReturnType<typeof setTimeout> | undefined
+let saveAgain = false
+let pausedByQuota = false
+let settleRestored: () => void
+const restored = new Promise<void>((resolve) => {
+  settleRestored = resolve
+})
+
+export const whenQueryCacheRestored = () => restored
+
+export function createQueryCachePersistencePlugin(): PiniaColadaPlugin {
+  return ({ queryCache }) => {
+    activeCache = queryCache
+    restore(queryCache)
+    settleRestored()
+    queryCache.$onAction(({ name, after }) => {
+      if (name === 'setEntryState' || name === 'setQueryData' || name === 'remove') after(scheduleSave)
+    })
+  }
+}
+
+function restore(queryCache: QueryCache) {
+  try {
+    const saved = window.localStorage.getItem(QUERY_CACHE_STORAGE_KEY)
+    if (!saved) return
+    hydrateQueryCache(queryCache, JSON.parse(saved))
+    for (const entry of queryCache.getEntries()) queryCache.invalidate(entry)
+  } catch {
+    // A copy that can't be read restores nothing; the next save replaces it.
+  }
+}
+
+function scheduleSave() {
+  if (!activeCache || pausedByQuota) return
+  if (saveTimer !== undefined) {
+    saveAgain = true
+    return
+  }
+  saveTimer = setTimeout(() => {
+    saveTimer = undefined
+    if (activeCache) saveQueryCacheToDiskNow(activeCache)
+    if (!saveAgain) return
+    saveAgain = false
+    scheduleSave()
+  }, SAVE_TO_DISK_DEBOUNCE_MS)
+}
+
+export function saveQueryCacheToDiskNow(queryCache: QueryCache) {
+  if (pausedByQuota) return
+  try {
+    const copy = displaySafeCopy(queryCache)
+    if (Object.keys(copy).length === 0) window.localStorage.removeItem(QUERY_CACHE_STORAGE_KEY)
+    else window.localStorage.setItem(QUERY_CACHE_STORAGE_KEY, JSON.stringify(copy))
+  } catch (error) {
+    if (isQuotaError(error)) {
+      pausedByQuota = true
+      console.warn('[query-cache] storage quota exceeded; persistence paused for this page session')
+    } else {
+      console.warn('[query-cache] save to disk failed', error)
+    }
+  }
+}
+
+function displaySafeCopy(queryCache: QueryCache): Record<string, unknown[]> {
+  const serialized = serializeQueryCache(queryCache)
+  const copy: Record<string, unknown[]> = {}
+  for (const entry of queryCache.getEntries({ status: 'success' })) {
+    const head = entry.key[0]
+    if (typeof head === 'string' && EXCLUDED_QUERY_KEY_HEADS.has(head)) continue
+    const [data, ...rest] = serialized[entry.keyHash] ?? []
+    copy[entry.keyHash] = [deepStripSecrets(data), ...rest]
+  }
+  return copy
+}
+
+function isQuotaError(error: unknown): boolean {
+  if (!(error instanceof DOMException)) return false
+  return (
+    ['QuotaExceededError', 'NS_ERROR_DOM_QUOTA_REACHED'].includes(error.name) ||
+    [22, 1014].includes(error.code)
+  )
+}
+
+export function isSecretField(name: string): boolean {
+  return SECRET_FIELD_PATTERN.test(name.replace(/([a-z0-9])([A-Z])/g, '$1_$2').toLowerCase())
+}
+
+export function deepStripSecrets(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(deepStripSecrets)
+  if (typeof value !== 'object' || value === null) return value
+  const safe: Record<string, unknown> = {}
+  for (const [name, field] of Object.entries(value)) {
+    if (isSecretField(name)) continue
+    if (SCHEMA_SUBTREE_KEYS.has(name)) safe[name] = field
+    else if (OPAQUE_VALUE_KEYS.has(name)) safe[name] = withoutValues(field)
+    else safe[name] = deepStripSecrets(field)
+  }
+  return safe
+}
+
+function withoutValues(field: unknown): unknown {
+  if (Array.isArray(field)) return []
+  return typeof field === 'object' && field !== null ? {} : null
+}
+
+export const removeQueryCacheFromDisk = () => window.localStorage.removeItem(QUERY_CACHE_STORAGE_KEY)
+
+/** Before the saved copy is dropped: a save scheduled earlier must not write it again. */
+export function cancelPendingQueryCacheSave() {
+  clearTimeout(saveTimer)
+  saveTimer = undefined
+  saveAgain = false
+  pausedByQuota = false
+}
+
+/** Forgets everything, on disk and in memory: what one account saw is never shown to the next. */
+export function clearQueryCache() {
+  for (const entry of activeCache?.getEntries() ?? []) {
+    activeCache!.cancel(entry)
+    activeCache!.remove(entry)
+  }
+  cancelPendingQueryCacheSave()
+  removeQueryCacheFromDisk()
+}

@@ -1,0 +1,82 @@
+/** The address that travels with the sign-in page, and which addresses may. */
+import type { RouteLocationRaw, Router } from 'vue-router'
+
+const MAX_RETURN_TO_LENGTH = 2048
+const DISALLOWED_PREFIXES = [
+  '/login',
+  '/oauth',
+  '/connect',
+  '/onboarding',
+  '/providers/connect',
+  '/api',
+  '/dev',
+]
+// Only there to parse a relative path into its parts.
+const BASE_ORIGIN = 'https://in-app.invalid'
+
+/** As the router matches: any case, and no trailing slash. */
+export const normalizeRoutePath = (pathname: string) => pathname.toLowerCase().replace(/\/+$/, '') || '/'
+
+export const isAtOrBelow = (path: string, prefix: string) => path === prefix || path.startsWith(`${prefix}/`)
+
+function parseInAppAddress(text: string): URL | undefined {
+  // eslint-disable-next-line no-control-regex
+  if (!text.startsWith('/') || text.startsWith('//') || /[\\\u0000-\u001f\u007f]/.test(text)) return undefined
+  let url: URL
+  try {
+    url = new URL(text, BASE_ORIGIN)
+  } catch {
+    return undefined
+  }
+  if (url.origin !== BASE_ORIGIN || url.pathname.includes('//')) return undefined
+  const path = normalizeRoutePath(url.pathname)
+  return DISALLOWED_PREFIXES.some((prefix) => isAtOrBelow(path, prefix)) ? undefined : url
+}
+
+export function toReturnToParam(raw: unknown): string | undefined {
+  const text: unknown = Array.isArray(raw) ? raw[0] : raw
+  if (typeof text !== 'string' || !text || text.length > MAX_RETURN_TO_LENGTH) return undefined
+  const url = parseInAppAddress(text)
+  if (!url) return undefined
+  try {
+    // Encoded letters and slashes must not smuggle in a refused path.
+    if (!parseInAppAddress(decodeURIComponent(url.pathname))) return undefined
+  } catch {
+    return undefined
+  }
+  const address = url.pathname + url.search + url.hash
+  return address === '/' ? undefined : address
+}
+
+export const sanitizeReturnTo = (raw: unknown) => toReturnToParam(raw) ?? '/'
+
+export function buildLoginRedirect(target: unknown): RouteLocationRaw {
+  const returnTo = toReturnToParam(target)
+  return returnTo ? { path: '/login', query: { return_to: returnTo } } : { path: '/login' }
+}
+
+export function shouldRedirectOnUnauthorized(currentPath: unknown): boolean {
+  if (typeof currentPath !== 'string' || !currentPath) return true
+  const path = normalizeRoutePath(currentPath)
+  return !['/login', '/connect'].includes(path) && !isAtOrBelow(path, '/oauth')
+}
+
+export function resolveActiveReturnTarget(router: Router): string | undefined {
+  const route = router.currentRoute.value
+  if (!Array.isArray(route.matched) || route.matched.length > 0) {
+    return headedTo(route.path, route.fullPath, route.query.return_to)
+  }
+  const { protocol, pathname, search, hash } = window.location
+  if (!/^https?:$/.test(protocol)) return undefined
+  return headedTo(pathname, pathname + search + hash, new URLSearchParams(search).get('return_to'))
+}
+
+/** On the sign-in and onboarding pages it is where the person was already going. */
+function headedTo(path: string, fullPath: string, returnTo: unknown): string | undefined {
+  if (!['/login', '/onboarding'].includes(normalizeRoutePath(path))) return fullPath
+  const target: unknown = Array.isArray(returnTo) ? returnTo[0] : returnTo
+  return typeof target === 'string' ? target : undefined
+}
+
+export const loginRedirectForCurrentRoute = (router: Router) =>
+  buildLoginRedirect(resolveActiveReturnTarget(router))

@@ -1,0 +1,108 @@
+/** Decides before every navigation whether the route may open, or where the person goes instead. */
+import type { RouteLocationNormalized, RouteLocationRaw } from 'vue-router'
+import type { PlatformUser } from '@/lib/platform-user'
+import { isAtOrBelow, normalizeRoutePath } from '@/lib/return-address'
+import type { TeamSummary } from '@/store/team'
+import type {
+  GateTeamStore,
+  ReadRuntimeState,
+  resolveTeamGate,
+  resolveTeamRuntimeAccess,
+} from './team-runtime-gate'
+
+export type DesktopRouteGuardDeps = {
+  isDev: boolean
+  ensureOnboarding: () => Promise<boolean>
+  hasOnboardingInProgress: () => boolean
+  /** Makes sure that the stores hold the data of whoever is signed in now. */
+  confirmPerson: () => Promise<void>
+  fetchPlatformUser: () => Promise<PlatformUser>
+  fetchRuntimeState: ReadRuntimeState
+  resolveTeamRuntimeAccess: typeof resolveTeamRuntimeAccess
+  resolveTeamGate: typeof resolveTeamGate
+  useTeamStore: () => GateTeamStore & { ensureLoaded: (force?: boolean) => Promise<readonly TeamSummary[]> }
+  useUserStore: () => { setWorkspaceCreationAllowed: (allowed: boolean) => void }
+}
+type GuardResult = true | RouteLocationRaw
+
+/** They work without a team, some of them without a sign-in. */
+const ALWAYS_OPEN = ['login', 'invite-accept', 'no-team', 'desktop-not-found']
+const OPEN_WHILE_PROVISIONING = ['team-provisioning', 'plans', 'billing-checkout-return']
+
+export const loginRoute = (returnTo: string): RouteLocationRaw => ({
+  name: 'login',
+  query: { return_to: returnTo },
+})
+
+export async function isTeamCreationAllowed(
+  deps: Pick<DesktopRouteGuardDeps, 'fetchPlatformUser' | 'useUserStore'>,
+): Promise<boolean> {
+  const { team_creation_allowed: allowed } = await deps.fetchPlatformUser()
+  deps.useUserStore().setWorkspaceCreationAllowed(allowed)
+  return allowed
+}
+
+export function createDesktopRouteGuard(deps: DesktopRouteGuardDeps) {
+  return async function desktopRouteGuard(to: RouteLocationNormalized): Promise<GuardResult> {
+    const path = normalizeRoutePath(to.path)
+    const name = String(to.name ?? '')
+    if (isAtOrBelow(path, '/dev')) return deps.isDev || { path: '/' }
+    if (path === '/connect' || isAtOrBelow(path, '/oauth') || ALWAYS_OPEN.includes(name)) return true
+
+    let creationAllowed = false
+    if (to.meta.requiresPlatformSession) {
+      try {
+        creationAllowed = await isTeamCreationAllowed(deps)
+      } catch {
+        return loginRoute(to.fullPath)
+      }
+    }
+    if (name === 'create-team') return guardTeamCreation(to, creationAllowed)
+
+    const teamStore = deps.useTeamStore()
+    try {
+      const started = teamStore.ensureLoaded()
+      await Promise.all([deps.confirmPerson(), started])
+      // The same list, unless somebody else has signed in.
+      const teams = await teamStore.ensureLoaded()
+      if (!teamStore.currentTeamId || teams.length === 0) return await withoutTeam()
+    } catch {
+      return loginRoute(to.fullPath)
+    }
+    if (OPEN_WHILE_PROVISIONING.includes(name)) return true
+
+    const toOnboarding = path === '/onboarding'
+    const destination = await deps.resolveTeamGate(teamStore, deps.fetchRuntimeState, { toOnboarding })
+    if (destination === 'proceed') return true
+    if (destination === 'unauthorized') return { name: 'login' }
+    if (destination === 'create-team') {
+      return withoutTeam().catch(() => loginRoute(to.fullPath))
+    }
+    if (destination !== 'active') return { name: destination }
+
+    if (toOnboarding) {
+      return deps.hasOnboardingInProgress() || !(await deps.ensureOnboarding()) || { name: 'home' }
+    }
+    return (await deps.ensureOnboarding()) || { name: 'onboarding' }
+  }
+
+  const withoutTeam = async (): Promise<RouteLocationRaw> => ({
+    name: (await isTeamCreationAllowed(deps)) ? 'create-team' : 'no-team',
+  })
+
+  async function guardTeamCreation(to: RouteLocationNormalized, allowed: boolean): Promise<GuardResult> {
+    try {
+      const teamStore = deps.useTeamStore()
+      await teamStore.ensureLoaded(true)
+      if (allowed && to.query.intent === 'new') return true
+      const access = await deps.resolveTeamRuntimeAccess(teamStore, deps.fetchRuntimeState)
+      if (access === 'unauthorized') return loginRoute(to.fullPath)
+      if (access === 'active') return { name: 'home' }
+      if (access === 'provisioning') return { name: 'team-provisioning' }
+      // Home would send a person without a usable team straight back here.
+      return allowed || { name: 'no-team' }
+    } catch {
+      return loginRoute(to.fullPath)
+    }
+  }
+}

@@ -1,0 +1,46 @@
+/** Where each screen's code lives. A screen that is not built yet shows the shared page that says so. */
+import { withStylesheetRecovery } from '@/lib/chunk-load-error'
+
+const notBuilt = () => import('@/pages/not-built/index.vue')
+const page = withStylesheetRecovery
+
+/** The chat workspace: the largest chunk, and the first to be warmed in idle time. */
+export const loadMainSection = page(() => import('@/pages/main-section/index.vue'))
+
+export const settingsPages = {
+  shell: page(() => import('@/pages/settings-section/index.vue')),
+  bots: page(notBuilt),
+  providers: page(notBuilt),
+  runtimes: page(notBuilt),
+  usage: page(notBuilt),
+  billing: page(notBuilt),
+  people: page(notBuilt),
+  appearance: page(notBuilt),
+  keyboard: page(notBuilt),
+  profile: page(notBuilt),
+  zindra: page(notBuilt),
+  about: page(notBuilt),
+  botNew: page(notBuilt),
+  botCreateProgress: page(notBuilt),
+  botDetail: page(notBuilt),
+  zindraCategory: page(notBuilt),
+  zindraAppDetail: page(notBuilt),
+}
+
+/** In the order in which they are warmed: first what the settings navigation reaches. */
+export const settingsPageLoaders = Object.values(settingsPages)
+
+/** Screens that stand alone; loaded when first entered. */
+export const standalonePages = {
+  onboarding: notBuilt,
+  login: notBuilt,
+  inviteAccept: notBuilt,
+  noTeam: notBuilt,
+  createTeam: notBuilt,
+  plans: notBuilt,
+  billingReturn: notBuilt,
+  billingInvoice: notBuilt,
+  teamProvisioning: notBuilt,
+  oauthMcpCallback: notBuilt,
+  providerConnect: notBuilt,
+}

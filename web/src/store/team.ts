@@ -1,0 +1,148 @@
+import { defineStore } from 'pinia'
+import { ref } from 'vue'
+import { currentTeamId, platformFetchUnscoped } from '@/lib/api-client'
+import { apiErrorFromResponse } from '@/lib/api-error-text'
+import { clientPlatformError, jsonBody, platformApiErrorFromResponse } from '@/lib/platform-api'
+import { firstText, recordOrEmpty } from '@/lib/platform-user'
+import { TEAM_ROLE_OWNER } from '@/lib/team-api'
+import { useUserStore } from './user'
+
+export type TeamSummary = {
+  team_id: string
+  name?: string
+  slug?: string
+  avatar_url?: string
+  description?: string
+  role?: string
+}
+export type TeamProfile = { name?: string; avatar_url?: string; description?: string }
+
+const PROFILE_SAVE_TIMEOUT_MS = 10_000
+
+/** What the rest of the page does when the current team changes. The chat is built on this store, so it says so. */
+let afterTeamSwitch: (teamId: string) => Promise<void> = async () => {}
+export function onTeamSwitch(effects: typeof afterTeamSwitch) {
+  afterTeamSwitch = effects
+}
+
+function summaryOf(value: unknown, role?: unknown): TeamSummary {
+  const team = recordOrEmpty(value)
+  const optional = (field: unknown) => (typeof field === 'string' ? field : undefined)
+  return {
+    team_id: firstText(team.team_id),
+    name: optional(team.name),
+    slug: optional(team.slug),
+    avatar_url: optional(team.avatar_url),
+    description: optional(team.description),
+    role: optional(role),
+  }
+}
+
+const teamPath = (teamId: string) => `/teams/${encodeURIComponent(teamId)}`
+
+export const useTeamStore = defineStore('team', () => {
+  const teams = ref<TeamSummary[]>([])
+  const loaded = ref(false)
+  const loading = ref(false)
+  let pendingLoad: Promise<TeamSummary[]> | undefined
+  let generation = 0
+
+  function ensureLoaded(force = false): Promise<TeamSummary[]> {
+    if (loaded.value && !force) return Promise.resolve(teams.value)
+    if (pendingLoad) return pendingLoad
+    loading.value = true
+    const started = generation
+    const load = readTeams(started).finally(() => {
+      if (started !== generation) return
+      loading.value = false
+      pendingLoad = undefined
+    })
+    pendingLoad = load
+    return load
+  }
+
+  async function readTeams(started: number): Promise<TeamSummary[]> {
+    const response = await platformFetchUnscoped('/teams')
+    if (!response.ok) throw await apiErrorFromResponse(response, `teams fetch failed: ${response.status}`)
+    const { teams: items } = recordOrEmpty(await response.json())
+    // Asked for before a sign-out: these are the former person's teams.
+    if (started !== generation) return teams.value
+    teams.value = (Array.isArray(items) ? items : [])
+      .map((item) => summaryOf(recordOrEmpty(item).team, recordOrEmpty(item).role))
+      .filter((team) => team.team_id)
+    if (!isMine(currentTeamId.value)) currentTeamId.value = teams.value[0]?.team_id ?? ''
+    loaded.value = true
+    return teams.value
+  }
+
+  const isMine = (teamId: string) => teams.value.some((team) => team.team_id === teamId)
+
+  async function createTeam({ name, slug = '' }: { name: string; slug?: string }): Promise<TeamSummary> {
+    const response = await platformFetchUnscoped('/teams', jsonBody('POST', { name, slug }))
+    if (!response.ok) throw await platformApiErrorFromResponse(response)
+    const team = summaryOf(recordOrEmpty(await response.json()).team, TEAM_ROLE_OWNER)
+    if (team.team_id) teams.value = [...teams.value, team]
+    return team
+  }
+
+  async function setCurrentTeamId(next: string) {
+    const teamId = next.trim()
+    if (teamId && teamId !== currentTeamId.value) await switchTo(teamId)
+  }
+
+  async function switchTo(teamId: string) {
+    currentTeamId.value = teamId
+    useUserStore().invalidateMe()
+    await afterTeamSwitch(teamId)
+  }
+
+  async function updateTeamProfile({ teamId, ...profile }: TeamProfile & { teamId: string }) {
+    const given = Object.fromEntries(Object.entries(profile).filter(([, value]) => value !== undefined))
+    if (Object.keys(given).length === 0) throw clientPlatformError(400)
+    const response = await platformFetchUnscoped(teamPath(teamId), {
+      ...jsonBody('PATCH', given),
+      signal: AbortSignal.timeout(PROFILE_SAVE_TIMEOUT_MS),
+    })
+    if (!response.ok) throw await platformApiErrorFromResponse(response)
+    const known = teams.value.find((team) => team.team_id === teamId)
+    const saved = summaryOf(recordOrEmpty(await response.json()).team, known?.role)
+    const team = { ...saved, team_id: saved.team_id || teamId }
+    teams.value = teams.value.map((each) => (each.team_id === teamId ? team : each))
+    return team
+  }
+
+  const deleteTeam = (teamId: string) => endMembership(teamId, teamPath(teamId))
+  const leaveTeam = (teamId: string, userId: string) =>
+    endMembership(teamId, `${teamPath(teamId)}/members/${encodeURIComponent(userId)}`)
+
+  async function endMembership(teamId: string, path: string) {
+    const response = await platformFetchUnscoped(path, { method: 'DELETE' })
+    // 404: somebody else was faster, which is just as well.
+    if (!response.ok && response.status !== 404) throw await platformApiErrorFromResponse(response)
+    teams.value = teams.value.filter((team) => team.team_id !== teamId)
+    if (currentTeamId.value === teamId) await switchTo(teams.value[0]?.team_id ?? '')
+  }
+
+  function reset({ preserveCurrentTeam = false } = {}) {
+    generation += 1
+    pendingLoad = undefined
+    loading.value = false
+    loaded.value = false
+    teams.value = []
+    if (!preserveCurrentTeam) currentTeamId.value = ''
+  }
+
+  return {
+    teams,
+    loaded,
+    loading,
+    currentTeamId,
+    ensureLoaded,
+    createTeam,
+    setCurrentTeamId,
+    updateTeamProfile,
+    deleteTeam,
+    leaveTeam,
+    reset,
+  }
+})

@@ -1,0 +1,37 @@
+/**
+ * A value that belongs to one window, so that two windows never steer each other. With a seed, a fresh window
+ * starts from what the last active one left.
+ */
+import { type RemovableRef, useSessionStorage } from '@vueuse/core'
+import { watch } from 'vue'
+import { safeLocalGet, safeLocalRemove, safeLocalSet, safeSessionGet, safeSessionSet } from './safe-storage'
+
+export function seedTabScopedRaw(key: string): string | null {
+  const own = safeSessionGet(key)
+  if (own !== null) return own
+  const seed = safeLocalGet(key)
+  if (seed !== null) safeSessionSet(key, seed)
+  return seed
+}
+
+export function useTabScopedStorage<Value>(
+  key: string,
+  defaults: Value,
+  { seed = false } = {},
+): RemovableRef<Value> {
+  if (seed) seedTabScopedRaw(key)
+  const value = useSessionStorage<Value>(key, defaults, { listenToStorageChanges: false })
+  if (seed) {
+    watch(
+      value,
+      () => {
+        // The raw text, never decoded: it reads back identically whatever its type.
+        const raw = safeSessionGet(key)
+        if (raw === null) safeLocalRemove(key)
+        else safeLocalSet(key, raw)
+      },
+      { deep: true, flush: 'post' },
+    )
+  }
+  return value
+}
