@@ -1,0 +1,43 @@
+/** What the control address has arranged for the next calls of one address. */
+export interface Fault {
+  /** `GET /api/v1/teams`; a star stands for any run of characters. */
+  call: string
+  times: number
+  /** Milliseconds before anything else happens. */
+  delay?: number
+  /** Answered in place of the handler's answer. */
+  status?: number
+  body?: unknown
+  headers?: Record<string, string>
+  /** Cuts the connection: before the handler runs, or after it did its work. */
+  drop?: 'before' | 'after'
+  /** Cuts an event stream right after an event of this type. */
+  cutAfter?: string
+}
+
+export class Faults {
+  #armed: Fault[] = []
+
+  arm(fault: Fault) {
+    this.#armed.push(fault)
+  }
+
+  clear() {
+    this.#armed = []
+  }
+
+  /** The fault that applies to this call, used up by one. */
+  take(method: string, path: string): Fault | undefined {
+    const fault = this.#armed.find(({ call }) => matches(call, `${method} ${path}`))
+    if (fault && --fault.times <= 0) this.#armed = this.#armed.filter((item) => item !== fault)
+    return fault
+  }
+}
+
+export function matches(wanted: string, call: string) {
+  const pattern = wanted
+    .split('*')
+    .map((piece) => piece.replace(/[.+?^${}()|[\]\\]/g, '\\$&'))
+    .join('.*')
+  return new RegExp(`^${pattern}$`).test(call)
+}

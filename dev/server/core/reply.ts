@@ -1,0 +1,26 @@
+export type Headers = Record<string, string | string[]>
+
+/** An answer other than plain JSON with status 200. */
+export class Reply {
+  constructor(
+    readonly status: number,
+    readonly body?: Buffer | string,
+    readonly headers: Headers = {},
+  ) {}
+}
+
+export function json(value: unknown, status = 200, headers: Headers = {}) {
+  return new Reply(status, JSON.stringify(value), { 'Content-Type': 'application/json', ...headers })
+}
+
+export function html(body: string, status = 200, headers: Headers = {}) {
+  return new Reply(status, body, { 'Content-Type': 'text/html; charset=utf-8', ...headers })
+}
+
+export function bytes(body: Buffer, type: string, headers: Headers = {}) {
+  return new Reply(200, body, { 'Content-Type': type, ...headers })
+}
+
+export function redirect(location: string, headers: Headers = {}) {
+  return new Reply(302, '', { Location: location, ...headers })
+}

@@ -1,0 +1,91 @@
+import type { WebSocket } from 'ws'
+import type { BotPermission } from '../world/bots'
+import type { Call } from './call'
+
+/** The names in braces of a path template: `/bots/{bot_id}/schedule/{id}` has `bot_id` and `id`. */
+export type PathParams<Path extends string> = Path extends `${string}{${infer Name}}${infer Rest}`
+  ? { [Key in Name]: string } & PathParams<Rest>
+  : unknown
+
+export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
+
+/** `data` lies under /api/tavro, `control` under /api/v1, `site` paths are whole. */
+export type Plane = 'data' | 'control' | 'site'
+
+export interface RouteOptions {
+  /** Answers without a session. Reading `call.user` still asks for one. */
+  open?: boolean
+  /** What the user must be allowed on the bot that the path names. Without it, any permission is enough. */
+  needs?: BotPermission
+}
+
+/**
+ * What a handler returns is the answer: a value as JSON, nothing as 204, a `Reply` as it stands, and the events of an
+ * `async function*` as an event stream. The first event is awaited before the answer begins: a `Failure` thrown until
+ * then is a plain refusal, a later one an "error" event.
+ */
+export type Handler = (call: Call) => unknown
+export type SocketHandler = (call: Call, socket: WebSocket) => void | Promise<void>
+
+export interface Route {
+  method: Method | 'SOCKET'
+  path: string
+  options: RouteOptions
+  handler: Handler | SocketHandler
+}
+
+export interface ControlCommand {
+  command: string
+  run: (args: Record<string, unknown>, call: Call) => unknown
+}
+
+export interface Family {
+  plane: Plane
+  routes: Route[]
+}
+
+type PathCall<Path extends string> = Call & { params: PathParams<Path> }
+type PathHandler<Path extends string> = (call: PathCall<Path>) => unknown
+type PathSocketHandler<Path extends string> = (
+  call: PathCall<Path>,
+  socket: WebSocket,
+) => void | Promise<void>
+
+const verb =
+  (method: Method) =>
+  <const Path extends string>(
+    path: Path,
+    ...rest: [PathHandler<Path>] | [RouteOptions, PathHandler<Path>]
+  ): Route => ({
+    method,
+    path,
+    options: rest.length === 2 ? rest[0] : {},
+    handler: rest[rest.length - 1] as Handler,
+  })
+
+export const get = verb('GET')
+export const post = verb('POST')
+export const put = verb('PUT')
+export const patch = verb('PATCH')
+export const del = verb('DELETE')
+
+/** A WebSocket address. A one-time ticket, or the session cookie, has been checked when the handler runs. */
+export function socket<const Path extends string>(
+  path: Path,
+  ...rest: [PathSocketHandler<Path>] | [RouteOptions, PathSocketHandler<Path>]
+): Route {
+  return {
+    method: 'SOCKET',
+    path,
+    options: rest.length === 2 ? rest[0] : {},
+    handler: rest[rest.length - 1] as SocketHandler,
+  }
+}
+
+const family =
+  (plane: Plane) =>
+  (...routes: Route[]): Family => ({ plane, routes })
+
+export const dataPlane = family('data')
+export const controlPlane = family('control')
+export const site = family('site')

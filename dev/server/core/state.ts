@@ -1,0 +1,45 @@
+import { Topics } from './topics'
+
+export interface StateOptions {
+  /** Folder that holds the bots' workspaces as real files, one folder per bot. */
+  files: string
+  /** Password of every seeded user. */
+  password: string
+  log: (line: string) => void
+}
+
+/** Everything one running server remembers. Families keep their part in a slice of their own. */
+export class State {
+  readonly #slices = new Map<object, unknown>()
+  readonly topics = new Topics()
+
+  constructor(readonly options: StateOptions) {}
+
+  slice<T>(owner: object, seed: (state: State) => T): T {
+    if (!this.#slices.has(owner)) this.#slices.set(owner, seed(this))
+    return this.#slices.get(owner) as T
+  }
+
+  /** Forgets every change, so that the next reader of a slice finds its seed again. */
+  reseed() {
+    this.#slices.clear()
+  }
+
+  /** Sends an event to every stream that listens to the topic. */
+  publish(topic: string, event: object) {
+    this.topics.publish(topic, event)
+  }
+
+  log(line: string) {
+    this.options.log(line)
+  }
+}
+
+/**
+ * Declares a family's part of the state: `const schedules = slice((state) => seedSchedules(state))`, read and changed
+ * as `schedules(state)`. The seed runs at the first use and may read other slices.
+ */
+export function slice<T>(seed: (state: State) => T): (state: State) => T {
+  const owner = {}
+  return (state) => state.slice(owner, seed)
+}

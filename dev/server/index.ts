@@ -1,0 +1,64 @@
+import { mkdirSync, mkdtempSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join, resolve } from 'node:path'
+import { answer, type Desk } from './core/dispatch'
+import { Faults } from './core/faults'
+import { answerUnbuiltOperations } from './core/operations'
+import { loadFamilies, Router } from './core/router'
+import { createSockets } from './core/sockets'
+import { State } from './core/state'
+
+export interface ServerOptions {
+  /** A free port unless given. */
+  port?: number
+  /** Folder for the bots' workspaces; a new temporary one unless given. */
+  files?: string
+  /** The built page. */
+  page?: string
+  /** Password of every seeded user. */
+  password?: string
+  quiet?: boolean
+}
+
+export type RunningServer = Awaited<ReturnType<typeof startServer>>
+
+/** Starts the stand-in for both server APIs on the loopback address. */
+export async function startServer(options: ServerOptions = {}) {
+  const files = options.files ?? mkdtempSync(join(tmpdir(), 'tavro-server-'))
+  mkdirSync(files, { recursive: true })
+  const state = new State({
+    files,
+    password: options.password ?? 'northwind',
+    log: options.quiet ? () => {} : (line) => console.log(line),
+  })
+
+  const router = new Router()
+  await loadFamilies(router, join(import.meta.dirname, 'routes'))
+  answerUnbuiltOperations(router)
+
+  const page = resolve(options.page ?? join(import.meta.dirname, '../../dist/page'))
+  const desk: Desk = { state, router, faults: new Faults(), page, calls: [] }
+  const sockets = createSockets(desk)
+  const server = createServer((request, response) => void answer(desk, request, response))
+  server.on('upgrade', (request, connection, head) => void sockets.upgrade(request, connection, head))
+
+  await new Promise<void>((ready, failed) => {
+    server.once('error', failed)
+    server.listen(options.port ?? 0, '127.0.0.1', ready)
+  })
+  const { port } = server.address() as AddressInfo
+
+  return {
+    /** Named, since the hosts of browser sessions lie below `localhost`. */
+    url: `http://localhost:${port}`,
+    port,
+    state,
+    async close() {
+      for (const socket of sockets.server.clients) socket.terminate()
+      server.closeAllConnections()
+      await new Promise((closed) => server.close(closed))
+    },
+  }
+}
