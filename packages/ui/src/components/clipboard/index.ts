@@ -1,1 +1,1 @@
-export {}
+export { copyWithExecCommand, useClipboard } from './useClipboard'
