@@ -59,7 +59,8 @@ export function resolveApiErrorMessage(
     generic ||
     pickNetworkErrorMessage(failure)
   if (!detail) return fallback
-  return options.prefixFallback ? `${fallback}: ${detail}` : detail
+  // Some languages end the fallback with a full stop, which must not stand before the colon.
+  return options.prefixFallback ? `${fallback.replace(/[.。]$/, '')}: ${detail}` : detail
 }
 
 export function resolveApiError(
@@ -81,9 +82,7 @@ function pickApiFeedbackMessage(failure: unknown): string {
   for (const record of collectErrorRecords(failure)) {
     const code = tavroCodeOf(record)
     if (!code) continue
-    const text = withoutGaps(
-      errorText(code, isRecord(record.args) ? (record.args as ErrorArgs) : undefined),
-    )
+    const text = withoutGaps(errorText(code, isRecord(record.args) ? (record.args as ErrorArgs) : undefined))
     if (text) return text
   }
   const reason = parsePlatformError(failure)

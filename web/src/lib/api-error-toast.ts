@@ -18,7 +18,11 @@ export function apiErrorToastOptions(failure: unknown, options: ToastOptions = {
   const { requestId, traceId } = apiErrorCorrelation(failure)
   const id = requestId ?? traceId
   if (!id) return options
-  return { ...options, duration: 0, textAction: copyIdAction(labelIds(requestId ? 'request' : 'trace', [id]), id) }
+  return {
+    ...options,
+    duration: 0,
+    textAction: copyIdAction(labelIds(requestId ? 'request' : 'trace', [id]), id),
+  }
 }
 
 /** One toast for several failures: every request id, and the trace ids of those without one. */

@@ -1,6 +1,11 @@
 /** How screens reach the desktop shell. In the web edition nothing provides these keys. */
 import { inject, type InjectionKey } from 'vue'
-import type { DesktopBridge, DesktopBrowserPreviewBridge, DesktopUpdatesBridge, WindowBridge } from '@shared/bridge'
+import type {
+  DesktopBridge,
+  DesktopBrowserPreviewBridge,
+  DesktopUpdatesBridge,
+  WindowBridge,
+} from '@shared/bridge'
 
 export type DesktopRuntimeBridge = Pick<
   DesktopBridge,

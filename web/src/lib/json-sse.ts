@@ -36,7 +36,9 @@ export type JsonSseConfig<Event> = {
   signal?: AbortSignal
 }
 
-export async function openJsonSseStream<Event>(config: JsonSseConfig<Event>): Promise<{ stream: AsyncGenerator<Event> }> {
+export async function openJsonSseStream<Event>(
+  config: JsonSseConfig<Event>,
+): Promise<{ stream: AsyncGenerator<Event> }> {
   let failure: { value: unknown } | undefined
   const { stream } = await config.open({
     headers: { Accept: 'text/event-stream' },

@@ -14,7 +14,8 @@ export type PlatformUser = {
 }
 
 type Fields = Record<string, unknown>
-export const recordOrEmpty = (value: unknown): Fields => (isRecord(value) && !Array.isArray(value) ? value : {})
+export const recordOrEmpty = (value: unknown): Fields =>
+  isRecord(value) && !Array.isArray(value) ? value : {}
 
 /** The first text that isn't blank, trimmed; else the empty text. */
 export function firstText(...candidates: unknown[]): string {

@@ -2,7 +2,12 @@
  * Keeps a display-safe copy of the query cache on the device, so that the next start paints the last known data
  * at once. Restored entries count as stale: each is fetched again when a screen uses it.
  */
-import { hydrateQueryCache, type PiniaColadaPlugin, type QueryCache, serializeQueryCache } from '@pinia/colada'
+import {
+  hydrateQueryCache,
+  type PiniaColadaPlugin,
+  type QueryCache,
+  serializeQueryCache,
+} from '@pinia/colada'
 
 export const QUERY_CACHE_STORAGE_KEY = 'tavro:query-cache'
 const SAVE_TO_DISK_DEBOUNCE_MS = 1000

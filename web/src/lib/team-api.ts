@@ -7,10 +7,7 @@ export const TEAM_ROLE_ADMIN = 'TEAM_ROLE_ADMIN'
 export const TEAM_ROLE_MEMBER = 'TEAM_ROLE_MEMBER'
 export const TEAM_ROLE_UNSPECIFIED = 'TEAM_ROLE_UNSPECIFIED'
 export type TeamRole =
-  | typeof TEAM_ROLE_OWNER
-  | typeof TEAM_ROLE_ADMIN
-  | typeof TEAM_ROLE_MEMBER
-  | typeof TEAM_ROLE_UNSPECIFIED
+  typeof TEAM_ROLE_OWNER | typeof TEAM_ROLE_ADMIN | typeof TEAM_ROLE_MEMBER | typeof TEAM_ROLE_UNSPECIFIED
 
 /** Where the invitation page keeps a pending invitation across sign-in. */
 export const INVITE_TOKEN_STORAGE_KEY = 'tavro.invite_token'
@@ -138,9 +135,7 @@ export const getTeamInviteLink = async (teamId: string) =>
   normalizeInviteLink(await platformJsonOrNull(teamPath(teamId, '/invite-link')))
 
 export const regenerateTeamInviteLink = async (teamId: string) =>
-  normalizeInviteLink(
-    await platformJson(teamPath(teamId, '/invite-link:regenerate'), jsonBody('POST', {})),
-  )
+  normalizeInviteLink(await platformJson(teamPath(teamId, '/invite-link:regenerate'), jsonBody('POST', {})))
 
 /** The number of seats of the plan; none when no limit is known. */
 export async function getTeamSeatLimit(): Promise<number | undefined> {

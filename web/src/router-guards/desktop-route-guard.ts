@@ -86,9 +86,9 @@ export function createDesktopRouteGuard(deps: DesktopRouteGuardDeps) {
     return (await deps.ensureOnboarding()) || { name: 'onboarding' }
   }
 
-  const withoutTeam = async (): Promise<RouteLocationRaw> => ({
-    name: (await isTeamCreationAllowed(deps)) ? 'create-team' : 'no-team',
-  })
+  async function withoutTeam(): Promise<RouteLocationRaw> {
+    return { name: (await isTeamCreationAllowed(deps)) ? 'create-team' : 'no-team' }
+  }
 
   async function guardTeamCreation(to: RouteLocationNormalized, allowed: boolean): Promise<GuardResult> {
     try {

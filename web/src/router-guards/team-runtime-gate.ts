@@ -6,12 +6,7 @@ import { PlatformApiError } from '@/lib/platform-api'
 export type RuntimeState = 'active' | 'provisioning' | 'missing' | 'unauthorized'
 export type TeamAccess = RuntimeState | 'no-team'
 export type GateDestination =
-  | 'unauthorized'
-  | 'create-team'
-  | 'active'
-  | 'team-provisioning'
-  | 'onboarding'
-  | 'proceed'
+  'unauthorized' | 'create-team' | 'active' | 'team-provisioning' | 'onboarding' | 'proceed'
 export type ReadRuntimeState = (teamId: string) => Promise<RuntimeState>
 export type GateTeamStore = {
   teams: readonly TeamSummary[]

@@ -1,10 +1,5 @@
 import { defineComponent, h } from 'vue'
-import {
-  type RouteLocation,
-  type RouteLocationNormalized,
-  type RouteRecordRaw,
-  RouterView,
-} from 'vue-router'
+import { type RouteLocation, type RouteLocationNormalized, type RouteRecordRaw, RouterView } from 'vue-router'
 import { i18nRef } from '@/i18n'
 import { getBotBreadcrumbName } from '@/lib/bot-breadcrumb'
 import { settingsPages, standalonePages } from './page-loaders'
@@ -99,7 +94,8 @@ export function createAppRoutes(platform: AppPlatform): RouteRecordRaw[] {
 }
 
 function settingsRoutes(): RouteRecordRaw[] {
-  const { bots, botNew, botCreateProgress, botDetail, zindra, zindraCategory, zindraAppDetail } = settingsPages
+  const { bots, botNew, botCreateProgress, botDetail, zindra, zindraCategory, zindraAppDetail } =
+    settingsPages
   const plainPage = (name: keyof typeof settingsPages & string, text: string): RouteRecordRaw => ({
     path: name,
     name,

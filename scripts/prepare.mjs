@@ -1,0 +1,61 @@
+/**
+ * What both commands need first, on a machine with nothing but Node and npm: the packages of the lock file and a
+ * browser. Uses Node's own modules only, since nothing else may be there yet.
+ */
+import { spawn, spawnSync } from 'node:child_process'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+export const root = join(dirname(fileURLToPath(import.meta.url)), '..')
+const BROWSERS = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge']
+
+/** Runs a command to its end; resolves with its exit code and, unless it prints by itself, its output. */
+export function run(command, args, { print = true, env = {} } = {}) {
+  return new Promise((resolve) => {
+    const child = spawn(command, args, {
+      cwd: root,
+      stdio: print ? 'inherit' : ['ignore', 'pipe', 'pipe'],
+      env: { ...process.env, ...env, PATH: `${join(root, 'node_modules/.bin')}:${process.env.PATH}` },
+      shell: process.platform === 'win32',
+    })
+    let output = ''
+    child.stdout?.on('data', (text) => (output += text))
+    child.stderr?.on('data', (text) => (output += text))
+    child.on('error', (error) => resolve({ code: 1, output: String(error) }))
+    child.on('close', (code) => resolve({ code: code ?? 1, output }))
+  })
+}
+
+export async function installPackages() {
+  const lock = readFileSync(join(root, 'package-lock.json'), 'utf8')
+  const mark = join(root, 'node_modules/.installed-lock')
+  if (existsSync(mark) && readFileSync(mark, 'utf8') === lock) return
+  console.log('Installing packages…')
+  const { code } = await run('npm', ['ci'])
+  if (code !== 0) process.exit(code)
+  writeFileSync(mark, lock)
+}
+
+export const findBrowser = () =>
+  process.env.TAVRO_BROWSER || BROWSERS.find((name) => spawnSync(name, ['--version']).status === 0)
+
+export async function installBrowser() {
+  if (findBrowser() || process.platform !== 'linux') return
+  const mayInstall = process.getuid?.() === 0 && spawnSync('apt-get', ['--version']).status === 0
+  if (mayInstall) {
+    console.log('Installing Chromium…')
+    await run('apt-get', ['update'], { print: false })
+    await run('apt-get', ['install', '-y', '--no-install-recommends', 'chromium', 'fonts-noto-cjk'], {
+      print: false,
+      env: { DEBIAN_FRONTEND: 'noninteractive' },
+    })
+  }
+  if (findBrowser()) return
+  console.error('Tavro needs Chromium, Chrome or Edge: install one, or name its program in TAVRO_BROWSER.')
+  process.exit(1)
+}
+
+export const buildPage = (options) => run('vite', ['build', '--logLevel', 'warn'], options)
+export const buildShell = (options) =>
+  run('vite', ['build', '--config', 'vite.shell.config.ts', '--logLevel', 'warn'], options)

@@ -1,0 +1,35 @@
+/** Everything that has to hold: formatting, lint, types, unit tests and build side by side, then end to end. */
+import { buildPage, buildShell, installBrowser, installPackages, run } from './prepare.mjs'
+
+await installPackages()
+
+const quiet = { print: false }
+const checks = {
+  formatting: () => run('prettier', ['--check', '--log-level', 'warn', '.'], quiet),
+  lint: () => run('oxlint', ['--deny-warnings'], quiet),
+  types: () => run('vue-tsc', ['--noEmit'], quiet),
+  build: async () => {
+    const [page, shell] = await Promise.all([buildPage(quiet), buildShell(quiet)])
+    return { code: page.code || shell.code, output: page.output + shell.output }
+  },
+  'unit tests': () => run('vitest', ['run'], quiet),
+}
+
+async function report(name, check) {
+  const start = Date.now()
+  const { code, output } = await check()
+  const seconds = ((Date.now() - start) / 1000).toFixed(1)
+  console.log(`${code === 0 ? 'ok    ' : 'FAILED'} ${name} (${seconds} s)`)
+  if (code !== 0 || name.endsWith('tests')) console.log(output.trimEnd())
+  return code === 0
+}
+
+const results = await Promise.all([
+  installBrowser(),
+  ...Object.entries(checks).map(([name, check]) => report(name, check)),
+])
+const built = results.slice(1).every(Boolean)
+const endToEnd = await report('end-to-end tests', () =>
+  run('vitest', ['run', '--config', 'tests/vitest.config.ts'], quiet),
+)
+process.exit(built && endToEnd ? 0 : 1)

@@ -1,0 +1,46 @@
+import './styles.css'
+import { PiniaColada } from '@pinia/colada'
+import { createPinia } from 'pinia'
+import persistedState from 'pinia-plugin-persistedstate'
+import { createApp } from 'vue'
+import type { ShellApi } from '@shared/bridge'
+import { i18n, i18nReady } from '@/i18n'
+import { configureRuntime, setupApiClient } from '@/lib/api-client'
+import { DesktopServerManagedKey } from '@/lib/desktop-shell'
+import { followAuthSession } from '@/lib/person'
+import { createQueryCachePersistencePlugin, whenQueryCacheRestored } from '@/lib/query-cache-persistence'
+import { loginRedirectForCurrentRoute, shouldRedirectOnUnauthorized } from '@/lib/return-address'
+import App from './App.vue'
+import { installFileDropGuard } from './file-drop-guard'
+import { router } from './router'
+import { followShellNavigation } from './shell-navigation'
+
+void bootstrap(window.api)
+
+/** Starts the page: in the desktop shell, or without one in an ordinary browser. */
+async function bootstrap(shell: ShellApi | undefined) {
+  installFileDropGuard()
+  const openHeldAddresses = shell && followShellNavigation(shell, router)
+  const server = await shell?.desktop.getServerStatus()
+  if (server) configureRuntime({ publicOrigin: server.publicOrigin, wsAuthMode: 'ticket' })
+  setupApiClient({ onUnauthorized: openSignIn })
+
+  const pinia = createPinia()
+  pinia.use(persistedState)
+  const app = createApp(App)
+  app.use(pinia)
+  followAuthSession()
+  app.use(PiniaColada, { plugins: [createQueryCachePersistencePlugin()] })
+  app.use(router)
+  app.use(i18n)
+  app.provide(DesktopServerManagedKey, server?.managed ?? false)
+
+  await Promise.all([whenQueryCacheRestored(), i18nReady])
+  app.mount('#app')
+  openHeldAddresses?.()
+}
+
+function openSignIn() {
+  if (!shouldRedirectOnUnauthorized(router.currentRoute.value.path)) return
+  void router.replace(loginRedirectForCurrentRoute(router))
+}

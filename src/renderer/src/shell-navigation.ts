@@ -1,0 +1,33 @@
+/** Addresses that the shell asks the page to open: from the tray, a notification or a sign-in that came back. */
+import type { Router } from 'vue-router'
+import type { ShellApi } from '@shared/bridge'
+import { isAtOrBelow } from '@/lib/return-address'
+
+const NAVIGATION_PREFIXES = ['/bot', '/chat', '/settings', '/login']
+
+export function isRendererNavigationTarget(target: string): boolean {
+  const path = target.split(/[?#]/, 1)[0] ?? ''
+  return NAVIGATION_PREFIXES.some((prefix) => isAtOrBelow(path, prefix))
+}
+
+export function handleRendererNavigate(router: Router, target: string): boolean {
+  if (!isRendererNavigationTarget(target) || target === router.currentRoute.value.fullPath) return false
+  router.push(target).catch((error: unknown) => {
+    console.error('failed to navigate renderer route', error)
+  })
+  return true
+}
+
+/** Holds the shell's requests back until the page is mounted; the returned function lets them go, in order. */
+export function followShellNavigation(shell: ShellApi, router: Router): () => void {
+  const held: string[] = []
+  let mounted = false
+  shell.window.onNavigate((target) => {
+    if (mounted) handleRendererNavigate(router, target)
+    else held.push(target)
+  })
+  return () => {
+    for (const target of held.splice(0)) handleRendererNavigate(router, target)
+    mounted = true
+  }
+}

@@ -1,0 +1,22 @@
+import { fileURLToPath } from 'node:url'
+import tailwindcss from '@tailwindcss/vite'
+import vue from '@vitejs/plugin-vue'
+import { defineConfig } from 'vite'
+
+const at = (path: string) => fileURLToPath(new URL(path, import.meta.url))
+
+/** Shared by the page's build and the unit tests. */
+export const alias = { '@': at('web/src'), '@shared': at('src/shared') }
+
+/** The page: the same build serves the desktop window and an ordinary browser. */
+export default defineConfig({
+  root: at('src/renderer'),
+  publicDir: at('web/public'),
+  plugins: [vue(), tailwindcss()],
+  resolve: { alias },
+  build: {
+    outDir: at('dist/page'),
+    emptyOutDir: true,
+    chunkSizeWarningLimit: 2000,
+  },
+})

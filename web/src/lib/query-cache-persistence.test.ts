@@ -1,0 +1,74 @@
+import { PiniaColada, useQueryCache } from '@pinia/colada'
+import { createPinia } from 'pinia'
+import { beforeEach, expect, it, vi } from 'vitest'
+import { createApp } from 'vue'
+import {
+  cancelPendingQueryCacheSave,
+  clearQueryCache,
+  createQueryCachePersistencePlugin,
+  deepStripSecrets,
+  isSecretField,
+  QUERY_CACHE_STORAGE_KEY,
+} from './query-cache-persistence'
+
+function startPage() {
+  const app = createApp({})
+  const pinia = createPinia()
+  app.use(pinia).use(PiniaColada, { plugins: [createQueryCachePersistencePlugin()] })
+  return app.runWithContext(() => useQueryCache(pinia))
+}
+const saved = () => localStorage.getItem(QUERY_CACHE_STORAGE_KEY)
+
+beforeEach(() => {
+  cancelPendingQueryCacheSave()
+  vi.useFakeTimers()
+  localStorage.clear()
+})
+
+it('shows the last known data at the next start, and nothing of what must not be saved', () => {
+  const cache = startPage()
+  cache.setQueryData(['bot', 'b1'], { name: 'Mira', config: { apiKey: 'sk-1', base_url: 'x' } })
+  cache.setQueryData(['bot-settings', 'b1'], { secretly: 'large' })
+  vi.advanceTimersByTime(1000)
+  expect(saved()).not.toMatch(/sk-1|secretly/)
+
+  const next = startPage()
+  expect(next.getQueryData(['bot', 'b1'])).toEqual({ name: 'Mira', config: { base_url: 'x' } })
+  expect(next.getEntries({ key: ['bot', 'b1'] })[0]?.stale).toBe(true)
+})
+
+it('writes at most once a second', () => {
+  const write = vi.spyOn(Storage.prototype, 'setItem')
+  const cache = startPage()
+  for (let i = 0; i < 10; i++) cache.setQueryData(['bot', i], { i })
+  vi.advanceTimersByTime(1000)
+  expect(write).toHaveBeenCalledTimes(1)
+  vi.advanceTimersByTime(5000)
+  expect(write).toHaveBeenCalledTimes(2)
+})
+
+it('starts with a copy that can not be read', () => {
+  localStorage.setItem(QUERY_CACHE_STORAGE_KEY, '{broken')
+  expect(() => startPage()).not.toThrow()
+})
+
+it('leaves nothing for the next person', () => {
+  const cache = startPage()
+  cache.setQueryData(['bot', 'b1'], { name: 'Mira' })
+  clearQueryCache()
+  vi.advanceTimersByTime(5000)
+  expect(cache.getQueryData(['bot', 'b1'])).toBeUndefined()
+  expect(saved()).toBeNull()
+})
+
+it('knows secrets by their name', () => {
+  const secret = 'api_key apiKey OPENAI_API_KEY accessToken bot_token app_secret x_secret_y password'
+  const harmless = 'author oauth_provider token_count total_tokens public_key secretary tokens'
+  expect(secret.split(' ').filter((name) => !isSecretField(name))).toEqual([])
+  expect(harmless.split(' ').filter(isSecretField)).toEqual([])
+})
+
+it('keeps the descriptions of forms whole, and no values of free-form maps', () => {
+  const record = { config_schema: { api_key: 'string' }, headers: { 'X-Auth': 'abc' }, env: ['A=1'] }
+  expect(deepStripSecrets(record)).toEqual({ config_schema: { api_key: 'string' }, headers: {}, env: [] })
+})

@@ -1,0 +1,99 @@
+import { createPinia, setActivePinia } from 'pinia'
+import { beforeEach, expect, it } from 'vitest'
+import { createMemoryHistory, createRouter } from 'vue-router'
+import { createAppRoutes } from '@/routes'
+import { createDesktopRouteGuard } from './desktop-route-guard'
+import {
+  resolveTeamGate,
+  resolveTeamRuntimeAccess,
+  revalidateActiveRuntimeState,
+  type RuntimeState,
+} from './team-runtime-gate'
+
+type Person = {
+  signedIn?: boolean
+  mayCreateTeams?: boolean
+  onboarded?: boolean
+  role?: string
+  teams?: Record<string, RuntimeState>
+}
+
+/** Opens an address as the given person and tells where they end, after every redirect. */
+async function open(address: string, person: Person) {
+  const { signedIn = true, mayCreateTeams = false, onboarded = true, role = 'TEAM_ROLE_OWNER' } = person
+  const states = person.teams ?? { t1: 'active' }
+  const teams = Object.keys(states).map((team_id) => ({ team_id, role }))
+  const store = {
+    teams,
+    currentTeamId: teams[0]?.team_id ?? '',
+    setCurrentTeamId: async (id: string) => void (store.currentTeamId = id),
+    async ensureLoaded() {
+      if (!signedIn) throw new Error('401')
+      return teams
+    },
+  }
+  const router = createRouter({ history: createMemoryHistory(), routes: createAppRoutes('desktop') })
+  let steps = 0
+  router.beforeEach(() => {
+    if (++steps > 8) throw new Error('redirect storm')
+  })
+  router.beforeEach(
+    createDesktopRouteGuard({
+      isDev: false,
+      ensureOnboarding: async () => onboarded,
+      hasOnboardingInProgress: () => false,
+      confirmPerson: async () => {},
+      fetchPlatformUser: async () => {
+        if (!signedIn) throw new Error('401')
+        return { team_creation_allowed: mayCreateTeams } as never
+      },
+      fetchRuntimeState: async (teamId) => states[teamId]!,
+      resolveTeamGate,
+      resolveTeamRuntimeAccess,
+      useTeamStore: () => store,
+      useUserStore: () => ({ setWorkspaceCreationAllowed() {} }),
+    }),
+  )
+  await router.push(address)
+  return { at: router.currentRoute.value.fullPath, team: store.currentTeamId }
+}
+
+beforeEach(() => setActivePinia(createPinia()))
+
+const missing = { t1: 'missing' } as const
+it.each<[string, Person, string]>([
+  ['/', {}, '/'],
+  ['/settings', {}, '/settings/bots'],
+  ['/bot/mira/123', { signedIn: false }, '/login?return_to=/bot/mira/123'],
+  ['/create-team', { signedIn: false }, '/login?return_to=/create-team'],
+  ['/login', { signedIn: false }, '/login'],
+  ['/', { teams: {} }, '/no-team'],
+  ['/', { teams: {}, mayCreateTeams: true }, '/create-team'],
+  ['/', { teams: missing }, '/no-team'],
+  ['/', { teams: missing, mayCreateTeams: true }, '/create-team'],
+  ['/create-team', { teams: missing }, '/no-team'],
+  ['/create-team', { mayCreateTeams: true }, '/'],
+  ['/create-team?intent=new', { mayCreateTeams: true }, '/create-team?intent=new'],
+  ['/create-team?intent=new', {}, '/'],
+  ['/', { teams: { t1: 'provisioning' } }, '/onboarding'],
+  ['/', { teams: { t1: 'provisioning' }, role: 'TEAM_ROLE_MEMBER' }, '/team-provisioning'],
+  ['/', { onboarded: false }, '/onboarding'],
+  ['/onboarding', {}, '/'],
+  ['/Dev/x', {}, '/'],
+])('%s for %o ends on %s', async (address, person, expected) => {
+  expect((await open(address, person)).at).toBe(expected)
+})
+
+it('switches to a team that works', async () => {
+  expect(await open('/', { teams: { gone: 'missing', ready: 'active' } })).toEqual({ at: '/', team: 'ready' })
+})
+
+it('answers for a ready team at once, and asks again until somebody signs out', async () => {
+  const answers: RuntimeState[] = ['active', 'missing', 'active']
+  const read = revalidateActiveRuntimeState(async () => answers.shift()!)
+  expect(await read('t')).toBe('active')
+  expect(await read('t')).toBe('active')
+  await Promise.resolve()
+  expect(await read('t')).toBe('active')
+  expect(answers).toEqual([])
+})
