@@ -37,14 +37,15 @@ it('shows the last known data at the next start, and nothing of what must not be
   expect(next.getEntries({ key: ['bot', 'b1'] })[0]?.stale).toBe(true)
 })
 
-it('writes at most once a second', () => {
-  const write = vi.spyOn(Storage.prototype, 'setItem')
+it('saves once a second while changes go on', () => {
   const cache = startPage()
-  for (let i = 0; i < 10; i++) cache.setQueryData(['bot', i], { i })
-  vi.advanceTimersByTime(1000)
-  expect(write).toHaveBeenCalledTimes(1)
-  vi.advanceTimersByTime(5000)
-  expect(write).toHaveBeenCalledTimes(2)
+  const savedCount = () => Object.keys(JSON.parse(saved() ?? '{}')).length
+  const counts = Array.from({ length: 6 }, (_, i) => {
+    cache.setQueryData(['bot', i], { i })
+    vi.advanceTimersByTime(400)
+    return savedCount()
+  })
+  expect(counts).toEqual([0, 0, 3, 3, 5, 5])
 })
 
 it('starts with a copy that can not be read', () => {
