@@ -1,0 +1,113 @@
+import type { Ref } from 'vue'
+import type { AssistantStreamRegistry } from './assistant-streams'
+import type { CommandEventRegistry } from './command-events'
+import type { ChatCommands } from './commands'
+import type { ExternalAgentController } from './external-agent-controller'
+import type { FirstSendTracker } from './first-send'
+import { notBuiltYet } from './not-built-yet'
+import type { ChatRealtimeController } from './realtime'
+import type { SessionActions } from './session-actions'
+import type { SessionList } from './session-list'
+import type { StartupSendFailures } from './startup-send-failures'
+import type { TranscriptController } from './transcript'
+import type {
+  ChatAssistantTurn,
+  ChatMessage,
+  ChatSelection,
+  ChatViewTarget,
+  ChatViewTargetInput,
+  FailureStage,
+  OutgoingAttachment,
+  RequestedSkill,
+  SendMessageResult,
+  UnreadSessions,
+} from './types'
+import type { ChatViews } from './views'
+
+export interface RunOptions {
+  target?: ChatViewTargetInput
+  modelId?: string
+  reasoningEffort?: string
+  workspaceTargetId?: string
+  onModelPreferenceSettled?: () => void
+}
+
+export interface SendMessageOptions extends RunOptions {
+  composerScope?: string
+  requestedSkills?: readonly RequestedSkill[]
+  /** False: a startup failure is not remembered for the composer. */
+  restoreDraftOnFailure?: boolean
+  onBeforeMessageSend?: () => void
+  onBeforeTurnAppend?: (target: ChatViewTarget) => void
+  onTurnAppendAborted?: () => void
+}
+
+/** The transcript operations that find the right transcript by themselves. */
+export interface TranscriptRouting {
+  reattachTurnToSession: (botId: string, sessionId: string, turn: ChatMessage) => void
+  removeTurnFromSession: (botId: string, sessionId: string, turn: ChatMessage) => void
+  restoreTailFromOptimistic: TranscriptController['restoreTailFromOptimistic']
+  hasVisibleAssistantBlocks: (turn: ChatAssistantTurn) => boolean
+  finalizeStreamFailure: TranscriptController['finalizeStreamFailure']
+}
+
+export interface ChatSendDeps
+  extends
+    Readonly<Pick<ChatSelection, 'currentBotId' | 'sessionId'>>,
+    Pick<
+      ChatViews,
+      | 'normalizeTarget'
+      | 'chatView'
+      | 'transcriptForTarget'
+      | 'isChatViewStreaming'
+      | 'isSessionStreaming'
+      | 'refreshCurrentSession'
+      | 'recordUserSent'
+    >,
+    Pick<CommandEventRegistry, 'showCommandError' | 'clearCommandEvent'>,
+    Pick<SessionList, 'updateForkAnchorForReplacedMessage'>,
+    Pick<ChatRealtimeController, 'startSessionRuntime' | 'ensureWebSocket' | 'sendWebSocketMessage'>,
+    Pick<SessionActions, 'cleanupFailedDeferredSession'>,
+    TranscriptRouting {
+  focusedViewId: Readonly<Ref<string>>
+  commands: ChatCommands
+  /** The catalog text of a command error's code. */
+  commandErrorMessage: (code: string) => string
+  isExternalAgentTarget: (target?: ChatViewTargetInput) => boolean
+  chatReadOnlyFor: (target?: ChatViewTargetInput) => boolean
+  isCreatingDraft: ChatViews['isCreatingDraft']
+  pendingExternalAgentStateFor: ExternalAgentController['orchestration']['pendingExternalAgentStateFor']
+  ensureChatViewSession: ExternalAgentController['sessions']['ensureChatViewSession']
+  /** The working folder of a new chat with the platform's own model; empty for none. */
+  sessionWorkdirIdFor: (botId: string) => string
+  assistantStreams: AssistantStreamRegistry
+  firstSend: FirstSendTracker
+  watchFirstSendConfirmation: (invocationId: string) => () => void
+  rememberStartupSendFailure: StartupSendFailures['remember']
+  unread: UnreadSessions
+  createInvocationId: () => string
+  sendFailedMessage: () => string
+}
+
+export interface ChatSend {
+  sendMessage: (
+    text: string,
+    attachments?: OutgoingAttachment[],
+    options?: SendMessageOptions,
+  ) => Promise<SendMessageResult>
+  retryLatestAssistant: (turnId: string, options?: RunOptions) => Promise<SendMessageResult>
+  editLatestUser: (turnId: string, text: string, options?: RunOptions) => Promise<SendMessageResult>
+}
+
+export function createChatSend(deps: ChatSendDeps): ChatSend {
+  return notBuiltYet('createChatSend', deps)
+}
+
+export function failureStage(
+  turn: ChatAssistantTurn,
+  replacesTurn: boolean,
+  replacementHasOutput: boolean,
+): FailureStage {
+  if (replacesTurn) return replacementHasOutput ? 'stream' : 'startup'
+  return turn.runtimeRunId ? 'stream' : 'startup'
+}

@@ -1,0 +1,204 @@
+/**
+ * The records that the chat core shares. Fields in snake case are the server's; those in camel case are ours.
+ *
+ * Blocks and turns that come from the server are never edited: a change makes a new object, and whatever kept
+ * its identity is unchanged. That is how a screen knows what it need not draw again.
+ */
+import type { Ref, ShallowRef } from 'vue'
+import type { ComposerPairSync } from './composer-pair-sync'
+import type { OutgoingAttachment } from './frame-types'
+import type { TranscriptController } from './transcript'
+import type { RequestedSkill } from './turn-types'
+
+export type * from './turn-types'
+export type * from './run-types'
+export type * from './frame-types'
+export type * from './session-types'
+
+/** The address of one chat: a session, or without one the draft that a view shows. */
+export interface ChatViewTarget {
+  botId: string
+  sessionId: string | null
+  viewId: string
+}
+
+/**
+ * A target as callers name it. What they leave out comes from the window's selection and its focused view;
+ * a `sessionId` that is there but empty asks for the draft.
+ */
+export type ChatViewTargetInput = Partial<ChatViewTarget>
+
+/** What a window is working with. `sessionId` null means that it shows a draft. */
+export interface ChatSelection {
+  currentBotId: Ref<string | null>
+  sessionId: Ref<string | null>
+  /** The person chose this session, or this empty composer, themselves. */
+  explicitSelection: Ref<boolean>
+  draftIntent: Ref<boolean>
+}
+
+/** Counts the sign-outs and team changes: an answer asked for under an older number is dropped. */
+export type UserScopeGeneration = () => number
+
+/** Counts the selections of a bot or a session: an answer for an overtaken one is dropped. */
+export interface SelectSessionRequests {
+  bumpSelectSessionRequest: () => number
+  currentSelectSessionRequest: () => number
+}
+
+/** Where the composer's model and effort, or the chosen computer, came from. The later ones win. */
+export type ChoiceSource = 'unset' | 'default' | 'session' | 'user'
+
+export interface WorkspaceTargetSummary {
+  target_id: string
+  kind?: string
+  name?: string
+}
+
+export interface WorkspaceTargetSelection {
+  targetId: string
+  snapshot: WorkspaceTargetSummary | null
+  source: ChoiceSource
+}
+
+/** One conversation that panels of the window show: a session, or a draft that has none yet. */
+export interface ChatView {
+  readonly key: string
+  readonly kind: 'session' | 'draft'
+  readonly botId: string
+  readonly sessionId: string | null
+  readonly viewId: string
+  readonly transcript: TranscriptController
+  readonly attachedPanelIds: Set<string>
+  /** Those of them that are on screen. */
+  readonly visiblePanelIds: Set<string>
+  /** A history page has been applied at least once. */
+  initialized: boolean
+  initialLoadFailed: Ref<boolean>
+  workspaceTargetId: Ref<string>
+  workspaceTargetSnapshot: Ref<WorkspaceTargetSummary | null>
+  workspaceTargetSelectionSource: Ref<ChoiceSource>
+  pairSync: ComposerPairSync
+  pairModelId: Ref<string>
+  pairEffort: Ref<string>
+  pairSource: Ref<ChoiceSource>
+  lastAccess: number
+  /** The server reported changes that the transcript may not hold. */
+  staleWhileHidden: boolean
+  staleMarkVersion: number
+  /** It holds turns made here before the session's first history load. */
+  clientBorn: boolean
+}
+
+/** A reactive record that is replaced at each occurrence, so that two equal ones in a row are both seen. */
+export type Signal<Record> = Readonly<ShallowRef<(Record & { seq: number }) | null>>
+
+export interface BackgroundTask {
+  taskId: string
+  /** "running", "queued", "completed", "failed", "stalled", "killed" or "unknown". */
+  status: string
+  event?: string
+  botId?: string
+  sessionId?: string
+  command?: string
+  agentId?: string
+  agentSessionId?: string
+  outputFile?: string
+  outputTail?: string
+  stream?: string
+  chunk?: string
+  exitCode?: number
+  duration?: string
+  stalled: boolean
+}
+
+export type CommandEventItemKind = 'quick_action' | 'skill' | 'runtime_mode' | 'runtime_mode_current'
+
+export interface CommandResultItem {
+  id: string
+  i18n_key?: string
+  title: string
+  description?: string
+  kind: CommandEventItemKind
+}
+
+export interface CommandResult {
+  kind: string
+  title?: string
+  text?: string
+  text_key?: string
+  notice?: string
+  data?: unknown
+  items?: CommandResultItem[]
+}
+
+interface CommandEventBase {
+  invocation_id?: string
+  action_id?: string
+  composer_scope?: string
+  session_id?: string
+  bot_id?: string
+  /** False for an event that a later one replaces. */
+  terminal?: boolean
+  request_id?: string
+  trace_id?: string
+}
+
+export interface CommandResultEvent extends CommandEventBase {
+  type: 'command_result'
+  result?: CommandResult
+}
+
+export interface CommandErrorEvent extends CommandEventBase {
+  type: 'command_error'
+  code?: string
+  message?: string
+  args?: Record<string, unknown>
+}
+
+/** The outcome of a slash command or quick action: an answer, a frame of the socket and an entry of the store. */
+export type CommandEvent = CommandResultEvent | CommandErrorEvent
+
+export interface CommandScope {
+  botId?: string
+  sessionId?: string
+  composerScope?: string
+}
+
+/** "startup": the run never began, so the input goes back to the composer. "stream": the message is sent. */
+export type FailureStage = 'startup' | 'stream'
+
+export interface SendMessageResult {
+  ok: boolean
+  stage?: FailureStage
+  error?: string
+  errorCode?: string
+  requestId?: string
+  traceId?: string
+  restoreInput?: string
+  restoreAttachments?: OutgoingAttachment[]
+  restoreRequestedSkills?: RequestedSkill[]
+  composerScope?: string
+  /** The message reached the server and its run ended normally. */
+  messageSent?: boolean
+}
+
+export interface FsChangeEvent {
+  at: number
+  path: string
+  kind: 'write' | 'edit'
+  toolCallId: string
+  sessionId: string
+  writeContent?: string
+  editOldText?: string
+  editNewText?: string
+}
+
+/** The part of the unread store that the chat core uses. */
+export interface UnreadSessions {
+  markRead: (sessionId: string) => unknown
+  remove: (sessionId: string) => void
+}
+
+/** Shows a failure as a toast, with the given text when it has none of its own. */
+export type ReportApiError = (failure: unknown, fallback: string) => void
