@@ -3,9 +3,12 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
-import { answer, type Desk } from './core/dispatch'
+import type { Command } from './core/control'
+import type { Desk } from './core/desk'
+import { answer } from './core/dispatch'
 import { Faults } from './core/faults'
 import { answerUnbuiltOperations } from './core/operations'
+import type { Family } from './core/route'
 import { loadFamilies, Router } from './core/router'
 import { createSockets } from './core/sockets'
 import { State } from './core/state'
@@ -20,6 +23,8 @@ export interface ServerOptions {
   /** Password of every seeded user. */
   password?: string
   quiet?: boolean
+  /** Routes beside those of the folder, for tests of the server itself. */
+  families?: Family[]
 }
 
 export type RunningServer = Awaited<ReturnType<typeof startServer>>
@@ -35,11 +40,21 @@ export async function startServer(options: ServerOptions = {}) {
   })
 
   const router = new Router()
-  await loadFamilies(router, join(import.meta.dirname, 'routes'))
+  const commands = new Map<string, Command>()
+  await loadFamilies(router, commands, join(import.meta.dirname, 'routes'))
+  for (const family of options.families ?? []) router.add('options.families', family)
   answerUnbuiltOperations(router)
 
   const page = resolve(options.page ?? join(import.meta.dirname, '../../dist/page'))
-  const desk: Desk = { state, router, faults: new Faults(), page, calls: [] }
+  const desk: Desk = {
+    state,
+    router,
+    commands,
+    page,
+    faults: new Faults(),
+    calls: [],
+    connections: new Set(),
+  }
   const sockets = createSockets(desk)
   const server = createServer((request, response) => void answer(desk, request, response))
   server.on('upgrade', (request, connection, head) => void sockets.upgrade(request, connection, head))

@@ -1,5 +1,5 @@
 import type { IncomingMessage } from 'node:http'
-import { type User, sessionUser } from '../world/accounts'
+import { sessionUserId, type User, users } from '../world/accounts'
 import { type Bot, botOf, permissionsOn } from '../world/bots'
 import { type Team, memberTeam } from '../world/teams'
 import { Failure } from './failure'
@@ -60,8 +60,16 @@ export class Call {
     return ''
   }
 
+  /** Empty when nobody is signed in. */
+  get userId(): string {
+    return this.#parts.ticket?.userId ?? sessionUserId(this.state, this.cookie(SESSION_COOKIE)) ?? ''
+  }
+
   get user(): User {
-    return sessionUser(this.state, this.cookie(SESSION_COOKIE), this.#parts.ticket?.userId, this.#parts.plane)
+    const user = users(this.state).get(this.userId)
+    if (!user)
+      throw new Failure(401, this.#parts.plane === 'control' ? 'SESSION_NOT_FOUND' : 'http.unauthorized')
+    return user
   }
 
   get teamId(): string {

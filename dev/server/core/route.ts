@@ -34,11 +34,6 @@ export interface Route {
   handler: Handler | SocketHandler
 }
 
-export interface ControlCommand {
-  command: string
-  run: (args: Record<string, unknown>, call: Call) => unknown
-}
-
 export interface Family {
   plane: Plane
   routes: Route[]

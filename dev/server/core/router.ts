@@ -1,6 +1,7 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import type { Command } from './control'
 import type { Family, Plane, Route } from './route'
 
 export interface Match {
@@ -83,10 +84,14 @@ function decode(value: string) {
 }
 
 /** Reads every family in `routes/`; a new file needs no entry anywhere. */
-export async function loadFamilies(router: Router, folder: string) {
+export async function loadFamilies(router: Router, commands: Map<string, Command>, folder: string) {
   const files = readdirSync(folder).filter((name) => name.endsWith('.ts') && !name.endsWith('.test.ts'))
   for (const file of files.sort()) {
-    const module = (await import(pathToFileURL(join(folder, file)).href)) as { default?: Family | Family[] }
+    const module = (await import(pathToFileURL(join(folder, file)).href)) as {
+      default?: Family | Family[]
+      commands?: Record<string, Command>
+    }
+    for (const [name, command] of Object.entries(module.commands ?? {})) commands.set(name, command)
     for (const family of [module.default ?? []].flat()) router.add(file, family)
   }
 }

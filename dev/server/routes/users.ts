@@ -1,8 +1,8 @@
 import { Failure } from '../core/failure'
 import { controlPlane, dataPlane, get, patch, put } from '../core/route'
 import { slice, type State } from '../core/state'
-import { findUser, type User } from '../world/accounts'
-import type { Team } from '../world/teams'
+import { findUser, type User, users } from '../world/accounts'
+import { NORTHWIND, type Team, teams } from '../world/teams'
 
 const platformUser = (user: User) => ({
   user: {
@@ -35,17 +35,28 @@ interface TeamUser {
   metadata: Record<string, unknown>
 }
 
-const teamUsers = slice(() => new Map<string, TeamUser>())
+const keyOf = (teamId: string, userId: string) => `${teamId} ${userId}`
+
+/** Only those who have worked here for a while have been through the first steps. */
+const teamUsers = slice<Map<string, TeamUser>>(
+  (state) =>
+    new Map(
+      [...(teams(state).get(NORTHWIND)?.members.keys() ?? [])].map((userId) => [
+        keyOf(NORTHWIND, userId),
+        {
+          timezone: users(state).get(userId)?.timezone ?? 'UTC',
+          title_model_id: '',
+          metadata: { onboarding_completed: true },
+        },
+      ]),
+    ),
+)
 
 function teamUser(state: State, team: Team, user: User): TeamUser {
-  const key = `${team.id} ${user.id}`
-  const known = teamUsers(state).get(key)
-  if (known) return known
-  // Whoever has worked here for a while has seen the first steps.
-  const metadata = { onboarding_completed: team.runtime === 'READY' }
-  const fresh = { timezone: user.timezone, title_model_id: '', metadata }
-  teamUsers(state).set(key, fresh)
-  return fresh
+  const key = keyOf(team.id, user.id)
+  const record = teamUsers(state).get(key) ?? { timezone: user.timezone, title_model_id: '', metadata: {} }
+  teamUsers(state).set(key, record)
+  return record
 }
 
 const teamUserRecord = (record: TeamUser, user: User) => ({

@@ -1,6 +1,4 @@
 import { randomBytes } from 'node:crypto'
-import { Failure } from '../core/failure'
-import type { Plane } from '../core/route'
 import { slice, type State } from '../core/state'
 
 export interface User {
@@ -96,17 +94,9 @@ export function expireSessions(state: State, userId?: string) {
   }
 }
 
-export function sessionUser(
-  state: State,
-  token: string,
-  ticketUserId: string | undefined,
-  plane: Plane,
-): User {
+export function sessionUserId(state: State, token: string): string | undefined {
   const session = sessions(state).get(token)
-  const valid = session && session.expiresAt > Date.now() ? session.userId : undefined
-  const user = users(state).get(ticketUserId ?? valid ?? '')
-  if (!user) throw new Failure(401, plane === 'control' ? 'SESSION_NOT_FOUND' : 'http.unauthorized')
-  return user
+  return session && session.expiresAt > Date.now() ? session.userId : undefined
 }
 
 export function issueTicket(state: State, userId: string, teamId: string): string {

@@ -3,8 +3,8 @@ import type { Plane } from '../core/route'
 import { slice, type State } from '../core/state'
 import { people, type User } from './accounts'
 
-export type TeamRole = 'TEAM_ROLE_OWNER' | 'TEAM_ROLE_ADMIN' | 'TEAM_ROLE_MEMBER'
-export type RuntimeStatus = 'READY' | 'PENDING' | 'PROVISIONING' | 'FAILED' | 'MISSING'
+export const TEAM_ROLES = ['TEAM_ROLE_OWNER', 'TEAM_ROLE_ADMIN', 'TEAM_ROLE_MEMBER'] as const
+export type TeamRole = (typeof TEAM_ROLES)[number]
 
 export interface Team {
   id: string
@@ -14,55 +14,74 @@ export interface Team {
   description: string
   createdAt: string
   /** What GET /teams/{id}/runtime reports; MISSING answers 404. */
-  runtime: RuntimeStatus
-  seatLimit: number
+  runtime: 'READY' | 'PENDING' | 'PROVISIONING' | 'FAILED' | 'MISSING'
+  /** When a team that is being provisioned turns ready by itself; without it, never. */
+  readyAt?: number
+  /** Nobody may own two of these. */
+  freePlan: boolean
+  /** What the plan grants. */
+  claims: {
+    'team.max_seats': number
+    max_cpu_milli: number
+    max_memory_bytes: number
+    max_storage_bytes: number
+  }
+  /** By user id, in the order in which they joined. */
   members: Map<string, { role: TeamRole; joinedAt: string }>
 }
 
 export const NORTHWIND = '7d1f0a34-2b77-4b0e-8a55-6f2f1d9c2001'
 export const FJORD = '7d1f0a34-2b77-4b0e-8a55-6f2f1d9c2002'
 
+const GIB = 1024 ** 3
+
 export const daysAgo = (days: number) => new Date(Date.now() - days * 24 * 3600_000).toISOString()
 
-const member = (userId: string, role: TeamRole, days: number) =>
-  [userId, { role, joinedAt: daysAgo(days) }] as const
+/** A fresh team on the free plan, as somebody has just created it. */
+export function newTeam(id: string, name: string, slug: string, ownerId: string): Team {
+  return {
+    id,
+    name,
+    slug,
+    avatarUrl: '',
+    description: '',
+    createdAt: daysAgo(0),
+    runtime: 'PROVISIONING',
+    freePlan: true,
+    claims: {
+      'team.max_seats': 3,
+      max_cpu_milli: 4000,
+      max_memory_bytes: 8 * GIB,
+      max_storage_bytes: 40 * GIB,
+    },
+    members: new Map([[ownerId, { role: 'TEAM_ROLE_OWNER', joinedAt: daysAgo(0) }]]),
+  }
+}
 
-export const teams = slice<Map<string, Team>>(
-  () =>
-    new Map(
-      [
-        {
-          id: NORTHWIND,
-          name: 'Northwind',
-          slug: 'northwind',
-          avatarUrl: '',
-          description: 'Freight software for small harbours',
-          createdAt: daysAgo(412),
-          runtime: 'READY' as const,
-          seatLimit: 10,
-          members: new Map([
-            member(people.elena, 'TEAM_ROLE_OWNER', 412),
-            member(people.amara, 'TEAM_ROLE_ADMIN', 290),
-            member(people.tomas, 'TEAM_ROLE_MEMBER', 133),
-          ]),
-        },
-        {
-          id: FJORD,
-          name: 'Fjord Lab',
-          slug: 'fjord-lab',
-          avatarUrl: '',
-          description: '',
-          createdAt: daysAgo(0),
-          runtime: 'PROVISIONING' as const,
-          seatLimit: 3,
-          members: new Map([
-            member(people.priya, 'TEAM_ROLE_OWNER', 0),
-            member(people.idris, 'TEAM_ROLE_MEMBER', 0),
-          ]),
-        },
-      ].map((team) => [team.id, team]),
-    ),
-)
+export const teams = slice<Map<string, Team>>(() => {
+  const northwind: Team = {
+    ...newTeam(NORTHWIND, 'Northwind', 'northwind', people.elena),
+    description: 'Freight software for small harbours',
+    createdAt: daysAgo(412),
+    runtime: 'READY',
+    freePlan: false,
+    claims: {
+      'team.max_seats': 10,
+      max_cpu_milli: 16000,
+      max_memory_bytes: 32 * GIB,
+      max_storage_bytes: 200 * GIB,
+    },
+    members: new Map([
+      [people.elena, { role: 'TEAM_ROLE_OWNER', joinedAt: daysAgo(412) }],
+      [people.amara, { role: 'TEAM_ROLE_ADMIN', joinedAt: daysAgo(290) }],
+      [people.tomas, { role: 'TEAM_ROLE_MEMBER', joinedAt: daysAgo(133) }],
+    ]),
+  }
+  // Stays in provisioning, so that its pages can be looked at.
+  const fjord = newTeam(FJORD, 'Fjord Lab', 'fjord-lab', people.priya)
+  fjord.members.set(people.idris, { role: 'TEAM_ROLE_MEMBER', joinedAt: daysAgo(0) })
+  return new Map([northwind, fjord].map((team) => [team.id, team]))
+})
 
 /** The named team when the user is one of its members; every other answer is a refusal. */
 export function memberTeam(state: State, user: User, teamId: string, plane: Plane): Team {
@@ -78,10 +97,32 @@ export function memberTeam(state: State, user: User, teamId: string, plane: Plan
   return team
 }
 
+export function runtimeStatus(team: Team) {
+  if (team.runtime === 'PROVISIONING' && team.readyAt && team.readyAt <= Date.now()) team.runtime = 'READY'
+  return team.runtime
+}
+
 export function roleIn(team: Team, user: User): TeamRole {
   return team.members.get(user.id)?.role ?? 'TEAM_ROLE_MEMBER'
 }
 
+/** Owners and admins manage members, invitations and billing. */
 export function managesTeam(team: Team, user: User): boolean {
   return roleIn(team, user) !== 'TEAM_ROLE_MEMBER'
 }
+
+/** Lets a person in, as long as the plan has a seat left. */
+export function joinTeam(team: Team, user: User) {
+  if (team.members.has(user.id)) throw new Failure(409, 'MEMBER_ALREADY_EXISTS')
+  if (team.members.size >= team.claims['team.max_seats']) throw new Failure(409, 'TEAM_SEAT_LIMIT_REACHED')
+  team.members.set(user.id, { role: 'TEAM_ROLE_MEMBER', joinedAt: new Date().toISOString() })
+}
+
+export const teamRecord = (team: Team) => ({
+  team_id: team.id,
+  name: team.name,
+  slug: team.slug,
+  avatar_url: team.avatarUrl,
+  description: team.description,
+  created_at: team.createdAt,
+})

@@ -1,0 +1,55 @@
+import { slice, type State } from '../core/state'
+import { readSeededChats } from '../seed/read'
+import { bots } from './bots'
+import type { SessionRecord, Turn } from './session'
+
+export type AttentionKind = 'reply' | 'failed' | 'needs_input' | 'update'
+
+export interface Chat {
+  record: SessionRecord
+  /** Oldest first. */
+  turns: Turn[]
+  /** Why and when it last needed its user. */
+  attention?: { kind: AttentionKind; at: string; scheduleId?: string }
+  /** Up to when its user has read it, and since when it is marked unread. */
+  readAt?: string
+  markedAt?: string
+}
+
+/** Every session of every bot, by id. */
+export const chats = slice<Map<string, Chat>>(
+  () => new Map(readSeededChats().map((chat) => [chat.record.id, chat])),
+)
+
+const unreadRecord = ({ record, attention, markedAt }: Chat) => ({
+  session_id: record.id,
+  bot_id: record.bot_id,
+  title: record.title,
+  attention_kind: markedAt ? 'marked' : attention?.kind,
+  attention_at: markedAt ?? attention?.at ?? '',
+  read_through: markedAt ?? attention?.at ?? '',
+  marked: Boolean(markedAt),
+  schedule_id: attention?.scheduleId ?? '',
+})
+
+/** What still waits for this user, or nothing when it has been read. */
+export function unreadItem(chat: Chat) {
+  const since = chat.markedAt ?? chat.attention?.at
+  return since && since > (chat.readAt ?? '') ? unreadRecord(chat) : undefined
+}
+
+/** The topic of GET /users/me/attention/events, which follows one team. */
+export const attentionTopic = (teamId: string, userId: string) => `attention ${teamId} ${userId}`
+
+/** Tells every open page of the session's user. */
+export function publishAttention(state: State, { record }: Chat, event: object) {
+  const teamId = bots(state).get(record.bot_id)?.teamId ?? ''
+  state.publish(attentionTopic(teamId, record.created_by_user_id), event)
+}
+
+/** The session needs its user: a reply is ready, a run failed or waits for an answer. */
+export function raiseAttention(state: State, chat: Chat, kind: AttentionKind, scheduleId?: string) {
+  chat.attention = { kind, at: new Date().toISOString(), scheduleId }
+  chat.markedAt = undefined
+  publishAttention(state, chat, { type: 'session_attention', ...unreadRecord(chat) })
+}
