@@ -12,7 +12,7 @@ import { refuseForeignOrigin } from './origin'
 import { servePage } from './page'
 import { type Headers, json, Reply } from './reply'
 import type { Handler, Plane, Route } from './route'
-import { planeOf, type Router } from './router'
+import { isGuestHost, type Match, planeOf, type Router } from './router'
 
 const KEPT_CALLS = 500
 const KEPT_BODY = 20_000
@@ -24,13 +24,15 @@ export async function answer(desk: Desk, request: IncomingMessage, response: Ser
   const headers: Headers = { 'X-Request-ID': requestId }
   const url = new URL(request.url ?? '/', 'http://localhost')
   const { method = 'GET' } = request
-  const api = url.pathname.startsWith('/api/')
   try {
     refuseForeignOrigin(request)
-    if (url.pathname === '/__control') return await control(desk, request, response)
-    const isPage = !api && method === 'GET' && !desk.router.match(method, url.pathname)
-    if (isPage) return await servePage(desk.page, url.pathname, response, headers)
-    await answerOperation(desk, request, response, { url, method, requestId, headers })
+    const match = desk.router.match(method, url.pathname, request.headers.host)
+    if (!match && !isGuestHost(request.headers.host)) {
+      if (url.pathname === '/__control') return await control(desk, request, response)
+      const isPage = method === 'GET' && !url.pathname.startsWith('/api/')
+      if (isPage) return await servePage(desk.page, url.pathname, response, headers)
+    }
+    await answerOperation(desk, request, response, { match, url, method, requestId, headers })
   } catch (error) {
     if (!(error instanceof Failure))
       desk.state.log(`${method} ${url.pathname} failed: ${(error as Error).stack}`)
@@ -42,6 +44,7 @@ export async function answer(desk: Desk, request: IncomingMessage, response: Ser
 }
 
 interface Incoming {
+  match: Match | undefined
   url: URL
   method: string
   requestId: string
@@ -52,7 +55,7 @@ async function answerOperation(
   desk: Desk,
   request: IncomingMessage,
   response: ServerResponse,
-  { url, method, requestId, headers }: Incoming,
+  { match, url, method, requestId, headers }: Incoming,
 ) {
   const gone = new AbortController()
   response.on('close', () => gone.abort())
@@ -66,7 +69,6 @@ async function answerOperation(
   if (fault?.drop === 'before') return void response.destroy()
   if (fault?.status) return send(response, forcedAnswer(fault), headers)
 
-  const match = desk.router.match(method, url.pathname)
   if (!match) throw unknownAddress(desk.router, url.pathname)
   const { route, plane, params } = match
   const call = new Call({

@@ -2,9 +2,12 @@ import type { WebSocket } from 'ws'
 import type { BotPermission } from '../world/bots'
 import type { Call } from './call'
 
-/** The names in braces of a path template: `/bots/{bot_id}/schedule/{id}` has `bot_id` and `id`. */
+/**
+ * The names in braces of a path template: `/bots/{bot_id}/schedule/{id}` has `bot_id` and `id`. `{path...}` at the end
+ * takes slashes too.
+ */
 export type PathParams<Path extends string> = Path extends `${string}{${infer Name}}${infer Rest}`
-  ? { [Key in Name]: string } & PathParams<Rest>
+  ? { [Key in Name extends `${infer Plain}...` ? Plain : Name]: string } & PathParams<Rest>
   : unknown
 
 export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
@@ -17,6 +20,8 @@ export interface RouteOptions {
   open?: boolean
   /** What the user must be allowed on the bot that the path names. Without it, any permission is enough. */
   needs?: BotPermission
+  /** Answers at other names of this server only, such as `/^\w+\.browser\.localhost$/`. */
+  host?: RegExp
 }
 
 /**

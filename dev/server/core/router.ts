@@ -32,15 +32,15 @@ export class Router {
       const path = BASE[plane] + route.path
       const names: string[] = []
       const pattern = path
-        .split(/(\{\w+\})/)
+        .split(/(\{\w+(?:\.{3})?\})/)
         .map((piece) => {
           if (!piece.startsWith('{')) return piece.replace(/[.*+?^$()|[\]\\]/g, '\\$&')
-          names.push(piece.slice(1, -1))
-          return '([^/]+?)'
+          names.push(piece.replace(/\W/g, ''))
+          return piece.endsWith('...}') ? '(.*)' : '([^/]+?)'
         })
         .join('')
       // Two families with one address would hide each other, depending on their file names.
-      const key = `${route.method} ${path.replace(/\{\w+\}/g, '{}')}`
+      const key = `${route.options.host ?? ''}${route.method} ${path.replace(/\{\w+\}/g, '{}')}`
       const known = this.#entries.get(key)
       if (known) throw new Error(`${file} and ${known.file} both answer ${route.method} ${path}`)
       this.#entries.set(key, { route, plane, names, file, pattern: new RegExp(`^${pattern}$`) })
@@ -52,13 +52,13 @@ export class Router {
     return this.#entries.has(`${method} ${(BASE[plane] + path).replace(/\{\w+\}/g, '{}')}`)
   }
 
-  match(method: string, pathname: string): Match | undefined {
+  match(method: string, pathname: string, host = 'localhost'): Match | undefined {
     // `/bots/name-availability` comes before `/bots/{id}`, and `/tickets/{id}:resolve` before `/tickets/{id}`.
     this.#sorted ??= [...this.#entries.values()].sort(
       (a, b) => a.names.length - b.names.length || b.pattern.source.length - a.pattern.source.length,
     )
     for (const { route, plane, names, pattern } of this.#sorted) {
-      if (route.method !== method) continue
+      if (route.method !== method || !answersAt(host, route)) continue
       const found = pattern.exec(pathname)
       if (!found) continue
       const params = Object.fromEntries(names.map((name, index) => [name, decode(found[index + 1] ?? '')]))
@@ -74,6 +74,14 @@ export class Router {
     )
   }
 }
+
+const hostName = (host: string) => host.replace(/:\d+$/, '')
+
+/** Guests below `localhost`, such as browser sessions, see none of this server's own addresses. */
+export const isGuestHost = (host = '') => hostName(host).endsWith('.localhost')
+
+const answersAt = (host: string, { options }: Route) =>
+  options.host ? options.host.test(hostName(host)) : !isGuestHost(host)
 
 function decode(value: string) {
   try {

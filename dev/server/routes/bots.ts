@@ -1,5 +1,10 @@
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { Failure } from '../core/failure'
 import { dataPlane, get } from '../core/route'
-import { botRecord, botsFor } from '../world/bots'
+import type { State } from '../core/state'
+import { type Bot, botRecord, bots, botsFor } from '../world/bots'
+import { workspacePath } from '../world/workspace'
 
 export default dataPlane(
   get('/bots', ({ state, user, team }) => ({
@@ -7,3 +12,25 @@ export default dataPlane(
   })),
   get('/bots/{id}', ({ bot, user }) => botRecord(bot, user)),
 )
+
+export const commands = {
+  /** Writes a file of a bot "from outside", or deletes it: `{"bot": "atlas", "path": "/data/a.txt", "content": null}`. */
+  file: (
+    { bot: name, path, content }: { bot: string; path: string; content: string | null },
+    state: State,
+  ) => {
+    const file = workspacePath(state, namedBot(state, name), path)
+    if (content === null) return rmSync(file, { recursive: true, force: true })
+    mkdirSync(dirname(file), { recursive: true })
+    writeFileSync(file, content)
+  },
+  /** Changes a bot: `{"bot": "juno", "status": "creating"}`. */
+  bot: ({ bot: name, ...changes }: { bot: string } & Partial<Bot>, state: State) =>
+    Object.assign(namedBot(state, name), changes),
+}
+
+function namedBot(state: State, name: string): Bot {
+  const found = [...bots(state).values()].find((bot) => bot.name === name || bot.id === name)
+  if (!found) throw new Failure(404, 'bot.not_found')
+  return found
+}

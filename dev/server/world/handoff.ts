@@ -1,0 +1,25 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { Failure } from '../core/failure'
+import { slice, type State } from '../core/state'
+
+const HANDOFF_MS = 10 * 60_000
+
+/** Sign-ins that ended in the system browser and wait for the desktop application that began them. */
+const handoffs = slice(() => new Map<string, { userId: string; challenge: string; expiresAt: number }>())
+
+export function openHandoff(state: State, userId: string, challenge: string): string {
+  const token = randomUUID()
+  handoffs(state).set(token, { userId, challenge, expiresAt: Date.now() + HANDOFF_MS })
+  return token
+}
+
+/** Only whoever knows the secret behind the challenge gets the session; a wrong guess leaves the token valid. */
+export function takeHandoff(state: State, token: string, verifier: string): string {
+  const found = handoffs(state).get(token)
+  const challenge = createHash('sha256').update(verifier).digest('base64url')
+  if (!found || found.expiresAt <= Date.now() || found.challenge !== challenge) {
+    throw new Failure(400, 'INVALID_ARGUMENT', { field: 'handoff_token' })
+  }
+  handoffs(state).delete(token)
+  return found.userId
+}
