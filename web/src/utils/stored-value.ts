@@ -1,0 +1,24 @@
+import { useEventListener } from '@vueuse/core'
+import { computed, shallowRef, type WritableComputedRef } from 'vue'
+import { safeLocalGet, safeLocalSet } from './safe-storage'
+
+/** A value that lives in local storage under one key. Each write is stored at once; other windows' writes arrive. */
+export function useStoredValue<Value>(
+  key: string,
+  { read, write }: { read: (text: string | null) => Value; write: (value: Value) => string },
+): WritableComputedRef<Value> {
+  const value = shallowRef(read(safeLocalGet(key)))
+  useEventListener(window, 'storage', (event) => {
+    const isCleared = event.key === null
+    if (event.storageArea === window.localStorage && (isCleared || event.key === key)) {
+      value.value = read(event.newValue)
+    }
+  })
+  return computed({
+    get: () => value.value,
+    set(next) {
+      value.value = next
+      safeLocalSet(key, write(next))
+    },
+  })
+}
