@@ -19,5 +19,8 @@ export default defineConfig({
     process.env.GALLERY_CACHE ??
     fileURLToPath(new URL('../../../node_modules/.vite-gallery', import.meta.url)),
   plugins: [vue(), tailwindcss()],
+  resolve: { dedupe: ['vue'] },
+  // All packages are found before the first page opens: finding one later reloads it.
+  optimizeDeps: { entries: ['index.html', 'pages/*.vue', '../src/**/*.{ts,vue}', '!../src/**/*.test.ts'] },
   server: { host: '127.0.0.1', fs: { allow: ['../../..'] } },
 })

@@ -12,7 +12,7 @@ const filled = [
 ]
 const framed = [
   ...layer,
-  'text-foreground before:border before:border-input before:bg-surface dark:before:bg-transparent',
+  'text-foreground before:border before:border-input before:bg-field',
   'hover:before:bg-accent active:before:bg-selected data-[state=open]:before:bg-accent dark:hover:before:bg-hover',
 ]
 const link = 'h-auto gap-1 rounded-xs px-0 text-muted-foreground hover:text-foreground'

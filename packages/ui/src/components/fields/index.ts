@@ -1,1 +1,11 @@
-export {}
+export { Field as FormField, useFieldArray, useForm } from 'vee-validate'
+export { FIELD_INJECTION_KEY, FORM_ITEM_INJECTION_KEY, useFormField, type FieldContext } from './context'
+export { formSchema } from './form-schema'
+export { default as Field } from './Field.vue'
+export { default as FieldControl } from './FieldControl.vue'
+export { default as FieldError } from './FieldError.vue'
+export { default as FieldLabel } from './FieldLabel.vue'
+export { default as FormControl } from './FormControl.vue'
+export { default as FormItem } from './FormItem.vue'
+export { default as FormMessage } from './FormMessage.vue'
+export { default as Label } from './Label.vue'

@@ -1,1 +1,11 @@
-export {}
+export { default as Input } from './Input.vue'
+export { default as InputGroup } from './InputGroup.vue'
+export { default as InputGroupAddon } from './InputGroupAddon.vue'
+export { default as InputGroupButton } from './InputGroupButton.vue'
+export { default as InputGroupInput } from './InputGroupInput.vue'
+export { default as InputOTP } from './InputOTP.vue'
+export { default as InputOTPGroup } from './InputOTPGroup.vue'
+export { default as InputOTPSeparator } from './InputOTPSeparator.vue'
+export { default as InputOTPSlot } from './InputOTPSlot.vue'
+export { default as NumberField } from './NumberField.vue'
+export { default as Textarea } from './Textarea.vue'

@@ -1,0 +1,135 @@
+import { mount } from '@vue/test-utils'
+import { describe, expect, it, vi } from 'vitest'
+import { defineComponent, h, nextTick, ref } from 'vue'
+import {
+  Input,
+  InputGroup,
+  InputGroupAddon,
+  InputGroupButton,
+  InputGroupInput,
+  InputOTP,
+  InputOTPSlot,
+  NumberField,
+  Textarea,
+} from './index'
+
+/** A caller that binds the way templates do. */
+function bound(initial: unknown, modifiers: Record<string, true> = {}) {
+  const value = ref(initial)
+  const field = mount(
+    defineComponent(() => () => {
+      return h(Input, {
+        modelValue: value.value as string,
+        modelModifiers: modifiers,
+        'onUpdate:modelValue': (next: unknown) => (value.value = next),
+      })
+    }),
+  )
+  return { value, input: field.find('input') }
+}
+
+describe('Input', () => {
+  it('gives text, also for numbers, unless the binding converts', async () => {
+    const plain = bound('')
+    await plain.input.setValue('42')
+    expect(plain.value.value).toBe('42')
+    const converted = bound(0, { number: true })
+    await converted.input.setValue('42')
+    expect(converted.value.value).toBe(42)
+  })
+
+  it('leaves what is being typed alone when the converted value means the same', async () => {
+    const { value, input } = bound(0, { number: true })
+    for (const typed of ['-', '-0', '-0.', '-0.50']) {
+      await input.setValue(typed)
+      expect(input.element.value).toBe(typed)
+    }
+    expect(value.value).toBe(-0.5)
+  })
+
+  it('follows the model, and shows the default without one', async () => {
+    const { value, input } = bound('old')
+    value.value = ''
+    await nextTick()
+    expect(input.element.value).toBe('')
+    expect(mount(Input, { props: { defaultValue: 'start' } }).element.value).toBe('start')
+  })
+
+  it('waits for the composed word, and keeps its keys from the page', async () => {
+    const onKeydown = vi.fn()
+    const field = mount(Input, { props: { modelValue: '' }, attrs: { onKeydown } })
+    await field.trigger('compositionstart')
+    field.element.value = 'ni'
+    await field.trigger('input')
+    await field.setProps({ modelValue: 'from elsewhere' })
+    expect(field.element.value).toBe('ni')
+    await field.trigger('keydown', { key: 'Enter', isComposing: true })
+    expect(field.emitted('update:modelValue')).toBeUndefined()
+    expect(onKeydown).not.toHaveBeenCalled()
+
+    field.element.value = '你'
+    await field.trigger('compositionend')
+    expect(field.emitted('update:modelValue')).toEqual([['你']])
+    await field.trigger('keydown', { key: 'Enter' })
+    expect(onKeydown).toHaveBeenCalledOnce()
+  })
+
+  it.each([
+    ['solid', undefined],
+    ['subtle', 'subtle'],
+  ])('marks emphasis %s as %s', (emphasis, mark) => {
+    expect(mount(Input, { props: { emphasis } }).attributes('data-emphasis')).toBe(mark)
+  })
+})
+
+it('keeps what was typed into a textarea that nobody binds', async () => {
+  const field = mount(Textarea, { props: { defaultValue: 'a' } })
+  await field.find('textarea').setValue('ab')
+  expect(field.element.value).toBe('ab')
+  expect(field.emitted('update:modelValue')).toEqual([['ab']])
+})
+
+it('focuses the field of a group from its icon, not from its button', async () => {
+  const group = mount(
+    {
+      components: { InputGroup, InputGroupAddon, InputGroupButton, InputGroupInput },
+      template: `<InputGroup><InputGroupInput />
+        <InputGroupAddon><i /><InputGroupButton><b /></InputGroupButton></InputGroupAddon></InputGroup>`,
+    },
+    { attachTo: document.body },
+  )
+  const input = group.find('[data-slot=input-group-control]').element
+  await group.find('b').trigger('click')
+  expect(document.activeElement).not.toBe(input)
+  await group.find('i').trigger('click')
+  expect(document.activeElement).toBe(input)
+  expect(group.find('[data-slot=input]').exists()).toBe(false)
+  group.unmount()
+})
+
+it('lets the number field keep its own defaults and limits', async () => {
+  const field = mount(NumberField, {
+    props: {
+      modelValue: 4,
+      max: 5,
+      suffix: 'GiB',
+      'onUpdate:modelValue': (v) => field.setProps({ modelValue: v }),
+    },
+  })
+  const [less, more] = field.findAll('button')
+  expect([less!.attributes('type'), less!.attributes('tabindex')]).toEqual(['button', '-1'])
+  await field.find('input').trigger('keydown', { key: 'ArrowUp' })
+  await field.find('input').trigger('keydown', { key: 'ArrowUp' })
+  expect(field.find('input').element.value).toBe('5')
+  expect(more!.attributes('disabled')).toBeDefined()
+  expect(field.find('[data-slot=number-field-suffix]').text()).toBe('GiB')
+})
+
+it('draws a code into its slots, and nothing beyond them', () => {
+  const code = mount({
+    components: { InputOTP, InputOTPSlot },
+    template: `<InputOTP model-value="48" :maxlength="3"><InputOTPSlot v-for="n in 4" :index="n - 1" /></InputOTP>`,
+  })
+  expect(code.findAll('[data-slot=input-otp-slot]').map((slot) => slot.text())).toEqual(['4', '8', '', ''])
+  expect(code.find('input').attributes('data-slot')).toBe('input-otp')
+})
