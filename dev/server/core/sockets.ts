@@ -28,7 +28,7 @@ export function createSockets(desk: Desk) {
       if (fault?.delay) await sleep(fault.delay)
       if (fault?.drop) return void line.destroy()
       if (fault?.status) throw new Failure(fault.status, 'http.service_unavailable')
-      const match = desk.router.match('SOCKET', url.pathname)
+      const match = desk.router.match('SOCKET', url.pathname, request.headers.host)
       if (!match) throw new Failure(404, 'http.not_found')
       const call = callOf(desk, request, url, match, gone.signal)
       admit(call, match.route, match.plane)

@@ -18,19 +18,16 @@ const RECORDS = [
 ]
 const CALLS = ['list', 'read', 'create', 'update', 'archive']
 
-const asks = [
-  (call: string, name: string) => `Next: \`${call} ${name}\`. Same approach as before.`,
-  (call: string, name: string) => `Please move \`${call} ${name}\` over and keep the old field names.`,
-  (call: string, name: string) => `What is left to do for \`${call} ${name}\`?`,
-  (call: string, name: string) => `\`${call} ${name}\` answers 500 when the port is closed. Can you look?`,
-]
+type Words = (call: string, name: string, step: number) => string
 
-const replies = [
-  (
-    call: string,
-    name: string,
-    step: number,
-  ) => `Done. \`${call} ${name}\` now goes through the new router, and the old address redirects to it until ${1 + (step % 28)} June.
+const EXCHANGES: [Words, Words][] = [
+  [
+    (call, name) => `Next: \`${call} ${name}\`. Same approach as before.`,
+    (
+      call,
+      name,
+      step,
+    ) => `Done. \`${call} ${name}\` now goes through the new router, and the old address redirects to it until ${1 + (step % 28)} June.
 
 \`\`\`ts
 router.on('${call} ${name}', async ({ port, query }) => {
@@ -38,18 +35,24 @@ router.on('${call} ${name}', async ({ port, query }) => {
   return found.map(withOldNames)
 })
 \`\`\``,
-  (call: string, name: string, step: number) => `Three things were left, all of them small:
+  ],
+  [
+    (call, name) => `What is left to do for \`${call} ${name}\`?`,
+    (call, name, step) => `Three things were left, all of them small:
 
 1. the page size was read as text, so \`limit=100\` sorted before \`limit=20\`
 2. nobody closed the database cursor after an error
 3. the test for \`${call}\` used the live port
 
 All ${8 + (step % 17)} tests of \`${name}\` pass.`,
-  (
-    call: string,
-    name: string,
-    step: number,
-  ) => `Yes, that is a real fault: a closed port has no time zone, and \`${call} ${name}\` asked for it anyway.
+  ],
+  [
+    (call, name) => `\`${call} ${name}\` answers 500 when the port is closed. Can you look?`,
+    (
+      call,
+      name,
+      step,
+    ) => `Yes, that is a real fault: a closed port has no time zone, and \`${call} ${name}\` asked for it anyway.
 
 | Port | Before | Now |
 |---|---|---|
@@ -58,8 +61,11 @@ All ${8 + (step % 17)} tests of \`${name}\` pass.`,
 | unknown | 404 | 404 |
 
 The answer takes ${20 + (step % 60)} ms, as before.`,
-  (call: string, name: string) =>
-    `Nothing but the documentation. I wrote two sentences on how \`${call} ${name}\` pages its answers.`,
+  ],
+  [
+    (call, name) => `Does anything in the documentation change for \`${call} ${name}\`?`,
+    () => 'Two sentences on how the answers are paged. I added them.',
+  ],
 ]
 
 const pick = <Item>(items: readonly Item[], index: number) => items[index % items.length] as Item
@@ -72,10 +78,11 @@ function exchange(step: number): Section[] {
     argument: 'exec',
     body: `{"command": "npx vitest run ${name}"}\n---\n{"structuredContent": {"exit_code": 0, "stdout": "${8 + (step % 17)} passed\\n"}}`,
   }
+  const [ask, reply] = pick(EXCHANGES, step * 3 + Math.floor(step / 7))
   return [
-    { kind: 'user', argument: '', body: pick(asks, step * 3 + Math.floor(step / 7))(call, name) },
+    { kind: 'user', argument: '', body: ask(call, name, step) },
     ...(step % 3 === 0 ? [tool] : []),
-    { kind: 'assistant', argument: '', body: pick(replies, step + Math.floor(step / 9))(call, name, step) },
+    { kind: 'assistant', argument: '', body: reply(call, name, step) },
   ]
 }
 
