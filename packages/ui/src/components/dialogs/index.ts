@@ -1,1 +1,1 @@
-export {}
+export { useScrollFade } from './scroll-fade'
