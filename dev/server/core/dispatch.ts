@@ -106,7 +106,14 @@ function logCall(
   { method = 'GET', headers }: IncomingMessage,
   { pathname, search }: URL,
 ): LoggedCall {
-  const logged = { method, path: pathname, query: search, headers, body: '', status: 0 }
+  const logged = {
+    method,
+    path: pathname,
+    query: search,
+    headers: { ...headers, cookie: undefined },
+    body: '',
+    status: 0,
+  }
   calls.push(logged)
   if (calls.length > KEPT_CALLS) calls.shift()
   return logged
