@@ -1,57 +1,65 @@
-/** Reads the live run of a session. Nothing here changes what it is given. */
-import { notBuiltYet } from './not-built-yet'
-import type {
-  RuntimeDelta,
-  RuntimeDeltaFrame,
-  RuntimeProjection,
-  RuntimeSnapshotFrame,
-  RuntimeTranscript,
-  RunView,
-  UIMessage,
-  UITurn,
-} from './types'
+/** What the client knows of a session's live run, and how each frame changes it. */
+import { trimmedText } from './open-records'
+import { applyRunPatch, cloneRunView, userTurnsForRun } from './run-patch'
+import { EMPTY_TRANSCRIPT, provisionalSteerTurnId, transcriptForRun } from './run-transcript'
+import type { RuntimeDeltaFrame, RuntimeProjection, RuntimeSnapshotFrame, RunView } from './types'
 
-export function isRuntimeRunActive(status: string | null | undefined): boolean {
-  return notBuiltYet('isRuntimeRunActive', status)
-}
+export { isRuntimeRunActive, isRuntimeRunStreaming } from './run-status'
+export {
+  applyRunPatch,
+  applyRunPatch as applyRuntimeRunPatch,
+  cloneRunView,
+  cloneUIMessage,
+  userTurnsForRun,
+} from './run-patch'
+export { transcriptForRun, transcriptForRun as projectRuntimeTranscript } from './run-transcript'
 
-export function isRuntimeRunStreaming(run: RunView | null | undefined): boolean {
-  return notBuiltYet('isRuntimeRunStreaming', run)
-}
-
-export function userTurnsForRun(run: RunView): readonly UITurn[] {
-  return notBuiltYet('userTurnsForRun', run)
-}
-
+/** Whether a live run still writes the turn, or took it in. */
 export function runOwnsTurn(run: RunView | null | undefined, turnId: string): boolean {
-  return notBuiltYet('runOwnsTurn', run, turnId)
+  const id = trimmedText(turnId)
+  if (!run || !id) return false
+  const isOwn = (turn: { turn_id?: string } | undefined) => trimmedText(turn?.turn_id) === id
+  return (
+    isOwn(run) ||
+    isOwn(run.resume_turn) ||
+    userTurnsForRun(run).some(isOwn) ||
+    (run.steer_turns ?? []).some((steer) => isOwn(steer) || provisionalSteerTurnId(steer) === id)
+  )
 }
 
-export function cloneUIMessage<Block extends UIMessage>(block: Block): Block {
-  return notBuiltYet('cloneUIMessage', block)
-}
+export const createEmptyRuntimeProjection = (sessionId = ''): RuntimeProjection => ({
+  botId: '',
+  sessionId,
+  epoch: '',
+  seq: 0,
+  currentRunView: null,
+  transcript: EMPTY_TRANSCRIPT,
+})
 
-export function cloneRunView(run: RunView): RunView {
-  return notBuiltYet('cloneRunView', run)
-}
-
-export function applyRunPatch(run: RunView | null, delta: RuntimeDelta): RunView | null {
-  return notBuiltYet('applyRunPatch', run, delta)
-}
-export { applyRunPatch as applyRuntimeRunPatch }
-
-export function transcriptForRun(run: RunView | null): RuntimeTranscript {
-  return notBuiltYet('transcriptForRun', run)
-}
-export { transcriptForRun as projectRuntimeTranscript }
-
-export function createEmptyRuntimeProjection(sessionId = ''): RuntimeProjection {
-  return notBuiltYet('createEmptyRuntimeProjection', sessionId)
-}
-
+/** Trusts that the frame follows the state: the runtime client sees to that. */
 export function reduceRuntimeProjection(
   state: RuntimeProjection,
   frame: RuntimeSnapshotFrame | RuntimeDeltaFrame,
 ): RuntimeProjection {
-  return notBuiltYet('reduceRuntimeProjection', state, frame)
+  const { session_id: sessionId, epoch, seq } = frame
+  if (frame.type === 'runtime_delta') {
+    const run = applyRunPatch(state.currentRunView, frame.delta)
+    return projectionOf({ ...state, sessionId, epoch, seq }, run)
+  }
+  const run = frame.snapshot.current_run_view
+  const { transcript } = state
+  return projectionOf(
+    { botId: frame.snapshot.bot_id, sessionId, epoch, seq, transcript },
+    run ? cloneRunView(run) : null,
+  )
 }
+
+/** The projection with another run; turns that look the same as before stay the same objects. */
+export const projectionOf = (
+  state: Omit<RuntimeProjection, 'currentRunView'>,
+  run: RunView | null,
+): RuntimeProjection => ({
+  ...state,
+  currentRunView: run,
+  transcript: transcriptForRun(run, state.transcript),
+})
