@@ -23,13 +23,21 @@ export const menuViewportClass = 'menu-viewport flex flex-col gap-(--menu-row-ga
 /** Never wider than a narrow window. */
 export const menuWidthClass = 'min-w-[min(var(--menu-min-width),calc(100vw-1rem))]'
 
+/** A whole menu panel: it grows out of its trigger and never leaves the window. */
+export const menuPanelClass = [
+  menuWidthClass,
+  menuContentClass,
+  menuAnchoredMotionClass,
+  'flex max-h-(--reka-popper-available-height) max-w-(--reka-popper-available-width) flex-col overflow-hidden',
+].join(' ')
+
 export const menuSearchHeaderClass =
   'flex h-10 shrink-0 items-center gap-2 border-b border-border-soft px-3 [&>svg]:size-4 [&>svg]:shrink-0 [&>svg]:text-muted-foreground'
 export const menuSearchInputClass =
   'h-full w-full min-w-0 flex-1 bg-transparent text-control outline-hidden placeholder:text-muted-foreground pointer-coarse:text-title'
 
 export const menuItemClass = [
-  'menu-item relative flex min-h-(--menu-leading) w-full min-w-0 cursor-default items-center gap-2 rounded-sm px-2 py-1 text-control outline-hidden select-none',
+  'menu-item relative min-h-(--menu-leading) w-full min-w-0 cursor-default rounded-sm text-control outline-hidden select-none',
   'transition-colors duration-[60ms] data-highlighted:bg-accent data-disabled:pointer-events-none data-disabled:opacity-40',
   "[&_svg]:pointer-events-none [&_svg]:shrink-0 [&_svg:not([class*='size-'])]:size-4 [&_svg:not([class*='text-'])]:text-foreground",
 ].join(' ')
