@@ -6,6 +6,7 @@ import { createApp } from 'vue'
 import type { ShellApi } from '@shared/bridge'
 import { i18n, i18nReady } from '@/i18n'
 import { configureRuntime, setupApiClient } from '@/lib/api-client'
+import { reportAfterProviderSignIn } from '@/lib/browser-timezone'
 import { DesktopServerManagedKey } from '@/lib/desktop-shell'
 import { followAuthSession } from '@/lib/person'
 import { createQueryCachePersistencePlugin, whenQueryCacheRestored } from '@/lib/query-cache-persistence'
@@ -38,6 +39,7 @@ async function bootstrap(shell: ShellApi | undefined) {
   await Promise.all([whenQueryCacheRestored(), i18nReady])
   app.mount('#app')
   openHeldAddresses?.()
+  if (shell) void reportAfterProviderSignIn(router)
 }
 
 function openSignIn() {

@@ -3,7 +3,7 @@
  */
 import { useTeamStore } from '@/store/team'
 import { useUserStore } from '@/store/user'
-import { safeLocalRemove } from '@/utils/safe-storage'
+import { safeLocalRemove, safeSessionGet, safeSessionRemove, safeSessionSet } from '@/utils/safe-storage'
 import { getPublicOrigin, platformApiUrl, platformFetchUnscoped, resetUnauthorizedNotice } from './api-client'
 import { isRecord } from './api-error'
 import { notifyAuthSessionCleared } from './auth-session'
@@ -16,13 +16,19 @@ import {
 } from './query-cache-persistence'
 
 const FORCE_ONBOARDING_KEY = 'tavro:dev:force-onboarding'
+/** Set while the server has not heard of a sign-out. */
+const SIGN_OUT_OWED_KEY = 'tavro:sign-out-owed'
+const SIGN_IN_TIMEOUT_MS = 30_000
+const SIGN_OUT_TIMEOUT_MS = 5000
 
-const post = (path: string, body: unknown) => platformFetchUnscoped(path, jsonBody('POST', body))
+const post = (path: string, body: unknown, timeoutMs = SIGN_IN_TIMEOUT_MS) =>
+  platformFetchUnscoped(path, { ...jsonBody('POST', body), signal: AbortSignal.timeout(timeoutMs) })
 
 /** For the calls that open a session: what the former account saw must be gone before the caller goes on. */
 async function signIn(path: string, body: unknown): Promise<Response> {
   const response = await post(path, body)
   if (response.ok) {
+    safeSessionRemove(SIGN_OUT_OWED_KEY)
     resetUnauthorizedNotice()
     clearQueryCache()
     expectAnotherPerson()
@@ -50,7 +56,7 @@ export const loginWithGoogleOneTap = (credential: string) =>
 /** Read-only probes never fail: without an answer the page falls back to e-mail sign-in. */
 async function probe(path: string): Promise<Record<string, unknown> | undefined> {
   try {
-    const response = await platformFetchUnscoped(path)
+    const response = await platformFetchUnscoped(path, { signal: AbortSignal.timeout(SIGN_IN_TIMEOUT_MS) })
     const body: unknown = response.ok ? await response.json() : undefined
     return isRecord(body) ? body : undefined
   } catch {
@@ -78,9 +84,16 @@ export async function fetchEnabledOAuthProviders(): Promise<string[]> {
     .map((name) => name.toUpperCase())
 }
 
-export async function fetchSaaSAuthConfig(): Promise<{ loginMethod: 'password' | 'email' }> {
+export type SaaSAuthConfig = {
+  loginMethod: 'password' | 'email'
+  /** The server could not be asked: it may want the other method. */
+  unanswered?: true
+}
+
+export async function fetchSaaSAuthConfig(): Promise<SaaSAuthConfig> {
   const answer = await probe('/auth/config')
-  return { loginMethod: answer?.login_method === 'password' ? 'password' : 'email' }
+  if (!answer) return { loginMethod: 'email', unanswered: true }
+  return { loginMethod: answer.login_method === 'password' ? 'password' : 'email' }
 }
 
 /** Leaves the page for the provider; the desktop shell opens it in the person's own browser instead. */
@@ -95,15 +108,26 @@ export function startOAuthSignIn(provider: string, returnTo = `${window.location
 
 export async function isPlatformSessionValid(): Promise<boolean> {
   try {
-    return (await platformFetchUnscoped('/users/me')).ok
+    // Whoever signed out without a connection must not be let in again by the old session.
+    if (safeSessionGet(SIGN_OUT_OWED_KEY) && !(await endSession())) return false
+    return (await platformFetchUnscoped('/users/me', { signal: AbortSignal.timeout(SIGN_IN_TIMEOUT_MS) })).ok
   } catch {
     return false
   }
 }
 
+/** Tells whether the server has heard of the sign-out. */
+async function endSession(): Promise<boolean> {
+  safeSessionSet(SIGN_OUT_OWED_KEY, '1')
+  const response = await post('/auth/logout', {}, SIGN_OUT_TIMEOUT_MS).catch(() => undefined)
+  const heard = response !== undefined && (response.ok || response.status === 401)
+  if (heard) safeSessionRemove(SIGN_OUT_OWED_KEY)
+  return heard
+}
+
 /** Each step is tried whatever the others do, and the page always ends on the sign-in page. */
 export async function performLogout() {
-  await post('/auth/logout', {}).catch(() => {})
+  await endSession()
   try {
     useUserStore().clearUserInfo()
     useTeamStore().reset({ preserveCurrentTeam: true })

@@ -4,7 +4,7 @@
  */
 import { useTeamStore } from '@/store/team'
 import { useUserStore } from '@/store/user'
-import { onAuthSessionCleared } from './auth-session'
+import { notifyAuthSessionCleared, onAuthSessionCleared } from './auth-session'
 import { fetchPlatformUser } from './platform-user'
 import { clearQueryCache } from './query-cache-persistence'
 
@@ -13,21 +13,28 @@ let pending: Promise<void> | undefined
 
 export function expectAnotherPerson() {
   confirmed = false
+  // An answer that is still on its way was meant for the former session.
+  pending = undefined
 }
 
 export function confirmPerson(): Promise<void> {
   if (confirmed) return Promise.resolve()
-  pending ??= readPerson().finally(() => {
-    pending = undefined
+  if (pending) return pending
+  const read: Promise<void> = readPerson(() => read === pending).finally(() => {
+    if (read === pending) pending = undefined
   })
-  return pending
+  pending = read
+  return read
 }
 
-async function readPerson() {
+async function readPerson(isCurrent: () => boolean) {
   const person = await fetchPlatformUser()
+  if (!isCurrent()) return confirmPerson()
   const userStore = useUserStore()
   const previous = userStore.userInfo.id
   if (previous && person.id && previous !== person.id) {
+    // Drafts, pins and every store that holds something of the former person go with the event.
+    notifyAuthSessionCleared('unauthorized')
     userStore.clearUserInfo()
     useTeamStore().reset()
     clearQueryCache()

@@ -33,14 +33,14 @@ export const settingsPageLoaders = Object.values(settingsPages)
 /** Screens that stand alone; loaded when first entered. */
 export const standalonePages = {
   onboarding: notBuilt,
-  login: notBuilt,
+  login: () => import('@/pages/saas/login.vue'),
   inviteAccept: notBuilt,
-  noTeam: notBuilt,
+  noTeam: () => import('@/pages/saas/no-team.vue'),
   createTeam: notBuilt,
   plans: notBuilt,
   billingReturn: notBuilt,
   billingInvoice: notBuilt,
-  teamProvisioning: notBuilt,
+  teamProvisioning: () => import('@/pages/saas/team-provisioning.vue'),
   oauthMcpCallback: notBuilt,
   providerConnect: notBuilt,
 }

@@ -1,0 +1,42 @@
+import { computed, ref } from 'vue'
+import { type RouteLocationRaw, useRouter } from 'vue-router'
+import { ONBOARDING_KEYS } from '@/lib/onboarding-session'
+import { safeSessionRemove, safeSessionSet } from '@/utils/safe-storage'
+
+const EXIT_MS = 175
+
+/** How a page in front of the application leaves: its column, which carries `exitClass`, shrinks and fades. */
+export function usePageExit() {
+  const router = useRouter()
+  const exiting = ref(false)
+  const exitClass = computed(
+    () =>
+      exiting.value &&
+      'transition-[scale,opacity] duration-175 ease-out motion-safe:scale-88 motion-safe:opacity-0',
+  )
+  const own = router.currentRoute.value.name
+  const isShown = () => router.currentRoute.value.name === own
+
+  function playExit(duration = EXIT_MS): Promise<void> {
+    exiting.value = true
+    return new Promise((done) => setTimeout(done, duration))
+  }
+
+  /** Leaves for the workspace, which then plays its entry animation. */
+  async function leaveTo(destination: RouteLocationRaw) {
+    safeSessionSet(ONBOARDING_KEYS.entryAnimation, '1')
+    await playExit()
+    try {
+      // The person may have gone elsewhere meanwhile.
+      if (isShown()) await router.replace(destination)
+    } finally {
+      // Refused, failed or sent back here: the page must not stay invisible.
+      if (isShown()) {
+        exiting.value = false
+        safeSessionRemove(ONBOARDING_KEYS.entryAnimation)
+      }
+    }
+  }
+
+  return { exiting, exitClass, playExit, leaveTo }
+}

@@ -1,0 +1,23 @@
+import { renderI18nMessage } from '@/i18n/catalogs'
+import { UserFacingError } from '@/lib/api-error'
+import { toastApiError } from '@/lib/api-error-toast'
+import { platformApiErrorFromResponse } from '@/lib/platform-api'
+import { recordOrEmpty } from '@/lib/platform-user'
+
+/** The answer's fields; a refusal is thrown. An unreadable success says nothing, but is one. */
+export async function acceptedFields(answer: Promise<Response>): Promise<Record<string, unknown>> {
+  const response = await answer
+  if (!response.ok) throw await platformApiErrorFromResponse(response)
+  return recordOrEmpty(await response.json().catch(() => undefined))
+}
+
+/** Adds the words for a server that stayed silent, and for one that is none of ours. */
+function explain(failure: unknown): unknown {
+  const isTimeout = failure instanceof DOMException && failure.name === 'TimeoutError'
+  const text = isTimeout ? 'timeout' : failure instanceof SyntaxError ? 'invalid-response' : undefined
+  return text ? new UserFacingError(renderI18nMessage(`desktopConnection.errors.${text}`)) : failure
+}
+
+export function reportFailure(failure: unknown, fallbackKey: string, description?: string) {
+  toastApiError(explain(failure), renderI18nMessage(fallbackKey), undefined, { description })
+}
