@@ -1,0 +1,60 @@
+import { useEventListener } from '@vueuse/core'
+import { onScopeDispose, watch } from 'vue'
+import type { createToastStore } from './store'
+
+/**
+ * Stops the countdowns while somebody reads: the pointer or the focus is on a toast, or the page is hidden.
+ * A toast that goes away under the pointer sends no leave event, so only toasts still listed count.
+ */
+export function useToastAttention(store: ReturnType<typeof createToastStore>) {
+  let pointedAt: string | undefined
+  let focused: string | undefined
+  let returnFocusTo: HTMLElement | undefined
+
+  const isListed = (id: string | undefined) => store.toasts.some((toast) => toast.id === id)
+
+  function settle() {
+    if (document.hidden || isListed(pointedAt) || isListed(focused)) store.pause()
+    else store.resume()
+  }
+
+  watch(
+    () => store.toasts.map((toast) => toast.id).join(' '),
+    () => {
+      const lostPointer = pointedAt !== undefined && !isListed(pointedAt)
+      const lostFocus = focused !== undefined && !isListed(focused)
+      if (lostPointer) pointedAt = undefined
+      if (lostFocus) {
+        focused = undefined
+        returnFocusTo?.focus()
+      }
+      if (lostPointer || lostFocus) settle()
+    },
+  )
+  useEventListener(document, 'visibilitychange', settle)
+  onScopeDispose(() => store.resume())
+
+  return {
+    pointerenter(id: string) {
+      pointedAt = id
+      settle()
+    },
+    pointerleave(id: string) {
+      if (pointedAt === id) pointedAt = undefined
+      settle()
+    },
+    focusin(id: string, event: FocusEvent) {
+      const from = event.relatedTarget
+      if (focused === undefined && from instanceof HTMLElement) returnFocusTo = from
+      focused = id
+      settle()
+    },
+    focusout(id: string, event: FocusEvent) {
+      const stays = (event.currentTarget as Element).contains(event.relatedTarget as Node | null)
+      // Removing the focused element also fires this; the list then still decides where the focus goes.
+      if (stays || !isListed(id)) return
+      if (focused === id) focused = undefined
+      settle()
+    },
+  }
+}
