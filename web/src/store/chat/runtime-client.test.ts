@@ -127,6 +127,12 @@ describe('a snapshot nobody asked for', () => {
   })
 })
 
+it('leaves a snapshot alone that says what is on screen already', () => {
+  follow(4)
+  client.handleEvent(snapshot(4, null))
+  expect(reports).toEqual([])
+})
+
 describe('the subscriptions', () => {
   it('go out with each opening, from where they stand', () => {
     client.subscribe('session')
@@ -160,6 +166,15 @@ describe('the subscriptions', () => {
       { type: 'runtime_unsubscribe', session_id: 'session' },
       subscription({ epoch: 'epoch', seq: 4 }),
     ])
+  })
+
+  it('start afresh when a session is shown again at once', () => {
+    follow(4)
+    client.handleEvent(delta(5, written('lost')))
+    client.unsubscribe('session')
+    client.subscribe('session')
+    nextFrame()
+    expect(reports).toEqual([])
   })
 
   it('survive a socket that refuses them', () => {
