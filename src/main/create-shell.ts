@@ -1,0 +1,103 @@
+import { join } from 'node:path'
+import { buildAppMenu } from './app-menu'
+import { createChatWindows, DESKTOP_PRODUCT_NAME } from './chat-window'
+import { createExternalLinks } from './external-links'
+import { createPageChannels } from './page-channels'
+import type { AppWindow, Platform } from './platform'
+import { createQuitSequence } from './quit'
+import { dispatchRendererNavigate } from './renderer-navigation'
+import { isTrustedRendererUrl, type RendererTrustOptions } from './renderer-trust'
+import { createServerConnection } from './server-connection'
+import type { Shell } from './shell'
+import { createAppTray } from './tray'
+import { createWindowStates } from './window-state'
+
+export interface ShellOptions {
+  /** The folder of the built page. */
+  rendererDir: string
+  /** The server's address as the build fixes it, or empty. */
+  buildBaseUrl: string
+  environment: Record<string, string | undefined>
+  /** This launch's arguments: one may be a deep link. */
+  argv: readonly string[]
+}
+
+export interface ShellFrame {
+  shell: Shell
+  trust: RendererTrustOptions
+}
+
+/** Puts the shell together. Nothing starts yet. */
+export function createShell(
+  platform: Platform,
+  { rendererDir, buildBaseUrl, environment }: ShellOptions,
+  onWindowCreated: (window: AppWindow) => void,
+): ShellFrame {
+  const { packaged, userDataFolder } = platform
+  const devBaseUrl = packaged ? undefined : environment.TAVRO_DEV_PAGE_URL?.trim()
+  const trust: RendererTrustOptions = {
+    devBaseUrl,
+    productionEntry: join(rendererDir, 'index.html'),
+    hostedOrigin: platform.pageOrigin,
+  }
+
+  const server = createServerConnection({
+    profilePath: join(userDataFolder, 'remote-profile.json'),
+    packaged,
+    buildBaseUrl,
+    environment,
+    onServerChanged: async () => void (await shell.runtime?.restore()),
+  })
+  const quit = createQuitSequence({
+    platform,
+    stopRuntime: async () => void (await shell.runtime?.stop()),
+    installUpdate: async () => (await shell.updates?.installDesktopUpdateOnQuit()) ?? false,
+  })
+  const chat = createChatWindows({
+    platform,
+    windowStates: createWindowStates(join(userDataFolder, 'window-state.json')),
+    entryUrl: devBaseUrl ? `${devBaseUrl.replace(/\/+$/, '')}/index.html` : `${platform.pageOrigin}/`,
+    isQuitting: quit.isQuitting,
+    onCreated: onWindowCreated,
+  })
+  const links = createExternalLinks({
+    isTrustedRendererNavigation: (url) => isTrustedRendererUrl(url, trust),
+    handOffOAuthNavigation: (navigation, url) =>
+      shell.signIn?.handOffOAuthNavigation(navigation, url) ?? false,
+    openExternal: platform.openExternal,
+  })
+
+  async function openRoute(route: string) {
+    const window = await chat.ensureChatWindow()
+    window.focus()
+    dispatchRendererNavigate(window, route)
+  }
+  const openSettingsRoute = (route: string) => void openRoute(route)
+
+  const tray = createAppTray(platform, () => shell.runtime?.runtimeState(), {
+    reveal: () => void chat.revealChatWindow(),
+    installUpdate: () => void shell.updates?.installDesktopUpdate(),
+    openBotWorkspace: (botId) => void openRoute(`/bot/${encodeURIComponent(botId)}`),
+    openSettingsRoute,
+    quit: platform.quit,
+  })
+
+  const shell: Shell = {
+    platform,
+    server,
+    chat,
+    channels: createPageChannels(platform, chat.current, trust),
+    links,
+    tray,
+    quit,
+    rebuildAppMenu() {
+      const closeAccelerator = shell.menuShortcuts?.closeAccelerator() ?? 'CmdOrCtrl+W'
+      const menu = buildAppMenu(platform.os, DESKTOP_PRODUCT_NAME, closeAccelerator, {
+        openTavroSettings: () => openSettingsRoute('/settings'),
+        closeCurrentTab: () => shell.menuShortcuts?.closeCurrentWorkspaceTab(),
+      })
+      platform.setApplicationMenu?.(menu)
+    },
+  }
+  return { shell, trust }
+}

@@ -1,0 +1,116 @@
+import { createApiProxy } from './api-proxy'
+import { installAppProtocol } from './app-protocol'
+import { registerAttention } from './attention'
+import { registerBrowserPreviews } from './browser-preview'
+import { focusWindow } from './chat-window'
+import { installMainProcessErrorHandlers, reportStartupFailure } from './crash-log'
+import { createShell, type ShellOptions } from './create-shell'
+import { createDeepLinkQueue, deepLinkFromArgv, DESKTOP_PROTOCOL } from './deep-links'
+import { registerMenuShortcuts } from './menu-shortcuts'
+import type { Platform } from './platform'
+import { registerRemoteIcons } from './remote-icon'
+import { registerRemoteRuntime } from './remote-runtime'
+import { dispatchRendererNavigate } from './renderer-navigation'
+import { isAllowedMainFramePermissionRequest } from './renderer-trust'
+import {
+  maybePromptAppleSiliconBuild,
+  maybePromptRunningInstall,
+  maybeSelfInstallMacOS,
+} from './self-install'
+import { registerShellChannels } from './shell-channels'
+import { registerSignIn } from './sign-in'
+import { registerDesktopUpdates } from './updates'
+
+/** Runs the shell for the life of the process: one instance, one window, one server. */
+export async function startShell(platform: Platform, options: ShellOptions) {
+  installMainProcessErrorHandlers(platform)
+  const proxy = createApiProxy(platform)
+  const { shell, trust } = createShell(platform, options, (window) => {
+    window.onLeaveDocument(() => proxy.abortLiveUpstreamRequests())
+  })
+  const { chat, links, quit, server, tray } = shell
+
+  const deepLinks = createDeepLinkQueue((link) => void dispatchDeepLink(link))
+  async function dispatchDeepLink(link: string) {
+    const window = await chat.ensureChatWindow()
+    focusWindow(window)
+    await shell.signIn?.handleDeepLink(link, {
+      baseUrl: server.upstreamBaseUrl(),
+      loadApp: () => chat.loadRendererEntry(window),
+      loadLogin: (query) => dispatchRendererNavigate(window, `/login?${query}`),
+    })
+  }
+
+  platform.onOpenUrl(deepLinks.queueOrDispatchDeepLink)
+  platform.onSecondLaunch((argv) => {
+    const link = deepLinkFromArgv(argv)
+    if (link) deepLinks.queueOrDispatchDeepLink(link)
+    // Until start-up has made the window, its page would find no channels; it shows itself anyway.
+    else if (deepLinks.isOpen()) void chat.revealChatWindow()
+  })
+  platform.onAllWindowsClosed(() => {
+    // On macOS an application outlives its windows, as long as something can bring them back.
+    if (platform.os !== 'mac' || !platform.createTray) platform.quit()
+  })
+
+  if (!(await platform.acquireInstanceLock())) {
+    maybePromptRunningInstall(platform)
+    platform.quit()
+    return
+  }
+  await platform.whenReady()
+  try {
+    await startUp()
+  } catch (error) {
+    await reportStartupFailure(platform, error)
+    await quit.finishQuitCleanup()
+    platform.exit(1)
+  }
+
+  async function startUp() {
+    if (await maybePromptAppleSiliconBuild(platform)) return
+    if (!deepLinks.hasPending() && (await maybeSelfInstallMacOS(platform))) return
+    platform.registerDeepLinks?.(DESKTOP_PROTOCOL)
+    // An address that can't be used must stop the start here, not every request later.
+    server.upstreamBaseUrl()
+    installAppProtocol(platform, { baseUrl: server.upstreamBaseUrl, rendererDir: options.rendererDir, proxy })
+    platform.setPermissionRule(({ window, ...request }) =>
+      isAllowedMainFramePermissionRequest(
+        { ...request, isChatWindowContents: window !== undefined && window === chat.current() },
+        trust,
+      ),
+    )
+    platform.appendUserAgent(`TavroCloudDesktop/${platform.version}`)
+    platform.onContentsCreated((contents) => {
+      if (contents.isWindow) links.attachExternalLinkGuards(contents)
+      else links.attachGuestWindowOpenGuard(contents)
+    })
+    await registerRemoteRuntime(shell)
+    tray.show()
+    registerShellChannels(shell)
+    registerBrowserPreviews(shell)
+    registerRemoteIcons(shell)
+    registerMenuShortcuts(shell)
+    registerAttention(shell)
+    registerSignIn(shell)
+    registerDesktopUpdates(shell)
+    await openFirstWindow()
+    platform.onActivate(() => void chat.revealChatWindow())
+    shell.rebuildAppMenu()
+  }
+
+  async function openFirstWindow() {
+    // Somebody who comes back from signing in wants the application now, not a restart into its update.
+    const linkWaits = deepLinks.hasPending() || deepLinkFromArgv(options.argv) !== undefined
+    const isInstalling = !linkWaits && ((await shell.updates?.recoverDesktopUpdate()) ?? false)
+    const startupLink = deepLinks.open() ?? deepLinkFromArgv(options.argv)
+    if (isInstalling) return
+    const window = await chat.openChatWindow(!startupLink)
+    if (!startupLink) return
+    chat.loadRendererThen(
+      window,
+      () => chat.loadRendererEntry(window),
+      () => void dispatchDeepLink(startupLink),
+    )
+  }
+}

@@ -1,0 +1,122 @@
+import { readJsonFile, writeJsonFile } from '../../json-file'
+
+interface Cookie {
+  name: string
+  value: string
+  path: string
+  secure: boolean
+  /** Milliseconds since the epoch; missing for one that ends with the session. */
+  expires?: number
+}
+
+const SAVE_DELAY_MS = 200
+const LOOPBACK_HOST = /^(?:.+\.)?localhost$|^127\.|^\[::1\]$/
+
+export type CookieJar = ReturnType<typeof createCookieJar>
+
+/**
+ * The shell's sign-in cookies, one set for each server. They never leave the server that set them, so that its
+ * other hosts and ports get none. Those that end with the session are kept as well: closing the window ends this
+ * process, which elsewhere would only hide.
+ */
+export function createCookieJar(path: string) {
+  const servers = new Map<string, Cookie[]>(Object.entries(readSaved(path)))
+  let saving: NodeJS.Timeout | undefined
+
+  function change(url: URL, cookies: Cookie[]) {
+    if (cookies.length) servers.set(url.host, cookies)
+    else servers.delete(url.host)
+    saving ??= setTimeout(save, SAVE_DELAY_MS)
+  }
+
+  function save() {
+    if (!saving) return
+    clearTimeout(saving)
+    saving = undefined
+    try {
+      writeJsonFile(path, Object.fromEntries(servers))
+    } catch (error) {
+      console.error('failed to save the sign-in', error)
+    }
+  }
+
+  const live = (url: URL) => (servers.get(url.host) ?? []).filter(isLive)
+
+  return {
+    /** The value of the Cookie header for a request, empty when there is nothing to send. */
+    header(url: URL): string {
+      return live(url)
+        .filter((cookie) => isPathBelow(url.pathname, cookie.path) && (!cookie.secure || isSecure(url)))
+        .toSorted((one, other) => other.path.length - one.path.length)
+        .map(({ name, value }) => `${name}=${value}`)
+        .join('; ')
+    },
+    store(url: URL, setCookieHeaders: readonly string[]) {
+      const received = setCookieHeaders.flatMap((header) => parseSetCookie(header, url) ?? [])
+      if (!received.length) return
+      const cookies = new Map(
+        [...live(url), ...received].map((cookie) => [`${cookie.name};${cookie.path}`, cookie]),
+      )
+      change(url, [...cookies.values()].filter(isLive))
+    },
+    clear: (url: URL) => change(url, []),
+    /** Writes what is still waiting. */
+    save,
+  }
+}
+
+export function parseSetCookie(header: string, url: URL): Cookie | undefined {
+  const [pair = '', ...attributes] = header.split(';')
+  const equals = pair.indexOf('=')
+  const name = pair.slice(0, equals).trim()
+  if (equals < 0 || !name) return undefined
+  const cookie: Cookie = {
+    name,
+    value: pair.slice(equals + 1).trim(),
+    path: defaultPath(url.pathname),
+    secure: false,
+  }
+  let maxAge: number | undefined
+  for (const attribute of attributes) {
+    const [, key = '', value = ''] = /^\s*([^=\s]*)\s*=?\s*(.*?)\s*$/.exec(attribute) ?? []
+    switch (key.toLowerCase()) {
+      case 'path':
+        if (value.startsWith('/')) cookie.path = value
+        break
+      case 'secure':
+        cookie.secure = true
+        break
+      case 'domain':
+        if (!`.${url.hostname}`.endsWith(`.${value.replace(/^\./, '').toLowerCase()}`)) return undefined
+        break
+      case 'max-age':
+        if (/^-?\d+$/.test(value)) maxAge = Number(value)
+        break
+      case 'expires':
+        if (!Number.isNaN(Date.parse(value))) cookie.expires = Date.parse(value)
+        break
+    }
+  }
+  if (maxAge !== undefined) cookie.expires = maxAge > 0 ? Date.now() + maxAge * 1000 : 0
+  return cookie.secure && !isSecure(url) ? undefined : cookie
+}
+
+const isLive = ({ expires = Infinity }: Cookie) => expires > Date.now()
+
+const isSecure = (url: URL) => url.protocol === 'https:' || LOOPBACK_HOST.test(url.hostname)
+
+const defaultPath = (pathname: string) => pathname.slice(0, pathname.lastIndexOf('/')) || '/'
+
+const isPathBelow = (pathname: string, path: string) =>
+  pathname === path || pathname.startsWith(path.endsWith('/') ? path : `${path}/`)
+
+/** A damaged file costs a sign-in, not the start. */
+function readSaved(path: string): Record<string, Cookie[]> {
+  try {
+    const saved = readJsonFile(path)
+    return typeof saved === 'object' && saved !== null ? (saved as Record<string, Cookie[]>) : {}
+  } catch (error) {
+    console.error('failed to read the saved sign-in', error)
+    return {}
+  }
+}

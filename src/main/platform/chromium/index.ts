@@ -1,0 +1,171 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import type { PageContents, PageRequest, PageSender, PermissionRequest, Platform, Preventable } from '..'
+import { createSignal, emitPreventable } from '../signal'
+import { createCookieJar } from './cookie-jar'
+import { defaultUserDataFolder, openExternal, registerDeepLinks, showItemInFolder } from './desktop'
+import { acquireInstanceLock, type InstanceLock } from './instance-lock'
+import { showMessageBox } from './message-box'
+import { PAGE_ORIGIN, type PageServer, startPageServer } from './page-server'
+import { type ChromiumWindow, openChromiumWindow } from './window'
+
+/** What the shell's rule may grant, and the browser's names for it. Filling the screen needs no leave here. */
+const GRANTABLE: [Pick<PermissionRequest, 'permission' | 'mediaTypes'>, string][] = [
+  [{ permission: 'clipboard-sanitized-write' }, 'clipboard-write'],
+  [{ permission: 'media', mediaTypes: ['audio'] }, 'microphone'],
+]
+
+export interface ChromiumPlatformOptions {
+  version: string
+  /** The script that offers `window.api` to the page. */
+  bridge: string
+  argv: readonly string[]
+  /** Instead of the user's own: everything that would change the system stays undone. */
+  userDataFolder?: string
+  /** Without a display, for tests. */
+  headless?: boolean
+  exit?: (code: number) => void
+}
+
+export type ChromiumPlatform = Platform & { windows(): ChromiumWindow[] }
+
+/**
+ * The shell in Node, its window in the browser that this computer already has. There is no tray, badge, native menu
+ * or child view, and no secure storage.
+ */
+export function createChromiumPlatform({
+  version,
+  bridge,
+  argv,
+  userDataFolder: ownFolder,
+  headless = false,
+  exit = process.exit,
+}: ChromiumPlatformOptions): ChromiumPlatform {
+  const userDataFolder = ownFolder ?? defaultUserDataFolder()
+  mkdirSync(userDataFolder, { recursive: true, mode: 0o700 })
+  const jar = createCookieJar(join(userDataFolder, 'cookies.json'))
+  const secondLaunch = createSignal<[argv: string[]]>()
+  const beforeQuit = createSignal<[Preventable]>()
+  const allWindowsClosed = createSignal()
+  const contentsCreated = createSignal<[PageContents]>()
+  const requestHandlers = new Map<string, (sender: PageSender, ...args: unknown[]) => unknown>()
+  const windows = new Set<ChromiumWindow>()
+  let lock: InstanceLock | undefined
+  let isEnding = false
+  let userAgentSuffix = ''
+  let isPermitted: (request: PermissionRequest) => boolean = () => false
+  let answer: (request: Request) => Promise<Response> = async () => new Response(null, { status: 503 })
+  let isBlocked: (request: PageRequest) => boolean = () => true
+  let pageServer: Promise<PageServer> | undefined
+
+  async function handleRequest(sender: PageSender, channel: string, args: unknown[]) {
+    const handler = requestHandlers.get(channel)
+    if (!handler) throw new Error(`No handler for "${channel}"`)
+    return await handler(sender, ...args)
+  }
+
+  async function end(code: number) {
+    if (isEnding) return
+    isEnding = true
+    // The browser writes the page's storage when it closes.
+    await Promise.all([...windows].map((window) => window.end()))
+    jar.save()
+    lock?.release()
+    ;(await pageServer)?.close()
+    exit(code)
+  }
+
+  const platform: ChromiumPlatform = {
+    os: process.platform === 'darwin' ? 'mac' : process.platform === 'win32' ? 'win' : 'linux',
+    version,
+    packaged: false,
+    locale: Intl.DateTimeFormat().resolvedOptions().locale,
+    userDataFolder,
+    logFolder: join(userDataFolder, 'logs'),
+    pageOrigin: PAGE_ORIGIN,
+    windows: () => [...windows],
+
+    async acquireInstanceLock() {
+      lock = await acquireInstanceLock(userDataFolder, argv, secondLaunch.emit)
+      return lock !== undefined
+    },
+    onSecondLaunch: (listener) => void secondLaunch.on(listener),
+    onOpenUrl() {}, // Links come as a launch of their own.
+    ...(process.platform === 'linux' && !ownFolder && { registerDeepLinks }),
+    isReady: () => true,
+    async whenReady() {},
+    onActivate() {},
+    onAllWindowsClosed: (listener) => void allWindowsClosed.on(listener),
+    onBeforeQuit: (listener) => void beforeQuit.on(listener),
+    quit() {
+      if (!emitPreventable(beforeQuit, {})) void end(0)
+    },
+    exit: (code) => void end(code),
+
+    serve(handler, blocks) {
+      answer = handler
+      isBlocked = blocks
+    },
+    async fetch(address, init) {
+      const url = new URL(address)
+      const headers = new Headers(init.headers)
+      const cookies = jar.header(url)
+      if (cookies) headers.set('Cookie', cookies)
+      if (userAgentSuffix) {
+        headers.set('User-Agent', `${headers.get('User-Agent') ?? 'Tavro'} ${userAgentSuffix}`)
+      }
+      // The page's browser reads encodings that Node doesn't.
+      headers.delete('Accept-Encoding')
+      const response = await fetch(url, { ...init, headers, redirect: 'error' }).catch(explain)
+      jar.store(url, response.headers.getSetCookie())
+      return response
+    },
+    clearCookies: async (url) => jar.clear(new URL(url)),
+    appendUserAgent: (text) => void (userAgentSuffix = text),
+
+    async createWindow(options) {
+      pageServer ??= startPageServer(
+        (request) => answer(request),
+        (request) => isBlocked(request),
+      )
+      const window = await openChromiumWindow({
+        ...options,
+        profileFolder: join(userDataFolder, 'browser'),
+        headless,
+        server: await pageServer,
+        bridge,
+        onRequest: handleRequest,
+        permissions: (window) =>
+          GRANTABLE.filter(([request]) =>
+            isPermitted({ ...request, window, isMainFrame: true, requestingUrl: `${PAGE_ORIGIN}/` }),
+          ).map(([, name]) => name),
+      })
+      windows.add(window)
+      window.onClosed(() => {
+        windows.delete(window)
+        if (windows.size === 0) allWindowsClosed.emit()
+      })
+      contentsCreated.emit(window.contents)
+      return window
+    },
+    // The browser itself keeps its windows on the screen.
+    workArea: () => ({ width: Infinity, height: Infinity }),
+    onContentsCreated: (listener) => void contentsCreated.on(listener),
+    handleRequest: (channel, handler) => void requestHandlers.set(channel, handler),
+    setPermissionRule: (isAllowed) => void (isPermitted = isAllowed),
+
+    openExternal,
+    showItemInFolder,
+    showMessage: async (box) => (headless ? box.cancelId : await showMessageBox(box)),
+  }
+  return platform
+}
+
+/** Node hides the reason of a failed request in its cause. */
+function explain(error: unknown): never {
+  const cause = error instanceof Error ? error.cause : undefined
+  if (!(cause instanceof Error)) throw error
+  throw cause.message
+    ? cause
+    : new Error((cause as NodeJS.ErrnoException).code ?? 'network failure', { cause })
+}

@@ -1,0 +1,213 @@
+import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { type CDPSession, chromium, type Page } from 'playwright-core'
+import type { AppWindow, Navigation, PageSender, Size, WindowOptions, WindowPlacement } from '..'
+import { createSignal, emitPreventable } from '../signal'
+import { findBrowser } from './browser'
+import { guardNavigations } from './navigation-guard'
+import { PAGE_ORIGIN, type PageServer, STARTING_PATH } from './page-server'
+
+const PLACEMENT_DELAY_MS = 150
+
+export interface ChromiumWindowOptions extends WindowOptions {
+  profileFolder: string
+  headless: boolean
+  server: PageServer
+  /** The page's side of the channels, run before any script of the page. */
+  bridge: string
+  /** What the page may do by itself, in the browser's own words. */
+  permissions: (window: AppWindow) => string[]
+  onRequest: (sender: PageSender, channel: string, args: unknown[]) => Promise<unknown>
+}
+
+/** The browser's "Save password?" and "Translate?" would lie over the page. */
+const PREFERENCES = {
+  credentials_enable_service: false,
+  profile: { password_manager_enabled: false },
+  translate: { enabled: false },
+}
+
+function prepareProfile(folder: string) {
+  const preferences = join(folder, 'Default', 'Preferences')
+  mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 })
+  try {
+    writeFileSync(preferences, JSON.stringify(PREFERENCES), { flag: 'wx', mode: 0o600 })
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+  }
+  // This instance alone uses the profile; a lock left by a crash, or by another host name, would hang the start.
+  for (const name of readdirSync(folder)) if (name.startsWith('Singleton')) rmSync(join(folder, name))
+}
+
+function launch({ profileFolder, headless, server, width, height }: ChromiumWindowOptions) {
+  return chromium.launchPersistentContext(profileFolder, {
+    executablePath: findBrowser(),
+    headless,
+    // The window's own size, and the system's own colours and motion.
+    viewport: null,
+    colorScheme: null,
+    reducedMotion: null,
+    forcedColors: null,
+    contrast: null,
+    chromiumSandbox: process.getuid?.() !== 0,
+    handleSIGINT: false,
+    handleSIGTERM: false,
+    handleSIGHUP: false,
+    ignoreDefaultArgs: ['--enable-automation'],
+    args: [
+      '--test-type',
+      '--disable-blink-features=AutomationControlled',
+      '--class=Tavro',
+      `--window-size=${width},${height}`,
+      ...server.browserArguments,
+      `--app=${PAGE_ORIGIN}${STARTING_PATH}`,
+    ],
+  })
+}
+
+export interface ChromiumWindow extends AppWindow {
+  /** Tests act on it as a person would. */
+  readonly page: Page
+  /** Closes the window and waits until the browser has saved everything. */
+  end(): Promise<void>
+}
+
+/** A window of the computer's own browser, without its tabs and address bar. */
+export async function openChromiumWindow(options: ChromiumWindowOptions): Promise<ChromiumWindow> {
+  const { profileFolder, server, bridge, permissions, headless, onRequest } = options
+  prepareProfile(profileFolder)
+  const context = await launch(options)
+  const [page] = context.pages()
+  if (!page) throw new Error('the browser opened no window')
+  const session = await context.newCDPSession(page)
+
+  const navigation = createSignal<[Navigation]>()
+  const windowOpen = createSignal<[url: string]>()
+  const loaded = createSignal()
+  const leaveDocument = createSignal()
+  const closed = createSignal()
+  const placement = await followPlacement(session)
+  let isLoading = false
+
+  let ending: Promise<void> | undefined
+  const end = () =>
+    (ending ??= (async () => {
+      await context.close().catch(() => {})
+      closed.emit()
+    })())
+
+  const window: ChromiumWindow = {
+    page,
+    end,
+    contents: {
+      isWindow: true,
+      onNavigation: (listener) => void navigation.on(listener),
+      onWindowOpen: (listener) => void windowOpen.on(listener),
+    },
+    async load(url) {
+      isLoading = true
+      await context.grantPermissions(permissions(window), { origin: PAGE_ORIGIN })
+      await page.goto(url, { waitUntil: 'commit' })
+    },
+    isLoading: () => isLoading,
+    send(channel, payload) {
+      page
+        .evaluate(([name, value]) => globalThis.__tavroReceive?.(name, value), [channel, payload] as const)
+        .catch(() => {}) // The document went away meanwhile.
+    },
+    show() {}, // It was never hidden.
+    focus: () => void reveal(session, page).catch(() => {}),
+    hide: () => void setWindowState(session, 'minimized').catch(() => {}),
+    maximize: () => void setWindowState(session, 'maximized').catch(() => {}),
+    close: () => void end(),
+    isDestroyed: () => ending !== undefined,
+    isFullScreen: placement.isFullScreen,
+    onReadyToShow: (listener) => queueMicrotask(listener),
+    onLoaded: loaded.on,
+    onLeaveDocument: (listener) => void leaveDocument.on(listener),
+    onPlacementChanged: (listener) => void placement.changed.on(listener),
+    onFullScreenChanged: (listener) => void placement.fullScreenChanged.on(listener),
+    onClose() {}, // The browser asks nobody.
+    onClosed: (listener) => void closed.on(listener),
+  }
+
+  page.on('load', () => {
+    isLoading = false
+    loaded.emit()
+  })
+  page.on('close', () => void end())
+  context.on('close', () => void end())
+  context.on('page', (popup) => {
+    windowOpen.emit(popup.url())
+    popup.close().catch(() => {})
+  })
+  // Unanswered, a question goes to the person; without a person it would wait for ever.
+  if (!headless) page.on('dialog', () => {})
+
+  await context.addCookies([
+    { ...server.cookie, url: PAGE_ORIGIN, httpOnly: true, secure: true, sameSite: 'Strict' },
+  ])
+  await context.grantPermissions([])
+  await page.exposeBinding('__tavroRequest', async ({ frame }, channel: string, args: unknown[]) => {
+    const sender = { window, frame: { url: frame.url(), isMainFrame: frame === page.mainFrame() } }
+    try {
+      return { value: await onRequest(sender, channel, args) }
+    } catch (error) {
+      return { error: error instanceof Error ? error.message : String(error) }
+    }
+  })
+  await page.exposeBinding('__tavroWindowOpen', (_source, url: string) => windowOpen.emit(url))
+  await page.addInitScript(bridge)
+  await guardNavigations(context, page, session, (target) => {
+    if (emitPreventable(navigation, target)) return 'stay'
+    if (target.isMainFrame) leaveDocument.emit()
+    return 'go'
+  })
+  await session.send('Emulation.setFocusEmulationEnabled', { enabled: false })
+  return window
+}
+
+async function setWindowState(session: CDPSession, windowState: 'normal' | 'minimized' | 'maximized') {
+  const { windowId } = await session.send('Browser.getWindowForTarget')
+  await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })
+}
+
+async function reveal(session: CDPSession, page: Page) {
+  const { bounds } = await session.send('Browser.getWindowForTarget')
+  if (bounds.windowState === 'minimized') await setWindowState(session, 'normal')
+  await page.bringToFront()
+}
+
+/** The browser says only that the page has another size: ask it what became of the window. */
+async function followPlacement(session: CDPSession) {
+  const changed = createSignal<[WindowPlacement]>()
+  const fullScreenChanged = createSignal<[boolean]>()
+  let state = 'normal'
+  let size: Size | undefined
+  let timer: NodeJS.Timeout | undefined
+
+  async function read() {
+    const answer = await session.send('Browser.getWindowForTarget').catch(() => undefined)
+    if (!answer) return
+    const { width = 0, height = 0, windowState = 'normal' } = answer.bounds
+    const wasFullScreen = state === 'fullscreen'
+    state = windowState
+    const isFullScreen = state === 'fullscreen'
+    if (wasFullScreen !== isFullScreen) fullScreenChanged.emit(isFullScreen)
+    // Maximised, the size to come back to is that of the plain window.
+    if (state === 'normal') size = { width, height }
+    if (size && state !== 'minimized') changed.emit({ ...size, maximized: state === 'maximized' })
+  }
+
+  session.on('Page.frameResized', () => {
+    clearTimeout(timer)
+    timer = setTimeout(() => void read(), PLACEMENT_DELAY_MS)
+  })
+  await session.send('Page.enable')
+  await read()
+  return {
+    changed,
+    fullScreenChanged,
+    isFullScreen: () => state === 'fullscreen',
+  }
+}

@@ -1,0 +1,3 @@
+export function createElectronPlatform(_options: { preload: string }): never {
+  throw new Error('later')
+}

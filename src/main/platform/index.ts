@@ -1,0 +1,221 @@
+/** An event whose usual consequence the listener may call off. */
+export interface Preventable {
+  preventDefault(): void
+}
+
+export interface Size {
+  width: number
+  height: number
+}
+
+export interface Rectangle extends Size {
+  x: number
+  y: number
+}
+
+export interface WindowOptions extends Size {
+  minWidth: number
+  minHeight: number
+  title: string
+  /** macOS: the page draws the title bar, the system only its three buttons. */
+  macChrome?: { buttons: { x: number; y: number }; tabbingIdentifier: string }
+}
+
+export interface WindowPlacement extends Size {
+  maximized: boolean
+}
+
+/** A navigation that a page, or a frame in it, is about to make. */
+export interface Navigation extends Preventable {
+  readonly url: string
+  readonly isMainFrame: boolean
+  /** Of a sub-frame: where it stands now, who started the navigation, and its parents below the main frame. */
+  readonly frameUrl?: string
+  readonly initiatorUrl?: string
+  readonly ancestorUrls?: readonly string[]
+}
+
+/** Something that shows a web page: a window's own contents, or a view inside a window. */
+export interface PageContents {
+  readonly isWindow: boolean
+  onNavigation(listener: (navigation: Navigation) => void): void
+  /** The page wants a new window. It never gets one; the listener learns the address. */
+  onWindowOpen(listener: (url: string) => void): void
+}
+
+/** A window on the application's page. */
+export interface AppWindow {
+  readonly contents: PageContents
+  load(url: string): Promise<void>
+  isLoading(): boolean
+  /** Tells the page; what arrives before the page listens is lost. */
+  send(channel: string, payload: unknown): void
+  show(): void
+  /** Restores a minimised window, shows it and gives it the keyboard. */
+  focus(): void
+  hide(): void
+  close(): void
+  maximize(): void
+  isDestroyed(): boolean
+  isFullScreen(): boolean
+  onReadyToShow(listener: () => void): void
+  onLoaded(listener: () => void): () => void
+  /** The main frame leaves its document; a navigation within the document doesn't count. */
+  onLeaveDocument(listener: () => void): void
+  onPlacementChanged(listener: (placement: WindowPlacement) => void): void
+  onFullScreenChanged(listener: (fullScreen: boolean) => void): void
+  /** The user or the page closes the window. Not every desktop lets us prevent it. */
+  onClose(listener: (event: Preventable) => void): void
+  onClosed(listener: () => void): void
+}
+
+/** Who sent a request over a page channel. A frame that is gone by now is missing. */
+export interface PageSender {
+  readonly window?: AppWindow
+  readonly frame?: { readonly url: string; readonly isMainFrame: boolean }
+}
+
+/** A request to the application's own address, with the frame that makes it as far as it is known. */
+export interface PageRequest {
+  readonly url: string
+  readonly frame?: { readonly origin: string; readonly top?: { readonly origin: string } | null } | null
+}
+
+export interface PermissionRequest {
+  readonly window?: AppWindow
+  readonly isMainFrame: boolean
+  readonly permission: string
+  /** "audio" and "video", for the permission "media". */
+  readonly mediaTypes?: readonly string[]
+  readonly requestingUrl: string
+}
+
+export interface MenuItem {
+  label?: string
+  type?: 'normal' | 'separator'
+  /** A standard item of the system, with its own label and accelerator. */
+  role?: MenuRole
+  accelerator?: string
+  enabled?: boolean
+  visible?: boolean
+  submenu?: MenuItem[]
+  click?: () => void
+}
+
+export type MenuRole =
+  | 'about'
+  | 'services'
+  | 'hide'
+  | 'hideOthers'
+  | 'unhide'
+  | 'quit'
+  | 'undo'
+  | 'redo'
+  | 'cut'
+  | 'copy'
+  | 'paste'
+  | 'selectAll'
+  | 'reload'
+  | 'forceReload'
+  | 'toggleDevTools'
+  | 'resetZoom'
+  | 'zoomIn'
+  | 'zoomOut'
+  | 'togglefullscreen'
+  | 'minimize'
+
+export interface Tray {
+  setMenu(items: MenuItem[]): void
+  popUp(): void
+}
+
+export interface MessageBox {
+  type: 'error' | 'warning' | 'info' | 'question'
+  message: string
+  detail: string
+  buttons: string[]
+  /** Index of the button that Escape stands for. */
+  cancelId: number
+}
+
+export interface SecureStorage {
+  isAvailable(): boolean
+  encrypt(text: string): Uint8Array
+  decrypt(bytes: Uint8Array): string
+}
+
+/** A native view over a window's page. It starts hidden. */
+export interface ChildView {
+  readonly contents: PageContents
+  load(url: string): Promise<void>
+  setBounds(bounds: Rectangle): void
+  setVisible(visible: boolean): void
+  hasFocus(): boolean
+  /** A PNG data address, its longer side at most `maxSide` pixels; empty when there is nothing to see. */
+  capture(maxSide: number): Promise<string>
+  close(): void
+}
+
+export interface ChildViews {
+  create(owner: AppWindow): ChildView
+  /** Size and zoom of the page over which the views lie. */
+  area(owner: AppWindow): Size & { zoom: number }
+}
+
+/**
+ * All that the shell asks of the desktop it runs on. Optional members are what some desktops can't do: their
+ * callers go without.
+ */
+export interface Platform {
+  readonly os: 'mac' | 'win' | 'linux'
+  readonly version: string
+  /** An installed application, not a developer's checkout. */
+  readonly packaged: boolean
+  readonly locale: string
+  readonly userDataFolder: string
+  readonly logFolder: string
+  /** Where the page lives. Compare with this, never with a literal address. */
+  readonly pageOrigin: string
+
+  /** False when another instance runs; that one then learns this launch's arguments. */
+  acquireInstanceLock(): Promise<boolean>
+  onSecondLaunch(listener: (argv: string[]) => void): void
+  onOpenUrl(listener: (url: string) => void): void
+  /** Makes the shell the system's handler of "scheme:" addresses. */
+  registerDeepLinks?(scheme: string): void
+  isReady(): boolean
+  whenReady(): Promise<void>
+  onActivate(listener: () => void): void
+  onAllWindowsClosed(listener: () => void): void
+  onBeforeQuit(listener: (event: Preventable) => void): void
+  quit(): void
+  /** Ends the process without asking anybody. */
+  exit(code: number): void
+
+  /** Answers the page's requests to its own origin, but those that `isBlocked` fail as if there were no network. */
+  serve(handler: (request: Request) => Promise<Response>, isBlocked: (request: PageRequest) => boolean): void
+  /** An HTTP request with the shell's own cookies. A redirect is a failure. */
+  fetch(url: string, init: RequestInit): Promise<Response>
+  /** Forgets the cookies that would be sent to this address. */
+  clearCookies(url: string): Promise<void>
+  appendUserAgent(text: string): void
+
+  createWindow(options: WindowOptions): Promise<AppWindow>
+  workArea(): Size
+  /** Called for all contents from now on, before their first page. */
+  onContentsCreated(listener: (contents: PageContents) => void): void
+  handleRequest(channel: string, handler: (sender: PageSender, ...args: unknown[]) => unknown): void
+  setPermissionRule(isAllowed: (request: PermissionRequest) => boolean): void
+
+  openExternal(url: string): Promise<void>
+  showItemInFolder(path: string): void
+  /** Answers the index of the chosen button. */
+  showMessage(box: MessageBox): Promise<number>
+  /** Answers a function that takes the notification away again. */
+  notify?(text: { title: string; body: string }, onClick: () => void): () => void
+  setBadgeCount?(count: number): void
+  createTray?(tooltip: string, onClick: () => void): Tray
+  setApplicationMenu?(items: MenuItem[]): void
+  readonly childViews?: ChildViews
+  readonly secureStorage?: SecureStorage
+}

@@ -1,0 +1,28 @@
+/** A place to listen at. */
+export interface Signal<Args extends unknown[]> {
+  /** Answers a function that ends this subscription. */
+  on(listener: (...args: Args) => void): () => void
+  emit(...args: Args): void
+}
+
+export function createSignal<Args extends unknown[] = []>(): Signal<Args> {
+  const listeners = new Set<{ call: (...args: Args) => void }>()
+  return {
+    on(listener) {
+      const entry = { call: listener }
+      listeners.add(entry)
+      return () => void listeners.delete(entry)
+    },
+    emit: (...args) => listeners.forEach((entry) => entry.call(...args)),
+  }
+}
+
+/** Tells the listeners, and answers whether one of them called the consequence off. */
+export function emitPreventable<Event extends object>(
+  signal: Signal<[Event & { preventDefault(): void }]>,
+  event: Event,
+): boolean {
+  let prevented = false
+  signal.emit({ ...event, preventDefault: () => void (prevented = true) })
+  return prevented
+}

@@ -1,0 +1,55 @@
+import type { DesktopRuntimeState } from '../shared/bridge'
+import type { ChatWindow } from './chat-window'
+import type { createExternalLinks } from './external-links'
+import type { PageChannels } from './page-channels'
+import type { Navigation, Platform } from './platform'
+import type { QuitSequence } from './quit'
+import type { ServerConnection } from './server-connection'
+import type { AppTray } from './tray'
+
+/** What the shell's concerns share. Each register function takes it and may provide one of the optional members. */
+export interface Shell {
+  readonly platform: Platform
+  readonly server: ServerConnection
+  readonly chat: ChatWindow
+  readonly channels: PageChannels
+  readonly links: ReturnType<typeof createExternalLinks>
+  readonly tray: AppTray
+  readonly quit: QuitSequence
+  /** Builds the native menu anew, after its accelerators have changed. */
+  rebuildAppMenu(): void
+
+  /** This computer as a remote runtime. */
+  runtime?: {
+    runtimeState(): DesktopRuntimeState
+    restore(): Promise<unknown>
+    stop(): Promise<unknown>
+  }
+  updates?: {
+    /** True when an install is under way, so that no window opens. */
+    recoverDesktopUpdate(): Promise<boolean>
+    installDesktopUpdate(): Promise<unknown>
+    /** True when the installer ends the process. */
+    installDesktopUpdateOnQuit(): Promise<boolean>
+  }
+  /** Sign-in through a provider, in the system browser. */
+  signIn?: {
+    handOffOAuthNavigation(navigation: Navigation, url: string): boolean
+    handleDeepLink(link: string, context: DeepLinkContext): Promise<void>
+  }
+  menuShortcuts?: {
+    /** The accelerator of the menu's "Close", as the user has bound it. */
+    closeAccelerator(): string
+    /** The menu's "Close" was chosen. */
+    closeCurrentWorkspaceTab(): void
+  }
+}
+
+export interface DeepLinkContext {
+  /** The server's root address when the link came. */
+  baseUrl: string
+  /** Loads the page anew. */
+  loadApp(): void
+  /** Shows the sign-in page with this query. */
+  loadLogin(query: string): void
+}

@@ -1,0 +1,86 @@
+/** A shell of a test's own: user data, page and server belong to it alone, and its window needs no display. */
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { startShell } from '../../src/main'
+import { createChromiumPlatform } from '../../src/main/platform/chromium'
+
+const BRIDGE = join(import.meta.dirname, '../../dist/shell/bridge.js')
+
+export function temporaryFolder() {
+  return mkdtempSync(join(tmpdir(), 'tavro-test-'))
+}
+
+export type Answer = (request: IncomingMessage, response: ServerResponse) => void
+
+/** A server that answers as the test says, path by path. */
+export async function startApiServer(answers: Record<string, Answer> = {}) {
+  const requests: IncomingMessage[] = []
+  const server = createServer((request, response) => {
+    requests.push(request)
+    const answer = answers[new URL(request.url ?? '', 'http://server').pathname]
+    if (answer) answer(request, response)
+    else response.writeHead(404).end()
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  return {
+    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    /** What arrived, in order. */
+    requests,
+    close() {
+      server.closeAllConnections()
+      server.close()
+    },
+  }
+}
+
+export interface TestShellOptions {
+  serverUrl: string
+  /** File name to content; a plain page when there is none. */
+  page?: Record<string, string>
+  userDataFolder?: string
+}
+
+/** Starts the shell in this process and waits until its page has loaded. */
+export async function startTestShell({ serverUrl, page: files, userDataFolder }: TestShellOptions) {
+  const folder = temporaryFolder()
+  const userData = userDataFolder ?? join(folder, 'user')
+  const rendererDir = join(folder, 'page')
+  mkdirSync(rendererDir)
+  for (const [name, content] of Object.entries(files ?? { 'index.html': '<title>Page</title>' })) {
+    writeFileSync(join(rendererDir, name), content)
+  }
+  let exit: (code: number) => void = () => {}
+  const ended = new Promise<number>((resolve) => (exit = resolve))
+  const platform = createChromiumPlatform({
+    version: '1.2.3',
+    bridge: readFileSync(BRIDGE, 'utf8'),
+    argv: [],
+    userDataFolder: userData,
+    headless: true,
+    exit,
+  })
+  await startShell(platform, {
+    rendererDir,
+    buildBaseUrl: '',
+    environment: { TAVRO_DESKTOP_BASE_URL: serverUrl },
+    argv: [],
+  })
+  const page = platform.windows()[0]?.page as Page
+  await page.waitForURL(`${platform.pageOrigin}/`)
+  return {
+    platform,
+    page,
+    userData,
+    /** The exit code, once the shell has ended. */
+    ended,
+    async close() {
+      platform.quit()
+      await ended
+      rmSync(folder, { recursive: true, force: true })
+    },
+  }
+}

@@ -1,0 +1,49 @@
+import { builtinModules } from 'node:module'
+import { fileURLToPath } from 'node:url'
+import { defineConfig, type EnvironmentOptions } from 'vite'
+import project from './package.json' with { type: 'json' }
+
+const at = (path: string) => fileURLToPath(new URL(path, import.meta.url))
+
+const packages = [...Object.keys(project.dependencies), ...Object.keys(project.devDependencies)]
+/** Left to Node to find: its own modules, and the packages that the shell takes as they are. */
+const external = [/^node:/, ...builtinModules, ...packages]
+
+function bundle(entry: string, file: string, format: 'es' | 'cjs' | 'iife'): EnvironmentOptions {
+  return {
+    consumer: format === 'iife' ? 'client' : 'server',
+    build: {
+      outDir: at('dist/shell'),
+      emptyOutDir: false,
+      copyPublicDir: false,
+      minify: false,
+      target: format === 'iife' ? 'chrome120' : 'node20',
+      rolldownOptions: {
+        input: at(entry),
+        external: format === 'iife' ? [] : external,
+        output: { format, entryFileNames: file, chunkFileNames: '[name].js' },
+      },
+    },
+  }
+}
+
+/** The shell for Node, and its two bridges into the page: one for Electron, one for the computer's own browser. */
+export default defineConfig({
+  builder: {
+    async buildApp(builder) {
+      await Promise.all(
+        ['shell', 'preload', 'bridge'].map((name) => builder.build(builder.environments[name]!)),
+      )
+    },
+  },
+  define: {
+    'import.meta.env.TAVRO_VERSION': JSON.stringify(project.version),
+    // Fixes the server for everyone who gets this build; empty leaves the choice to them.
+    'import.meta.env.TAVRO_BUILD_BASE_URL': JSON.stringify(process.env.TAVRO_BUILD_BASE_URL ?? ''),
+  },
+  environments: {
+    shell: bundle('src/main/main.ts', 'main.js', 'es'),
+    preload: bundle('src/preload/electron.ts', 'preload.cjs', 'cjs'),
+    bridge: bundle('src/preload/chromium.ts', 'bridge.js', 'iife'),
+  },
+})
