@@ -1,1 +1,1 @@
-export {}
+export { default as DeviceCodePanel } from './DeviceCodePanel.vue'
