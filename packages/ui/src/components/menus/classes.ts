@@ -7,7 +7,7 @@ const shell =
 export const menuContentClass = `${shell} [--motion-duration:75ms] data-[state=open]:animate-enter data-[state=closed]:animate-exit`
 
 /** The same shell for panels that are not menus: a column that clips its overflow. */
-export const menuChromeClass = `${shell} flex flex-col overflow-hidden`
+export const menuChromeClass = `${shell} flex min-h-0 flex-col overflow-hidden`
 
 /** Motion of a panel that grows out of its trigger. */
 export const menuAnchoredMotionClass =
