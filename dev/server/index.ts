@@ -71,6 +71,7 @@ export async function startServer(options: ServerOptions = {}) {
     port,
     state,
     async close() {
+      state.restart()
       for (const socket of sockets.server.clients) socket.terminate()
       server.closeAllConnections()
       await new Promise((closed) => server.close(closed))

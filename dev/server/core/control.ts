@@ -19,8 +19,8 @@ import type { State } from './state'
  * |           |                                                  | the open WebSockets, of `/api/...`.                |
  * | drop      | path?                                            | Cuts open streams and WebSockets.                  |
  * | expire    | user?                                            | Ends the session of one user, or all.              |
- * | restart   |                                                  | Like a restarted server: connections go, state     |
- * |           |                                                  | stays.                                             |
+ * | restart   |                                                  | Like a restarted server: connections go, replies   |
+ * |           |                                                  | and other work are lost, state stays.              |
  * | reseed    |                                                  | Back to the first state, signed out.               |
  * | calls     | call?                                            | The latest requests, newest last.                  |
  *
@@ -52,13 +52,16 @@ const BUILT_IN: Record<string, (desk: Desk, args: Args) => unknown> = {
     expireSessions(desk.state, user ? findUser(desk.state, String(user))?.id : undefined),
   restart: (desk) => {
     desk.faults.clear()
-    return cutConnections(desk)
+    const cut = cutConnections(desk)
+    desk.state.restart()
+    return cut
   },
   reseed: (desk) => {
     desk.faults.clear()
     desk.calls.length = 0
+    const cut = cutConnections(desk)
     desk.state.reseed()
-    return cutConnections(desk)
+    return cut
   },
   calls: (desk, { call }) => ({
     calls: desk.calls.filter(({ method, path }) => !call || matches(String(call), `${method} ${path}`)),

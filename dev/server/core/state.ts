@@ -12,8 +12,31 @@ export interface StateOptions {
 export class State {
   readonly #slices = new Map<object, unknown>()
   readonly topics = new Topics()
+  #up = new AbortController()
 
   constructor(readonly options: StateOptions) {}
+
+  /** Aborts when the server restarts, is seeded anew or closes: whatever was still going on ends there. */
+  get uptime(): AbortSignal {
+    return this.#up.signal
+  }
+
+  restart() {
+    const stopped = this.#up
+    this.#up = new AbortController()
+    stopped.abort()
+  }
+
+  /** Does something later, unless the server has restarted by then. */
+  after(ms: number, work: () => void) {
+    const { uptime } = this
+    const forget = () => clearTimeout(timer)
+    const timer = setTimeout(() => {
+      uptime.removeEventListener('abort', forget)
+      work()
+    }, ms)
+    uptime.addEventListener('abort', forget)
+  }
 
   slice<T>(owner: object, seed: (state: State) => T): T {
     if (!this.#slices.has(owner)) this.#slices.set(owner, seed(this))
@@ -22,6 +45,7 @@ export class State {
 
   /** Forgets every change, so that the next reader of a slice finds its seed again. */
   reseed() {
+    this.restart()
     this.#slices.clear()
   }
 

@@ -7,6 +7,7 @@ import {
   attentionTopic,
   type Chat,
   chats,
+  namedChat,
   publishAttention,
   raiseAttention,
   unreadItem,
@@ -80,10 +81,7 @@ function markRead(state: State, chat: Chat, through = new Date().toISOString()) 
 export const commands = {
   /** Makes a session need its user now: `{"session": ID or title, "kind": "reply"}`. */
   attention: ({ session, kind = 'reply' }: { session: string; kind?: AttentionKind }, state: State) => {
-    const chat = [...chats(state).values()].find(
-      ({ record }) => record.id === session || record.title === session,
-    )
-    if (!chat) throw new Failure(404, 'session.not_found')
+    const chat = namedChat(state, session)
     raiseAttention(state, chat, kind)
     return unreadItem(chat)
   },

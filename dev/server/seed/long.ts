@@ -1,4 +1,5 @@
-import type { ChatHead, Section } from './read'
+import type { ChatHead } from './read'
+import type { Section } from './sections'
 
 /** A chat of 1,000 turns: somebody moves an old API over, one address after the other. */
 
@@ -75,14 +76,14 @@ function exchange(step: number): Section[] {
   const call = pick(CALLS, step)
   const tool = {
     kind: 'tool',
-    argument: 'exec',
+    name: 'exec',
     body: `{"command": "npx vitest run ${name}"}\n---\n{"structuredContent": {"exit_code": 0, "stdout": "${8 + (step % 17)} passed\\n"}}`,
   }
   const [ask, reply] = pick(EXCHANGES, step * 3 + Math.floor(step / 7))
   return [
-    { kind: 'user', argument: '', body: ask(call, name, step) },
+    { kind: 'user', name: '', body: ask(call, name, step) },
     ...(step % 3 === 0 ? [tool] : []),
-    { kind: 'assistant', argument: '', body: reply(call, name, step) },
+    { kind: 'assistant', name: '', body: reply(call, name, step) },
   ]
 }
 

@@ -1,23 +1,11 @@
-import { createHash } from 'node:crypto'
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { people } from '../world/accounts'
 import { botIds } from '../world/bots'
 import type { AttentionKind, Chat } from '../world/chats'
-import { type Block, newSession, type Turn } from '../world/session'
+import { newSession, type SessionRecord, type Turn } from '../world/session'
 import { longChat } from './long'
-
-/*
- * A seeded chat is a text file: a head of `name: value` lines, then sections that open with `=== KIND`:
- * `user`, `assistant`, `reasoning MILLISECONDS`, `error CODE`, `tool NAME` (its input as JSON, a line `---`, its
- * output as JSON or text) and `diff` (of the tool before it).
- */
-
-export interface Section {
-  kind: string
-  argument: string
-  body: string
-}
+import { json, parseSections, type Section, stableId, toSteps } from './sections'
 
 export interface ChatHead {
   title: string
@@ -26,16 +14,12 @@ export interface ChatHead {
   /** How long ago the chat ended. */
   days: number
   unread?: AttentionKind
+  /** More fields of its record. */
+  record?: Partial<SessionRecord>
 }
 
 const MINUTE = 60_000
 const DAY = 24 * 60 * MINUTE
-
-/** The same id at every start, so that addresses, saved tabs and tests stay good. */
-export function stableId(text: string) {
-  const hex = createHash('sha256').update(text).digest('hex')
-  return `${hex.slice(0, 8)}-${hex.slice(8, 12)}-4${hex.slice(13, 16)}-8${hex.slice(17, 20)}-${hex.slice(20, 32)}`
-}
 
 export function readSeededChats(): Chat[] {
   const files = readdirSync(import.meta.dirname).filter((name) => name.endsWith('.txt'))
@@ -44,76 +28,58 @@ export function readSeededChats(): Chat[] {
 }
 
 function parseChat(text: string): Chat {
-  const [head = '', ...parts] = text.split(/^=== /m)
-  const lines = head.trim().split('\n')
-  const fields = Object.fromEntries(lines.map((line) => line.split(/: (.*)/).slice(0, 2))) as Record<
-    string,
-    string
-  >
-  const sections = parts.map((part) => {
-    const [opening = '', ...body] = part.split('\n')
-    const [kind = '', argument = ''] = opening.split(' ')
-    return { kind, argument, body: body.join('\n').trim() }
-  })
-  return buildChat({ ...fields, days: Number(fields.days) } as unknown as ChatHead, sections)
+  const { head, sections } = parseSections(text)
+  const { days, record, ...words } = head
+  return buildChat({ ...words, days: Number(days), record: json(record ?? '') } as ChatHead, sections)
 }
 
-function buildChat({ title, bot, by, days, unread }: ChatHead, sections: Section[]): Chat {
+function buildChat({ title, bot, by, days, unread, record }: ChatHead, sections: Section[]): Chat {
   const id = stableId(title)
-  const turns: Turn[] = []
-  for (const { kind, argument, body } of sections) {
-    if (kind === 'user') {
-      const position = turns.filter(({ role }) => role === 'user').length + 1
-      turns.push({ ...turnOf(id, position, 'user'), text: body })
-      continue
-    }
-    let reply = turns.at(-1)
-    if (reply?.role !== 'assistant') {
-      reply = { ...turnOf(id, reply?.turn_position ?? 1, 'assistant'), messages: [] }
-      turns.push(reply)
-    }
-    addBlock(reply.messages ?? [], { kind, argument, body })
-  }
+  const turns = buildTurns(id, sections)
   setTimes(turns, Date.now() - days * DAY)
 
   const [first, last] = [turns[0]?.timestamp ?? '', turns.at(-1)?.timestamp ?? '']
   return {
-    record: newSession(botIds[bot], people[by], { id, title, created_at: first, updated_at: last }),
+    record: newSession(botIds[bot], people[by], {
+      id,
+      title,
+      created_at: first,
+      updated_at: last,
+      ...record,
+    }),
     turns,
     attention: { kind: unread ?? 'reply', at: last },
     readAt: unread ? undefined : last,
   }
 }
 
-const turnOf = (chatId: string, position: number, role: 'user' | 'assistant') => ({
-  id: stableId(`${chatId} ${position} ${role}`),
-  turn_id: stableId(`${chatId} ${position}`),
-  turn_position: position,
-  role,
-  timestamp: '',
-})
-
-function addBlock(blocks: Block[], { kind, argument, body }: Section) {
-  const id = blocks.length
-  if (kind === 'assistant') blocks.push({ id, type: 'text', content: body })
-  else if (kind === 'reasoning') {
-    blocks.push({ id, type: 'reasoning', content: body, reasoning_timing: { duration_ms: Number(argument) } })
-  } else if (kind === 'error')
-    blocks.push({ id, type: 'error', code: argument, request_id: stableId(body + id) })
-  else if (kind === 'diff') Object.assign(blocks.at(-1) ?? {}, { diff: `${body}\n` })
-  else if (kind === 'tool') {
-    const [input = '{}', output = ''] = body.split(/^---$/m)
-    const result = output.trim()
-    blocks.push({
-      id,
-      type: 'tool',
-      name: argument,
-      tool_call_id: `call_${stableId(body).slice(0, 8)}_${id}`,
-      input: JSON.parse(input) as unknown,
-      output: result.startsWith('{') ? (JSON.parse(result) as unknown) : result,
-      running: false,
-    })
-  } else throw new Error(`a seeded chat has a section "${kind}"`)
+function buildTurns(chatId: string, sections: Section[]): Turn[] {
+  const turns: Turn[] = []
+  let position = 0
+  let reply: Section[] = []
+  const add = (role: Turn['role'], fields: Partial<Turn>) => {
+    const id = stableId(`${chatId} ${turns.length}`)
+    const turn_id = stableId(`${chatId} position ${position}`)
+    turns.push({ id, turn_id, turn_position: position, role, timestamp: '', ...fields })
+  }
+  const closeReply = () => {
+    if (reply.length > 0) add('assistant', { messages: toSteps(reply).map(({ block }) => block) })
+    reply = []
+  }
+  for (const section of sections) {
+    const { kind, body } = section
+    if (kind === 'user') {
+      closeReply()
+      position++
+      add('user', { text: body })
+    } else if (kind === 'system') {
+      closeReply()
+      add('system', { background_task: json(body) })
+    } else if (kind === 'with' && reply.length === 0) Object.assign(turns.at(-1) ?? {}, json(body))
+    else reply.push(section)
+  }
+  closeReply()
+  return turns
 }
 
 /** A reply takes a minute, the next question comes a few minutes after it. */
@@ -121,6 +87,6 @@ function setTimes(turns: Turn[], end: number) {
   let time = end
   for (const turn of turns.toReversed()) {
     turn.timestamp = new Date(time).toISOString()
-    time -= turn.role === 'assistant' ? MINUTE : (2 + (turn.turn_position % 5)) * MINUTE
+    time -= turn.role === 'user' ? (2 + (turn.turn_position % 5)) * MINUTE : MINUTE
   }
 }

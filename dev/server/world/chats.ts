@@ -1,6 +1,7 @@
+import { Failure } from '../core/failure'
 import { slice, type State } from '../core/state'
 import { readSeededChats } from '../seed/read'
-import { bots } from './bots'
+import { type Bot, bots } from './bots'
 import type { SessionRecord, Turn } from './session'
 
 export type AttentionKind = 'reply' | 'failed' | 'needs_input' | 'update'
@@ -20,6 +21,22 @@ export interface Chat {
 export const chats = slice<Map<string, Chat>>(
   () => new Map(readSeededChats().map((chat) => [chat.record.id, chat])),
 )
+
+/** The bot's session with that id; one of another bot doesn't exist here. */
+export function chatOf(state: State, bot: Bot, sessionId: string): Chat {
+  const chat = chats(state).get(sessionId)
+  if (chat?.record.bot_id !== bot.id) throw new Failure(404, 'session.not_found')
+  return chat
+}
+
+/** For the control address: a session by its id or title. */
+export function namedChat(state: State, idOrTitle: string): Chat {
+  const found = [...chats(state).values()].find(
+    ({ record }) => record.id === idOrTitle || record.title === idOrTitle,
+  )
+  if (!found) throw new Failure(404, 'session.not_found')
+  return found
+}
 
 const unreadRecord = ({ record, attention, markedAt }: Chat) => ({
   session_id: record.id,

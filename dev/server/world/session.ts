@@ -1,23 +1,20 @@
 import { randomUUID } from 'node:crypto'
+import type { ToolCallBlock, UIMessage, UITurn } from '@/store/chat/types'
 
-/** A numbered piece of an assistant's turn; which fields it has depends on its type. */
-export interface Block {
-  id: number
-  type: 'text' | 'reasoning' | 'command' | 'notice' | 'attachments' | 'status' | 'error' | 'tool'
-  [field: string]: unknown
-}
+/** A tool call, with the change that it made to a file as a unified diff. */
+export type ToolBlock = ToolCallBlock & { diff?: string }
+
+/** A numbered piece of an assistant's turn. */
+export type Block = Exclude<UIMessage, ToolCallBlock> | ToolBlock
 
 /** A turn as the history writes it. */
-export interface Turn {
+export interface Turn extends UITurn {
   id: string
   /** A question and the reply to it share one. */
   turn_id: string
   turn_position: number
-  role: 'user' | 'assistant' | 'system'
   timestamp: string
-  text?: string
   messages?: Block[]
-  [field: string]: unknown
 }
 
 /** A session as the data plane writes it. */
@@ -61,4 +58,16 @@ export function newSession(botId: string, userId: string, more: Partial<SessionR
     runtime_metadata: {},
     ...more,
   }
+}
+
+export type ModelChoice = Pick<SessionRecord, 'preferred_chat_model_id' | 'preferred_reasoning_effort'>
+
+/** Remembers the chosen model; a new choice gets a new revision, by which older ones are told apart. */
+export function preferModel(record: SessionRecord, choice: ModelChoice) {
+  const isKnown =
+    choice.preferred_chat_model_id === record.preferred_chat_model_id &&
+    choice.preferred_reasoning_effort === record.preferred_reasoning_effort
+  if (isKnown) return
+  Object.assign(record, choice)
+  record.model_preference_revision = String(Number(record.model_preference_revision) + 1)
 }

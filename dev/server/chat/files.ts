@@ -1,0 +1,34 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { dirname } from 'node:path'
+import type { State } from '../core/state'
+import { bots } from '../world/bots'
+import type { Block } from '../world/session'
+import { workspacePath } from '../world/workspace'
+import { media } from './media'
+
+/** A file that the bot writes, edits or sends is really there, so that open editors and the files panel agree. */
+export function applyToWorkspace(state: State, botId: string, block: Block) {
+  const bot = bots(state).get(botId)
+  if (!bot) return
+  const write = (path: string, content: string | Buffer) => {
+    const file = workspacePath(state, bot, path)
+    mkdirSync(dirname(file), { recursive: true })
+    writeFileSync(file, content)
+  }
+
+  if (block.type === 'attachments') {
+    for (const { path, content_hash = '' } of block.attachments) {
+      const stored = media(state).get(content_hash)
+      if (path && stored) write(path, stored.bytes)
+    }
+  }
+  if (block.type !== 'tool') return
+  const { path = '', content, old_text, new_text = '' } = (block.input ?? {}) as Record<string, string>
+  if (block.name === 'write' && content !== undefined) write(path, content)
+  if (block.name === 'edit' && old_text && existsSync(workspacePath(state, bot, path))) {
+    write(
+      path,
+      readFileSync(workspacePath(state, bot, path), 'utf8').replace(old_text, () => new_text),
+    )
+  }
+}

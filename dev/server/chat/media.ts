@@ -1,0 +1,21 @@
+import type { ChatAttachment, OutgoingAttachment } from '@/store/chat/types'
+import { slice, type State } from '../core/state'
+import { contentHash, seededFiles } from '../seed/media'
+
+/** What people and bots have sent, by the hash of the content. */
+export const media = slice(seededFiles)
+
+/** Keeps a sent file; the turn then only names it. */
+export function keepAttachment(state: State, botId: string, file: OutgoingAttachment): ChatAttachment {
+  const bytes = Buffer.from(file.base64.replace(/^data:[^,]*,/, ''), 'base64')
+  const content_hash = contentHash(bytes)
+  media(state).set(content_hash, { bytes, mime: file.mime })
+  return {
+    type: file.type,
+    name: file.name,
+    mime: file.mime,
+    size: bytes.length,
+    bot_id: botId,
+    content_hash,
+  }
+}

@@ -1,0 +1,19 @@
+import { setImmediate, setTimeout as sleep } from 'node:timers/promises'
+import { slice, type State } from '../core/state'
+
+const pace = slice(() => ({ factor: 1 }))
+
+/** How long something takes that would take `ms` at the usual pace. */
+export const paced = (state: State, ms: number) => ms * pace(state).factor
+
+export function setPace(state: State, factor: number) {
+  pace(state).factor = factor
+}
+
+/** Waits at the server's pace; rejects when the signal aborts. */
+export async function pause(state: State, ms: number, signal: AbortSignal): Promise<void> {
+  const wait = paced(state, ms)
+  // A timer lasts at least a millisecond, which is long for each of a thousand pieces.
+  if (wait < 1) await setImmediate(undefined, { signal })
+  else await sleep(wait, undefined, { signal })
+}

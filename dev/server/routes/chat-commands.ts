@@ -1,0 +1,73 @@
+import { randomUUID } from 'node:crypto'
+import type { CommandEvent, CommandResult, CommandResultItem } from '@/store/chat/types'
+import { starterPrompts } from '../chat/prompts'
+import { skills } from '../chat/skills'
+import { stableId } from '../seed/sections'
+import { dataPlane, get, post } from '../core/route'
+
+const usableSkills = skills.filter(({ state }) => state === 'enabled')
+
+const skillRows = (): CommandResultItem[] =>
+  usableSkills.map(({ name, display_name = name, description }) => ({
+    id: name,
+    title: display_name,
+    description,
+    kind: 'skill',
+  }))
+
+const quickAction = (id: string, title: string, description: string): CommandResultItem => ({
+  id,
+  title,
+  description,
+  kind: 'quick_action',
+})
+
+function resultOf(actionId: string, allowsSkills: boolean): CommandResult | undefined {
+  if (actionId === 'help') {
+    const list = quickAction('skill.list', '/skill list', 'Show skills available for this turn')
+    return {
+      kind: 'help',
+      title: '/help',
+      items: [quickAction('help', '/help', 'Show available quick actions'), ...(allowsSkills ? [list] : [])],
+    }
+  }
+  if (actionId === 'skill.list' && allowsSkills) {
+    return { kind: 'skill_list', title: '/skill list', items: skillRows() }
+  }
+  return undefined
+}
+
+interface QuickAction {
+  action_id: string
+  invocation_id?: string
+  composer_scope?: string
+  session_id?: string
+  params?: { skill_activation_allowed?: boolean; mode_id?: string }
+}
+
+const PROMPTS_SHOWN = 4
+
+export default dataPlane(
+  get('/bots/{bot_id}/skills/catalog', { needs: 'chat' }, () => ({ skills: usableSkills })),
+
+  post('/bots/{bot_id}/quick-actions/execute', { needs: 'chat' }, (call): CommandEvent => {
+    const { action_id, params, ...asked } = call.body<QuickAction>('action_id')
+    const about = { invocation_id: randomUUID(), ...asked, action_id, bot_id: call.bot.id, terminal: true }
+    const result = resultOf(action_id, params?.skill_activation_allowed !== false)
+    if (result) return { type: 'command_result', ...about, result }
+    const code =
+      action_id === 'skill.list' ? 'slash.skill_activation_unsupported' : 'slash.unsupported_in_web'
+    return { type: 'command_error', ...about, code, message: code, request_id: call.requestId }
+  }),
+
+  get('/bots/{bot_id}/starter-prompts', { needs: 'chat' }, ({ bot, query }) => {
+    const items = starterPrompts(query.get('locale') ?? 'en').slice(0, PROMPTS_SHOWN)
+    const hash = stableId(`${bot.id} starter prompts`)
+    return query.get('known_hash') === hash ? { unchanged: true } : { hash, items }
+  }),
+  post('/bots/{bot_id}/starter-prompts/refresh', { needs: 'chat' }, (call) => {
+    const { locale = 'en', avoid = [] } = call.body<{ locale?: string; avoid?: string[] }>()
+    const others = starterPrompts(locale).filter(({ prompt }) => !avoid.includes(prompt))
+    return { hash: stableId(`${call.bot.id} starter prompts`), items: others.slice(0, PROMPTS_SHOWN) }
+  }),
+)

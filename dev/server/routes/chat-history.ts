@@ -1,0 +1,47 @@
+import { media } from '../chat/media'
+import { Failure } from '../core/failure'
+import { bytes } from '../core/reply'
+import { dataPlane, get } from '../core/route'
+import { chatOf } from '../world/chats'
+
+const PAGE_SIZE = 30
+
+export default dataPlane(
+  /** The newest turns, or those before a message; oldest first. */
+  get('/bots/{bot_id}/messages', { needs: 'chat' }, ({ state, bot, query }) => {
+    const { turns } = chatOf(state, bot, query.get('session_id') ?? '')
+    const before = query.get('before_message_id') ?? query.get('before')
+    const end = before ? turns.findIndex(({ id }) => id === before) : turns.length
+    if (end < 0) throw new Failure(404, 'message.not_found')
+    const limit = Number(query.get('limit')) || PAGE_SIZE
+    return { items: turns.slice(Math.max(0, end - limit), end) }
+  }),
+
+  /** The turns around a message of a channel. */
+  get('/bots/{bot_id}/messages/locate', { needs: 'chat' }, ({ state, bot, query }) => {
+    const { turns } = chatOf(state, bot, query.get('session_id') ?? '')
+    const wanted = query.get('external_message_id')
+    const at = turns.findIndex(({ external_message_id: id }) => id !== undefined && id === wanted)
+    if (at < 0) throw new Failure(404, 'message.not_found')
+    const [before, after] = ['before', 'after'].map((name) => Number(query.get(name) ?? PAGE_SIZE)) as [
+      number,
+      number,
+    ]
+    return {
+      items: turns.slice(Math.max(0, at - before), at + after + 1),
+      target_id: turns[at]?.id,
+      target_external_message_id: wanted,
+    }
+  }),
+
+  get('/bots/{bot_id}/media/{content_hash}', ({ state, params }) => {
+    const stored = media(state).get(params.content_hash)
+    if (!stored) throw new Failure(404, 'http.not_found')
+    return bytes(stored.bytes, stored.mime, {
+      'Cache-Control': 'private, max-age=31536000, immutable',
+      // People send anything, and a drawing or a page must not act as this origin when it is opened.
+      'Content-Security-Policy': "sandbox; default-src 'none'; style-src 'unsafe-inline'",
+      'X-Content-Type-Options': 'nosniff',
+    })
+  }),
+)

@@ -1,0 +1,34 @@
+import { createHash } from 'node:crypto'
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { ChatAttachment } from '@/store/chat/types'
+
+export interface StoredFile {
+  bytes: Buffer
+  mime: string
+}
+
+const folder = join(import.meta.dirname, 'media')
+
+export const contentHash = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex')
+
+const hashes = new Map(
+  readdirSync(folder).map((name) => [name, contentHash(readFileSync(join(folder, name)))]),
+)
+
+const TYPES: Record<string, string> = { csv: 'text/csv', jpg: 'image/jpeg', svg: 'image/svg+xml' }
+
+/** The files of `seed/media`, by the hash of their content. */
+export const seededFiles = () =>
+  new Map(
+    [...hashes].map(([name, hash]): [string, StoredFile] => {
+      const mime = TYPES[name.split('.').at(-1) ?? ''] ?? 'application/octet-stream'
+      return [hash, { bytes: readFileSync(join(folder, name)), mime }]
+    }),
+  )
+
+/** An attachment named like one of those files leads to it. */
+export const seededFile = (attachment: ChatAttachment): ChatAttachment => {
+  const content_hash = hashes.get(attachment.name ?? '')
+  return content_hash ? { ...attachment, content_hash } : attachment
+}
