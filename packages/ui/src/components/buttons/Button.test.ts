@@ -1,5 +1,6 @@
 import { mount } from '@vue/test-utils'
 import { describe, expect, it } from 'vitest'
+import { nextTick } from 'vue'
 import { BadgeCount, Button, TextButton } from './index'
 
 describe('Button', () => {
@@ -18,6 +19,20 @@ describe('Button', () => {
     const button = mount(Button, { props: { loading, loadingMode }, slots: { default: 'Save' } })
     expect(button.findAll('[data-slot=spinner]')).toHaveLength(spinners)
     expect(button.find('[data-button-leading-spinner]').exists()).toBe(loadingMode === 'leading')
+  })
+
+  it('has the focus again after its work, unless somebody took it meanwhile', async () => {
+    const button = mount(Button, { attachTo: document.body })
+    const elsewhere = document.body.appendChild(document.createElement('input'))
+    for (const next of [undefined, elsewhere]) {
+      button.element.focus()
+      await button.setProps({ loading: true })
+      button.element.blur()
+      next?.focus()
+      await button.setProps({ loading: false })
+      await nextTick()
+      expect(document.activeElement).toBe(next ?? button.element)
+    }
   })
 
   it('never disables what is not a button of the platform', () => {
