@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { RunView } from '@/store/chat/types'
+import { writtenReplies } from './chat/prompts'
 import { openChat } from './chat/testing'
 import { startTestServer } from './testing'
 import { botIds } from './world/bots'
@@ -61,6 +62,35 @@ test('two windows see one reply, also when the connection breaks in the middle o
     { role: 'assistant', messages: run.messages, turn_id: run.turn_id },
   ])
 })
+
+test.each(writtenReplies())(
+  'who followed "%s" from its start knows the same as who comes at its end',
+  async (word) => {
+    const chat = await window()
+    const { session_id, run_id } = await chat.say(word)
+    chat.follow(session_id)
+    const decided = new Set<string>()
+    const run = await chat.until(() => {
+      const run = chat.run(session_id)
+      for (const block of run?.messages ?? []) {
+        const { approval, user_input } = block.type === 'tool' ? block : {}
+        const decision_id = approval?.approval_id ?? user_input?.user_input_id
+        if (!decision_id || decided.has(decision_id)) continue
+        decided.add(decision_id)
+        const ids = { session_id, run_id, decision_id, control_id: decision_id }
+        if (approval) chat.send({ type: 'tool_approval_response', ...ids, decision: 'approve' })
+        else chat.send({ type: 'user_input_response', ...ids, canceled: true })
+      }
+      return ['completed', 'errored'].includes(run?.status ?? '') && run
+    })
+    const isFailure = ['fail', 'fail early', 'dependency'].includes(word)
+    expect(run?.status).toBe(isFailure ? 'errored' : 'completed')
+
+    const late = await window()
+    late.follow(session_id)
+    expect((await late.ended(session_id, run_id)).messages).toEqual(run?.messages)
+  },
+)
 
 test('a reply is in the history before its run ends', async () => {
   const chat = await window()

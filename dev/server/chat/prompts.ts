@@ -45,6 +45,8 @@ const written = new Map(
   ]),
 )
 
+export const writtenReplies = () => [...written.keys()]
+
 function readReply(text: string): WrittenReply {
   const { head, sections } = parseSections(text)
   const steps = toSteps(sections.filter(({ kind }) => kind !== 'system'))

@@ -262,7 +262,7 @@ export class Run {
       if (!replaces) turns.splice(turns.indexOf(prompt), 1)
       return
     }
-    if (replaces) turns.splice(turns.indexOf(replaces))
+    if (replaces) moveForkAnchor(this.chat, turns.splice(turns.indexOf(replaces)))
     if (this.isRetry) prompt.turn_id = this.view.turn_id ?? ''
     else if (replaces) turns.push(prompt)
     turns.push(...this.#replyTurns(error ? [...output, error] : output))
@@ -292,6 +292,14 @@ export class Run {
     addReply(Infinity)
     return parts
   }
+}
+
+/** A fork remembers its last inherited message, which must be one that is still there. */
+function moveForkAnchor({ record, turns }: Chat, removed: readonly Turn[]) {
+  const fork = record.metadata.forked_from as { fork_message_id?: string } | undefined
+  if (!removed.some(({ id }) => id === fork?.fork_message_id)) return
+  const fork_message_id = turns.findLast(({ role }) => role === 'assistant')?.id
+  record.metadata = { ...record.metadata, forked_from: { ...fork, fork_message_id } }
 }
 
 const isOpen = (block: Block): block is ToolBlock =>

@@ -1,3 +1,4 @@
+import { setMaxListeners } from 'node:events'
 import { Topics } from './topics'
 
 export interface StateOptions {
@@ -8,11 +9,18 @@ export interface StateOptions {
   log: (line: string) => void
 }
 
+function start() {
+  const up = new AbortController()
+  // Everything that goes on at the same time listens, and nobody knows how much that is.
+  setMaxListeners(0, up.signal)
+  return up
+}
+
 /** Everything one running server remembers. Families keep their part in a slice of their own. */
 export class State {
   readonly #slices = new Map<object, unknown>()
   readonly topics = new Topics()
-  #up = new AbortController()
+  #up = start()
 
   constructor(readonly options: StateOptions) {}
 
@@ -23,7 +31,7 @@ export class State {
 
   restart() {
     const stopped = this.#up
-    this.#up = new AbortController()
+    this.#up = start()
     stopped.abort()
   }
 

@@ -5,6 +5,7 @@ import { botIds } from '../world/bots'
 import type { AttentionKind, Chat } from '../world/chats'
 import { newSession, type SessionRecord, type Turn } from '../world/session'
 import { longChat } from './long'
+import { seededFile } from './media'
 import { json, parseSections, type Section, stableId, toSteps } from './sections'
 
 export interface ChatHead {
@@ -75,11 +76,16 @@ function buildTurns(chatId: string, sections: Section[]): Turn[] {
     } else if (kind === 'system') {
       closeReply()
       add('system', { background_task: json(body) })
-    } else if (kind === 'with' && reply.length === 0) Object.assign(turns.at(-1) ?? {}, json(body))
+    } else if (kind === 'with' && reply.length === 0) Object.assign(turns.at(-1) ?? {}, inputFields(body))
     else reply.push(section)
   }
   closeReply()
   return turns
+}
+
+function inputFields(body: string): Partial<Turn> {
+  const fields = json(body) as Partial<Turn>
+  return fields.attachments ? { ...fields, attachments: fields.attachments.map(seededFile) } : fields
 }
 
 /** A reply takes a minute, the next question comes a few minutes after it. */

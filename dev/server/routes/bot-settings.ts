@@ -1,0 +1,39 @@
+import { dataPlane, get, put } from '../core/route'
+import { slice, type State } from '../core/state'
+import { stableId } from '../seed/sections'
+import type { Bot } from '../world/bots'
+
+const settings = slice(() => new Map<string, Record<string, unknown>>())
+
+function settingsOf(state: State, bot: Bot) {
+  const zone = { effective_timezone: bot.timezone || 'UTC', inherited_timezone: 'UTC' }
+  const known = settings(state).get(bot.id) ?? {
+    chat_model_id: stableId('model deep'),
+    chat_runtime: 'model',
+    chat_acp_agent_id: '',
+    chat_acp_project_path: '/data',
+    chat_acp_project_mode: 'project',
+    default_bot_agent_id: '',
+    image_model_id: '',
+    search_provider_id: '',
+    fetch_provider_id: '',
+    memory_enabled: true,
+    memory_llm_model_id: '',
+    tts_model_id: '',
+    transcription_model_id: '',
+    video_model_id: '',
+    reasoning_effort: 'medium',
+    show_tool_calls_in_im: false,
+    display_enabled: false,
+  }
+  return { ...known, ...zone }
+}
+
+export default dataPlane(
+  get('/bots/{bot_id}/settings', ({ state, bot }) => settingsOf(state, bot)),
+  /** Changes only the fields that are there. */
+  put('/bots/{bot_id}/settings', { needs: 'manage' }, (call) => {
+    settings(call.state).set(call.bot.id, { ...settingsOf(call.state, call.bot), ...call.body() })
+    return settingsOf(call.state, call.bot)
+  }),
+)
