@@ -11,7 +11,7 @@ const zoomIn: MenuItem = { role: 'zoomIn' }
 export function buildAppMenu(
   os: Platform['os'],
   name: string,
-  closeAccelerator: string,
+  closeAccelerator: string | undefined,
   actions: AppMenuActions,
 ) {
   const application: MenuItem = {

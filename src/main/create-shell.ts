@@ -91,7 +91,7 @@ export function createShell(
     tray,
     quit,
     rebuildAppMenu() {
-      const closeAccelerator = shell.menuShortcuts?.closeAccelerator() ?? 'CmdOrCtrl+W'
+      const closeAccelerator = shell.menuShortcuts?.closeAccelerator()
       const menu = buildAppMenu(platform.os, DESKTOP_PRODUCT_NAME, closeAccelerator, {
         openTavroSettings: () => openSettingsRoute('/settings'),
         closeCurrentTab: () => shell.menuShortcuts?.closeCurrentWorkspaceTab(),

@@ -27,6 +27,7 @@ export async function startShell(platform: Platform, options: ShellOptions) {
   const proxy = createApiProxy(platform)
   const { shell, trust } = createShell(platform, options, (window) => {
     window.onLeaveDocument(() => proxy.abortLiveUpstreamRequests())
+    shell.menuShortcuts?.attach(window)
   })
   const { chat, links, quit, server, tray } = shell
 

@@ -5,8 +5,8 @@ import {
   createMenuAccelerators,
   dispatchFocusedWindowCommand,
   matchesMenuAccelerator,
-  type WindowKey,
 } from './keyboard-shortcuts'
+import type { WindowKey } from './platform'
 
 type Held = Partial<Omit<WindowKey, 'preventDefault'>>
 

@@ -2,24 +2,9 @@
 import { acceleratorForCommand } from '../../web/src/lib/keyboard-bindings'
 import { type KeyPress, shortcutKeyFromEvent, toMenuAccelerator } from '../../web/src/lib/keyboard-combo'
 import type { AppKeyboardCommand } from '../shared/keyboard-commands'
-import type { AppWindow, Platform, Preventable } from './platform'
+import type { AppWindow, Platform, WindowKey, WindowKeys } from './platform'
 
 const CLOSE: AppKeyboardCommand = 'close-current-workspace-tab'
-
-/** A key pressed or released, before the page or the menu hears of it. */
-export interface WindowKey extends KeyPress, Preventable {
-  readonly isAutoRepeat: boolean
-  readonly isComposing: boolean
-}
-
-/** The keys of a window, on a desktop with a native menu. */
-export interface WindowKeys {
-  onKey(listener: (key: WindowKey) => void): void
-  /** While true, the menu's accelerators don't fire and every key is the page's. */
-  setIgnoreMenuShortcuts(ignore: boolean): void
-  isSubframeFocused(): boolean
-  onLeaveDocument(listener: () => void): void
-}
 
 /** The accelerators that the page has pushed, for as long as the shell runs. Each new page pushes its own. */
 export function createMenuAccelerators(rebuildAppMenu: () => void) {
@@ -71,7 +56,7 @@ export function menuShortcutOwner(
 }
 
 export function attachMenuShortcutOwnership(
-  keys: WindowKeys,
+  keys: WindowKeys & Pick<AppWindow, 'onLeaveDocument'>,
   closeAccelerator: () => string | undefined,
   os: Platform['os'],
 ) {

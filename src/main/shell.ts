@@ -2,7 +2,7 @@ import type { DesktopRuntimeState } from '../shared/bridge'
 import type { ChatWindow } from './chat-window'
 import type { createExternalLinks } from './external-links'
 import type { PageChannels } from './page-channels'
-import type { Navigation, Platform } from './platform'
+import type { AppWindow, Navigation, Platform } from './platform'
 import type { QuitSequence } from './quit'
 import type { ServerConnection } from './server-connection'
 import type { AppTray } from './tray'
@@ -39,9 +39,11 @@ export interface Shell {
   }
   menuShortcuts?: {
     /** The accelerator of the menu's "Close", as the user has bound it. */
-    closeAccelerator(): string
+    closeAccelerator(): string | undefined
     /** The menu's "Close" was chosen. */
     closeCurrentWorkspaceTab(): void
+    /** Decides about the keys of a new main window. */
+    attach(window: AppWindow): void
   }
 }
 

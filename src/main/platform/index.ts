@@ -43,9 +43,30 @@ export interface PageContents {
   onWindowOpen(listener: (url: string) => void): void
 }
 
+/** A key pressed or released, before the page or the native menu hears of it. */
+export interface WindowKey extends Preventable {
+  readonly key: string
+  readonly code: string
+  readonly ctrlKey: boolean
+  readonly metaKey: boolean
+  readonly altKey: boolean
+  readonly shiftKey: boolean
+  readonly isAutoRepeat: boolean
+  readonly isComposing: boolean
+}
+
+export interface WindowKeys {
+  onKey(listener: (key: WindowKey) => void): void
+  /** While true, the menu's accelerators don't fire and every key is the page's. */
+  setIgnoreMenuShortcuts(ignore: boolean): void
+  isSubframeFocused(): boolean
+}
+
 /** A window on the application's page. */
 export interface AppWindow {
   readonly contents: PageContents
+  /** Where a native menu takes keys as well. */
+  readonly keys?: WindowKeys
   load(url: string): Promise<void>
   isLoading(): boolean
   /** Tells the page; what arrives before the page listens is lost. */
@@ -211,11 +232,13 @@ export interface Platform {
   showItemInFolder(path: string): void
   /** Answers the index of the chosen button. */
   showMessage(box: MessageBox): Promise<number>
-  /** Answers a function that takes the notification away again. */
-  notify?(text: { title: string; body: string }, onClick: () => void): () => void
+  /** Answers a function that takes the notification away again; nothing when none can be shown. */
+  notify?(text: { title: string; body: string }, onClick: () => void): (() => void) | undefined
   setBadgeCount?(count: number): void
   createTray?(tooltip: string, onClick: () => void): Tray
   setApplicationMenu?(items: MenuItem[]): void
+  /** Whose menu item was chosen: the application's window, or one of the desktop's own tools. */
+  focusedWindow?(): Pick<AppWindow, 'isDestroyed' | 'close'> | undefined
   readonly childViews?: ChildViews
   readonly secureStorage?: SecureStorage
 }

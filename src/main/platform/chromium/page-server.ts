@@ -51,7 +51,7 @@ export async function startPageServer(answer: Handler, isBlocked: (request: Page
     if (path === STARTING_PATH) return refuse(stream, 200)
     if (!isWindow(headers)) return refuse(stream, 403)
     const url = `${PAGE_ORIGIN}${path}`
-    if (isBlocked({ url, frame: frameOf(headers) })) return stream.close(constants.NGHTTP2_REFUSED_STREAM)
+    if (isBlocked({ url, frame: frameOf(headers) })) return stream.close(constants.NGHTTP2_CANCEL)
     void serve(stream, headers, url, answer)
   })
   await new Promise<void>((resolve, reject) => {
