@@ -1,25 +1,122 @@
-import type { BackgroundTaskTracker } from './background-tasks'
-import { notBuiltYet } from './not-built-yet'
-import type { ChatMessage, UIMessage, UITurn } from './types'
+import { messageIdentityId, sortChatMessages } from '../chat-list.normalize'
+import { reconcileBackgroundTasksInMessages } from './background-tasks'
+import { inheritErrorDetails } from './runtime-transcript-merge'
+import { isSameValue } from './same-value'
+import type { TurnList } from './turn-list'
+import { createTurnNormalizer, type TurnNormalizer, type TurnNormalizerDeps } from './turn-normalize'
+import type { ChatMessage, UITurn } from './types'
 
-export interface TranscriptHistoryDeps extends Pick<
-  BackgroundTaskTracker,
-  'rememberBackgroundTask' | 'applyPendingBackgroundEventsToTool'
-> {
-  /** The transcript, changed in place. */
-  messages: ChatMessage[]
+export interface TranscriptHistoryDeps extends TurnNormalizerDeps {
+  list: TurnList
+  /** The session's live run still writes the turn. */
   isTurnRuntimeOwned: (turnId: string) => boolean
 }
 
 /** Puts pages of history into a transcript without disturbing what is on screen. */
-export interface TranscriptHistory {
-  normalizeUIMessage: (block: UIMessage) => UIMessage
-  normalizeTurn: (turn: UITurn) => ChatMessage
-  normalizeTurns: (turns: readonly UITurn[], sessionId: string) => ChatMessage[]
-  replaceMessages: (turns: readonly UITurn[], sessionId: string, options?: { preserveLive?: boolean }) => void
-  mergeMessages: (turns: readonly UITurn[], sessionId: string) => void
+export interface TranscriptHistory extends TurnNormalizer {
+  /** Shows the page alone, with the turns that are still being made unless `preserveLive` is false. */
+  replaceMessages: (turns: readonly UITurn[], options?: { preserveLive?: boolean }) => void
+  /** Adds the page to what is shown. `isNewest`: it ends with the last turn that the history has. */
+  mergeMessages: (turns: readonly UITurn[], options?: { isNewest?: boolean }) => void
 }
 
 export function createTranscriptHistory(deps: TranscriptHistoryDeps): TranscriptHistory {
-  return notBuiltYet('createTranscriptHistory', deps)
+  const { list, isTurnRuntimeOwned } = deps
+  const normalizer = createTurnNormalizer(deps)
+
+  /** The turns of a page under the keys, and where nothing changed as the objects, that are on screen. */
+  function turnsForPage(turns: readonly UITurn[]): ChatMessage[] {
+    const page = normalizer.normalizeTurns(turns)
+    adoptRenderIdentity(page, list.turns)
+    const shownById = new Map(list.turns.map((turn) => [turn.id, turn]))
+    return page.map((turn) => {
+      const shown = shownById.get(turn.id)
+      return shown ? keepUnchanged(turn, shown) : turn
+    })
+  }
+
+  const isLiveBoundaryTurn = (turn: ChatMessage) =>
+    turn.role !== 'system' && (turn.turnId ? isTurnRuntimeOwned(turn.turnId) : turn.__optimistic === true)
+
+  function showPage(page: readonly ChatMessage[], next: readonly ChatMessage[]) {
+    list.show(next)
+    // What the page tells of a task also holds for the rows and tool calls that it does not contain.
+    if (page.some(({ role }) => role === 'system')) reconcileBackgroundTasksInMessages(list.turns)
+  }
+
+  return {
+    ...normalizer,
+    replaceMessages(turns, { preserveLive = true } = {}) {
+      const page = turnsForPage(turns)
+      const inPage = new Set(page.map(turnIdentityKey).filter(Boolean))
+      const retained = preserveLive
+        ? list.turns.filter((turn) => isLiveBoundaryTurn(turn) && !inPage.has(turnIdentityKey(turn)))
+        : []
+      showPage(page, mergeRetainedByPosition(page, retained))
+    },
+    mergeMessages(turns, { isNewest = false } = {}) {
+      const page = turnsForPage(turns)
+      const merged = new Map([...list.turns, ...page].map((turn) => [turn.id, turn]))
+      const inPage = new Set(page)
+      const start = page[0]?.turnPosition
+      for (const [id, turn] of isNewest && start !== undefined ? merged : []) {
+        // The page would hold it if a retry or an edit, maybe in another window, had not replaced it.
+        const isGone = turn.settled && !inPage.has(turn) && (turn.turnPosition ?? start!) > start!
+        if (isGone) merged.delete(id)
+      }
+      showPage(page, sortChatMessages([...merged.values()]))
+    },
+  }
+}
+
+/** What two copies of a turn have in common; empty for a turn that can only be told by its id. */
+const turnIdentityKey = ({ turnId, role }: ChatMessage) =>
+  turnId && role !== 'system' ? `${turnId}:${role}` : ''
+
+/**
+ * Gives incoming turns the keys under which they are on screen. Stored turns are told by the server's id, and those
+ * that a send or a run put there by their turn.
+ */
+function adoptRenderIdentity(incoming: readonly ChatMessage[], shown: readonly ChatMessage[]) {
+  const stored = new Map<string, ChatMessage>()
+  const unnamed = new Map<string, ChatMessage[]>()
+  for (const turn of shown) {
+    const identity = messageIdentityId(turn)
+    const key = turnIdentityKey(turn)
+    if (turn.settled && identity) {
+      if (!stored.has(identity)) stored.set(identity, turn)
+    } else if (key) unnamed.set(key, [...(unnamed.get(key) ?? []), turn])
+  }
+  for (const turn of incoming) {
+    const prior = stored.get(messageIdentityId(turn)) ?? unnamed.get(turnIdentityKey(turn))?.shift()
+    if (!prior || prior.id === turn.id) continue
+    turn.serverId ??= turn.id
+    turn.id = prior.id
+  }
+}
+
+/** Retained turns go to their positions, those without one to the end. */
+function mergeRetainedByPosition(
+  page: readonly ChatMessage[],
+  retained: readonly ChatMessage[],
+): readonly ChatMessage[] {
+  const merged = [...page]
+  for (const turn of retained) {
+    const position = turn.turnPosition ?? Infinity
+    const next = merged.findIndex(({ turnPosition = -Infinity }) => turnPosition > position)
+    merged.splice(next < 0 ? merged.length : next, 0, turn)
+  }
+  return merged
+}
+
+/** A refetch mostly brings what is there already: the same object then, so that no view draws it again. */
+function keepUnchanged(turn: ChatMessage, shown: ChatMessage): ChatMessage {
+  if (turn.role === 'assistant' && shown.role === 'assistant') {
+    inheritErrorDetails(turn, shown)
+    turn.messages = turn.messages.map((block, index) => {
+      const known = shown.messages[index]
+      return known && isSameValue(block, known) ? known : block
+    })
+  }
+  return isSameValue(turn, shown) ? shown : turn
 }

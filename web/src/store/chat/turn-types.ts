@@ -84,9 +84,11 @@ export interface UserInputQuestion {
 export interface UserInputAnswer {
   question_id: string
   question: string
-  selected?: { id: string; label: string }[]
+  selected?: { id: string; label: string; label_key?: string }[]
   custom_text?: string
   text?: string
+  /** An optional question that was left open. */
+  skipped?: boolean
 }
 
 export interface UserInputState {

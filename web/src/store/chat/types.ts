@@ -110,6 +110,8 @@ export interface BackgroundTask {
   exitCode?: number
   duration?: string
   stalled: boolean
+  /** When the history reported it, in UTC; a tool call doesn't say. */
+  reportedAt?: string
 }
 
 export type CommandEventItemKind = 'quick_action' | 'skill' | 'runtime_mode' | 'runtime_mode_current'
