@@ -1,12 +1,14 @@
 // @vitest-environment node
 import { randomUUID } from 'node:crypto'
+import { readFileSync } from 'node:fs'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { RunView } from '@/store/chat/types'
 import { writtenReplies } from './chat/prompts'
 import { openChat } from './chat/testing'
 import { startTestServer } from './testing'
-import { botIds } from './world/bots'
+import { type Bot, botIds, bots } from './world/bots'
 import type { Turn } from './world/session'
+import { workspacePath } from './world/workspace'
 
 const BOT = botIds.atlas
 const AT = `/api/tavro/bots/${BOT}`
@@ -40,6 +42,7 @@ const saidIn = (run: RunView | undefined) =>
   run?.messages.map((block) => (block.type === 'text' ? block.content : block.type)).join(' ')
 
 test('two windows see one reply, also when the connection breaks in the middle of it', async () => {
+  await server.control({ do: 'pace', factor: 0.2 })
   const [first, second] = await Promise.all([window(), window()])
   const { session_id, run_id } = await first.say('drop')
   first.follow(session_id)
@@ -56,7 +59,7 @@ test('two windows see one reply, also when the connection breaks in the middle o
   // Whoever comes later finds the ended run, the same in every word, and the history has it too.
   const late = await window()
   late.follow(session_id)
-  expect(run).toMatchObject(await late.ended(session_id, run_id))
+  expect((await late.ended(session_id, run_id)).messages).toEqual(run.messages)
   expect(await history(session_id)).toMatchObject([
     { role: 'user', text: 'drop', turn_id: run.turn_id },
     { role: 'assistant', messages: run.messages, turn_id: run.turn_id },
@@ -124,7 +127,11 @@ test('a first message that is sent again after a lost answer makes one chat and 
 
 test.each([
   ['silence', [], 'takes the message back'],
-  ['long 9000', ['user: long 9000', expect.stringMatching(/^assistant: ## In short/)], 'keeps what was said'],
+  [
+    'long 1000000',
+    ['user: long 1000000', expect.stringMatching(/^assistant: ## In short/)],
+    'keeps what was said',
+  ],
 ])('stopping "%s" leaves %j in the history: it %s', async (text, left) => {
   const chat = await window()
   const { session_id, run_id } = await chat.say(text)
@@ -236,7 +243,22 @@ test('a retry and an edit replace the latest exchange, and only that', async () 
   ])
 })
 
+test('what the bot changes in a file is in the file, once', async () => {
+  const atlas = bots(server.state).get(BOT) as Bot
+  const file = workspacePath(server.state, atlas, '/data/harbour/src/berths/allocate.ts')
+  const chat = await window()
+  const { session_id, run_id } = await chat.say('tools')
+  chat.follow(session_id)
+  await chat.ended(session_id, run_id)
+  const edited = readFileSync(file, 'utf8')
+  expect(edited).toContain('berth.length >= lengthWithLines(vessel) &&')
+  const again = await chat.say('tools', session_id)
+  await chat.ended(session_id, again.run_id)
+  expect(readFileSync(file, 'utf8')).toBe(edited)
+})
+
 test('what is said while a reply runs joins it or follows it, once', async () => {
+  await server.control({ do: 'pace', factor: 0.05 })
   const elena = server.as('elena')
   const chat = await window()
   const { session_id, run_id } = await chat.say('tools')
@@ -269,7 +291,7 @@ test('what is said while a reply runs joins it or follows it, once', async () =>
 
 test('a server that restarts loses the reply, and says so', async () => {
   const before = await window()
-  const { session_id, run_id } = await before.say('long 100000')
+  const { session_id, run_id } = await before.say('long 1000000')
   before.follow(session_id)
   await before.until(() => (saidIn(before.run(session_id))?.length ?? 0) > 500)
   await server.control({ do: 'restart' })

@@ -20,3 +20,9 @@ export function renameSession(state: State, { record }: Chat, title: string) {
   record.title = title
   publishActivity(state, record.bot_id, { type: 'session_title_changed', session_id: record.id, title })
 }
+
+/** Older parts of the session are being condensed, or no longer. */
+export function reportCompaction(state: State, { record }: Chat, isRunning: boolean) {
+  const session_ids = isRunning ? [record.id] : []
+  publishActivity(state, record.bot_id, { type: 'session_compaction', session_ids })
+}

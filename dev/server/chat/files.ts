@@ -25,10 +25,12 @@ export function applyToWorkspace(state: State, botId: string, block: Block) {
   if (block.type !== 'tool') return
   const { path = '', content, old_text, new_text = '' } = (block.input ?? {}) as Record<string, string>
   if (block.name === 'write' && content !== undefined) write(path, content)
-  if (block.name === 'edit' && old_text && existsSync(workspacePath(state, bot, path))) {
+  if (block.name !== 'edit' || !old_text || !existsSync(workspacePath(state, bot, path))) return
+  const text = readFileSync(workspacePath(state, bot, path), 'utf8')
+  // The same reply may have been here before.
+  if (!text.includes(new_text))
     write(
       path,
-      readFileSync(workspacePath(state, bot, path), 'utf8').replace(old_text, () => new_text),
+      text.replace(old_text, () => new_text),
     )
-  }
 }

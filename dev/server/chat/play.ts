@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { OutgoingAnswer, UserInputAnswer, UserInputQuestion } from '@/store/chat/types'
 import type { Step } from '../seed/sections'
 import type { ToolBlock } from '../world/session'
+import { reportCompaction } from './activity'
 import { applyToWorkspace } from './files'
 import { paced } from './pace'
 import { type Decision, type Run, RunFailed } from './run'
@@ -49,7 +50,13 @@ async function show(run: Run, { block, seconds = 0 }: Step, decided: Decision | 
   }
   run.put({ ...block, id })
   applyToWorkspace(run.state, run.chat.record.bot_id, block)
-  await run.pause(seconds * 1000)
+  const isCompacting = block.type === 'status' && block.name === 'compacting'
+  if (isCompacting) reportCompaction(run.state, run.chat, true)
+  try {
+    await run.pause(seconds * 1000)
+  } finally {
+    if (isCompacting) reportCompaction(run.state, run.chat, false)
+  }
 }
 
 const inPieces = (text: string, size: number) => text.match(new RegExp(`.{1,${size}}`, 'gsu')) ?? []

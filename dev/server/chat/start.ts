@@ -32,8 +32,9 @@ async function perform(run: Run) {
     await run.pause(ADMISSION_MS)
     run.setStatus('running')
     const reply = replyTo(request.prompt.text ?? '')
+    const title = reply.title || request.prompt.attachments?.[0]?.name
     const giveTitle = () => {
-      if (!chat.record.title) renameSession(state, chat, reply.title)
+      if (title && !chat.record.title) renameSession(state, chat, title)
     }
     state.after(paced(state, TITLE_MS), giveTitle)
     await reply.write(run)
@@ -73,7 +74,7 @@ export function newInput({ turns }: Chat, text: string, extras: InputExtras = {}
   return {
     id: randomUUID(),
     turn_id: randomUUID(),
-    turn_position: Math.max(0, ...turns.slice(-5).map(({ turn_position }) => turn_position)) + 1,
+    turn_position: Math.max(0, ...turns.map(({ turn_position }) => turn_position)) + 1,
     role: 'user',
     timestamp: new Date().toISOString(),
     text,

@@ -1,20 +1,22 @@
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import { applyRunPatch } from '@/store/chat/run-patch'
+import { readServerFrame } from '@/store/chat/server-frames'
 import type { ChatClientFrame, ChatServerFrame, RunView } from '@/store/chat/types'
 import type { startTestServer } from '../testing'
 
 type Caller = ReturnType<Awaited<ReturnType<typeof startTestServer>>['as']>
 type Frame<Type> = Extract<ChatServerFrame, { type: Type }>
 
-/** A plain window on a bot's chats: it asks, follows, and remembers every frame that it got. */
+/** A plain window on a bot's chats: it asks, follows, and remembers every frame, read as the client reads it. */
 export async function openChat(caller: Caller, botId: string) {
   const line = caller.socket(`/api/tavro/bots/${botId}/web/ws`)
   const frames: ChatServerFrame[] = []
   const runs = new Map<string, RunView | null>()
   const watchers = new Set<() => void>()
   line.on('message', (data) => {
-    const frame = JSON.parse(String(data as Buffer)) as ChatServerFrame
+    const frame = readServerFrame(String(data as Buffer))
+    if (!frame) throw new Error(`the client would drop ${String(data as Buffer)}`)
     frames.push(frame)
     if (frame.type === 'runtime_snapshot') runs.set(frame.session_id, frame.snapshot.current_run_view)
     if (frame.type === 'runtime_delta') {
