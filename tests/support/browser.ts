@@ -6,7 +6,7 @@ import { delimiter, join } from 'node:path'
 import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core'
 import { startServer } from '../../dev/server'
 
-export const PAGE_FOLDER = join(import.meta.dirname, '../../dist/page')
+export const PAGE_FOLDER = process.env.TAVRO_PAGE ?? join(import.meta.dirname, '../../dist/page')
 export type TestServer = Awaited<ReturnType<typeof startServer>>
 
 export const startTestServer = () => startServer({ page: PAGE_FOLDER, quiet: true })

@@ -1,11 +1,12 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type * as OneTap from './google-one-tap'
 
 const identity = { initialize: vi.fn(), prompt: vi.fn(), cancel: vi.fn() }
 const onCredential = vi.fn()
 const options = { clientId: 'client', nonce: 'nonce', onCredential }
 const scripts = () => [...document.head.querySelectorAll('script')]
 
-let oneTap: typeof import('./google-one-tap')
+let oneTap: typeof OneTap
 beforeEach(async () => {
   vi.resetModules()
   // The document must not fetch the script.

@@ -1,6 +1,7 @@
 /**
  * Paints the grid of dots: a dim one that only changes with size and theme, and above it the dots that a shape
- * lights up. A frame costs one small read-back and two image draws, whatever the number of dots.
+ * lights up. A frame copies only the lit dots: without a graphics card, anything done to the whole window thirty
+ * times a second would leave no time for typing.
  */
 import { drawField, TIMELINE_FRAMES } from './shapes'
 
@@ -47,6 +48,8 @@ function layer(width: number, height: number, options?: CanvasRenderingContext2D
   return { canvas, context: canvas.getContext('2d', options) }
 }
 
+type Run = { row: number; column: number; end: number; alpha: number }
+
 export function createDotPainter(main: HTMLCanvasElement, ambient: HTMLCanvasElement) {
   const mainContext = main.getContext('2d')
   const ambientContext = ambient.getContext('2d')
@@ -54,8 +57,6 @@ export function createDotPainter(main: HTMLCanvasElement, ambient: HTMLCanvasEle
   let grid = gridOf(0, 0, 1)
   let dark = false
   let dotLayer: HTMLCanvasElement | undefined
-  let mask: ReturnType<typeof layer> | undefined
-  let maskPixels: ImageData | undefined
 
   /** After a change of size. */
   function resize() {
@@ -64,8 +65,6 @@ export function createDotPainter(main: HTMLCanvasElement, ambient: HTMLCanvasEle
     main.height = Math.max(1, Math.round(grid.height * grid.ratio))
     field.canvas.width = grid.columns
     field.canvas.height = grid.rows
-    mask = layer(grid.columns, grid.rows)
-    maskPixels = mask.context?.createImageData(grid.columns, grid.rows)
     recolour()
   }
 
@@ -92,20 +91,33 @@ export function createDotPainter(main: HTMLCanvasElement, ambient: HTMLCanvasEle
 
   /** Lights the dots as they are at this second of the loop. */
   function paint(seconds: number) {
-    if (!mainContext || !field.context || !dotLayer || !mask?.context || !maskPixels) return
-    drawField(field.context, { ...grid, dark }, (seconds * TIMELINE_FPS) % TIMELINE_FRAMES)
-    const covered = field.context.getImageData(0, 0, grid.columns, grid.rows).data
+    if (!mainContext || !field.context || !dotLayer) return
+    const { columns, rows } = grid
+    drawField(field.context, { columns, rows, dark }, (seconds * TIMELINE_FPS) % TIMELINE_FRAMES)
+    const coverage = field.context.getImageData(0, 0, columns, rows).data
     const alphas = dark ? ALPHA_BYTES.dark : ALPHA_BYTES.light
-    for (let byte = 3; byte < covered.length; byte += 4) maskPixels.data[byte] = alphas[covered[byte]!]!
-    mask.context.putImageData(maskPixels, 0, 0)
+    const alphaAt = (row: number, column: number) => alphas[coverage[(row * columns + column) * 4 + 3]!]!
 
-    const cell = GAP * grid.ratio
     mainContext.clearRect(0, 0, main.width, main.height)
-    mainContext.drawImage(dotLayer, 0, 0)
-    mainContext.globalCompositeOperation = 'destination-in'
-    mainContext.imageSmoothingEnabled = false
-    mainContext.drawImage(mask.canvas, -cell / 2, -cell / 2, grid.columns * cell, grid.rows * cell)
-    mainContext.globalCompositeOperation = 'source-over'
+    for (let row = 0; row < rows; row += 1) {
+      for (let column = 0, end = 0; column < columns; column = end) {
+        const alpha = alphaAt(row, column)
+        end = column + 1
+        while (end < columns && alphaAt(row, end) === alpha) end += 1
+        if (alpha > 0) copyDots(mainContext, dotLayer, { row, column, end, alpha })
+      }
+    }
+  }
+
+  /** Dots side by side that are lit alike. The cut runs midway between dots, so whole pixels will do. */
+  function copyDots(context: CanvasRenderingContext2D, dots: HTMLCanvasElement, run: Run) {
+    const cut = (cells: number) => Math.max(0, Math.round((cells - 0.5) * GAP * grid.ratio))
+    const [left, top] = [cut(run.column), cut(run.row)]
+    const width = Math.min(cut(run.end), main.width) - left
+    const height = Math.min(cut(run.row + 1), main.height) - top
+    if (width <= 0 || height <= 0) return
+    context.globalAlpha = run.alpha / 255
+    context.drawImage(dots, left, top, width, height, left, top, width, height)
   }
 
   return { resize, recolour, paint }

@@ -1,0 +1,263 @@
+/** The pages in front of the application, as somebody at the keyboard meets them. */
+import type { Browser, BrowserContextOptions, Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest'
+import { launchBrowser, openSignedIn, startTestServer, type TestServer } from './support/browser'
+
+let server: TestServer
+let browser: Browser
+
+beforeAll(async () => {
+  ;[server, browser] = await Promise.all([startTestServer(), launchBrowser()])
+})
+afterAll(async () => {
+  await browser?.close()
+  await server?.close()
+})
+beforeEach(() => control('reseed'))
+afterEach(() => Promise.all(browser.contexts().map((context) => context.close())))
+
+async function control(command: string, args: object = {}): Promise<Record<string, never>> {
+  const body = JSON.stringify({ do: command, ...args })
+  const answer = await fetch(`${server.url}/__control`, { method: 'POST', body })
+  if (!answer.ok) throw new Error(await answer.text())
+  return (await answer.json()) as Record<string, never>
+}
+const callsOf = async (call: string) =>
+  ((await control('calls', { call })).calls as unknown as { body: string }[]).map(({ body }) => body)
+
+async function open(path: string, options: BrowserContextOptions = {}): Promise<Page> {
+  const context = await browser.newContext({ reducedMotion: 'reduce', ...options })
+  const page = await context.newPage()
+  await page.goto(server.url + path)
+  return page
+}
+
+const signedIn = (options: Parameters<typeof openSignedIn>[2]) =>
+  openSignedIn(browser, server, { reducedMotion: 'reduce', ...options })
+
+const identifier = (page: Page) => page.locator('#login-identifier')
+const password = (page: Page) => page.locator('#password')
+const codeField = (page: Page) => page.locator('[data-slot=input-otp]')
+const toast = (page: Page, text: string) =>
+  page.getByRole('region', { name: 'Notifications' }).getByText(text).waitFor()
+const pathIs = (page: Page, path: string) => page.waitForURL(server.url + path)
+
+async function enterPassword(page: Page, name: string) {
+  await identifier(page).fill(name)
+  await page.keyboard.press('Enter')
+  await password(page).fill(server.state.options.password)
+  await page.keyboard.press('Enter')
+}
+
+it('signs in with name and password, once, and tells the server the time zone', async () => {
+  const page = await open('/login?return_to=/settings/profile', { timezoneId: 'Asia/Tokyo' })
+  await identifier(page).fill('  elena ')
+  await page.keyboard.press('Enter')
+  await password(page).fill('northwind')
+  await control('fail', { call: 'POST /api/v1/auth/login', delay: 300 })
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Enter')
+  await pathIs(page, '/settings/profile')
+
+  expect((await callsOf('POST /api/v1/auth/login')).map((body) => JSON.parse(body))).toEqual([
+    { username: 'elena', password: 'northwind' },
+  ])
+  expect(JSON.parse((await callsOf('PATCH /api/v1/users/me'))[0]!)).toMatchObject({ timezone: 'Asia/Tokyo' })
+  expect(await callsOf('GET /api/tavro/users/me')).not.toHaveLength(0)
+})
+
+it('does not submit while a word is being composed', async () => {
+  const page = await open('/login')
+  await identifier(page).fill('森')
+  const input = await page.context().newCDPSession(page)
+  await input.send('Input.imeSetComposition', { text: 'けんじ', selectionStart: 3, selectionEnd: 3 })
+  await page.keyboard.press('Enter')
+  await input.send('Input.insertText', { text: '健司' })
+  expect(await password(page).count()).toBe(0)
+  expect(await identifier(page).inputValue()).toBe('森健司')
+  await page.keyboard.press('Enter')
+  await password(page).waitFor()
+})
+
+const html = { body: '<h1>Bad gateway</h1>', headers: { 'Content-Type': 'text/html' } }
+
+it('says what went wrong, keeps what was typed, and takes the next try', async () => {
+  const page = await open('/login')
+  await identifier(page).fill('elena')
+  await page.keyboard.press('Enter')
+  await password(page).fill('northwind')
+  for (const [fault, text] of [
+    [{ drop: 'before', times: 9 }, 'Network connection failed'],
+    [{ status: 502, ...html }, 'Something went wrong on the server'],
+    [{ status: 401, body: {} }, 'Sign in to continue.'],
+    [{ status: 429, body: {} }, 'Too many requests.'],
+  ] as const) {
+    await control('fail', { call: 'POST /api/v1/auth/login', ...fault })
+    await page.keyboard.press('Enter')
+    await toast(page, text)
+    await control('heal')
+    expect(await password(page).inputValue()).toBe('northwind')
+  }
+  await page.keyboard.press('Enter')
+  await pathIs(page, '/')
+})
+
+it('tells who waits for approval, and lets somebody else sign in', async () => {
+  const page = await open('/login')
+  await enterPassword(page, 'jonas')
+  await page.getByText('Request received').waitFor()
+  await page.getByRole('link', { name: 'Back to sign in' }).click()
+  await enterPassword(page, 'elena')
+  await pathIs(page, '/')
+})
+
+it('names a server that is none of ours', async () => {
+  const page = await open('/login')
+  await identifier(page).fill('elena')
+  await page.keyboard.press('Enter')
+  await password(page).fill('northwind')
+  await control('fail', { call: 'GET /api/v1/users/me', status: 200, ...html })
+  await page.keyboard.press('Enter')
+  await toast(page, 'This address did not return a Tavro server response')
+})
+
+it('puts itself right when the server comes back', async () => {
+  for (const path of ['auth/config', 'auth/oauth-providers', 'users/me', 'teams']) {
+    await control('fail', { call: `GET /api/v1/${path}`, times: 100, drop: 'before' })
+  }
+  const stranger = await open('/')
+  const elena = await signedIn({ path: '/settings/profile' })
+  await stranger.getByPlaceholder('Enter your email').fill('elena')
+  await identifier(elena).waitFor()
+
+  await control('heal')
+  // Still signed in: nothing to do for her.
+  await pathIs(elena, '/settings/profile')
+  await stranger.getByPlaceholder('Enter email or username').waitFor()
+  expect(await identifier(stranger).inputValue()).toBe('elena')
+  await stranger.getByRole('button', { name: 'Sign in with GitHub' }).waitFor()
+})
+
+it('signs in with a code from the mail, and lets a wrong one be typed anew', async () => {
+  await control('sign-in-settings', { login_method: 'email', resend_after: 1 })
+  const page = await open('/login', { permissions: ['clipboard-read', 'clipboard-write'] })
+  const next = page.getByRole('button', { name: 'Continue' })
+  await identifier(page).fill('elena@northwind')
+  expect(await next.isDisabled()).toBe(true)
+  await identifier(page).fill('elena@northwind.test')
+  await page.keyboard.press('Enter')
+  await page.getByText('We sent a 6-digit code to elena@northwind.test').waitFor()
+
+  const { email_code: code } = await control('codes', { user: 'elena' })
+  // In full width, as a Japanese keyboard types it.
+  await codeField(page).fill(code === '000000' ? '１１１１１１' : '００００００')
+  await toast(page, 'Invalid or expired verification code')
+  await page.getByRole('button', { name: 'Resend code' }).click()
+  const resent = String((await control('codes', { user: 'elena' })).email_code)
+  await page.evaluate(
+    (text) => navigator.clipboard.writeText(text),
+    `${resent.slice(0, 3)} ${resent.slice(3)}`,
+  )
+  await codeField(page).click()
+  await page.keyboard.press('ControlOrMeta+V')
+  await pathIs(page, '/')
+})
+
+it('signs in through a provider, with a second factor, and goes on where the person was going', async () => {
+  const page = await open('/login?return_to=/settings/billing')
+  await page.getByRole('button', { name: 'Sign in with GitHub' }).click()
+  await page.getByRole('link', { name: 'denied' }).click()
+  await toast(page, 'Sign-in was cancelled.')
+  await pathIs(page, '/login?return_to=/settings/billing')
+
+  await page.getByRole('button', { name: 'Sign in with GitHub' }).click()
+  await page.getByRole('link', { name: /Amara/ }).click()
+  await page.getByText('Two-factor authentication').waitFor()
+  await pathIs(page, '/login?return_to=/settings/billing')
+  await codeField(page).fill(String((await control('codes', { user: 'amara' })).totp_code))
+  await pathIs(page, '/settings/billing')
+})
+
+it('can be used again by whoever comes back from a provider without a result', async () => {
+  const page = await open('/login')
+  const google = page.getByRole('button', { name: 'Sign in with Google' })
+  await page.route('**/oauth/google/login*', (route) => route.fulfill({ status: 204 }))
+  await google.click()
+  await expect.poll(() => google.isDisabled()).toBe(true)
+  // What a browser sends when it takes the page out of its back/forward cache.
+  await page.evaluate(() => dispatchEvent(new PageTransitionEvent('pageshow', { persisted: true })))
+  await expect.poll(() => google.isEnabled()).toBe(true)
+})
+
+it('shows the next person nothing of the one before', async () => {
+  const page = await signedIn({ path: '/settings/profile' })
+  await expect.poll(() => page.evaluate(() => localStorage.user)).toContain('elena')
+  await page.evaluate(() => localStorage.setItem('chat-input-drafts', '{"mira":"Salaries of 2026"}'))
+  await control('expire')
+  // Moves on inside the page until it notices; nothing is loaded anew.
+  const moveTo = (path: string) =>
+    page.evaluate((to) => {
+      history.pushState(null, '', to)
+      dispatchEvent(new PopStateEvent('popstate', { state: null }))
+    }, path)
+  await expect
+    .poll(async () => {
+      await moveTo(page.url().endsWith('/people') ? '/settings/usage' : '/settings/people')
+      return identifier(page).isVisible()
+    })
+    .toBe(true)
+  await enterPassword(page, 'kenji')
+  await pathIs(page, '/create-team')
+  const kept = await page.evaluate(() => JSON.stringify({ ...localStorage, ...sessionStorage }))
+  expect(kept).toContain('kenji')
+  expect(kept).not.toMatch(/elena|Salaries|7d1f0a34/i)
+})
+
+it('ends a session that the server could not be told about, before anybody is let in by it', async () => {
+  const page = await signedIn({ email: 'nora@northwind.test' })
+  await pathIs(page, '/no-team')
+  await control('fail', { call: 'POST /api/v1/auth/logout' })
+  await page.getByRole('button', { name: 'Use another account' }).click()
+  await pathIs(page, '/login')
+  await identifier(page).waitFor()
+  await page.goto(server.url)
+  await identifier(page).waitFor()
+})
+
+it('waits for the team, says when its set-up failed, and opens it once it is ready', async () => {
+  const page = await signedIn({ email: 'idris@northwind.test' })
+  await page.getByText('Setting up your team').waitFor()
+  await control('team', { team: 'fjord-lab', runtime: 'FAILED' })
+  await page.getByText("Setup didn't finish").waitFor()
+  await page.getByText(/^Request ID: ./).waitFor()
+  await control('team', { team: 'fjord-lab', runtime: 'READY' })
+  await page.getByRole('button', { name: 'Check again' }).click()
+  await pathIs(page, '/')
+})
+
+it('connects to another server, or says why not', async () => {
+  const page = await open('/connect?returnTo=/settings/about')
+  await page.evaluate(() => {
+    const answers = [
+      { ok: false, baseUrl: '', error: 'http-error', status: 503 },
+      { ok: true, baseUrl: 'https://tavro.test/api', changed: false },
+    ]
+    const desktop = { connectServer: () => Promise.resolve(answers.shift()) }
+    Object.assign(window, { api: { desktop } })
+  })
+  const connect = page.getByRole('button', { name: 'Connect' })
+  await page.locator('#server-url').fill('   ')
+  expect(await connect.isDisabled()).toBe(true)
+  await page.locator('#server-url').fill('tavro.test')
+  await page.keyboard.press('Enter')
+  await toast(page, 'The server returned HTTP 503')
+  await page.keyboard.press('Enter')
+  await pathIs(page, '/login?return_to=/settings/about')
+})
+
+it('leads home from an address without a page', async () => {
+  const page = await signedIn({ path: '/not-found?path=/old/place' })
+  await page.getByText('/old/place').waitFor()
+  await page.getByRole('button', { name: 'Return to home' }).click()
+  await pathIs(page, '/')
+})
