@@ -51,6 +51,20 @@ it('names a description only when there is one', async () => {
   expect(warn).not.toHaveBeenCalled()
 })
 
+it('stays open when Escape only drops a half-composed word', async () => {
+  const dialog = await open('<DialogContent><DialogTitle>T</DialogTitle></DialogContent>')
+  const escape = async (isComposing: boolean) => {
+    card()!.dispatchEvent(
+      new KeyboardEvent('keydown', { key: 'Escape', isComposing, bubbles: true, cancelable: true }),
+    )
+    await nextTick()
+    return card()?.getAttribute('data-state') ?? 'closed'
+  }
+  expect(await escape(true)).toBe('open')
+  expect(await escape(false)).toBe('closed')
+  dialog.unmount()
+})
+
 it.each([
   ['centered', []],
   ['show-back', []],

@@ -65,12 +65,13 @@ describe('form', () => {
         return { submit: handleSubmit((values) => onSubmit(values)) }
       },
       template: `<form @submit="submit"><FormField v-slot="{ componentField }" name="name"><FormItem>
-          <FormControl><Input v-bind="componentField" /></FormControl><FormMessage />
+          <Label>Name</Label><FormControl><Input v-bind="componentField" /></FormControl><FormMessage />
         </FormItem></FormField></form>`,
     })
     const input = form.find('input')
     const [id] = input.attributes('id')!.split('-form-item')
     expect(input.attributes('aria-invalid')).toBe('false')
+    expect(form.find('label').attributes('for')).toBe(input.attributes('id'))
     expect(form.find('p').exists()).toBe(false)
 
     await form.trigger('submit')
