@@ -1,0 +1,21 @@
+/** Where a bot's workspace files are. */
+export const FILE_MANAGER_ROOT = '/data'
+
+/** A path as people and bots write it, made absolute and clean. */
+export function normalizeFileManagerPath(path: string): string {
+  const given = path.trim()
+  const clean = cleanPosixPath(given.startsWith('/') ? given : `${FILE_MANAGER_ROOT}/${given}`)
+  return clean === '/' ? FILE_MANAGER_ROOT : clean
+}
+
+export function cleanPosixPath(path: string): string {
+  const isAbsolute = path.startsWith('/')
+  const kept: string[] = []
+  for (const segment of path.split('/')) {
+    if (segment === '' || segment === '.') continue
+    if (segment !== '..') kept.push(segment)
+    else if (kept.length > 0 && kept.at(-1) !== '..') kept.pop()
+    else if (!isAbsolute) kept.push(segment)
+  }
+  return (isAbsolute ? '/' : '') + kept.join('/')
+}
