@@ -63,6 +63,8 @@ export async function startTestShell({ serverUrl, page: files, userDataFolder }:
     headless: true,
     exit,
   })
+  const opened: string[] = []
+  platform.openExternal = async (url) => void opened.push(url)
   await startShell(platform, {
     rendererDir,
     buildBaseUrl: '',
@@ -74,6 +76,8 @@ export async function startTestShell({ serverUrl, page: files, userDataFolder }:
   return {
     platform,
     page,
+    /** What went to the system's own programs. */
+    opened,
     userData,
     /** The exit code, once the shell has ended. */
     ended,

@@ -5,9 +5,9 @@ import { createSignal, emitPreventable } from '../signal'
 import { createCookieJar } from './cookie-jar'
 import { defaultUserDataFolder, openExternal, registerDeepLinks, showItemInFolder } from './desktop'
 import { acquireInstanceLock, type InstanceLock } from './instance-lock'
-import { showMessageBox } from './message-box'
-import { PAGE_ORIGIN, type PageServer, startPageServer } from './page-server'
-import { type ChromiumWindow, openChromiumWindow } from './window'
+import { PAGE_ORIGIN } from './page-address'
+import type { PageServer } from './page-server'
+import type { ChromiumWindow } from './window'
 
 /** What the shell's rule may grant, and the browser's names for it. Filling the screen needs no leave here. */
 const GRANTABLE: [Pick<PermissionRequest, 'permission' | 'mediaTypes'>, string][] = [
@@ -62,6 +62,14 @@ export function createChromiumPlatform({
     const handler = requestHandlers.get(channel)
     if (!handler) throw new Error(`No handler for "${channel}"`)
     return await handler(sender, ...args)
+  }
+
+  async function startServer() {
+    const { startPageServer } = await import('./page-server')
+    return await startPageServer(
+      (request) => answer(request),
+      (request) => isBlocked(request),
+    )
   }
 
   async function end(code: number) {
@@ -124,10 +132,9 @@ export function createChromiumPlatform({
     appendUserAgent: (text) => void (userAgentSuffix = text),
 
     async createWindow(options) {
-      pageServer ??= startPageServer(
-        (request) => answer(request),
-        (request) => isBlocked(request),
-      )
+      // Loaded only now, so that a second launch is gone in no time.
+      const { openChromiumWindow } = await import('./window')
+      pageServer ??= startServer()
       const window = await openChromiumWindow({
         ...options,
         profileFolder: join(userDataFolder, 'browser'),
@@ -156,7 +163,11 @@ export function createChromiumPlatform({
 
     openExternal,
     showItemInFolder,
-    showMessage: async (box) => (headless ? box.cancelId : await showMessageBox(box)),
+    async showMessage(box) {
+      if (headless) return box.cancelId
+      const { showMessageBox } = await import('./message-box')
+      return await showMessageBox(box)
+    },
   }
   return platform
 }

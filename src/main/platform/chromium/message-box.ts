@@ -13,8 +13,20 @@ const STYLE = `
   footer { margin-top: 24px; display: flex; flex-direction: row-reverse; gap: 8px }
   button { font: inherit; padding: 4px 16px; min-width: 80px }`
 
+const escapeHtml = (text: string) => text.replace(/[&<]/g, (sign) => `&#${sign.charCodeAt(0)};`)
+
+function boxDocument({ message, detail, buttons, cancelId }: MessageBox) {
+  const choices = buttons.map(
+    (label, index) =>
+      `<button ${index === 0 ? 'autofocus' : ''} onclick="chosen = ${index}">${escapeHtml(label)}</button>`,
+  )
+  return `<!doctype html><title>Tavro</title><style>${STYLE}</style>
+    <body onkeydown="if (event.key === 'Escape') chosen = ${cancelId}">
+    <h1>${escapeHtml(message)}</h1><p>${escapeHtml(detail)}</p><footer>${choices.join('')}</footer>`
+}
+
 /** A small window of its own, so that it can tell why there is no other. Answers the chosen button. */
-export async function showMessageBox({ message, detail, buttons, cancelId }: MessageBox): Promise<number> {
+export async function showMessageBox(box: MessageBox): Promise<number> {
   const profile = mkdtempSync(join(tmpdir(), 'tavro-message-'))
   try {
     const context = await chromium.launchPersistentContext(profile, {
@@ -28,32 +40,20 @@ export async function showMessageBox({ message, detail, buttons, cancelId }: Mes
         '--test-type',
         '--class=Tavro',
         '--window-size=480,260',
-        '--app=data:text/html,<title>Tavro</title>',
+        `--app=data:text/html;charset=utf-8,${encodeURIComponent(boxDocument(box))}`,
       ],
     })
-    const [page] = context.pages()
-    const answer = page?.evaluate(
-      ({ style, title, text, labels, cancel }) => {
-        document.head.append(Object.assign(document.createElement('style'), { textContent: style }))
-        const heading = Object.assign(document.createElement('h1'), { textContent: title })
-        const paragraph = Object.assign(document.createElement('p'), { textContent: text })
-        const footer = document.createElement('footer')
-        document.body.append(heading, paragraph, footer)
-        return new Promise<number>((resolve) => {
-          labels.forEach((textContent, index) => {
-            const button = Object.assign(document.createElement('button'), { textContent })
-            button.onclick = () => resolve(index)
-            footer.append(button)
-            if (index === 0) button.focus()
-          })
-          onkeydown = ({ key }) => key === 'Escape' && resolve(cancel)
-        })
-      },
-      { style: STYLE, title: message, text: detail, labels: buttons, cancel: cancelId },
-    )
-    const chosen = await answer?.catch(() => cancelId) // The window was closed.
+    const choice = await context
+      .pages()[0]
+      ?.waitForFunction(
+        () => 'chosen' in globalThis && String(Reflect.get(globalThis, 'chosen')),
+        undefined,
+        { timeout: 0 },
+      )
+      .then((chosen) => chosen.jsonValue())
+      .catch(() => undefined) // The window was closed.
     await context.close()
-    return chosen ?? cancelId
+    return choice ? Number(choice) : box.cancelId
   } finally {
     rmSync(profile, { recursive: true, force: true })
   }

@@ -12,11 +12,7 @@ import { pipeline } from 'node:stream/promises'
 import type { ReadableStream as NodeReadableStream } from 'node:stream/web'
 import { generate } from 'selfsigned'
 import type { PageRequest } from '..'
-
-const HOST = 'app.tavro.localhost'
-export const PAGE_ORIGIN = `https://${HOST}`
-/** An empty page: the browser counts as started when it has shown one. */
-export const STARTING_PATH = '/starting'
+import { PAGE_HOST, PAGE_ORIGIN, STARTING_PATH } from './page-address'
 
 /** HTTP/2 knows them under other names, or not at all. */
 const HOP_HEADERS = ['connection', 'keep-alive', 'transfer-encoding', 'upgrade', 'proxy-connection']
@@ -30,7 +26,7 @@ export type PageServer = Awaited<ReturnType<typeof startPageServer>>
  * holds more streams than that. Only the window that has the key gets an answer.
  */
 export async function startPageServer(answer: Handler, isBlocked: (request: PageRequest) => boolean) {
-  const certificate = await generate([{ name: 'commonName', value: HOST }], {
+  const certificate = await generate([{ name: 'commonName', value: PAGE_HOST }], {
     keyType: 'ec',
     algorithm: 'sha256',
   })
@@ -63,7 +59,7 @@ export async function startPageServer(answer: Handler, isBlocked: (request: Page
   return {
     /** Lets a browser find this server and trust its certificate, and no other. */
     browserArguments: [
-      `--host-resolver-rules=MAP ${HOST}:443 127.0.0.1:${(server.address() as AddressInfo).port}`,
+      `--host-resolver-rules=MAP ${PAGE_HOST}:443 127.0.0.1:${(server.address() as AddressInfo).port}`,
       `--ignore-certificate-errors-spki-list=${createHash('sha256').update(publicKey).digest('base64')}`,
     ],
     cookie,

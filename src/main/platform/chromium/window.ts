@@ -1,11 +1,12 @@
 import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { type CDPSession, chromium, type Page } from 'playwright-core'
+import { type BrowserContext, type CDPSession, chromium, type Page } from 'playwright-core'
 import type { AppWindow, Navigation, PageSender, Size, WindowOptions, WindowPlacement } from '..'
 import { createSignal, emitPreventable } from '../signal'
 import { findBrowser } from './browser'
 import { guardNavigations } from './navigation-guard'
-import { PAGE_ORIGIN, type PageServer, STARTING_PATH } from './page-server'
+import { PAGE_ORIGIN, STARTING_PATH } from './page-address'
+import type { PageServer } from './page-server'
 
 const PLACEMENT_DELAY_MS = 150
 
@@ -141,8 +142,7 @@ export async function openChromiumWindow(options: ChromiumWindowOptions): Promis
     windowOpen.emit(popup.url())
     popup.close().catch(() => {})
   })
-  // Unanswered, a question goes to the person; without a person it would wait for ever.
-  if (!headless) page.on('dialog', () => {})
+  if (!headless) await leaveToThePerson(context, page)
 
   await context.addCookies([
     { ...server.cookie, url: PAGE_ORIGIN, httpOnly: true, secure: true, sameSite: 'Strict' },
@@ -165,6 +165,13 @@ export async function openChromiumWindow(options: ChromiumWindowOptions): Promis
   })
   await session.send('Emulation.setFocusEmulationEnabled', { enabled: false })
   return window
+}
+
+/** Driven from outside, the browser would answer the page's questions itself and throw saved files away. */
+async function leaveToThePerson(context: BrowserContext, page: Page) {
+  page.on('dialog', () => {})
+  const browser = await context.browser()?.newBrowserCDPSession()
+  await browser?.send('Browser.setDownloadBehavior', { behavior: 'default' })
 }
 
 async function setWindowState(session: CDPSession, windowState: 'normal' | 'minimized' | 'maximized') {

@@ -1,0 +1,80 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, rmSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, expect, it } from 'vitest'
+import { startApiServer, startTestShell, temporaryFolder } from './support'
+
+const PROGRAM = join(import.meta.dirname, '../../dist/shell/main.js')
+
+const cleanUps: (() => unknown)[] = []
+afterEach(async () => {
+  for (const cleanUp of cleanUps.splice(0).toReversed()) await cleanUp()
+})
+
+function userDataFolder() {
+  const folder = temporaryFolder()
+  cleanUps.push(() => rmSync(folder, { recursive: true, force: true }))
+  return folder
+}
+
+/** Starts the built program as a person would, but without a display. */
+function launch(userData: string, environment: Record<string, string> = {}) {
+  const program: ChildProcess = spawn(process.execPath, [PROGRAM], {
+    env: {
+      ...process.env,
+      TAVRO_HEADLESS: '1',
+      TAVRO_USER_DATA: userData,
+      TAVRO_DESKTOP_BASE_URL: 'http://localhost:1',
+      ...environment,
+    },
+    stdio: ['ignore', 'pipe', 'pipe'],
+  })
+  let output = ''
+  program.stderr?.on('data', (text) => (output += text))
+  const ended = once(program, 'exit').then(([code]) => ({ code, output }))
+  cleanUps.push(() => program.exitCode ?? (program.kill('SIGKILL'), ended))
+  return { program, ended }
+}
+
+it('stays signed in and keeps what the page has stored from one start to the next', async () => {
+  const server = await startApiServer({
+    '/api/login': (_request, response) => response.setHeader('Set-Cookie', 'session=1; Path=/').end(),
+    '/api/me': (request, response) => response.end(request.headers.cookie),
+  })
+  cleanUps.push(server.close)
+  const folder = userDataFolder()
+  const first = await startTestShell({ serverUrl: server.url, userDataFolder: folder })
+  cleanUps.push(first.close)
+  await first.page.evaluate(async () => {
+    localStorage.setItem('language', 'ja')
+    await fetch('/api/login', { method: 'POST' })
+  })
+  await first.page.close()
+  expect(await first.ended).toBe(0)
+  expect(statSync(join(folder, 'cookies.json')).mode & 0o777).toBe(0o600)
+
+  const second = await startTestShell({ serverUrl: server.url, userDataFolder: folder })
+  cleanUps.push(second.close)
+  const kept = await second.page.evaluate(async () => [
+    localStorage.getItem('language'),
+    await (await fetch('/api/me')).text(),
+  ])
+  expect(kept).toEqual(['ja', 'session=1'])
+})
+
+it('runs once for each person, and ends when it is told to', async () => {
+  const folder = userDataFolder()
+  const first = launch(folder)
+  await expect.poll(() => existsSync(join(folder, 'browser/Default')), { timeout: 20_000 }).toBe(true)
+  expect(await launch(folder).ended).toEqual({ code: 0, output: '' })
+  expect(first.program.exitCode).toBeNull()
+  first.program.kill('SIGTERM')
+  expect((await first.ended).code).toBe(0)
+})
+
+it('says why it could not start', async () => {
+  const { code, output } = await launch(userDataFolder(), { TAVRO_DESKTOP_BASE_URL: 'ftp://server' }).ended
+  expect(code).toBe(1)
+  expect(output).toContain('Server URL must use http or https')
+})
