@@ -1,1 +1,7 @@
-export {}
+export { default as Command } from './Command.vue'
+export { default as CommandGroup } from './CommandGroup.vue'
+export { default as CommandItem } from './CommandItem.vue'
+export { default as CommandKeyBridge } from './CommandKeyBridge.vue'
+export { default as CommandList } from './CommandList.vue'
+export { default as CommandSeparator } from './CommandSeparator.vue'
+export { injectCommand, type CommandState } from './command-state'

@@ -1,1 +1,6 @@
-export {}
+export { ItemGroup, KbdGroup } from './parts'
+export { default as InfoHint } from './InfoHint.vue'
+export { default as InlineLoadingRow } from './InlineLoadingRow.vue'
+export { default as Item } from './Item.vue'
+export { default as Kbd } from './Kbd.vue'
+export { default as LabelSwap } from './LabelSwap.vue'
