@@ -145,6 +145,9 @@ it('signs in with a code from the mail, and lets a wrong one be typed anew', asy
   await identifier(page).fill('elena@northwind')
   expect(await next.isDisabled()).toBe(true)
   await identifier(page).fill('elena@northwind.test')
+  await control('fail', { call: 'POST /api/v1/auth/email-code/send' })
+  await page.keyboard.press('Enter')
+  await toast(page, 'Something went wrong on the server')
   await page.keyboard.press('Enter')
   await page.getByText('We sent a 6-digit code to elena@northwind.test').waitFor()
 
@@ -235,12 +238,17 @@ it('waits for the team, says when its set-up failed, and opens it once it is rea
   await pathIs(page, '/')
 })
 
-it('connects to another server, or says why not', async () => {
-  const page = await open('/connect?returnTo=/settings/about')
+it('connects to another server and forgets the former one, or says why not', async () => {
+  const page = await signedIn({ path: '/connect?returnTo=/settings/about' })
+  await page.evaluate(() => {
+    for (const key of ['user', 'chat-input-drafts', 'tavro.current_team_id']) localStorage[key] = 'northwind'
+    localStorage.theme = 'light'
+    sessionStorage.leftover = 'northwind'
+  })
   await page.evaluate(() => {
     const answers = [
       { ok: false, baseUrl: '', error: 'http-error', status: 503 },
-      { ok: true, baseUrl: 'https://tavro.test/api', changed: false },
+      { ok: true, baseUrl: 'https://tavro.test/api', changed: true },
     ]
     const desktop = { connectServer: () => Promise.resolve(answers.shift()) }
     Object.assign(window, { api: { desktop } })
@@ -252,7 +260,11 @@ it('connects to another server, or says why not', async () => {
   await page.keyboard.press('Enter')
   await toast(page, 'The server returned HTTP 503')
   await page.keyboard.press('Enter')
-  await pathIs(page, '/login?return_to=/settings/about')
+  // The stand-in takes the place of the new server; there she is signed in, so the page moves on.
+  await pathIs(page, '/')
+  const kept = await page.evaluate(() => JSON.stringify({ ...localStorage, ...sessionStorage }))
+  expect(kept).toContain('"theme":"light"')
+  expect(kept).not.toContain('northwind')
 })
 
 it('leads home from an address without a page', async () => {

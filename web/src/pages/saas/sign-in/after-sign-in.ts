@@ -7,11 +7,12 @@ import { safeSessionRemove } from '@/utils/safe-storage'
 import { usePageExit } from '../page-exit'
 import { reportFailure } from './failures'
 
-const first = (value: unknown): unknown => (Array.isArray(value) ? value[0] : value)
+/** Of a repeated query key only the first value counts. */
+export const firstQueryValue = (value: unknown): unknown => (Array.isArray(value) ? value[0] : value)
 
 /** Where the person was going; the sign-in page itself is no place to return to. */
 export function normalizedReturnTo(query: unknown): string | undefined {
-  const address = first(query)
+  const address = firstQueryValue(query)
   if (typeof address !== 'string' || !address.startsWith('/') || address.startsWith('//')) return undefined
   return address.includes('\\') || /^\/login(?![^/?#])/i.test(address) ? undefined : address
 }

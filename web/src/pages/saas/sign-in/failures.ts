@@ -1,6 +1,7 @@
+import { toast } from '@tavro/ui'
 import { renderI18nMessage } from '@/i18n/catalogs'
 import { UserFacingError } from '@/lib/api-error'
-import { toastApiError } from '@/lib/api-error-toast'
+import { apiErrorToastOptions, toastApiError } from '@/lib/api-error-toast'
 import { platformApiErrorFromResponse } from '@/lib/platform-api'
 import { recordOrEmpty } from '@/lib/platform-user'
 
@@ -18,6 +19,16 @@ function explain(failure: unknown): unknown {
   return text ? new UserFacingError(renderI18nMessage(`desktopConnection.errors.${text}`)) : failure
 }
 
+/** Failures with an id to quote stay on the screen; the next try takes the last one away. */
+const TOAST_ID = 'sign-in-failure'
+
+export const clearFailure = () => toast.dismiss(TOAST_ID)
+
+/** For words of the page's own; `failure` may hold ids to quote. */
+export function showFailure(message: string, failure?: unknown, description?: string) {
+  toast.error(message, apiErrorToastOptions(failure, { id: TOAST_ID, description }))
+}
+
 export function reportFailure(failure: unknown, fallbackKey: string, description?: string) {
-  toastApiError(explain(failure), renderI18nMessage(fallbackKey), undefined, { description })
+  toastApiError(explain(failure), renderI18nMessage(fallbackKey), undefined, { id: TOAST_ID, description })
 }

@@ -2,19 +2,18 @@
  * Signing in through Google, GitHub or Microsoft: the buttons, the one-tap prompt, and results that come back in
  * the page's address.
  */
-import { toast } from '@tavro/ui'
 import { useEventListener } from '@vueuse/core'
 import { onScopeDispose, ref, watch } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
 import { renderI18nMessage } from '@/i18n/catalogs'
-import { apiErrorToastOptions } from '@/lib/api-error-toast'
 import { fetchGoogleOneTapConfig, loginWithGoogleOneTap, startOAuthSignIn } from '@/lib/auth-api'
 import { OAUTH_SIGNIN_PENDING_KEY } from '@/lib/browser-timezone'
 import { useDesktopShell } from '@/lib/desktop-shell'
 import { showGoogleOneTap } from '@/lib/google-one-tap'
+import { firstText } from '@/lib/platform-user'
 import { safeSessionRemove, safeSessionSet } from '@/utils/safe-storage'
-import { normalizedReturnTo } from './after-sign-in'
-import { acceptedFields, reportFailure } from './failures'
+import { firstQueryValue, normalizedReturnTo } from './after-sign-in'
+import { acceptedFields, reportFailure, showFailure } from './failures'
 import type { SignIn } from './use-sign-in'
 
 export const PROVIDER_LABELS = { GOOGLE: 'Google', GITHUB: 'GitHub', MICROSOFT: 'Microsoft' } as const
@@ -22,11 +21,7 @@ export type Provider = keyof typeof PROVIDER_LABELS
 
 export const isKnownProvider = (name: string): name is Provider => Object.hasOwn(PROVIDER_LABELS, name)
 
-const firstText = (value: unknown): string => {
-  const text: unknown = Array.isArray(value) ? value[0] : value
-  return typeof text === 'string' ? text : ''
-}
-const onlyText = (value: unknown) => (typeof value === 'string' ? value : undefined)
+const textOf = (query: unknown) => firstText(firstQueryValue(query))
 
 export function useProviderSignIn(signIn: SignIn) {
   const { step, oauthLoadingProvider, exiting } = signIn
@@ -52,28 +47,29 @@ export function useProviderSignIn(signIn: SignIn) {
 
   function handleOAuthResult() {
     const { login, mfa_token: token, reason, request_id, trace_id, return_to } = route.query
-    const result = firstText(login)
+    const result = textOf(login)
     if (!result) return
     safeSessionRemove(OAUTH_SIGNIN_PENDING_KEY)
     forgetProvider()
-    if (result === 'mfa') signIn.startMfa(firstText(token))
+    if (result === 'mfa') signIn.startMfa(textOf(token))
     if (result === 'error') {
-      showProviderError(firstText(reason), { request_id: onlyText(request_id), trace_id: onlyText(trace_id) })
+      showProviderError(textOf(reason), { request_id, trace_id })
     }
     // Token, reason and ids must stay neither in the address nor in the history.
     const returnTo = normalizedReturnTo(return_to)
     void router.replace({ name: 'login', query: returnTo ? { return_to: returnTo } : {} })
   }
 
-  function showProviderError(reason: string, ids: { request_id?: string; trace_id?: string }) {
+  function showProviderError(reason: string, ids: Record<string, unknown>) {
     if (reason === 'registration_disabled') return signIn.showNotice('closed')
     if (reason === 'account_pending_approval') return signIn.showNotice('pending')
     const text =
       renderI18nMessage(`auth.oauthCallback.reasons.${reason}`) ||
       renderI18nMessage('auth.oauthCallback.failed')
-    toast.error(text, apiErrorToastOptions(ids))
+    showFailure(text, ids)
   }
 
+  let left = false
   let cancelPrompt: (() => void) | undefined
 
   function stopGoogleOneTap() {
@@ -106,14 +102,13 @@ export function useProviderSignIn(signIn: SignIn) {
       else await signIn.continueAfterAuth({ reportTimezone: true })
     })
 
-  let left = false
   onScopeDispose(() => {
     left = true
     stopGoogleOneTap()
   })
 
   watch(step, (now) => (now === 'identifier' ? startGoogleOneTap() : stopGoogleOneTap()))
-  watch(() => firstText(route.query.login), handleOAuthResult, { immediate: true })
+  watch(() => textOf(route.query.login), handleOAuthResult, { immediate: true })
 
   return { oauthProviders, onOAuthSignIn, startGoogleOneTap }
 }

@@ -5,13 +5,11 @@
 import { useIntervalFn } from '@vueuse/core'
 import { computed, ref, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
-import { toast } from '@tavro/ui'
 import { apiErrorReason, apiErrorStatus } from '@/lib/api-error'
-import { apiErrorToastOptions } from '@/lib/api-error-toast'
 import { loginWithPassword, sendLoginEmailCode, verifyLoginEmailCode, verifyLoginMfa } from '@/lib/auth-api'
 import { serverLocale } from '@/lib/platform-user'
 import { useAfterSignIn } from './after-sign-in'
-import { acceptedFields, reportFailure } from './failures'
+import { acceptedFields, clearFailure, reportFailure, showFailure } from './failures'
 import { focusLoginField } from './focus-field'
 
 export type SignInStep = 'identifier' | 'password' | 'code' | 'mfa' | 'notice'
@@ -55,6 +53,7 @@ export function useSignIn() {
   async function exclusively(work: () => Promise<unknown>) {
     if (loading.value) return
     loading.value = true
+    clearFailure()
     try {
       await work()
     } finally {
@@ -73,7 +72,7 @@ export function useSignIn() {
   const onPasswordLogin = () =>
     exclusively(async () => {
       if (!address.value || !password.value) {
-        toast.error(t('auth.invalidCredentials'), { description: t('auth.retryHint') })
+        showFailure(t('auth.invalidCredentials'), undefined, t('auth.retryHint'))
         return
       }
       try {
@@ -90,7 +89,7 @@ export function useSignIn() {
   const onSendCode = () =>
     exclusively(async () => {
       if (!EMAIL.test(address.value)) {
-        toast.error(t('auth.unified.invalidEmail'))
+        showFailure(t('auth.unified.invalidEmail'))
         return
       }
       let wait: unknown
@@ -102,11 +101,10 @@ export function useSignIn() {
         // The code that was sent a moment ago still counts.
         if (reason !== 'LOGIN_CODE_SEND_TOO_FREQUENT') {
           if (reason === 'INVALID_ARGUMENT') {
-            toast.error(t('auth.unified.invalidEmail'), apiErrorToastOptions(failure))
+            showFailure(t('auth.unified.invalidEmail'), failure)
           } else {
             reportFailure(failure, 'auth.unified.sendFailed')
           }
-          void focusLoginField('login-identifier')
           return
         }
       }
