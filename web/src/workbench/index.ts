@@ -1,0 +1,6 @@
+export * from './layout'
+export * from './placing'
+export * from './ratios'
+export * from './targets'
+export * from './tree'
+export type * from './types'

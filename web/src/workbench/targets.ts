@@ -1,0 +1,30 @@
+import type { TabKind, TabOf, TabTarget, WorkbenchTab } from './types'
+
+type Fields = Record<string, unknown>
+
+const isText = (value: unknown): value is string => typeof value === 'string'
+const isFilled = (value: unknown) => isText(value) && value.trim() !== ''
+const isInstance = (value: unknown) => Number.isInteger(value) && Number(value) > 0
+
+const isValid: Record<TabKind, (target: Fields) => boolean> = {
+  chat: ({ sessionId, explicitSelection }) =>
+    (sessionId === null || isText(sessionId)) && typeof explicitSelection === 'boolean',
+  file: ({ filePath }) => isFilled(filePath),
+  preview: ({ filePath }) => isFilled(filePath),
+  asset: ({ assetKey, name }) => isFilled(assetKey) && isText(name),
+  terminal: ({ instance }) => isInstance(instance),
+  browser: ({ instance, address }) => isInstance(instance) && isText(address),
+  display: () => true,
+  schedule: ({ scheduleId }) => scheduleId === undefined || isText(scheduleId),
+}
+
+/** Whether a value from outside, such as the device's storage, says what a tab shows. */
+export function isValidTarget(value: unknown): value is TabTarget {
+  if (typeof value !== 'object' || value === null) return false
+  const target = value as Fields
+  return isText(target.kind) && Object.hasOwn(isValid, target.kind) && isValid[target.kind as TabKind](target)
+}
+
+export function isTabOf<Kind extends TabKind>(tab: WorkbenchTab | undefined, kind: Kind): tab is TabOf<Kind> {
+  return tab?.target.kind === kind
+}

@@ -1,0 +1,118 @@
+/** The layout of one bot in one window. Layouts are never edited: a change makes a new one that shares the rest. */
+export interface WorkbenchState {
+  readonly version: 1
+  readonly root: WorkbenchNode
+  /** Where tabs open that name no group. */
+  readonly activeGroupId: string
+  /** Every open tab, each standing in exactly one group. */
+  readonly tabs: WorkbenchTabs
+}
+
+export type WorkbenchTabs = Readonly<Record<string, WorkbenchTab>>
+export type WorkbenchNode = GroupNode | SplitNode
+
+/** One tab strip with the pane under it. */
+export interface GroupNode {
+  readonly kind: 'group'
+  readonly id: string
+  /** From left to right, pinned tabs first. */
+  readonly tabIds: readonly string[]
+  /** None only in an empty group. */
+  readonly activeTabId: string | null
+  /** The provisional tab, whose place the next preview takes. Never a pinned one. */
+  readonly previewTabId: string | null
+}
+
+/** A box divided in two: beside each other in a row, below each other in a column. */
+export interface SplitNode {
+  readonly kind: 'split'
+  readonly id: string
+  readonly axis: SplitAxis
+  /** What `first`, the left or upper half, has of the box. */
+  readonly ratio: number
+  readonly first: WorkbenchNode
+  readonly second: WorkbenchNode
+}
+
+export type SplitAxis = 'row' | 'col'
+export type SplitSide = 'left' | 'right' | 'top' | 'bottom'
+export type DropZone = SplitSide | 'center'
+
+export interface WorkbenchTab {
+  readonly id: string
+  readonly pinned: boolean
+  readonly target: TabTarget
+}
+
+export interface ChatTarget {
+  readonly kind: 'chat'
+  /** None for a chat that was not sent yet. */
+  readonly sessionId: string | null
+  /** The person chose this session, or this empty chat, themselves. */
+  readonly explicitSelection: boolean
+  /** Shown until the session's own title is known. */
+  readonly fallbackTitle?: string
+}
+
+export interface FileTarget {
+  readonly kind: 'file'
+  readonly filePath: string
+}
+
+/** A workspace file as it looks rendered. */
+export interface PreviewTarget {
+  readonly kind: 'preview'
+  readonly filePath: string
+}
+
+/** A file that came with a chat. */
+export interface AssetTarget {
+  readonly kind: 'asset'
+  readonly assetKey: string
+  readonly name: string
+  readonly botId?: string
+  readonly contentHash?: string
+  readonly src?: string
+}
+
+export interface TerminalTarget {
+  readonly kind: 'terminal'
+  readonly instance: number
+  readonly shellTitle?: string
+}
+
+export interface BrowserTarget {
+  readonly kind: 'browser'
+  readonly instance: number
+  readonly address: string
+  /** The address is the tab's title. */
+  readonly customTitle?: boolean
+}
+
+/** The bot's desktop. */
+export interface DisplayTarget {
+  readonly kind: 'display'
+}
+
+export interface ScheduleTarget {
+  readonly kind: 'schedule'
+  /** Absent while the schedule is being made. */
+  readonly scheduleId?: string
+  readonly customTitle?: string
+}
+
+export type TabTarget =
+  | ChatTarget
+  | FileTarget
+  | PreviewTarget
+  | AssetTarget
+  | TerminalTarget
+  | BrowserTarget
+  | DisplayTarget
+  | ScheduleTarget
+
+export type TabKind = TabTarget['kind']
+/** A tab that is known to show one kind of target. */
+export type TabOf<Kind extends TabKind> = WorkbenchTab & {
+  readonly target: Extract<TabTarget, { kind: Kind }>
+}
