@@ -2,6 +2,7 @@
  * What the first-run wizard carries across its steps and across reloads of the window.
  */
 import { ref } from 'vue'
+import { type DirectAgentRuntime, isDirectBotAgentRuntime } from '@/utils/bot-agent-runtimes'
 import { safeLocalRemove, safeSessionGet, safeSessionRemove, safeSessionSet } from '@/utils/safe-storage'
 import { isRecord } from './api-error'
 
@@ -36,11 +37,6 @@ const PERSONAL_SESSION_KEYS = [
 
 /** The selection value of the built-in agent. */
 export const TAVRO_AGENT_VALUE = 'tavro'
-const DIRECT_AGENT_RUNTIMES = ['codex', 'claude-code', 'grok-build'] as const
-export type DirectAgentRuntime = (typeof DIRECT_AGENT_RUNTIMES)[number]
-
-export const isDirectBotAgentRuntime = (value: unknown): value is DirectAgentRuntime =>
-  DIRECT_AGENT_RUNTIMES.some((runtime) => runtime === value)
 
 export type OnboardingAgent = {
   agentId: string

@@ -1,42 +1,82 @@
 /** Small rules on sessions, lists and titles that the chat store and several screens share. */
-import { notBuiltYet } from './chat/not-built-yet'
+import { isDirectBotAgentRuntime } from '@/utils/bot-agent-runtimes'
+import { asRecord, pickString, trimmedText } from './chat/open-records'
 import type { SessionSummary } from './chat/types'
+
+/** The sessions that lists show: all but those of subagents. */
+export const DEFAULT_SESSION_TYPES: readonly string[] = ['chat', 'discuss', 'acp_agent', 'schedule']
+
+const provisionalTitleMaxRunes = 50
 
 /** Newest first. */
 export function sortByRecency<Session extends SessionSummary>(sessions: readonly Session[]): Session[] {
-  return notBuiltYet('sortByRecency', sessions)
+  const changedAt = ({ updated_at, created_at }: SessionSummary) => updated_at || created_at || ''
+  return [...sessions].sort((a, b) => {
+    const [first, second] = [changedAt(a), changedAt(b)]
+    return first === second ? 0 : first < second ? 1 : -1
+  })
 }
 
-/** Changes the list, which is in ascending order of its ids, and answers it. */
+/** Keeps the list in ascending order of its ids, and an item that it knows the same object. Answers the list. */
 export function upsertById<Item extends { id: number }>(items: Item[], item: Item): Item[] {
-  return notBuiltYet('upsertById', items, item)
+  const known = items.find(({ id }) => id === item.id)
+  if (!known) {
+    items.push(item)
+    return items.sort((a, b) => a.id - b.id)
+  }
+  for (const key of Object.keys(known)) if (!(key in item)) Reflect.deleteProperty(known, key)
+  Object.assign(known, item)
+  return items
 }
 
-export function normalizedSessionMode(session: SessionSummary): string {
-  return notBuiltYet('normalizedSessionMode', session)
+export function normalizedSessionMode({ session_mode, type }: SessionSummary): string {
+  const olderType = trimmedText(type)
+  return trimmedText(session_mode) || (olderType === 'acp_agent' ? 'chat' : olderType) || 'chat'
 }
 
-export function normalizedRuntimeType(session: SessionSummary): string {
-  return notBuiltYet('normalizedRuntimeType', session)
+export const normalizedRuntimeType = ({ runtime_type, type }: SessionSummary): string =>
+  trimmedText(runtime_type) || (type === 'acp_agent' ? 'acp_agent' : 'model')
+
+export const isAgentRuntimeType = (runtimeType: string) =>
+  runtimeType === 'acp_agent' || isDirectBotAgentRuntime(runtimeType)
+
+/** A schedule writes its session itself, and a conversation of another platform goes on there. */
+export function isReadOnlySession({ type, channel_type }: SessionSummary): boolean {
+  const channel = trimmedText(channel_type).toLowerCase()
+  return trimmedText(type) === 'schedule' || (channel !== '' && channel !== 'local')
 }
 
-export function isAgentRuntimeType(runtimeType: string): boolean {
-  return notBuiltYet('isAgentRuntimeType', runtimeType)
-}
+/** Who or what a conversation of another platform is with. */
+export const routeConversationLabel = (session: SessionSummary | null | undefined): string =>
+  pickString(asRecord(session?.route_metadata), 'conversation_name', 'sender_display_name', 'sender_username')
 
-export function routeConversationLabel(session: SessionSummary | null | undefined): string {
-  return notBuiltYet('routeConversationLabel', session)
-}
-
+/** The last line that says something. Progress that rewrites its line counts as it stands now. */
 export function latestOutputLine(outputTail: string | undefined): string {
-  return notBuiltYet('latestOutputLine', outputTail)
+  const text = (outputTail ?? '').trimEnd()
+  const start = Math.max(text.lastIndexOf('\n'), text.lastIndexOf('\r')) + 1
+  return text.slice(start).trim()
 }
 
-export function stripMarkdownForTitle(text: string): string {
-  return notBuiltYet('stripMarkdownForTitle', text)
-}
+const MARKDOWN_IN_TITLES: readonly [mark: RegExp, replacement: string][] = [
+  [/```[\s\S]*?```/g, ' '],
+  [/`([^`]+)`/g, '$1'],
+  [/!\[([^\]]*)\]\([^)]*\)/g, '$1'],
+  [/\[([^\]]+)\]\([^)]*\)/g, '$1'],
+  [/^\s{0,3}#{1,6}\s+/gm, ''],
+  [/^\s*>+\s?/gm, ''],
+  [/^\s*[-*+]\s+/gm, ''],
+  [/^\s*\d+\.\s+/gm, ''],
+  [/\*\*|\*|__|~~/g, ''],
+  [/\|/g, ' '],
+]
+
+export const stripMarkdownForTitle = (text: string) =>
+  MARKDOWN_IN_TITLES.reduce((rest, [mark, replacement]) => rest.replace(mark, replacement), text)
 
 /** The title of a new chat until the server has one. */
 export function provisionalSessionTitle(text: string): string {
-  return notBuiltYet('provisionalSessionTitle', text)
+  const [firstLine = ''] = stripMarkdownForTitle(text).trim().split('\n', 1)
+  const characters = [...firstLine.replace(/\s+/g, ' ').trim()]
+  const isLong = characters.length > provisionalTitleMaxRunes
+  return isLong ? `${characters.slice(0, provisionalTitleMaxRunes).join('')}…` : characters.join('')
 }

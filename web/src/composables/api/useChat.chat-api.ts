@@ -1,5 +1,40 @@
-import { notBuiltYet } from '@/store/chat/not-built-yet'
+/**
+ * The chat's calls to the server, apart from its history. None of them keeps anything or tries again: order, retries
+ * and late answers are the callers' business. A refused call fails with the server's error.
+ */
+import {
+  deleteBotsByBotIdSessionsBySessionId,
+  deleteBotsByBotIdSessionsBySessionIdFollowUpQueueByItemId,
+  deleteBotsByBotIdSessionsBySessionIdSteerQueueByItemId,
+  getBots,
+  getBotsByBotIdAcpOptions,
+  getBotsByBotIdSessions,
+  getBotsByBotIdSessionsBySessionId,
+  getBotsByBotIdSessionsBySessionIdQueue,
+  getBotsByBotIdSessionsEvents,
+  getBotsByBotIdSessionsModelPreferenceSeed,
+  getBotsByBotIdSkillsCatalog,
+  patchBotsByBotIdSessionsBySessionId,
+  patchBotsByBotIdSessionsBySessionIdAcpRuntimeMode,
+  patchBotsByBotIdSessionsBySessionIdAcpRuntimeModel,
+  patchBotsByBotIdSessionsBySessionIdAcpRuntimeReasoning,
+  patchBotsByBotIdSessionsBySessionIdFollowUpQueueByItemId,
+  patchBotsByBotIdSessionsBySessionIdSteerQueueByItemId,
+  postBotsByBotIdQuickActionsExecute,
+  postBotsByBotIdSessions,
+  postBotsByBotIdSessionsBySessionIdAcpRuntime,
+  postBotsByBotIdSessionsBySessionIdFollowUpQueue,
+  postBotsByBotIdSessionsBySessionIdFollowUpQueueByItemIdSteer,
+  postBotsByBotIdSessionsBySessionIdFork,
+  postBotsByBotIdSessionsBySessionIdSteerQueue,
+  putBotsByBotIdSessionsBySessionIdFollowUpQueueReorder,
+  putBotsByBotIdSessionsBySessionIdSteerQueueReorder,
+} from '@tavro/sdk'
+import { isRecord } from '@/lib/api-error'
+import { normalizeRequestedSkills } from '@/store/chat-list.normalize'
+import { DEFAULT_SESSION_TYPES } from '@/store/chat-list.utils'
 import type { QuickActionOptions } from '@/store/chat/commands'
+import { trimmedText } from '@/store/chat/open-records'
 import type {
   ACPRuntimeStatus,
   BotRecord,
@@ -13,94 +48,312 @@ import type {
   SessionsPage,
   SessionSummary,
 } from '@/store/chat/types'
+import { randomUUID } from '@/utils/random-uuid'
 
-export const DEFAULT_SESSION_TYPES = ['chat', 'discuss', 'acp_agent', 'schedule'] as const
+export { DEFAULT_SESSION_TYPES }
 export const DEFAULT_SESSION_PAGE_SIZE = 50
 
-const later = <Call extends (...args: never[]) => unknown>(name: string): Call =>
-  // The callers are typed already; the requests follow.
-  ((...args: unknown[]) => notBuiltYet(name, ...args)) as never
+/** The server vouches for the form of its records. */
+const answerOf = async <Body>(call: Promise<{ data: unknown }>) => (await call).data as Body
 
-type OfSession<Answer> = (botId: string, sessionId: string) => Promise<Answer>
+/** Left out of the request when there is nothing in it. */
+const optional = (text: string | null | undefined) => trimmedText(text) || undefined
 
-export const fetchSessions =
-  later<(botId: string, options?: FetchSessionsOptions) => Promise<SessionsPage>>('fetchSessions')
-export const fetchSession = later<OfSession<SessionSummary>>('fetchSession')
-export const createSession =
-  later<(botId: string, options: CreateSessionOptions) => Promise<SessionSummary>>('createSession')
-export const forkSessionFromTurn =
-  later<
-    (
-      botId: string,
-      sessionId: string,
-      turnId: string,
-      options?: { title?: string },
-    ) => Promise<SessionSummary>
-  >('forkSessionFromTurn')
-export const updateSessionTitle =
-  later<(botId: string, sessionId: string, title: string) => Promise<SessionSummary>>('updateSessionTitle')
-export const updateSessionModelPreference = later<
-  (
-    botId: string,
-    sessionId: string,
-    modelId: string,
-    reasoningEffort: string,
-    expectedRevision: string,
-  ) => Promise<SessionSummary>
->('updateSessionModelPreference')
-export const fetchModelPreferenceSeed =
-  later<(botId: string) => Promise<{ model_id?: string; reasoning_effort?: string }>>(
-    'fetchModelPreferenceSeed',
+function required(text: string, name: string): string {
+  const value = trimmedText(text)
+  if (!value) throw new Error(`${name} is required`)
+  return value
+}
+
+const botPath = (botId: string) => ({ bot_id: botId.trim() })
+const sessionPath = (botId: string, sessionId: string) => ({
+  ...botPath(botId),
+  session_id: sessionId.trim(),
+})
+
+export async function fetchSessions(
+  botId: string,
+  { types = DEFAULT_SESSION_TYPES, parentSessionId, workdirId, cursor, limit }: FetchSessionsOptions = {},
+): Promise<SessionsPage> {
+  if (!botId.trim()) return { items: [], nextCursor: null }
+  const page = await answerOf<{ items?: SessionSummary[]; next_cursor?: string }>(
+    getBotsByBotIdSessions({
+      path: botPath(botId),
+      query: {
+        types: types
+          .map((type) => type.trim())
+          .filter(Boolean)
+          .join(','),
+        parent_session_id: optional(parentSessionId),
+        workdir_id: optional(workdirId),
+        // The runs of a schedule are listed with the schedule.
+        hide_schedule_runs: true,
+        limit: limit ?? DEFAULT_SESSION_PAGE_SIZE,
+        cursor: optional(cursor),
+      },
+      throwOnError: true,
+    }),
   )
-export const deleteSession = later<OfSession<void>>('deleteSession')
-export const fetchBots = later<() => Promise<BotRecord[]>>('fetchBots')
+  return { items: page.items ?? [], nextCursor: optional(page.next_cursor) ?? null }
+}
 
-type Enqueue = (botId: string, sessionId: string, text: string, invocationId?: string) => Promise<QueueItem>
-type UpdateQueueItem = (botId: string, sessionId: string, itemId: string, text: string) => Promise<QueueItem>
-type DeleteQueueItem = (botId: string, sessionId: string, itemId: string) => Promise<void>
-/** An empty `beforeId` moves the item to the end. */
-type ReorderQueue = (
+export const fetchSession = (botId: string, sessionId: string) =>
+  answerOf<SessionSummary>(
+    getBotsByBotIdSessionsBySessionId({ path: sessionPath(botId, sessionId), throwOnError: true }),
+  )
+
+export async function createSession(botId: string, options: CreateSessionOptions): Promise<SessionSummary> {
+  return answerOf(
+    postBotsByBotIdSessions({
+      path: { bot_id: required(botId, 'bot id') },
+      body: {
+        title: options.title ?? '',
+        bot_agent_id: optional(options.botAgentId),
+        channel_type: 'local',
+        type: options.type,
+        session_mode: options.sessionMode,
+        runtime_type: options.runtimeType,
+        metadata: options.metadata,
+        runtime_metadata: options.runtimeMetadata,
+        workdir_id: optional(options.workdirId),
+        preferred_chat_model_id: optional(options.preferredChatModelId),
+        preferred_reasoning_effort: optional(options.preferredReasoningEffort),
+      },
+      throwOnError: true,
+    }),
+  )
+}
+
+export async function forkSessionFromTurn(
   botId: string,
   sessionId: string,
-  itemId: string,
-  beforeId: string,
-) => Promise<QueueItem[]>
+  turnId: string,
+  { title }: { title?: string } = {},
+): Promise<SessionSummary> {
+  return answerOf(
+    postBotsByBotIdSessionsBySessionIdFork({
+      path: { bot_id: required(botId, 'bot id'), session_id: required(sessionId, 'session id') },
+      body: { turn_id: required(turnId, 'turn id'), title: optional(title) },
+      throwOnError: true,
+    }),
+  )
+}
+
+const updateSession = (botId: string, sessionId: string, body: Record<string, string>) =>
+  answerOf<SessionSummary>(
+    patchBotsByBotIdSessionsBySessionId({ path: sessionPath(botId, sessionId), body, throwOnError: true }),
+  )
+
+export const updateSessionTitle = (botId: string, sessionId: string, title: string) =>
+  updateSession(botId, sessionId, { title })
+
+/** Refused when somebody else changed the preference since this revision was read. */
+export const updateSessionModelPreference = (
+  botId: string,
+  sessionId: string,
+  modelId: string,
+  reasoningEffort: string,
+  expectedRevision: string,
+) =>
+  updateSession(botId, sessionId, {
+    expected_model_preference_revision: expectedRevision,
+    preferred_chat_model_id: modelId,
+    preferred_reasoning_effort: reasoningEffort,
+  })
+
+export const fetchModelPreferenceSeed = (botId: string) =>
+  answerOf<{ model_id?: string; reasoning_effort?: string }>(
+    getBotsByBotIdSessionsModelPreferenceSeed({ path: botPath(botId), throwOnError: true }),
+  )
+
+export async function deleteSession(botId: string, sessionId: string): Promise<void> {
+  await deleteBotsByBotIdSessionsBySessionId({ path: sessionPath(botId, sessionId), throwOnError: true })
+}
+
+export async function fetchBots(): Promise<BotRecord[]> {
+  return (await answerOf<{ items?: BotRecord[] }>(getBots({ throwOnError: true }))).items ?? []
+}
+
+const queuePath = sessionPath
+const queueItemPath = (botId: string, sessionId: string, itemId: string) => ({
+  ...queuePath(botId, sessionId),
+  item_id: itemId.trim(),
+})
 
 export const queueItemText = (item: QueueItem) => item.text ?? ''
-export const fetchSessionQueues = later<OfSession<SessionQueues>>('fetchSessionQueues')
-export const enqueueSteerQueue = later<Enqueue>('enqueueSteerQueue')
-export const enqueueFollowUpQueue = later<Enqueue>('enqueueFollowUpQueue')
-export const updateSteerQueueItem = later<UpdateQueueItem>('updateSteerQueueItem')
-export const updateFollowUpQueueItem = later<UpdateQueueItem>('updateFollowUpQueueItem')
-export const deleteSteerQueueItem = later<DeleteQueueItem>('deleteSteerQueueItem')
-export const deleteFollowUpQueueItem = later<DeleteQueueItem>('deleteFollowUpQueueItem')
-export const promoteFollowUpQueueItemToSteer = later<
-  (botId: string, sessionId: string, itemId: string) => Promise<unknown>
->('promoteFollowUpQueueItemToSteer')
-export const reorderSteerQueue = later<ReorderQueue>('reorderSteerQueue')
-export const reorderFollowUpQueue = later<ReorderQueue>('reorderFollowUpQueue')
 
-type ChooseRuntimeOption = (botId: string, sessionId: string, choice: string) => Promise<ACPRuntimeStatus>
-
-export const ensureACPRuntime = later<OfSession<ACPRuntimeStatus>>('ensureACPRuntime')
-export const setACPRuntimeModel = later<ChooseRuntimeOption>('setACPRuntimeModel')
-export const setACPRuntimeMode = later<ChooseRuntimeOption>('setACPRuntimeMode')
-export const setACPRuntimeReasoning = later<ChooseRuntimeOption>('setACPRuntimeReasoning')
-export const fetchACPAgentOptions =
-  later<
-    (
-      botId: string,
-      options: { agentId: string; botAgentId?: string; projectPath?: string; modelId?: string },
-    ) => Promise<ACPRuntimeStatus>
-  >('fetchACPAgentOptions')
-
-export const fetchSafeSkillCatalog =
-  later<(botId: string) => Promise<CatalogSkill[]>>('fetchSafeSkillCatalog')
-export const executeQuickAction =
-  later<(botId: string, actionId: string, options?: QuickActionOptions) => Promise<CommandEvent>>(
-    'executeQuickAction',
+export const fetchSessionQueues = (botId: string, sessionId: string) =>
+  answerOf<SessionQueues>(
+    getBotsByBotIdSessionsBySessionIdQueue({ path: queuePath(botId, sessionId), throwOnError: true }),
   )
-/** One attempt: it ends with the stream, whyever that ended. */
-export const streamBotSessionsActivityEvents = later<
-  (botId: string, signal: AbortSignal, onEvent: (event: SessionActivityEvent) => void) => Promise<void>
->('streamBotSessionsActivityEvents')
+
+/** Both queues are called alike: each of these makes the call of one of them. */
+const enqueueWith =
+  (post: typeof postBotsByBotIdSessionsBySessionIdSteerQueue<true>) =>
+  (botId: string, sessionId: string, text: string, invocationId?: string) =>
+    answerOf<QueueItem>(
+      post({
+        path: queuePath(botId, sessionId),
+        // The server knows a repeated input by its id, so whoever tries again hands in the same one.
+        body: { invocation_id: optional(invocationId) ?? randomUUID(), text },
+        throwOnError: true,
+      }),
+    )
+
+const updateItemWith =
+  (patch: typeof patchBotsByBotIdSessionsBySessionIdSteerQueueByItemId<true>) =>
+  (botId: string, sessionId: string, itemId: string, text: string) =>
+    answerOf<QueueItem>(
+      patch({ path: queueItemPath(botId, sessionId, itemId), body: { text }, throwOnError: true }),
+    )
+
+const deleteItemWith =
+  (remove: typeof deleteBotsByBotIdSessionsBySessionIdSteerQueueByItemId<true>) =>
+  async (botId: string, sessionId: string, itemId: string): Promise<void> => {
+    await remove({ path: queueItemPath(botId, sessionId, itemId), throwOnError: true })
+  }
+
+/** Without a `beforeId` the item moves to the end. */
+const reorderWith =
+  (put: typeof putBotsByBotIdSessionsBySessionIdSteerQueueReorder<true>) =>
+  async (botId: string, sessionId: string, itemId: string, beforeId: string): Promise<QueueItem[]> => {
+    const body = { item: { item_id: itemId }, before: { item_id: beforeId } }
+    const call = put({ path: queuePath(botId, sessionId), body, throwOnError: true })
+    return (await answerOf<{ items?: QueueItem[] }>(call)).items ?? []
+  }
+
+export const enqueueSteerQueue = enqueueWith(postBotsByBotIdSessionsBySessionIdSteerQueue)
+export const enqueueFollowUpQueue = enqueueWith(postBotsByBotIdSessionsBySessionIdFollowUpQueue)
+export const updateSteerQueueItem = updateItemWith(patchBotsByBotIdSessionsBySessionIdSteerQueueByItemId)
+export const updateFollowUpQueueItem = updateItemWith(
+  patchBotsByBotIdSessionsBySessionIdFollowUpQueueByItemId,
+)
+export const deleteSteerQueueItem = deleteItemWith(deleteBotsByBotIdSessionsBySessionIdSteerQueueByItemId)
+export const deleteFollowUpQueueItem = deleteItemWith(
+  deleteBotsByBotIdSessionsBySessionIdFollowUpQueueByItemId,
+)
+export const reorderSteerQueue = reorderWith(putBotsByBotIdSessionsBySessionIdSteerQueueReorder)
+export const reorderFollowUpQueue = reorderWith(putBotsByBotIdSessionsBySessionIdFollowUpQueueReorder)
+
+export const promoteFollowUpQueueItemToSteer = (botId: string, sessionId: string, itemId: string) =>
+  answerOf<unknown>(
+    postBotsByBotIdSessionsBySessionIdFollowUpQueueByItemIdSteer({
+      path: queueItemPath(botId, sessionId, itemId),
+      throwOnError: true,
+    }),
+  )
+
+/** Starts the agent of the session unless it runs already. */
+export const ensureACPRuntime = (botId: string, sessionId: string) =>
+  answerOf<ACPRuntimeStatus>(
+    postBotsByBotIdSessionsBySessionIdAcpRuntime({ path: sessionPath(botId, sessionId), throwOnError: true }),
+  )
+
+export const setACPRuntimeModel = (botId: string, sessionId: string, modelId: string) =>
+  answerOf<ACPRuntimeStatus>(
+    patchBotsByBotIdSessionsBySessionIdAcpRuntimeModel({
+      path: sessionPath(botId, sessionId),
+      body: { model_id: modelId.trim() },
+      throwOnError: true,
+    }),
+  )
+
+/** One of the agent's own modes, which holds for as long as it runs. */
+export const setACPRuntimeMode = (botId: string, sessionId: string, modeId: string) =>
+  answerOf<ACPRuntimeStatus>(
+    patchBotsByBotIdSessionsBySessionIdAcpRuntimeMode({
+      path: sessionPath(botId, sessionId),
+      body: { mode_id: modeId },
+      throwOnError: true,
+    }),
+  )
+
+export const setACPRuntimeReasoning = (botId: string, sessionId: string, effort: string) =>
+  answerOf<ACPRuntimeStatus>(
+    patchBotsByBotIdSessionsBySessionIdAcpRuntimeReasoning({
+      path: sessionPath(botId, sessionId),
+      body: { reasoning_effort: effort.trim() },
+      throwOnError: true,
+    }),
+  )
+
+/** What an agent offers to a conversation that does not exist yet. */
+export const fetchACPAgentOptions = (
+  botId: string,
+  options: { agentId: string; botAgentId?: string; projectPath?: string; modelId?: string },
+) =>
+  answerOf<ACPRuntimeStatus>(
+    getBotsByBotIdAcpOptions({
+      path: botPath(botId),
+      query: {
+        acp_agent_id: options.agentId.trim(),
+        bot_agent_id: optional(options.botAgentId),
+        project_path: optional(options.projectPath),
+        model_id: optional(options.modelId),
+      },
+      throwOnError: true,
+    }),
+  )
+
+/** The skills that may be used in a chat. */
+export async function fetchSafeSkillCatalog(botId: string): Promise<CatalogSkill[]> {
+  if (!botId.trim()) return []
+  const { skills } = await answerOf<{ skills?: CatalogSkill[] }>(
+    getBotsByBotIdSkillsCatalog({ path: botPath(botId), throwOnError: true }),
+  )
+  // One at a time: a catalog may hold two of one name.
+  return (skills ?? []).flatMap((skill) => normalizeRequestedSkills([skill]))
+}
+
+export async function executeQuickAction(
+  botId: string,
+  actionId: string,
+  options: QuickActionOptions = {},
+): Promise<CommandEvent> {
+  const params = {
+    ...(options.skillActivationAllowed === false && { skill_activation_allowed: false }),
+    ...(optional(options.modeId) && { mode_id: optional(options.modeId) }),
+  }
+  const event = await answerOf<unknown>(
+    postBotsByBotIdQuickActionsExecute({
+      path: { bot_id: required(botId, 'bot id') },
+      body: {
+        action_id: required(actionId, 'action id'),
+        invocation_id: optional(options.invocationId),
+        composer_scope: optional(options.composerScope),
+        session_id: optional(options.sessionId),
+        params: Object.keys(params).length > 0 ? params : undefined,
+      },
+      throwOnError: true,
+    }),
+  )
+  if (!isCommandEvent(event)) throw new Error('invalid quick action response')
+  return event
+}
+
+const isCommandEvent = (value: unknown): value is CommandEvent =>
+  isRecord(value) && ['command_result', 'command_error'].includes(trimmedText(value.type))
+
+const isTypedEvent = (value: unknown): value is SessionActivityEvent =>
+  isRecord(value) && trimmedText(value.type) !== ''
+
+/** One attempt: it ends with the stream, whyever that ended, and fails only when `onEvent` does. */
+export async function streamBotSessionsActivityEvents(
+  botId: string,
+  signal: AbortSignal,
+  onEvent: (event: SessionActivityEvent) => void,
+): Promise<void> {
+  const path = { bot_id: required(botId, 'bot id') }
+  // Leaving the loop early doesn't close the connection, and a page has few of them.
+  const done = new AbortController()
+  try {
+    const { stream } = await getBotsByBotIdSessionsEvents({
+      path,
+      signal: AbortSignal.any([signal, done.signal]),
+      sseMaxRetryAttempts: 1,
+    })
+    for await (const event of stream) if (isTypedEvent(event)) onEvent(event)
+  } finally {
+    done.abort()
+  }
+}

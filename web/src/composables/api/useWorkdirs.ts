@@ -1,4 +1,10 @@
-import { notBuiltYet } from '@/store/chat/not-built-yet'
+/** The calls on a bot's working folders. */
+import {
+  deleteBotsByBotIdWorkdirsByWorkdirId,
+  getBotsByBotIdWorkdirs,
+  patchBotsByBotIdWorkdirsByWorkdirId,
+  postBotsByBotIdWorkdirs,
+} from '@tavro/sdk'
 import type { Workdir } from '@/store/chat/types'
 
 export interface NewWorkdir {
@@ -7,18 +13,40 @@ export interface NewWorkdir {
   workspaceTargetId?: string
 }
 
-export function fetchWorkdirs(botId: string, includeArchived = false): Promise<Workdir[]> {
-  return notBuiltYet('fetchWorkdirs', botId, includeArchived)
+export async function fetchWorkdirs(botId: string, includeArchived = false): Promise<Workdir[]> {
+  const { data } = await getBotsByBotIdWorkdirs({
+    path: { bot_id: botId },
+    ...(includeArchived && { query: { include_archived: true } }),
+    throwOnError: true,
+  })
+  return (data as { workdirs?: Workdir[] }).workdirs ?? []
 }
 
-export function createWorkdir(botId: string, workdir: NewWorkdir): Promise<Workdir> {
-  return notBuiltYet('createWorkdir', botId, workdir)
+export async function createWorkdir(
+  botId: string,
+  { name, path, workspaceTargetId }: NewWorkdir,
+): Promise<Workdir> {
+  const { data } = await postBotsByBotIdWorkdirs({
+    path: { bot_id: botId },
+    body: { name, path, workspace_target_id: workspaceTargetId?.trim() || undefined },
+    throwOnError: true,
+  })
+  return data as Workdir
 }
 
-export function renameWorkdir(botId: string, workdirId: string, name: string): Promise<Workdir> {
-  return notBuiltYet('renameWorkdir', botId, workdirId, name)
+export async function renameWorkdir(botId: string, workdirId: string, name: string): Promise<Workdir> {
+  const { data } = await patchBotsByBotIdWorkdirsByWorkdirId({
+    path: { bot_id: botId, workdir_id: workdirId },
+    body: { name },
+    throwOnError: true,
+  })
+  return data as Workdir
 }
 
-export function archiveWorkdir(botId: string, workdirId: string): Promise<void> {
-  return notBuiltYet('archiveWorkdir', botId, workdirId)
+/** No new session can work in the folder; those that do go on. */
+export async function archiveWorkdir(botId: string, workdirId: string): Promise<void> {
+  await deleteBotsByBotIdWorkdirsByWorkdirId({
+    path: { bot_id: botId, workdir_id: workdirId },
+    throwOnError: true,
+  })
 }

@@ -28,7 +28,7 @@ export interface ChatBootstrapDeps
       | 'startSessionRuntime'
       | 'startBotSessionsActivityStream'
     >,
-    Pick<SessionList, 'replaceSessions' | 'sessionsCursor' | 'hasMoreSessions' | 'knownSessionSummary'>,
+    Pick<SessionList, 'replaceSessions' | 'sessionsCursor' | 'knownSessionSummary'>,
     Pick<SessionActivity, 'ensureSessionSummary'> {
   userScopeGeneration: UserScopeGeneration
   resetSessionActivity: SessionActivity['reset']

@@ -1,17 +1,25 @@
-import type { Ref } from 'vue'
-import { notBuiltYet } from './not-built-yet'
+import { type Ref, ref } from 'vue'
 
-/** Wraps a send that carries the model and effort, so that no save runs ahead of it. */
+/**
+ * Wraps a send that carries the model and effort: the server takes the session's preference from it. Prepared, it holds
+ * back reads and later saves; begun, it replaces the save that was running.
+ */
 export interface PairSend {
   begin: () => void
+  /** Confirmed: the server holds what was sent, so a choice that could not be saved is safe. */
   finish: (confirmed: boolean) => void
   release: () => void
 }
 
-/** Keeps reads, saves and sends of a view's model and effort from overwriting each other. */
+/**
+ * Keeps reads, saves and sends of a view's model and effort from overwriting each other. What the person chose stays
+ * on screen until the server holds it.
+ */
 export interface ComposerPairSync {
   readonly refreshing: Readonly<Ref<boolean>>
+  /** Shows what the server holds, unless something newer is on its way there. A failed read changes nothing. */
   refresh: <Saved>(load: () => Promise<Saved>, apply: (saved: Saved) => void) => Promise<void>
+  /** Saves against the record as it then is, after all earlier saves and sends. */
   write: <Saved>(
     load: () => Promise<Saved>,
     save: (current: Saved) => Promise<Saved>,
@@ -19,12 +27,144 @@ export interface ComposerPairSync {
     onError?: (failure: unknown) => void,
   ) => Promise<void>
   dropUnsavedChoice: () => void
+  /** Refuses reads until the answer is called. */
   holdReads: () => () => void
+  /** The view starts over: what was being saved no longer counts. */
   invalidate: () => void
   prepareSend: () => PairSend
   beginSend: () => (confirmed: boolean) => void
 }
 
 export function createComposerPairSync(): ComposerPairSync {
-  return notBuiltYet('createComposerPairSync')
+  const refreshing = ref(false)
+  /** The newest save, send or reset; the steps that an older one has left are dropped. */
+  let operation = 0
+  let latestRead = 0
+  /** Saves that wait or run, and sends that have begun. */
+  let pending = 0
+  let isUnsaved = false
+  let holds = 0
+  let holdsTaken = 0
+  let lastSave = Promise.resolve()
+  let sendsReleased = Promise.resolve()
+
+  const refusesReads = () => pending > 0 || isUnsaved || holds > 0
+
+  async function refresh<Saved>(load: () => Promise<Saved>, apply: (saved: Saved) => void) {
+    if (refusesReads()) return
+    const read = ++latestRead
+    const startedAt = [operation, holdsTaken]
+    let saved: Saved
+    refreshing.value = true
+    try {
+      saved = await load()
+    } catch {
+      return
+    } finally {
+      if (read === latestRead) refreshing.value = false
+    }
+    const isOvertaken = read !== latestRead || operation !== startedAt[0] || holdsTaken !== startedAt[1]
+    if (!isOvertaken && !refusesReads()) apply(saved)
+  }
+
+  function write<Saved>(
+    load: () => Promise<Saved>,
+    save: (current: Saved) => Promise<Saved>,
+    apply: (saved: Saved) => void,
+    onError?: (failure: unknown) => void,
+  ) {
+    const own = ++operation
+    const earlierSends = sendsReleased
+    pending++
+
+    async function saveUnlessOvertaken() {
+      await earlierSends
+      if (own !== operation) return
+      const current = await load()
+      if (own !== operation) return
+      const saved = await save(current)
+      if (own !== operation) return
+      apply(saved)
+      isUnsaved = false
+    }
+    const done = lastSave.then(saveUnlessOvertaken).then(
+      () => {
+        pending--
+      },
+      (failure: unknown) => {
+        pending--
+        // The newer operation decides what is shown, and whether that is saved.
+        if (own !== operation) return
+        isUnsaved = true
+        onError?.(failure)
+      },
+    )
+    lastSave = done.catch(() => {})
+    return done
+  }
+
+  function holdReads() {
+    let isHeld = true
+    holds++
+    holdsTaken++
+    return () => {
+      if (isHeld) holds--
+      isHeld = false
+    }
+  }
+
+  function prepareSend(): PairSend {
+    const preparedAt = operation
+    const releaseReads = holdReads()
+    let state: 'prepared' | 'begun' | 'finished' = 'prepared'
+    let own: number | undefined
+    let releaseSaves = () => {}
+    const released = new Promise<void>((resolve) => {
+      releaseSaves = resolve
+    })
+    sendsReleased = sendsReleased.then(() => released)
+
+    return {
+      begin() {
+        if (state !== 'prepared') return
+        state = 'begun'
+        pending++
+        // After another choice the send carries the older one, and confirms nothing.
+        if (operation === preparedAt) own = ++operation
+      },
+      finish(confirmed) {
+        if (state === 'begun') pending--
+        state = 'finished'
+        if (confirmed && own === operation) isUnsaved = false
+        releaseSaves()
+      },
+      release() {
+        releaseReads()
+        releaseSaves()
+      },
+    }
+  }
+
+  return {
+    refreshing,
+    refresh,
+    write,
+    dropUnsavedChoice() {
+      isUnsaved = false
+    },
+    holdReads,
+    invalidate() {
+      operation++
+      isUnsaved = false
+    },
+    prepareSend,
+    beginSend() {
+      const send = prepareSend()
+      send.begin()
+      return (confirmed) => {
+        send.finish(confirmed)
+        send.release()
+      }
+    },
+  }
 }

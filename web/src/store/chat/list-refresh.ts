@@ -2,10 +2,7 @@ import { notBuiltYet } from './not-built-yet'
 import type { SessionList } from './session-list'
 import type { ChatSelection, FetchSessionsOptions, SessionsPage } from './types'
 
-export interface SessionListSnapshotDeps extends Pick<
-  SessionList,
-  'replaceSessions' | 'sessionsCursor' | 'hasMoreSessions'
-> {}
+export interface SessionListSnapshotDeps extends Pick<SessionList, 'replaceSessions' | 'sessionsCursor'> {}
 
 /** Makes a page the whole list. */
 export function createSessionListSnapshot(deps: SessionListSnapshotDeps): (page: SessionsPage) => void {

@@ -1,0 +1,97 @@
+import { defineStore } from 'pinia'
+import { isRecord } from '@/lib/api-error'
+import { useStoredValue } from '@/utils/stored-value'
+import { useTabScopedStorage } from '@/utils/tab-scoped-storage'
+
+interface LastBot {
+  userId: string
+  botId: string
+}
+
+const REMEMBERED_ACCOUNTS = 10
+
+const idOrNone = (id: string | null | undefined) => id?.trim() || null
+
+const isLastBot = (value: unknown): value is LastBot =>
+  isRecord(value) && typeof value.userId === 'string' && typeof value.botId === 'string'
+
+function readLastBots(stored: string | null): LastBot[] {
+  try {
+    const list: unknown = JSON.parse(stored ?? '[]')
+    return Array.isArray(list) ? list.filter(isLastBot) : []
+  } catch {
+    return []
+  }
+}
+
+/**
+ * The bot and the session that this window works with. Each window has its own; a fresh one starts with the bot that
+ * some window chose last.
+ */
+export const useChatSelectionStore = defineStore('chat-selection', () => {
+  const currentBotId = useTabScopedStorage<string | null>('chat-bot-id', null, { seed: true })
+  /** None means a new, empty chat. */
+  const sessionId = useTabScopedStorage<string | null>('chat-session-id', null)
+  /** The person chose this session, or asked for this empty composer, themselves. */
+  const explicitSelection = useTabScopedStorage('chat-explicit-selection', false)
+  /** The window is on an empty chat because the person wished so. */
+  const draftIntent = useTabScopedStorage('chat-draft-intent', false)
+  const lastBots = useStoredValue('tavro:chat:last-bots', { read: readLastBots, write: JSON.stringify })
+
+  currentBotId.value = idOrNone(currentBotId.value)
+  sessionId.value = idOrNone(sessionId.value)
+  if (!sessionId.value && explicitSelection.value) {
+    draftIntent.value = true
+    explicitSelection.value = false
+  }
+
+  function setBot(botId: string | null) {
+    currentBotId.value = idOrNone(botId)
+  }
+
+  function setSession(id: string | null, options: { explicitSelection?: boolean } = {}) {
+    sessionId.value = idOrNone(id)
+    explicitSelection.value =
+      options.explicitSelection ?? (sessionId.value !== null && explicitSelection.value)
+  }
+
+  function setExplicitSelection(explicit: boolean) {
+    explicitSelection.value = explicit
+  }
+
+  function rememberBot(userId: string, botId: string) {
+    const last = { userId: userId.trim(), botId: botId.trim() }
+    if (!last.userId || !last.botId) return
+    const [newest] = lastBots.value
+    if (newest?.userId === last.userId && newest.botId === last.botId) return
+    const others = lastBots.value.filter((entry) => entry.userId !== last.userId)
+    lastBots.value = [last, ...others].slice(0, REMEMBERED_ACCOUNTS)
+  }
+
+  /** Opens the bot that the person used last on this device, unless the window has one. */
+  function restoreBot(userId: string) {
+    const user = userId.trim()
+    if (!user || currentBotId.value) return
+    currentBotId.value = idOrNone(lastBots.value.find((entry) => entry.userId === user)?.botId)
+  }
+
+  function clear() {
+    currentBotId.value = null
+    sessionId.value = null
+    explicitSelection.value = false
+    draftIntent.value = false
+  }
+
+  return {
+    currentBotId,
+    sessionId,
+    explicitSelection,
+    draftIntent,
+    setBot,
+    setSession,
+    setExplicitSelection,
+    rememberBot,
+    restoreBot,
+    clear,
+  }
+})
