@@ -87,6 +87,8 @@ export interface BotRecord {
   id: string
   /** "creating" and "deleting" bots are not ready to chat. */
   status?: string
+  /** What the signed-in person may do with the bot. */
+  current_user_permissions?: string[]
   [field: string]: unknown
 }
 
