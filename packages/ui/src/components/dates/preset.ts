@@ -1,0 +1,6 @@
+import type { DateRange } from 'reka-ui'
+
+export interface DateRangePreset {
+  label: string
+  range: DateRange
+}
