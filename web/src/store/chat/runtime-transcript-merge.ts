@@ -180,11 +180,10 @@ export function fillErrorBlockDetails(block: ErrorBlock, source: ErrorDetails): 
     if (source.request_id) filled.request_id = source.request_id
     if (source.trace_id) filled.trace_id = source.trace_id
   }
-  if (!block.args && source.args) {
-    filled.args = source.args
-    // The text and its arguments belong together.
-    filled.content = source.content || block.content
-  } else filled.content ||= source.content
+  const takesArgs = !block.args && source.args
+  if (takesArgs) filled.args = source.args
+  // A text belongs to its arguments.
+  if (source.content && (takesArgs || !block.content)) filled.content = source.content
   return isSameDetails(filled, block) ? block : filled
 }
 

@@ -110,12 +110,18 @@ describe('a page that is added', () => {
       'a4> answer turn4',
     ])
   })
+})
 
-  it('drops what another window replaced, when it is the newest', () => {
+describe('the newest page', () => {
+  it.each([
+    ['keeps what comes before it, but not what another window replaced', [2, 3, 5], [1, 2, 3, 5]],
+    ['leaves no gap: what it does not join on to can be read again', [8, 9], [8, 9]],
+  ])('%s', (_, page, expected) => {
     const { transcript } = openTranscript()
+    const stored = (positions: number[]) => positions.flatMap((position) => exchanges(position, position))
     transcript.replaceMessages(exchanges(1, 4))
-    transcript.mergeMessages([...exchanges(2, 3), ...exchanges(5, 5)], { isNewest: true })
-    expect(keys(transcript.messages)).toEqual(['u1', 'a1', 'u2', 'a2', 'u3', 'a3', 'u5', 'a5'])
+    transcript.replaceMessages(stored(page), { keepEarlier: true })
+    expect(keys(transcript.messages)).toEqual(stored(expected).map(({ id }) => id))
   })
 })
 

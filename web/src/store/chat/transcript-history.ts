@@ -14,10 +14,16 @@ export interface TranscriptHistoryDeps extends TurnNormalizerDeps {
 
 /** Puts pages of history into a transcript without disturbing what is on screen. */
 export interface TranscriptHistory extends TurnNormalizer {
-  /** Shows the page alone, with the turns that are still being made unless `preserveLive` is false. */
-  replaceMessages: (turns: readonly UITurn[], options?: { preserveLive?: boolean }) => void
-  /** Adds the page to what is shown. `isNewest`: it ends with the last turn that the history has. */
-  mergeMessages: (turns: readonly UITurn[], options?: { isNewest?: boolean }) => void
+  /**
+   * Shows the page, with the turns that are still being made unless `preserveLive` is false. `keepEarlier`: also with
+   * those before it, as long as it joins on to them. Answers whether it did.
+   */
+  replaceMessages: (
+    turns: readonly UITurn[],
+    options?: { preserveLive?: boolean; keepEarlier?: boolean },
+  ) => boolean
+  /** Adds the page to what is shown. */
+  mergeMessages: (turns: readonly UITurn[]) => void
 }
 
 export function createTranscriptHistory(deps: TranscriptHistoryDeps): TranscriptHistory {
@@ -46,24 +52,22 @@ export function createTranscriptHistory(deps: TranscriptHistoryDeps): Transcript
 
   return {
     ...normalizer,
-    replaceMessages(turns, { preserveLive = true } = {}) {
+    replaceMessages(turns, { preserveLive = true, keepEarlier = false } = {}) {
       const page = turnsForPage(turns)
+      const start = keepEarlier ? list.turns.findIndex(({ id }) => id === page[0]?.id) : -1
+      const earlier = list.turns.slice(0, Math.max(0, start))
       const inPage = new Set(page.map(turnIdentityKey).filter(Boolean))
       const retained = preserveLive
-        ? list.turns.filter((turn) => isLiveBoundaryTurn(turn) && !inPage.has(turnIdentityKey(turn)))
+        ? list.turns
+            .slice(earlier.length)
+            .filter((turn) => isLiveBoundaryTurn(turn) && !inPage.has(turnIdentityKey(turn)))
         : []
-      showPage(page, mergeRetainedByPosition(page, retained))
+      showPage(page, mergeRetainedByPosition([...earlier, ...page], retained))
+      return earlier.length > 0
     },
-    mergeMessages(turns, { isNewest = false } = {}) {
+    mergeMessages(turns) {
       const page = turnsForPage(turns)
       const merged = new Map([...list.turns, ...page].map((turn) => [turn.id, turn]))
-      const inPage = new Set(page)
-      const start = page[0]?.turnPosition
-      for (const [id, turn] of isNewest && start !== undefined ? merged : []) {
-        // The page would hold it if a retry or an edit, maybe in another window, had not replaced it.
-        const isGone = turn.settled && !inPage.has(turn) && (turn.turnPosition ?? start!) > start!
-        if (isGone) merged.delete(id)
-      }
       showPage(page, sortChatMessages([...merged.values()]))
     },
   }

@@ -127,6 +127,16 @@ describe('a retry or an edit in another window', () => {
     expect(lines(transcript.messages).slice(2)).toEqual(['u2: question turn2', `${expected} | more`])
   })
 
+  it('replaces it once: what comes below the new reply stays', () => {
+    const { transcript, startRun, endRun } = openTranscript()
+    transcript.replaceMessages(exchanges(1, 2))
+    startRun({ turn_id: 'turn2', turn_position: 2, operation, messages: [text(0, 'new')] })
+    const next = transcript.createOptimisticUserTurn('next')
+    transcript.appendToView(next)
+    endRun()
+    expect(keys(transcript.messages)).toEqual(['u1', 'a1', 'u2', 'a2', next.id])
+  })
+
   it('asks for the history once when it does not show what is replaced', () => {
     const { transcript } = openTranscript()
     const slice = transcriptForRun(runView({ operation, messages: [text(0)] }))

@@ -93,6 +93,20 @@ export function createTranscriptLive(deps: TranscriptLiveDeps): TranscriptLive {
     return turns
   }
 
+  /** Where the part of the transcript begins that a retry or an edit replaces; -1 when it is not on screen. */
+  function replacedTail({ runId, operation }: RuntimeTranscript): number {
+    const id = trimmedText(operation?.replace_from_message_id)
+    // A turn of this run may have taken over the one that it replaced.
+    const isReplaced = (turn: ChatMessage) => messageIdentityId(turn) === id && turn.runtimeRunId !== runId
+    return id ? list.turns.findIndex(isReplaced) : -1
+  }
+
+  function showInPlaceOf(existing: readonly ChatMessage[], turns: readonly ChatMessage[]) {
+    const next = list.turns.filter((turn) => !existing.includes(turn))
+    insertRuntimeTurns(next, turns, existing[0] ? list.turns.indexOf(existing[0]) : next.length)
+    list.show(next)
+  }
+
   function applyRuntimeTranscript(slice: RuntimeTranscript): boolean {
     if (!slice.turnId || slice.turns.length === 0) return true
     reportTools(slice)
@@ -102,34 +116,26 @@ export function createTranscriptLive(deps: TranscriptLiveDeps): TranscriptLive {
     bindRuntimeTurn(slice.invocationId, slice.turnId, slice.runId, slice.turnPosition)
     const incoming = turnsOfRun(slice)
     const existing = list.turns.filter((turn) => belongsToRun(turn, slice, incoming))
-    const replacedFrom = trimmedText(slice.operation?.replace_from_message_id)
-    // A turn of this run may have taken the key of the one that it replaced.
-    const replacedIndex = list.turns.findIndex(
-      (turn) => messageIdentityId(turn) === replacedFrom && turn.runtimeRunId !== slice.runId,
-    )
+    const tail = replacedTail(slice)
     renameSteers(existing, incoming)
-    const resolved = admissibleRuntimeTurns(
-      list.turns,
-      slice,
-      reconcileRuntimeTurns(existing, incoming, slice),
-    )
-    if (resolved.length === 0) return true
+    const resolved = reconcileRuntimeTurns(existing, incoming, slice)
+    const turns = admissibleRuntimeTurns(list.turns, slice, resolved)
+    if (turns.length === 0) return true
 
-    if (replacedFrom && replacedIndex >= 0) {
-      const kept = list.turns.slice(0, replacedIndex).filter((turn) => !resolved.includes(turn))
-      list.show([...kept, ...resolved])
-    } else if (replacedFrom && existing.length === 0 && !refused.has(slice)) {
-      // Offered again after a fetch, the history doesn't know that turn either.
-      refused.add(slice)
-      return false
+    if (tail >= 0) {
+      const kept = list.turns.slice(0, tail).filter((turn) => !turns.includes(turn))
+      list.show([...kept, ...turns])
     } else {
-      const next = list.turns.filter((turn) => !existing.includes(turn))
-      const place = existing[0] ? list.turns.indexOf(existing[0]) : next.length
-      insertRuntimeTurns(next, resolved, place)
-      list.show(next)
+      const replacesUnknown = slice.operation?.replace_from_message_id && existing.length === 0
+      if (replacesUnknown && !refused.has(slice)) {
+        // When it is offered again after a fetch, the history doesn't know what it replaces either.
+        refused.add(slice)
+        return false
+      }
+      showInPlaceOf(existing, turns)
     }
-    const turn = resolved.findLast((each) => each.role === 'assistant' && each.streaming)
-    if (turn?.role === 'assistant') growing = { slice, turn, listRevision: list.revision() }
+    const reply = turns.findLast((turn) => turn.role === 'assistant' && turn.streaming)
+    if (reply?.role === 'assistant') growing = { slice, turn: reply, listRevision: list.revision() }
     return true
   }
 

@@ -123,11 +123,8 @@ export function createTranscriptPaging(deps: TranscriptPagingDeps): TranscriptPa
     // A first load waits for the live run, and a refresh may have been faster.
     if (page.generation !== generation || page.request < shownRequest) return
     shownRequest = page.request
-    if (hasLoadedOlder.value) deps.mergeMessages(page.turns, { isNewest: true })
-    else {
-      deps.replaceMessages(page.turns)
-      hasMoreOlder.value = true
-    }
+    hasLoadedOlder.value = deps.replaceMessages(page.turns, { keepEarlier: hasLoadedOlder.value })
+    if (!hasLoadedOlder.value) hasMoreOlder.value = true
     refreshApplied(ownSessionId, list.turns.at(-1)?.timestamp, page.token)
   }
 
