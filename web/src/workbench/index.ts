@@ -1,6 +1,7 @@
 export * from './layout'
 export * from './placing'
 export * from './ratios'
+export * from './stored-layout'
 export * from './targets'
 export * from './tree'
 export type * from './types'

@@ -1,3 +1,4 @@
+import { isRecord } from '@/lib/api-error'
 import type { TabKind, TabOf, TabTarget, WorkbenchTab } from './types'
 
 type Fields = Record<string, unknown>
@@ -20,9 +21,8 @@ const isValid: Record<TabKind, (target: Fields) => boolean> = {
 
 /** Whether a value from outside, such as the device's storage, says what a tab shows. */
 export function isValidTarget(value: unknown): value is TabTarget {
-  if (typeof value !== 'object' || value === null) return false
-  const target = value as Fields
-  return isText(target.kind) && Object.hasOwn(isValid, target.kind) && isValid[target.kind as TabKind](target)
+  if (!isRecord(value) || !isText(value.kind) || !Object.hasOwn(isValid, value.kind)) return false
+  return isValid[value.kind as TabKind](value)
 }
 
 export function isTabOf<Kind extends TabKind>(tab: WorkbenchTab | undefined, kind: Kind): tab is TabOf<Kind> {

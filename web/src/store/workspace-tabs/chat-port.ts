@@ -1,0 +1,33 @@
+/**
+ * What the workbench reads from the chat store, and the few things it asks of it. The workbench changes the chat's
+ * selection in no other way.
+ */
+import type { DraftViewRequest, EmptyComposerOptions } from '../chat/external-agent-controller'
+import type { DeletedSession, ForkedSession } from '../chat/session-actions'
+import type { BotRecord } from '../chat/types'
+import type { DraftPromotion, UserSent } from '../chat/views'
+import type { SessionSource } from '@/workbench/titles'
+
+/** The latest of its kind; each is a new record. */
+type Occurrence<Record> = (Record & { readonly seq: number }) | null
+
+export interface WorkbenchChat extends SessionSource {
+  readonly currentBotId: string | null
+  readonly bots: readonly BotRecord[]
+  readonly loadingChats: boolean
+  /** None while the window is on a new chat. */
+  readonly sessionId: string | null
+  readonly hasExplicitSessionSelection: boolean
+
+  readonly draftPromoted: Occurrence<DraftPromotion>
+  readonly userSentInSession: Occurrence<UserSent>
+  readonly draftViewRequested: Occurrence<DraftViewRequest>
+  readonly forkedSessionRequested: Occurrence<ForkedSession>
+  readonly deletedSession: Occurrence<DeletedSession>
+
+  focusChatView: (viewId: string) => void
+  selectSession: (sessionId: string, options?: { explicitSelection?: boolean }) => unknown
+  selectDraft: (options?: { explicitSelection?: boolean }) => unknown
+  resetToEmptyComposer: (options?: EmptyComposerOptions) => unknown
+  applyDraftViewRequest: (request: DraftViewRequest & { seq: number }, mirrorSelection: boolean) => unknown
+}

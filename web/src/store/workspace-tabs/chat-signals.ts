@@ -1,0 +1,117 @@
+/**
+ * Follows what happens in the chat store. A signal that names another bot, or a tab that has gone on to something
+ * else, comes too late and changes nothing.
+ */
+import { watch } from 'vue'
+import { findGroupOfTab, keepOpenTab, type TabOf, updateTabTarget } from '@/workbench'
+import type { ChatAlignment } from './chat-alignment'
+import type { WorkbenchChat } from './chat-port'
+import { type DeletedSessions, isDraftChat, tabSessionId } from './chat-sessions'
+import type { ChatTabs } from './chat-tabs'
+import type { Commit } from './commit'
+import type { LayoutState } from './layout-state'
+import type { OpenTab } from './open-tabs'
+
+export interface ChatSignalsDeps {
+  chat: WorkbenchChat
+  layout: LayoutState
+  deleted: DeletedSessions
+  commit: Commit
+  openTab: OpenTab
+  chatTabs: ChatTabs
+  alignment: ChatAlignment
+}
+
+// These change the tab before the chat store goes on, so that its view and the tab agree at each step.
+const AT_ONCE = { flush: 'sync' } as const
+
+export function followChatSignals({
+  chat,
+  layout: { workbench, activeId, activeBotId },
+  deleted,
+  commit: { commitWorkbench },
+  openTab,
+  chatTabs: { newChatTab, openSessionChatFromView },
+  alignment,
+}: ChatSignalsDeps) {
+  /** The chat tab that a signal speaks of. */
+  function tabOf(signal: { botId: string; viewId: string }): TabOf<'chat'> | null {
+    const tab = workbench.value.tabs[signal.viewId]
+    return signal.botId === activeBotId() && tab?.target.kind === 'chat' ? (tab as TabOf<'chat'>) : null
+  }
+
+  const withSession = (tabId: string, sessionId: string) =>
+    updateTabTarget(workbench.value, tabId, (target) =>
+      target.kind === 'chat' && target.sessionId !== sessionId ? { ...target, sessionId } : target,
+    )
+
+  watch(
+    () => chat.draftPromoted,
+    (signal) => {
+      const tab = signal && tabOf(signal)
+      if (isDraftChat(tab)) commitWorkbench(withSession(tab.id, signal!.sessionId))
+    },
+    AT_ONCE,
+  )
+
+  // A chat in which the person wrote stays open.
+  watch(
+    () => chat.userSentInSession,
+    (signal) => {
+      const tab = signal && tabOf(signal)
+      if (!tab) return
+      const shown = tabSessionId(tab)
+      if (shown !== signal.id && !(signal.wasDraft && shown === null)) return
+      commitWorkbench(keepOpenTab(withSession(tab.id, signal.id), tab.id))
+    },
+  )
+
+  watch(
+    () => chat.draftViewRequested,
+    (signal) => {
+      const tab = signal && tabOf(signal)
+      if (!tab || tabSessionId(tab) !== (signal.expectedSessionId?.trim() || null)) return
+      const activate = signal.activate && tab.id === activeId.value
+      const { explicitSelection } = signal
+      const group = findGroupOfTab(workbench.value.root, tab.id)
+      if (group?.previewTabId === tab.id) {
+        chat.applyDraftViewRequest(signal, activate)
+        const target = { kind: 'chat', sessionId: null, explicitSelection } as const
+        commitWorkbench(updateTabTarget(workbench.value, tab.id, () => target))
+        return
+      }
+      const draft = newChatTab(signal.botId, { sessionId: null, explicitSelection })
+      if (!openTab(draft, { groupId: group?.id, preview: true, activate, explicitSelection })) return
+      chat.applyDraftViewRequest({ ...signal, viewId: draft.id }, activeId.value === draft.id)
+    },
+    AT_ONCE,
+  )
+
+  watch(
+    () => chat.forkedSessionRequested,
+    (signal) => {
+      const tab = signal && tabOf(signal)
+      if (tab) openSessionChatFromView({ ...signal, activate: signal.activate && tab.id === activeId.value })
+    },
+    AT_ONCE,
+  )
+
+  watch(
+    () => chat.deletedSession,
+    (signal) => {
+      if (!signal) return
+      deleted.add(signal.botId, signal.id)
+      alignment.reconcileDeletedChatPanels(signal.botId)
+    },
+  )
+
+  watch(
+    () => chat.loadingChats,
+    (loading) => {
+      if (!loading) alignment.alignSelectionWithDock()
+    },
+  )
+  watch([() => chat.sessionId, () => chat.hasExplicitSessionSelection], () =>
+    alignment.syncDraftChatExplicitSelection(),
+  )
+}

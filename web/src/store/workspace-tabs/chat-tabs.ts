@@ -1,0 +1,255 @@
+/** Opens chats: a session, a new chat, or whatever chat there is. */
+import {
+  activateTab,
+  type ChatTarget,
+  type DropZone,
+  findGroup,
+  findGroupOfTab,
+  findRightNeighborOfSpatialFirst,
+  findSpatialFirstGroupId,
+  type GroupNode,
+  keepOpenTab,
+  listGroups,
+  moveTabToGroup,
+  resolveTargetGroup,
+  splitGroupWithTab,
+  type TabOf,
+  updateTabTarget,
+  type WorkbenchTab,
+} from '@/workbench'
+import type { WorkbenchChat } from './chat-port'
+import {
+  chatTabForSession,
+  chatTabsOf,
+  type DeletedSessions,
+  isDraftChat,
+  tabSessionId,
+} from './chat-sessions'
+import type { Commit } from './commit'
+import type { ComposerFocus } from './composer-focus'
+import type { LayoutState } from './layout-state'
+import type { OpenTab } from './open-tabs'
+import type { Persistence } from './persistence'
+
+export interface SessionToOpen {
+  sessionId: string
+  /** What the opener knows of the session's title. */
+  title?: string | null
+}
+
+export interface OpenSessionOptions extends SessionToOpen {
+  /** The person chose the session. True unless told otherwise. */
+  explicitSelection?: boolean
+  activate?: boolean
+  groupId?: string | null
+  /** Only tabs of that group count as showing it. */
+  groupLocal?: boolean
+}
+
+export interface OpenSessionFromViewOptions extends SessionToOpen {
+  /** The chat tab that asks. */
+  viewId: string
+  /** What it must still show: a session, or with null a new chat. */
+  expectedSessionId?: string | null
+  explicitSelection?: boolean
+  activate?: boolean
+}
+
+export interface FocusSessionTabOptions {
+  fallbackTitle?: string
+  explicitSelection: boolean
+  activate?: boolean
+  keepOpen?: boolean
+  moveTo?: { groupId: string; zone: DropZone; insertIndex?: number }
+  /** The tab showed another chat: its title says nothing of this one. */
+  replaceTarget?: boolean
+}
+
+export interface ChatTabsDeps {
+  chat: WorkbenchChat
+  layout: LayoutState
+  persistence: Persistence
+  deleted: DeletedSessions
+  focus: ComposerFocus
+  commit: Commit
+  openTab: OpenTab
+}
+
+export function createChatTabs({
+  chat,
+  layout: { workbench, isMobile, activeId, activeBotId },
+  persistence: { allocateTab },
+  deleted: { isDeletedSessionForCurrentBot },
+  focus: { focusChatInputAfterEntry },
+  commit: { commitWorkbench },
+  openTab,
+}: ChatTabsDeps) {
+  /** What can be opened now: the bot, the session and its title. */
+  function readRequest({ sessionId, title }: SessionToOpen) {
+    const botId = activeBotId()
+    const session = sessionId.trim()
+    if (!botId || !session || isDeletedSessionForCurrentBot(session)) return null
+    return { botId, session, title: title?.trim() || undefined }
+  }
+
+  function newChatTab(botId: string, target: Omit<ChatTarget, 'kind'>): WorkbenchTab {
+    return { id: allocateTab(botId, 'chat').id, pinned: false, target: { kind: 'chat', ...target } }
+  }
+
+  /** Lets a chat tab show a session and brings it forward, in one change. */
+  function focusExistingSessionTab(tab: TabOf<'chat'>, sessionId: string, options: FocusSessionTabOptions) {
+    const { explicitSelection, activate = true, keepOpen, moveTo, replaceTarget } = options
+    const fallbackTitle = options.fallbackTitle ?? (replaceTarget ? undefined : tab.target.fallbackTitle)
+    const target: ChatTarget = { kind: 'chat', sessionId, explicitSelection, fallbackTitle }
+    const wasActive = activeId.value === tab.id
+
+    let next = updateTabTarget(workbench.value, tab.id, () => target)
+    if (keepOpen) next = keepOpenTab(next, tab.id)
+    if (moveTo) next = moveTabToGroup(next, tab.id, moveTo.groupId, moveTo.zone, moveTo.insertIndex)
+    if (activate) next = activateTab(next, tab.id)
+    commitWorkbench(next, explicitSelection)
+    // The commit selects a session only when another tab becomes active.
+    if (activate && wasActive) {
+      chat.focusChatView(tab.id)
+      chat.selectSession(sessionId, { explicitSelection })
+    }
+  }
+
+  /** Where a session opens without a group being named: in the compact shell beside other chats. */
+  function groupForSession(groupId: string | null | undefined): GroupNode {
+    const { root } = workbench.value
+    const active = resolveTargetGroup(workbench.value)
+    const named = findGroup(root, groupId)
+    if (named || !isMobile.value) return named ?? active
+    const holdsChat = ({ tabIds }: GroupNode) =>
+      tabIds.some((id) => workbench.value.tabs[id]?.target.kind === 'chat')
+    return holdsChat(active) ? active : (listGroups(root).find(holdsChat) ?? active)
+  }
+
+  function openSessionChat(options: OpenSessionOptions) {
+    const request = readRequest(options)
+    if (!request) return
+    const { botId, session, title } = request
+    const { explicitSelection = true, activate = true, groupId, groupLocal } = options
+    if (activate) void focusChatInputAfterEntry()
+
+    const state = workbench.value
+    const existing =
+      groupLocal && groupId
+        ? chatTabsOf(state).find(
+            (tab) => tabSessionId(tab) === session && findGroupOfTab(state.root, tab.id)?.id === groupId,
+          )
+        : chatTabForSession(state, session)
+    if (existing) {
+      focusExistingSessionTab(existing, session, { fallbackTitle: title, explicitSelection, activate })
+      return
+    }
+    const group = groupForSession(groupId)
+    const preview = chatTabsOf(state).find(({ id }) => id === group.previewTabId)
+    if (preview && !isDeletedSessionForCurrentBot(tabSessionId(preview))) {
+      focusExistingSessionTab(preview, session, {
+        fallbackTitle: title,
+        explicitSelection,
+        activate,
+        replaceTarget: true,
+      })
+      return
+    }
+    const tab = newChatTab(botId, { sessionId: session, explicitSelection, fallbackTitle: title })
+    openTab(tab, { groupId: group.id, preview: true, activate, explicitSelection })
+  }
+
+  /** Brings forward the tab that shows the session, as one that stays. */
+  function focusShownSession(session: string, title: string | undefined): boolean {
+    const existing = chatTabForSession(workbench.value, session)
+    if (!existing) return false
+    focusExistingSessionTab(existing, session, {
+      fallbackTitle: title,
+      explicitSelection: true,
+      keepOpen: true,
+    })
+    return true
+  }
+
+  function openSessionChatPinned({ groupId, ...wanted }: SessionToOpen & { groupId?: string | null }) {
+    const request = readRequest(wanted)
+    if (!request) return
+    const { botId, session, title } = request
+    void focusChatInputAfterEntry()
+    if (focusShownSession(session, title)) return
+    const tab = newChatTab(botId, { sessionId: session, explicitSelection: true, fallbackTitle: title })
+    openTab(tab, { groupId, explicitSelection: true })
+  }
+
+  /** Shows a session beside the chat that led to it, unless that tab has gone on to something else. */
+  function openSessionChatFromView({ viewId, expectedSessionId, ...options }: OpenSessionFromViewOptions) {
+    const origin = workbench.value.tabs[viewId]
+    const group = findGroupOfTab(workbench.value.root, viewId)
+    if (!group || origin?.target.kind !== 'chat') return
+    if (expectedSessionId !== undefined && (expectedSessionId?.trim() || null) !== tabSessionId(origin))
+      return
+    openSessionChat({ ...options, groupId: group.id, groupLocal: true })
+  }
+
+  /** A subagent's session opens beside the main chat, so that both can be followed. */
+  function openSubagentSession(wanted: SessionToOpen) {
+    const request = readRequest(wanted)
+    if (!request) return
+    const { botId, session, title } = request
+    if (focusShownSession(session, title)) return
+    const state = workbench.value
+    const first = findSpatialFirstGroupId(state.root)
+    if (isMobile.value || !findGroup(state.root, first)?.tabIds.length) return openSessionChatPinned(wanted)
+    const tab = newChatTab(botId, { sessionId: session, explicitSelection: true, fallbackTitle: title })
+    const neighbor = findRightNeighborOfSpatialFirst(state.root)
+    if (neighbor) openTab(tab, { groupId: neighbor, explicitSelection: true })
+    else commitWorkbench(splitGroupWithTab(state, first, 'right', tab), true)
+  }
+
+  function openDraftChat({
+    groupId,
+    explicitSelection = false,
+  }: { groupId?: string | null; explicitSelection?: boolean } = {}) {
+    const botId = activeBotId()
+    if (!botId) return
+    void focusChatInputAfterEntry()
+    const state = workbench.value
+    const inGroup = (tab: WorkbenchTab) => !groupId || findGroupOfTab(state.root, tab.id)?.id === groupId
+    const draft = chatTabsOf(state).find((tab) => isDraftChat(tab) && inGroup(tab))
+    if (!draft) {
+      const tab = newChatTab(botId, { sessionId: null, explicitSelection })
+      openTab(tab, { groupId, preview: true, explicitSelection })
+    } else if (draft.id === activeId.value) chat.selectDraft({ explicitSelection })
+    else commitWorkbench(activateTab(state, draft.id), explicitSelection)
+  }
+
+  /** Brings a chat forward: the selected one, else any, else a new one. */
+  function activateChatPanel() {
+    const botId = activeBotId()
+    if (!botId) return
+    const state = workbench.value
+    const selected = chat.sessionId?.trim() || null
+    const explicitSelection = chat.hasExplicitSessionSelection
+    if (selected && !isDeletedSessionForCurrentBot(selected)) {
+      const shown = chatTabForSession(state, selected)
+      if (shown) return commitWorkbench(activateTab(state, shown.id))
+      if (explicitSelection) return openSessionChatPinned({ sessionId: selected })
+    }
+    const [first] = chatTabsOf(state)
+    if (first) commitWorkbench(activateTab(state, first.id))
+    else openTab(newChatTab(botId, { sessionId: null, explicitSelection }), { explicitSelection })
+  }
+
+  return {
+    newChatTab,
+    focusExistingSessionTab,
+    openSessionChat,
+    openSessionChatPinned,
+    openSessionChatFromView,
+    openSubagentSession,
+    openDraftChat,
+    activateChatPanel,
+  }
+}
+
+export type ChatTabs = ReturnType<typeof createChatTabs>

@@ -1,0 +1,84 @@
+/** Moves the keyboard into the composer of a chat tab, without taking it from anything that needs it. */
+import { nextTick, ref, watch } from 'vue'
+import { focusIsInTextInput } from '@/lib/text-input-owner'
+import { useCoarsePointer } from '@/utils/environment'
+import type { WorkbenchChat } from './chat-port'
+import { tabSessionId } from './chat-sessions'
+import type { LayoutState } from './layout-state'
+
+export interface ChatInputFocusRequest {
+  panelId: string
+  botId: string
+  /** None for a chat that was not sent yet. */
+  sessionId: string | null
+}
+
+const OVERLAYS = ['menu', 'menubar', 'dialog', 'alertdialog', 'listbox']
+  .map((role) => `[role="${role}"]`)
+  .join()
+/** How long an overlay may keep the focus, and how long the focus may take to come back once it is gone. */
+const HELD_FRAMES = 120
+const RETURN_FRAMES = 6
+
+export function createComposerFocus(
+  chat: Pick<WorkbenchChat, 'currentBotId' | 'sessionId'>,
+  { activeTab, activeId }: Pick<LayoutState, 'activeTab' | 'activeId'>,
+) {
+  /** The chat pane that it names takes the focus, and then clears it. */
+  const pendingChatInputFocus = ref<ChatInputFocusRequest | null>(null)
+  const isCoarse = useCoarsePointer()
+  let latestRun = 0
+
+  // At once, so that a request made right after such a change stays.
+  watch(
+    [activeId, () => chat.currentBotId, () => chat.sessionId],
+    () => {
+      pendingChatInputFocus.value = null
+    },
+    { flush: 'sync' },
+  )
+
+  function focusActiveComposer() {
+    const tab = activeTab.value
+    const botId = chat.currentBotId?.trim()
+    if (tab?.target.kind !== 'chat' || !botId) return
+    pendingChatInputFocus.value = { panelId: tab.id, botId, sessionId: tabSessionId(tab) }
+  }
+
+  function focusUnlessTyping() {
+    if (!focusIsInTextInput()) focusActiveComposer()
+  }
+
+  /** After a chat was opened. On a touch screen this would raise the keyboard unasked. */
+  async function focusChatInputAfterEntry() {
+    if (isCoarse.value) return
+    const run = ++latestRun
+    await nextTick()
+    if (run !== latestRun || isCoarse.value) return
+    const overlay = document.activeElement?.closest(OVERLAYS)
+    if (overlay) afterOverlayReleasesFocus(overlay, run)
+    else focusUnlessTyping()
+  }
+
+  /** The menu or dialog that a chat was opened from still has the focus, and gives it back when it closes. */
+  function afterOverlayReleasesFocus(overlay: Element, run: number) {
+    let heldFrames = HELD_FRAMES
+    let returnFrames = RETURN_FRAMES
+    const check = () => {
+      if (run !== latestRun || isCoarse.value) return
+      const focused = document.activeElement
+      if (overlay.isConnected && overlay.contains(focused)) {
+        if (--heldFrames > 0) requestAnimationFrame(check)
+        return
+      }
+      const isNowhere = !focused || focused === document.body
+      if (!overlay.isConnected && isNowhere && returnFrames-- > 0) requestAnimationFrame(check)
+      else focusUnlessTyping()
+    }
+    requestAnimationFrame(check)
+  }
+
+  return { pendingChatInputFocus, focusActiveComposer, focusChatInputAfterEntry }
+}
+
+export type ComposerFocus = ReturnType<typeof createComposerFocus>

@@ -1,0 +1,77 @@
+/** Tabs of workspace files and of files that came with a chat. */
+import type { ChatAsset } from '@/lib/workbench-actions'
+import {
+  activateTab,
+  findGroupOfTab,
+  keepOpenTab,
+  listGroups,
+  moveTabToGroup,
+  resolveTargetGroup,
+  splitGroupWithTab,
+  type WorkbenchTab,
+} from '@/workbench'
+import type { Commit } from './commit'
+import type { LayoutState } from './layout-state'
+import type { OpenTab } from './open-tabs'
+import type { TabPermissions } from './permissions'
+
+export function createFileTabs(
+  { workbench, isMobile, activeBotId }: LayoutState,
+  { commitWorkbench }: Commit,
+  { hasCurrentPermission }: TabPermissions,
+  openTab: OpenTab,
+) {
+  /** The tab for a path; none when it is empty or may not be read. */
+  function tabFor(kind: 'file' | 'preview', path: string): WorkbenchTab | null {
+    const filePath = path.trim()
+    if (!filePath || !activeBotId() || !hasCurrentPermission('workspace_read')) return null
+    return { id: `${kind}:${filePath}`, pinned: false, target: { kind, filePath } }
+  }
+
+  function openFile(path: string): boolean {
+    const tab = tabFor('file', path)
+    return tab !== null && openTab(tab, { preview: true })
+  }
+
+  function openFilePinned(path: string, groupId?: string | null) {
+    const tab = tabFor('file', path)
+    if (tab) openTab(tab, { groupId })
+  }
+
+  function openFileToSide(path: string, groupId?: string | null) {
+    const tab = tabFor('file', path)
+    if (!tab) return
+    if (isMobile.value) return void openTab(tab, { groupId })
+    const state = workbench.value
+    const anchor = resolveTargetGroup(state, groupId).id
+    const holder = findGroupOfTab(state.root, tab.id)
+    if (!holder) return commitWorkbench(splitGroupWithTab(state, anchor, 'right', tab))
+    const kept = keepOpenTab(state, tab.id)
+    const isAlone = holder.tabIds.length === 1
+    commitWorkbench(isAlone ? activateTab(kept, tab.id) : moveTabToGroup(kept, tab.id, anchor, 'right'))
+  }
+
+  /** A layout has one place for previews: the next one takes it. */
+  function openPreview(path: string, groupId?: string | null) {
+    const tab = tabFor('preview', path)
+    if (!tab) return
+    const state = workbench.value
+    if (state.tabs[tab.id]) return commitWorkbench(activateTab(state, tab.id))
+    const slot = listGroups(state.root).find(
+      ({ previewTabId }) => previewTabId !== null && state.tabs[previewTabId]?.target.kind === 'preview',
+    )
+    if (slot || isMobile.value) return void openTab(tab, { groupId: slot?.id ?? groupId, preview: true })
+    commitWorkbench(
+      splitGroupWithTab(state, resolveTargetGroup(state, groupId).id, 'right', tab, { preview: true }),
+    )
+  }
+
+  function openAsset({ key, name, botId, contentHash, src }: ChatAsset) {
+    const assetKey = key.trim()
+    if (!assetKey) return
+    const target = { kind: 'asset', assetKey, name: name || 'file', botId, contentHash, src } as const
+    openTab({ id: `asset:${assetKey}`, pinned: false, target }, { preview: true })
+  }
+
+  return { openFile, openFilePinned, openFileToSide, openPreview, openAsset }
+}

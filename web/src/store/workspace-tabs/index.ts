@@ -1,0 +1,135 @@
+/**
+ * The workbench: for the window's bot, which tabs are open, where they stand and which is shown. It is the only one
+ * that writes a layout. Each change is worked out by the pure functions of `@/workbench` and then passes through
+ * one commit step, which cleans up, keeps the chat's selection in step and stores the result.
+ */
+import { defineStore } from 'pinia'
+import { onScopeDispose } from 'vue'
+import { onAuthSessionCleared } from '@/lib/auth-session'
+import { resolveWorkbenchTabTitle } from '@/workbench/titles'
+import { createChatAlignment } from './chat-alignment'
+import type { WorkbenchChat } from './chat-port'
+import { createChatSelection } from './chat-selection'
+import { createDeletedSessions } from './chat-sessions'
+import { followChatSignals } from './chat-signals'
+import { createChatTabs } from './chat-tabs'
+import { createClosing } from './closing'
+import { createCommit } from './commit'
+import { createComposerFocus } from './composer-focus'
+import { createFileTabs } from './file-tabs'
+import { createLayoutState } from './layout-state'
+import { createTabOpener } from './open-tabs'
+import { createTabPermissions } from './permissions'
+import { createPersistence } from './persistence'
+import { createBotRecords } from './records'
+import { createRestore } from './restore'
+import { useSelectionOnlyChat } from './selection-only-chat'
+import { createSidebar } from './sidebar'
+import { createSplitGroup } from './split-group'
+import { createTabActions } from './tab-actions'
+import { createToolTabs } from './tool-tabs'
+import { createUnsavedFiles } from './unsaved-files'
+
+export type { WorkbenchChat } from './chat-port'
+export type { CloseDecision } from './closing'
+export type { SidebarView } from './sidebar'
+export type { SplitDirection } from './split-group'
+export type { FileSaveHandler, UnsavedText } from './unsaved-files'
+
+export const useWorkspaceTabsStore = defineStore('workspace-tabs', () =>
+  createWorkspaceTabs(useSelectionOnlyChat()),
+)
+
+export function createWorkspaceTabs(chat: WorkbenchChat) {
+  const layout = createLayoutState(chat)
+  const permissions = createTabPermissions(chat)
+  const deleted = createDeletedSessions(chat)
+  const records = createBotRecords()
+  const persistence = createPersistence(layout, records)
+  const files = createUnsavedFiles(layout)
+  const focus = createComposerFocus(chat, layout)
+  const selection = createChatSelection(chat, deleted)
+  const commit = createCommit({ chat, layout, persistence, files, deleted, selection, focus })
+  const openTab = createTabOpener(layout, commit)
+  const chatTabs = createChatTabs({ chat, layout, persistence, deleted, focus, commit, openTab })
+  const toolTabs = createToolTabs(layout, persistence, commit, permissions, openTab)
+  const alignment = createChatAlignment({ chat, layout, persistence, deleted, selection, commit })
+  const sidebar = createSidebar(layout, permissions)
+  followChatSignals({ chat, layout, deleted, commit, openTab, chatTabs, alignment })
+  const restore = createRestore({
+    chat,
+    layout,
+    records,
+    permissions,
+    persistence,
+    files,
+    focus,
+    commit,
+    alignment,
+  })
+
+  function resolveTabTitle(tabId: string): string {
+    const tab = layout.workbench.value.tabs[tabId]
+    return tab ? resolveWorkbenchTabTitle(tab.target, chat) : tabId
+  }
+
+  function requestChatInputFocus() {
+    if (layout.activeTab.value?.target.kind !== 'chat') chatTabs.activateChatPanel()
+    focus.focusActiveComposer()
+  }
+
+  onScopeDispose(
+    onAuthSessionCleared(() => {
+      sidebar.pendingFilesPath.value = null
+      restore.resetAll()
+    }),
+  )
+
+  return {
+    ready: layout.ready,
+    loadedBotId: layout.loadedBotId,
+    workbench: layout.workbench,
+    activeGroupId: layout.activeGroupId,
+    activeId: layout.activeId,
+    spatialFirstGroupId: layout.spatialFirstGroupId,
+    activePanelIsChat: layout.activePanelIsChat,
+    isMobile: layout.isMobile,
+    panelDragging: layout.panelDragging,
+    mountWorkspace: restore.mountWorkspace,
+    unmountWorkspace: restore.unmountWorkspace,
+    resetBot: restore.resetBot,
+
+    ...createTabActions(layout, commit),
+    ...createFileTabs(layout, commit, permissions, openTab),
+    openTerminal: toolTabs.openTerminal,
+    openBrowser: toolTabs.openBrowser,
+    openBrowserAt: toolTabs.openBrowserAt,
+    openDisplay: toolTabs.openDisplay,
+    openSchedule: toolTabs.openSchedule,
+    updateTerminalTitle: toolTabs.updateTerminalTitle,
+    updateBrowserAddress: toolTabs.updateBrowserAddress,
+    updateScheduleTitle: toolTabs.updateScheduleTitle,
+    splitGroup: createSplitGroup({ layout, records, permissions, commit, chatTabs, toolTabs }),
+    resolveTabTitle,
+
+    openSessionChat: chatTabs.openSessionChat,
+    openSessionChatPinned: chatTabs.openSessionChatPinned,
+    openSessionChatFromView: chatTabs.openSessionChatFromView,
+    openSubagentSession: chatTabs.openSubagentSession,
+    openDraftChat: chatTabs.openDraftChat,
+    activateChatPanel: chatTabs.activateChatPanel,
+    pendingChatInputFocus: focus.pendingChatInputFocus,
+    requestChatInputFocus,
+
+    fileDirty: files.fileDirty,
+    dirtyFileCount: files.dirtyFileCount,
+    hasUnsavedFiles: files.hasUnsavedFiles,
+    registerFileSaveHandler: files.registerFileSaveHandler,
+    unregisterFileSaveHandler: files.unregisterFileSaveHandler,
+    keepUnsavedText: files.keepUnsavedText,
+    unsavedText: files.unsavedText,
+    ...createClosing(layout, files, commit, resolveTabTitle),
+
+    ...sidebar,
+  }
+}

@@ -1,0 +1,38 @@
+/** Opens a tab, or brings an open one forward. All that people open goes through here. */
+import { activateTab, insertTab, keepOpenTab, type WorkbenchTab } from '@/workbench'
+import type { Commit } from './commit'
+import type { LayoutState } from './layout-state'
+
+export interface OpenTabOptions {
+  groupId?: string | null
+  preview?: boolean
+  activate?: boolean
+  /** For a chat tab: how its chat was chosen. */
+  explicitSelection?: boolean
+}
+
+export function createTabOpener(
+  { workbench, activeBotId }: LayoutState,
+  { commitWorkbench, canReplacePreview }: Commit,
+) {
+  /** An open tab keeps its place and what it shows. */
+  return function openTab(
+    tab: WorkbenchTab,
+    { groupId, preview = false, activate = true, explicitSelection }: OpenTabOptions = {},
+  ): boolean {
+    if (!activeBotId()) return false
+    const state = workbench.value
+    if (state.tabs[tab.id]) {
+      const kept = preview ? state : keepOpenTab(state, tab.id)
+      commitWorkbench(activate ? activateTab(kept, tab.id) : kept, explicitSelection)
+    } else {
+      commitWorkbench(
+        insertTab(state, tab, { groupId, preview, activate, canReplacePreview }),
+        explicitSelection,
+      )
+    }
+    return true
+  }
+}
+
+export type OpenTab = ReturnType<typeof createTabOpener>

@@ -1,0 +1,186 @@
+/** Brings a bot's layout back when the workbench appears or the window turns to another bot, and clears it. */
+import { nextTick, watch } from 'vue'
+import { useTerminalCache } from '@/composables/useTerminalCache'
+import {
+  activateTab,
+  createEmptyWorkbenchState,
+  listGroups,
+  parseWorkbenchState,
+  removeTab,
+  resolveTargetGroup,
+  type WorkbenchState,
+} from '@/workbench'
+import { cancelActiveWorkbenchDrag } from '@/workbench/drag'
+import type { ChatAlignment } from './chat-alignment'
+import type { WorkbenchChat } from './chat-port'
+import type { Commit } from './commit'
+import { mergeCompactLayout } from './compact-merge'
+import type { ComposerFocus } from './composer-focus'
+import { activeTabOf, type LayoutState } from './layout-state'
+import type { TabPermissions } from './permissions'
+import type { Persistence } from './persistence'
+import type { BotRecords } from './records'
+import type { UnsavedFiles } from './unsaved-files'
+
+export interface RestoreDeps {
+  chat: Pick<WorkbenchChat, 'currentBotId'>
+  layout: LayoutState
+  records: BotRecords
+  permissions: TabPermissions
+  persistence: Persistence
+  files: UnsavedFiles
+  focus: ComposerFocus
+  commit: Commit
+  alignment: ChatAlignment
+}
+
+/** A restored layout shows a chat if it has one; whatever needs a connection waits behind it. */
+export function withSafeRestoredActivePanel(layout: WorkbenchState): WorkbenchState {
+  const isChat = (tabId: string | null | undefined) =>
+    tabId != null && layout.tabs[tabId]?.target.kind === 'chat'
+  const saved = resolveTargetGroup(layout).activeTabId
+  const safe = isChat(saved)
+    ? saved
+    : listGroups(layout.root)
+        .flatMap(({ tabIds }) => tabIds)
+        .find(isChat)
+  return safe ? activateTab(layout, safe) : layout
+}
+
+export function createRestore({
+  chat,
+  layout: { ready, loadedBotId, workbench, panelDragging, isMobile, activeBotId },
+  records,
+  permissions: { granted, isTabAllowed },
+  persistence: { phase, persistWorkbench, quietly },
+  files,
+  focus,
+  commit: { commitWorkbench, buildEmptyWorkspaceFallbackState },
+  alignment,
+}: RestoreDeps) {
+  const terminals = useTerminalCache()
+
+  function endDrag() {
+    cancelActiveWorkbenchDrag()
+    panelDragging.value = false
+  }
+
+  /** Replaces the layout by one of another origin: nothing was closed, so there is nothing to clean up. */
+  function showLayout(state: WorkbenchState, botId: string | null) {
+    workbench.value = state
+    loadedBotId.value = botId
+    files.restoreUnsaved(botId)
+  }
+
+  function pruneDisallowedTabs() {
+    // Without a list nobody said that anything is forbidden.
+    if (!activeBotId() || !granted.value?.length) return
+    const forbidden = Object.values(workbench.value.tabs).filter((tab) => !isTabAllowed(tab))
+    commitWorkbench(forbidden.reduce((state, { id }) => removeTab(state, id), workbench.value))
+  }
+
+  /** The bot's last layout. None in the compact shell, which leaves the stored one alone. */
+  function readStoredLayout(botId: string): WorkbenchState | null {
+    const stored = records.ensureBotRecord(botId)?.workbench
+    if (!stored || isMobile.value) return null
+    const state = parseWorkbenchState(stored)
+    if (!state) records.patchBotRecord(botId, { workbench: null })
+    return state
+  }
+
+  function restoreForBot(botId: string) {
+    if (!ready.value) return
+    endDrag()
+    quietly(() => {
+      showLayout(readStoredLayout(botId) ?? createEmptyWorkbenchState(), botId)
+      phase.mobileColdStart = isMobile.value
+      pruneDisallowedTabs()
+      alignment.reconcileDeletedChatPanels(botId)
+      commitWorkbench(withSafeRestoredActivePanel(workbench.value))
+    })
+    finalizeRestoredWorkbench(botId)
+  }
+
+  function finalizeRestoredWorkbench(botId: string) {
+    if (activeTabOf(workbench.value)) persistWorkbench()
+    else {
+      const { state, explicitSelection } = buildEmptyWorkspaceFallbackState(workbench.value, botId)
+      commitWorkbench(state, explicitSelection)
+    }
+    alignment.syncDraftChatExplicitSelection()
+    alignment.alignSelectionWithDock()
+    void focus.focusChatInputAfterEntry()
+  }
+
+  /** Empties what is shown. What was stored stays. */
+  function clearRuntimeState() {
+    endDrag()
+    phase.mobileColdStart = false
+    showLayout(createEmptyWorkbenchState(), null)
+  }
+  function mountWorkspace() {
+    ready.value = true
+    const botId = chat.currentBotId?.trim()
+    if (botId) restoreForBot(botId)
+  }
+
+  function unmountWorkspace() {
+    endDrag()
+    ready.value = false
+    clearRuntimeState()
+    files.clearSaveHandlers()
+  }
+
+  /** Forgets a bot's layout. When the window shows it, it starts anew with the next tab that opens. */
+  function resetBot(botId: string) {
+    const id = botId.trim()
+    if (!id) return
+    files.dropUnsavedTexts(id)
+    if (id === loadedBotId.value) {
+      endDrag()
+      showLayout(createEmptyWorkbenchState(), id)
+    }
+    records.removeBotRecord(id)
+    void nextTick(() => terminals.clearTerminalSnapshotsForBot(id))
+  }
+
+  function resetAll() {
+    clearRuntimeState()
+    files.dropUnsavedTexts()
+    records.clear()
+    void nextTick(terminals.clearTerminalSnapshots)
+  }
+
+  function enterWideShell() {
+    const botId = loadedBotId.value
+    if (!phase.mobileColdStart) return persistWorkbench()
+    phase.mobileColdStart = false
+    if (!ready.value || !botId) return
+    const stored = parseWorkbenchState(records.ensureBotRecord(botId)?.workbench)
+    if (!stored) return persistWorkbench()
+    const merged = mergeCompactLayout(stored, workbench.value)
+    quietly(() => {
+      commitWorkbench(merged.state)
+      pruneDisallowedTabs()
+      alignment.reconcileDeletedChatPanels(botId)
+      if (activeTabOf(workbench.value)?.id !== merged.activeTabId) {
+        commitWorkbench(withSafeRestoredActivePanel(workbench.value))
+      }
+    })
+    finalizeRestoredWorkbench(botId)
+  }
+
+  watch(
+    () => chat.currentBotId?.trim(),
+    (botId) => {
+      if (!botId) return clearRuntimeState()
+      records.ensureBotRecord(botId)
+      if (ready.value && loadedBotId.value !== botId) restoreForBot(botId)
+    },
+    { immediate: true },
+  )
+  watch(() => [chat.currentBotId, granted.value?.join('|')], pruneDisallowedTabs)
+  watch(isMobile, (isCompact) => (isCompact ? cancelActiveWorkbenchDrag() : enterWideShell()))
+
+  return { mountWorkspace, unmountWorkspace, resetBot, resetAll }
+}

@@ -1,0 +1,76 @@
+/** The navigation beside the workbench. Its column looks the same in every window of the device. */
+import { ref, watch } from 'vue'
+import { oneOf } from '@/utils/one-of'
+import { useStoredValue } from '@/utils/stored-value'
+import type { LayoutState } from './layout-state'
+import type { TabPermissions } from './permissions'
+
+export type SidebarView = 'sessions' | 'files' | 'schedule' | 'zindra'
+
+const isSidebarView = oneOf<SidebarView>(['sessions', 'files', 'schedule', 'zindra'])
+const DEFAULT_WIDTH_PX = 256
+
+export function createSidebar(
+  { isMobile }: Pick<LayoutState, 'isMobile'>,
+  { hasCurrentPermission }: Pick<TabPermissions, 'hasCurrentPermission'>,
+) {
+  const sidebarView = useStoredValue<SidebarView>('workspace-sidebar-view', {
+    read: (text) => (isSidebarView(text) ? text : 'sessions'),
+    write: String,
+  })
+  const sidebarWidth = useStoredValue('workspace-sidebar-width', {
+    read: (text) => Number(text) || DEFAULT_WIDTH_PX,
+    write: String,
+  })
+  /** Whether the column is shown. */
+  const workbenchOpen = useStoredValue('workspace-workbench-open', {
+    read: (text) => text !== 'false',
+    write: String,
+  })
+  /** The sheet that takes the column's place in the compact shell. */
+  const mobileNavOpen = ref(false)
+  /** A folder that the files view shows as soon as it looks. */
+  const pendingFilesPath = ref<string | null>(null)
+
+  watch(isMobile, (isCompact) => {
+    if (!isCompact) mobileNavOpen.value = false
+  })
+
+  function selectSidebarView(view: SidebarView) {
+    if (view === 'files' && !hasCurrentPermission('workspace_read')) return
+    sidebarView.value = view
+    workbenchOpen.value = true
+  }
+
+  function openFilesAt(path?: string | null) {
+    if (!hasCurrentPermission('workspace_read')) return
+    selectSidebarView('files')
+    pendingFilesPath.value = path?.trim() || null
+  }
+
+  function consumePendingFilesPath(): string | null {
+    const path = pendingFilesPath.value
+    pendingFilesPath.value = null
+    return path
+  }
+
+  return {
+    sidebarView,
+    sidebarWidth,
+    workbenchOpen,
+    mobileNavOpen,
+    pendingFilesPath,
+    selectSidebarView,
+    openFilesAt,
+    consumePendingFilesPath,
+    toggleWorkbench() {
+      workbenchOpen.value = !workbenchOpen.value
+    },
+    openMobileNav() {
+      mobileNavOpen.value = true
+    },
+    closeMobileNav() {
+      mobileNavOpen.value = false
+    },
+  }
+}

@@ -1,0 +1,96 @@
+/** Which file tabs hold edits that are not saved, who can save them, and which of them wait for a decision. */
+import { computed, ref, shallowReactive, shallowRef } from 'vue'
+import type { LayoutState } from './layout-state'
+
+/** What an editor needs to go on where it was left. */
+export interface UnsavedText {
+  content: string
+  /** The text as it was last loaded or saved, and its revision. */
+  originalContent: string
+  baseRevision: string
+}
+
+/** Answers whether everything is saved. */
+export type FileSaveHandler = () => Promise<boolean>
+
+export function createUnsavedFiles({
+  loadedBotId,
+  workbench,
+}: Pick<LayoutState, 'loadedBotId' | 'workbench'>) {
+  const fileDirty = shallowRef<Readonly<Record<string, true>>>({})
+  const saveHandlers = new Map<string, { botId: string; handler: FileSaveHandler }>()
+  const closeQueue = ref<readonly string[]>([])
+  /** Outlives the panes: another bot's layout removes them all, and nobody was asked about the edits. */
+  const unsavedTexts = shallowReactive(new Map<string, UnsavedText>())
+
+  const botPrefix = (botId: string) => `${botId.trim()}\n`
+  const textKey = (botId: string, tabId: string) => botPrefix(botId) + tabId
+
+  function markDirty(tabId: string, isDirty: boolean) {
+    const { [tabId]: _former, ...others } = fileDirty.value
+    fileDirty.value = isDirty ? { ...others, [tabId]: true } : others
+  }
+
+  function registerFileSaveHandler(tabId: string, handler: FileSaveHandler, botId?: string | null) {
+    saveHandlers.set(tabId, { botId: botId?.trim() || loadedBotId.value || '', handler })
+  }
+
+  /** A pane withdraws only its own: a newer pane of the same tab may have registered meanwhile. */
+  function unregisterFileSaveHandler(tabId: string, handler?: FileSaveHandler) {
+    if (!handler || saveHandlers.get(tabId)?.handler === handler) saveHandlers.delete(tabId)
+  }
+
+  function leaveCloseQueue(tabId: string) {
+    if (closeQueue.value.includes(tabId)) closeQueue.value = closeQueue.value.filter((id) => id !== tabId)
+  }
+
+  /** Drops all that belongs to a tab that was closed. */
+  function forgetTab(tabId: string) {
+    if (fileDirty.value[tabId]) markDirty(tabId, false)
+    saveHandlers.delete(tabId)
+    leaveCloseQueue(tabId)
+    unsavedTexts.delete(textKey(loadedBotId.value ?? '', tabId))
+  }
+
+  /** Starts over for another layout: its edits are the ones that were kept when it was left. */
+  function restoreUnsaved(botId: string | null) {
+    closeQueue.value = []
+    const isKept = (tabId: string) => botId !== null && unsavedTexts.has(textKey(botId, tabId))
+    fileDirty.value = Object.fromEntries(
+      Object.keys(workbench.value.tabs)
+        .filter(isKept)
+        .map((tabId) => [tabId, true] as const),
+    )
+  }
+
+  function dropUnsavedTexts(botId?: string) {
+    for (const key of unsavedTexts.keys()) {
+      if (botId === undefined || key.startsWith(botPrefix(botId))) unsavedTexts.delete(key)
+    }
+  }
+
+  return {
+    fileDirty,
+    dirtyFileCount: computed(() => Object.keys(fileDirty.value).length),
+    /** Counts the edits of other bots as well: a reload of the page would lose them too. */
+    hasUnsavedFiles: computed(() => unsavedTexts.size > 0 || Object.keys(fileDirty.value).length > 0),
+    closeQueue,
+    markDirty,
+    saveHandlerOf: (tabId: string) => saveHandlers.get(tabId),
+    registerFileSaveHandler,
+    unregisterFileSaveHandler,
+    clearSaveHandlers: () => saveHandlers.clear(),
+    leaveCloseQueue,
+    forgetTab,
+    restoreUnsaved,
+    dropUnsavedTexts,
+    unsavedText: (botId: string, tabId: string) => unsavedTexts.get(textKey(botId, tabId)),
+    /** An editor calls it at each edit, and with nothing once all is saved or reverted. */
+    keepUnsavedText(botId: string, tabId: string, text: UnsavedText | null) {
+      if (text) unsavedTexts.set(textKey(botId, tabId), text)
+      else unsavedTexts.delete(textKey(botId, tabId))
+    },
+  }
+}
+
+export type UnsavedFiles = ReturnType<typeof createUnsavedFiles>

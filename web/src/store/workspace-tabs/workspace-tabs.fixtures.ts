@@ -1,0 +1,91 @@
+/** A workbench with a chat that does nothing but remember what is selected. */
+import { createPinia, defineStore } from 'pinia'
+import { nextTick, reactive } from 'vue'
+import { vi } from 'vitest'
+import { COMPACT_SHELL_MEDIA } from '@/utils/environment'
+import { createWorkspaceTabs, type WorkbenchChat } from './index'
+
+type Writable<Record> = { -readonly [Key in keyof Record]: Record[Key] }
+type SignalName =
+  'draftPromoted' | 'userSentInSession' | 'draftViewRequested' | 'forkedSessionRequested' | 'deletedSession'
+type SignalFields<Name extends SignalName> = Omit<NonNullable<WorkbenchChat[Name]>, 'seq'>
+
+export const EVERYTHING = ['manage']
+
+export function createTestChat(bots: Record<string, string[]> = { mira: EVERYTHING, juno: EVERYTHING }) {
+  let seq = 0
+  const select = (sessionId: string | null, explicitSelection: boolean) => {
+    chat.sessionId = sessionId
+    chat.hasExplicitSessionSelection = explicitSelection
+  }
+  const chat = reactive<Writable<WorkbenchChat> & { focusedViewId: string }>({
+    currentBotId: Object.keys(bots)[0] ?? null,
+    bots: Object.entries(bots).map(([id, current_user_permissions]) => ({ id, current_user_permissions })),
+    loadingChats: false,
+    sessionId: null,
+    hasExplicitSessionSelection: false,
+    focusedViewId: '',
+    draftPromoted: null,
+    userSentInSession: null,
+    draftViewRequested: null,
+    forkedSessionRequested: null,
+    deletedSession: null,
+    focusChatView(viewId) {
+      chat.focusedViewId = viewId
+    },
+    selectSession: (id, { explicitSelection = true } = {}) => select(id, explicitSelection),
+    selectDraft: ({ explicitSelection = false } = {}) => select(null, explicitSelection),
+    resetToEmptyComposer: ({ explicitSelection = false } = {}) => select(null, explicitSelection),
+    applyDraftViewRequest({ viewId, explicitSelection }, mirrorSelection) {
+      if (!mirrorSelection) return
+      chat.focusedViewId = viewId
+      select(null, explicitSelection)
+    },
+    isSessionTentative: () => false,
+    knownSessionSummary: () => null,
+  })
+
+  async function signal<Name extends SignalName>(name: Name, fields: SignalFields<Name>) {
+    Object.assign(chat, { [name]: { ...fields, seq: ++seq } })
+    await nextTick()
+  }
+
+  /** As the chat store does it: the bot's chats load, and nothing is selected meanwhile. */
+  async function selectBot(botId: string | null) {
+    chat.currentBotId = botId
+    select(null, false)
+    await nextTick()
+  }
+
+  return { chat, signal, selectBot }
+}
+
+export type TestChat = ReturnType<typeof createTestChat>
+
+/** The store as the page has it. It is mounted unless told otherwise. */
+export function createTestWorkbench({ chat }: TestChat, { mounted = true } = {}) {
+  const store = defineStore('workspace-tabs', () => createWorkspaceTabs(chat))(createPinia())
+  if (mounted) store.mountWorkspace()
+  return store
+}
+
+export type TestWorkbench = ReturnType<typeof createTestWorkbench>
+
+/** Lets a test decide which media queries match; at first none does. */
+export function stubMedia() {
+  const lists = new Map<string, EventTarget & { matches: boolean }>()
+  const listOf = (query: string) => {
+    const list = lists.get(query) ?? Object.assign(new EventTarget(), { matches: false })
+    lists.set(query, list)
+    return list
+  }
+  vi.spyOn(window, 'matchMedia').mockImplementation((query) => listOf(query) as unknown as MediaQueryList)
+
+  async function set(query: string, matches: boolean) {
+    const list = listOf(query)
+    list.matches = matches
+    list.dispatchEvent(Object.assign(new Event('change'), { matches }))
+    await nextTick()
+  }
+  return { set, setCompact: (isCompact: boolean) => set(COMPACT_SHELL_MEDIA, isCompact) }
+}

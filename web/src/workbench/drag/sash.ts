@@ -1,0 +1,18 @@
+import { startPointerSession } from './pointer-session'
+
+export interface SashDragOptions {
+  event: PointerEvent
+  captureEl: HTMLElement
+  onStart: () => void
+  onMove: (event: PointerEvent) => void
+  onEnd: () => void
+}
+
+/** Answers what cancels the drag, or nothing for a press that starts none. */
+export function startWorkbenchSashPointerDrag(options: SashDragOptions): (() => void) | null {
+  const { event, onEnd } = options
+  if (event.button !== 0 || event.ctrlKey || event.metaKey || event.shiftKey || event.altKey) return null
+  event.preventDefault()
+  event.stopPropagation()
+  return startPointerSession({ ...options, thresholdPx: 0, onEnd: () => onEnd() })
+}

@@ -1,0 +1,35 @@
+import { shallowRef } from 'vue'
+import type { DropZone } from '../types'
+
+export interface ViewportRect {
+  left: number
+  top: number
+  width: number
+  height: number
+}
+
+/** Where a drop would land. */
+export interface WorkbenchDropTarget {
+  /** A group, or the whole workbench. */
+  groupId: string
+  zone: DropZone
+  /** The gap of the group's strip, when the pointer is over its header. */
+  insertIndex?: number
+  /** What the frame marks as the place. */
+  rect: ViewportRect
+  isInsertionLine?: boolean
+}
+
+export interface WorkbenchDragState {
+  title: string
+  clientX: number
+  clientY: number
+  target: WorkbenchDropTarget | null
+  /** The tab slides along its own strip. */
+  railTab: { tabId: string; groupId: string } | null
+  /** The tab was lifted off its strip. */
+  detachedTabId: string | null
+}
+
+/** The drag of a tab or of something from the sidebar, replaced at each move. */
+export const activeWorkbenchDrag = shallowRef<WorkbenchDragState | null>(null)

@@ -1,0 +1,46 @@
+import { i18n } from '@/i18n'
+import { routeConversationLabel } from '@/store/chat-list.utils'
+import type { SessionSummary } from '@/store/chat/types'
+import type { ChatTarget, TabTarget } from './types'
+
+/** What the chat knows of its sessions. */
+export interface SessionSource {
+  /** It belongs to a first message that the server has not taken yet. */
+  isSessionTentative: (sessionId: string) => boolean
+  knownSessionSummary: (sessionId: string) => SessionSummary | null | undefined
+}
+
+const text = (key: string, args: Record<string, unknown> = {}) => i18n.global.t(key, args).trim()
+
+export const workbenchFileBaseName = (path: string) => path.slice(path.lastIndexOf('/') + 1)
+
+export function resolveWorkbenchTabTitle(target: TabTarget, sessions?: SessionSource | null): string {
+  switch (target.kind) {
+    case 'chat':
+      return chatTitle(target, sessions)
+    case 'file':
+      return workbenchFileBaseName(target.filePath)
+    case 'preview':
+      return text('chat.previewTab', { name: workbenchFileBaseName(target.filePath) })
+    case 'asset':
+      return target.name.trim() || 'file'
+    case 'terminal':
+      return target.shellTitle?.trim() || `${text('bots.terminal.defaultTabLabel')} ${target.instance}`
+    case 'browser':
+      return (
+        (target.customTitle && target.address.trim()) || `${text('chat.tabs.browser')} ${target.instance}`
+      )
+    case 'display':
+      return text('chat.display.title')
+    case 'schedule':
+      return target.customTitle?.trim() || text('chat.tabs.schedule')
+  }
+}
+
+function chatTitle({ sessionId, fallbackTitle }: ChatTarget, sessions?: SessionSource | null): string {
+  const session = sessionId?.trim()
+  if (!session || sessions?.isSessionTentative(session)) return text('chat.newSession')
+  const summary = sessions?.knownSessionSummary(session)
+  const known = summary ? summary.title?.trim() || routeConversationLabel(summary) : fallbackTitle?.trim()
+  return known || text('chat.untitledSession')
+}
