@@ -1,5 +1,6 @@
-import type { ShallowRef } from 'vue'
-import { notBuiltYet } from './not-built-yet'
+import { type ShallowRef, shallowRef } from 'vue'
+import { isPendingBot } from '../chat-list.normalize'
+import { trimmedText } from './open-records'
 import type { BotRecord, ChatSelection, UserScopeGeneration } from './types'
 
 export interface ChatBotsDeps extends Pick<ChatSelection, 'currentBotId'> {
@@ -12,14 +13,67 @@ export interface ChatBots {
   readonly bots: Readonly<ShallowRef<readonly BotRecord[]>>
   /** Loads the bots and answers the one to chat with; throws when they can't be loaded. */
   ensureBot: () => Promise<string | null>
+  /** Reads the bots again, and leaves one that is gone. Never fails. */
   refreshBots: () => Promise<void>
   reset: () => void
 }
 
 export function createChatBots(deps: ChatBotsDeps): ChatBots {
-  return notBuiltYet('createChatBots', deps)
+  const { currentBotId, userScopeGeneration } = deps
+  const bots = shallowRef<readonly BotRecord[]>([])
+
+  /** False when the answer is for somebody who has left. */
+  async function load(): Promise<boolean> {
+    const generation = userScopeGeneration()
+    try {
+      const answer = await deps.fetchBots()
+      if (generation !== userScopeGeneration()) return false
+      bots.value = answer
+      return true
+    } catch (failure) {
+      if (generation !== userScopeGeneration()) return false
+      throw failure
+    }
+  }
+
+  const selectedBot = () => bots.value.find(({ id }) => id === currentBotId.value)
+
+  return {
+    bots,
+
+    async ensureBot() {
+      try {
+        if (!(await load())) return null
+      } catch (failure) {
+        console.error('Failed to fetch bots:', failure)
+        throw failure
+      }
+      const selected = selectedBot()
+      if (!selected || isPendingBot(selected)) currentBotId.value = pickFallbackBot(bots.value)
+      return currentBotId.value
+    },
+
+    async refreshBots() {
+      try {
+        if (!(await load()) || !currentBotId.value) return
+        const selected = selectedBot()
+        if (selected && selected.status !== 'deleting') return
+        const fallback = pickFallbackBot(bots.value)
+        if (fallback) await deps.selectBot(fallback)
+        else currentBotId.value = null
+      } catch (failure) {
+        console.error('Failed to refresh bots:', failure)
+      }
+    },
+
+    reset() {
+      bots.value = []
+    },
+  }
 }
 
+/** A bot that is being deleted stays listed for a while, and is never chosen. */
 export function pickFallbackBot(bots: readonly BotRecord[]): string | null {
-  return notBuiltYet('pickFallbackBot', bots)
+  const bot = bots.find((each) => !isPendingBot(each)) ?? bots.find(({ status }) => status !== 'deleting')
+  return trimmedText(bot?.id) || null
 }

@@ -1,5 +1,7 @@
-import type { ComputedRef, Ref } from 'vue'
-import { notBuiltYet } from './not-built-yet'
+import { computed, type ComputedRef, type Ref } from 'vue'
+import { isDirectBotAgentRuntime } from '@/utils/bot-agent-runtimes'
+import { isAgentRuntimeType, isReadOnlySession, normalizedRuntimeType } from '../chat-list.utils'
+import { asRecord, trimmedText } from './open-records'
 import type { SessionList } from './session-list'
 import type {
   ChatSelection,
@@ -27,5 +29,52 @@ export interface ChatTargets {
 }
 
 export function createChatTargets(deps: ChatTargetsDeps): ChatTargets {
-  return notBuiltYet('createChatTargets', deps)
+  const { normalizeTarget, knownSessionSummary } = deps
+
+  function targetFor(target?: ChatViewTargetInput): ChatTarget {
+    const meant = normalizeTarget(target)
+    const isFocusedView =
+      meant.viewId === deps.focusedViewId.value && meant.botId === trimmedText(deps.currentBotId.value)
+    const common = {
+      sessionId: meant.sessionId,
+      session: null,
+      isPendingExternalAgent: false,
+      explicitSelection: isFocusedView && deps.explicitSelection.value,
+    }
+    if (meant.sessionId) {
+      const session = knownSessionSummary(meant.sessionId) ?? null
+      const runtimeType = session ? normalizedRuntimeType(session) : 'unknown'
+      return {
+        ...common,
+        kind: 'session',
+        session,
+        runtimeType,
+        isExternalAgent: isAgentRuntimeType(runtimeType),
+        metadata: { ...asRecord(session?.metadata), ...asRecord(session?.runtime_metadata) },
+      }
+    }
+    const staged = deps.pendingExternalAgentStateFor(meant)
+    if (!staged) {
+      return { ...common, kind: 'draft-native', runtimeType: 'model', isExternalAgent: false, metadata: {} }
+    }
+    const { runtime } = staged.input
+    return {
+      ...common,
+      kind: 'draft-external-agent',
+      runtimeType: isDirectBotAgentRuntime(runtime) ? runtime : 'acp_agent',
+      isExternalAgent: true,
+      isPendingExternalAgent: true,
+      metadata: staged.metadata,
+    }
+  }
+
+  return {
+    targetFor,
+    activeTarget: computed(() => targetFor()),
+    readOnlyFor(target) {
+      const { sessionId, session } = targetFor(target)
+      return session ? isReadOnlySession(session) : sessionId !== null
+    },
+    canForkFor: (target) => targetFor(target).session?.type === 'chat',
+  }
 }

@@ -1,0 +1,16 @@
+import { shallowRef } from 'vue'
+
+/** Something that happened, for other parts of the window to follow. */
+export function createSignal<Event extends object>() {
+  const signal = shallowRef<(Event & { seq: number }) | null>(null)
+  let occurrences = 0
+  return {
+    signal,
+    raise(event: Event) {
+      signal.value = { ...event, seq: ++occurrences }
+    },
+    clear() {
+      signal.value = null
+    },
+  }
+}
