@@ -1,1 +1,9 @@
-export {}
+export { default as BackendCard } from './BackendCard.vue'
+export { default as DiffTitleBar } from './DiffTitleBar.vue'
+export { default as ExpandableSettingsRow } from './ExpandableSettingsRow.vue'
+export { default as MetricReadout } from './MetricReadout.vue'
+export { default as ModelListRow } from './ModelListRow.vue'
+export { default as PersonaTile } from './PersonaTile.vue'
+export { default as SettingsRow } from './SettingsRow.vue'
+export { default as StatusDot } from './StatusDot.vue'
+export { default as SurfaceCard } from './SurfaceCard.vue'

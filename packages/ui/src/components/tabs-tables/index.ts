@@ -1,1 +1,8 @@
-export {}
+export { default as Table } from './Table.vue'
+export { TableBody, TableCell, TableFooter, TableHead, TableHeader } from './table-parts'
+export { default as TableEmpty } from './TableEmpty.vue'
+export { default as TableRow } from './TableRow.vue'
+export { default as Tabs } from './Tabs.vue'
+export { default as TabsContent } from './TabsContent.vue'
+export { default as TabsList } from './TabsList.vue'
+export { default as TabsTrigger } from './TabsTrigger.vue'
