@@ -146,7 +146,9 @@ export function createChatTabs({
     }
     const group = groupForSession(groupId)
     const preview = chatTabsOf(state).find(({ id }) => id === group.previewTabId)
-    if (preview && !isDeletedSessionForCurrentBot(tabSessionId(preview))) {
+    // What opens in the background doesn't take away the chat that someone looks at.
+    const isFree = activate || group.activeTabId !== preview?.id
+    if (preview && isFree && !isDeletedSessionForCurrentBot(tabSessionId(preview))) {
       focusExistingSessionTab(preview, session, {
         fallbackTitle: title,
         explicitSelection,

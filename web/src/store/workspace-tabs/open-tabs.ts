@@ -1,5 +1,5 @@
 /** Opens a tab, or brings an open one forward. All that people open goes through here. */
-import { activateTab, insertTab, keepOpenTab, type WorkbenchTab } from '@/workbench'
+import { activateTab, findGroupOfTab, insertTab, keepOpenTab, type WorkbenchTab } from '@/workbench'
 import type { Commit } from './commit'
 import type { LayoutState } from './layout-state'
 
@@ -15,7 +15,7 @@ export function createTabOpener(
   { workbench, activeBotId }: LayoutState,
   { commitWorkbench, canReplacePreview }: Commit,
 ) {
-  /** An open tab keeps its place and what it shows. */
+  /** An open tab keeps its place and what it shows. One that opens in the background never replaces a shown one. */
   return function openTab(
     tab: WorkbenchTab,
     { groupId, preview = false, activate = true, explicitSelection }: OpenTabOptions = {},
@@ -26,8 +26,14 @@ export function createTabOpener(
       const kept = preview ? state : keepOpenTab(state, tab.id)
       commitWorkbench(activate ? activateTab(kept, tab.id) : kept, explicitSelection)
     } else {
+      const isFree = (id: string) => activate || findGroupOfTab(state.root, id)?.activeTabId !== id
       commitWorkbench(
-        insertTab(state, tab, { groupId, preview, activate, canReplacePreview }),
+        insertTab(state, tab, {
+          groupId,
+          preview,
+          activate,
+          canReplacePreview: (id) => isFree(id) && canReplacePreview(id),
+        }),
         explicitSelection,
       )
     }

@@ -52,6 +52,7 @@ export function createTestChat(bots: Record<string, string[]> = { mira: EVERYTHI
 
   /** As the chat store does it: the bot's chats load, and nothing is selected meanwhile. */
   async function selectBot(botId: string | null) {
+    if (botId === chat.currentBotId) return
     chat.currentBotId = botId
     select(null, false)
     await nextTick()

@@ -1,0 +1,98 @@
+import { beforeEach, expect, it } from 'vitest'
+import { draw } from '@/workbench/workbench.fixtures'
+import {
+  createTestChat,
+  createTestWorkbench,
+  stubMedia,
+  type TestChat,
+  type TestWorkbench,
+} from './workspace-tabs.fixtures'
+
+let world: TestChat
+let workbench: TestWorkbench
+
+/** A chat and four files, the first and the third of them edited. */
+beforeEach(() => {
+  window.localStorage.clear()
+  window.sessionStorage.clear()
+  stubMedia()
+  world = createTestChat()
+  workbench = createTestWorkbench(world)
+  for (const name of ['a', 'b', 'c', 'd']) workbench.openFilePinned(name)
+  workbench.setFileDirty('file:a', true)
+  workbench.setFileDirty('file:c', true)
+})
+
+const shown = () => draw(workbench.workbench).replaceAll('file:', '')
+const saves = (tabId: string, answer: boolean) => workbench.registerFileSaveHandler(tabId, async () => answer)
+
+it('closes what is saved, and asks about the others one by one', async () => {
+  workbench.pinTab('file:d')
+  workbench.closeAllTabsInGroup(workbench.activeGroupId!)
+  expect(shown()).toBe('d* a c')
+  expect(workbench.pendingClose).toEqual({ panelId: 'file:a', title: 'a' })
+  workbench.requestCloseTab('file:a')
+  saves('file:a', false)
+  await workbench.resolvePendingClose('save')
+  expect(workbench.pendingClose?.panelId).toBe('file:c')
+  saves('file:c', true)
+  await workbench.resolvePendingClose('save')
+  expect(workbench.pendingClose).toBeNull()
+  expect(shown()).toBe('d* a')
+  expect(Object.keys(workbench.fileDirty)).toEqual(['file:a'])
+})
+
+it('keeps a file whose pane is not there to save it', async () => {
+  workbench.requestCloseTab('file:a')
+  await workbench.resolvePendingClose('save')
+  expect(shown()).toContain('a ')
+  workbench.requestCloseTab('file:a')
+  await workbench.resolvePendingClose('discard')
+  expect(shown()).toBe('chat:1 b c d*')
+})
+
+it('ignores a save that ends after the person turned to another bot', async () => {
+  let answer = (_isSaved: boolean) => {}
+  workbench.registerFileSaveHandler('file:a', () => new Promise((resolve) => (answer = resolve)))
+  workbench.requestCloseTab('file:a')
+  const decision = workbench.resolvePendingClose('save')
+  await world.selectBot('juno')
+  workbench.openFilePinned('a')
+  workbench.setFileDirty('file:a', true, 'juno')
+  workbench.requestCloseTab('file:a')
+  answer(true)
+  await decision
+  expect(shown()).toBe('chat:1 a*')
+})
+
+it('brings unsaved edits back with their bot, until they are saved or dropped', async () => {
+  const text = { content: 'new', originalContent: 'old', baseRevision: '1' }
+  workbench.keepUnsavedText('mira', 'file:a', text)
+  await world.selectBot('juno')
+  workbench.setFileDirty('file:a', false, 'mira') // its pane goes
+  expect(workbench).toMatchObject({ dirtyFileCount: 0, hasUnsavedFiles: true })
+  await world.selectBot('mira')
+  expect(Object.keys(workbench.fileDirty)).toEqual(['file:a'])
+  expect(workbench.unsavedText('mira', 'file:a')).toEqual(text)
+  workbench.closeTab('file:a')
+  expect(workbench.hasUnsavedFiles).toBe(false)
+})
+
+it('leaves a bot its only new chat', () => {
+  workbench.requestCloseTabs(['file:b', 'file:d', 'chat:1'])
+  workbench.closeTab('file:a')
+  workbench.closeTab('file:c')
+  const [draft] = Object.keys(workbench.workbench.tabs)
+  workbench.closeTab(draft!)
+  workbench.closeAllTabsInGroup(workbench.activeGroupId!)
+  expect(Object.keys(workbench.workbench.tabs)).toEqual([draft])
+})
+
+it('closes the tabs to the right, and the others', () => {
+  const group = workbench.activeGroupId!
+  workbench.closeTabsToRight(group, 'gone')
+  workbench.closeTabsToRight(group, 'file:b')
+  expect(shown()).toBe('chat:1 a b c*')
+  workbench.closeOtherTabs(group, 'file:b')
+  expect(shown()).toBe('a b c*')
+})

@@ -1,0 +1,88 @@
+import { nextTick } from 'vue'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { COARSE_POINTER_MEDIA } from '@/utils/environment'
+import {
+  createTestChat,
+  createTestWorkbench,
+  stubMedia,
+  type TestChat,
+  type TestWorkbench,
+} from './workspace-tabs.fixtures'
+
+let world: TestChat
+let workbench: TestWorkbench
+let media: ReturnType<typeof stubMedia>
+
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['requestAnimationFrame'] })
+  window.localStorage.clear()
+  window.sessionStorage.clear()
+  media = stubMedia()
+  world = createTestChat()
+  workbench = createTestWorkbench(world)
+  await nextTick()
+  workbench.pendingChatInputFocus = null
+})
+afterEach(() => {
+  vi.useRealTimers()
+  document.body.replaceChildren()
+})
+
+function focusIn(html: string): HTMLElement {
+  document.body.innerHTML = html
+  document.body.querySelector<HTMLElement>('[tabindex], input')!.focus()
+  return document.body.firstElementChild as HTMLElement
+}
+
+async function openSession() {
+  workbench.openSessionChat({ sessionId: 'a' })
+  await nextTick()
+}
+
+const request = { panelId: 'chat:1', botId: 'mira', sessionId: 'a' }
+const frames = (count: number) => {
+  for (let frame = 0; frame < count; frame++) vi.advanceTimersToNextFrame()
+}
+
+it('follows a chat that was opened, unless the person writes elsewhere or touches the screen', async () => {
+  focusIn('<button tabindex="0">')
+  await openSession()
+  expect(workbench.pendingChatInputFocus).toEqual(request)
+
+  workbench.pendingChatInputFocus = null
+  focusIn('<input>')
+  await openSession()
+  expect(workbench.pendingChatInputFocus).toBeNull()
+
+  document.body.replaceChildren()
+  await media.set(COARSE_POINTER_MEDIA, true)
+  await openSession()
+  expect(workbench.pendingChatInputFocus).toBeNull()
+})
+
+it('waits until the menu that opened the chat has gone', async () => {
+  const menu = focusIn('<div role="menu"><span tabindex="0">')
+  await openSession()
+  frames(50)
+  expect(workbench.pendingChatInputFocus).toBeNull()
+  menu.remove()
+  frames(8)
+  expect(workbench.pendingChatInputFocus).toEqual(request)
+})
+
+it('gives up on a dialog that stays', async () => {
+  const dialog = focusIn('<div role="dialog"><span tabindex="0">')
+  await openSession()
+  frames(130)
+  dialog.remove()
+  frames(10)
+  expect(workbench.pendingChatInputFocus).toBeNull()
+})
+
+it('is forgotten when another tab comes forward first', () => {
+  workbench.openTerminal()
+  workbench.requestChatInputFocus()
+  expect(workbench.pendingChatInputFocus).toEqual({ ...request, sessionId: null })
+  workbench.activateTab('terminal:1')
+  expect(workbench.pendingChatInputFocus).toBeNull()
+})
