@@ -1,0 +1,72 @@
+/** What the connected server can do, and what it suggests for new bots. */
+import { getPing } from '@tavro/sdk'
+import { defineStore } from 'pinia'
+import { ref } from 'vue'
+import { onAuthSessionCleared } from '@/lib/auth-session'
+import { recordOrEmpty } from '@/lib/platform-user'
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
+
+export const useCapabilitiesStore = defineStore('capabilities', () => {
+  const snapshotSupported = ref(true)
+  /** The server runs the bots' workspaces itself. */
+  const cloudRuntime = ref(false)
+  const connectors = ref(false)
+  /** The server chooses the model that writes session titles. */
+  const managedTitleModel = ref(false)
+  const defaultChatModel = ref('')
+  const defaultChatEffort = ref('')
+  const serverVersion = ref('')
+  const commitHash = ref('')
+  const loaded = ref(false)
+  let pending: Promise<void> | undefined
+  /** Counts the sign-outs: an answer for a former person is dropped. */
+  let generation = 0
+
+  /** Never fails: without an answer everything stays as it is, and the next call asks again. */
+  async function load() {
+    if (loaded.value) return
+    pending ??= readCapabilities(generation)
+    await pending
+  }
+
+  async function readCapabilities(started: number) {
+    const answer = await getPing().catch(() => undefined)
+    if (started !== generation) return
+    pending = undefined
+    if (!answer?.data) return
+    const server = recordOrEmpty(answer.data)
+    snapshotSupported.value = server.snapshot_supported !== false
+    cloudRuntime.value = server.cloud_runtime === true
+    connectors.value = server.connectors === true
+    managedTitleModel.value = server.managed_title_model === true
+    defaultChatModel.value = textOf(server.default_chat_model)
+    defaultChatEffort.value = textOf(server.default_chat_effort)
+    serverVersion.value = textOf(server.version)
+    commitHash.value = textOf(server.commit_hash)
+    loaded.value = true
+  }
+
+  onAuthSessionCleared(() => {
+    generation++
+    pending = undefined
+    snapshotSupported.value = true
+    connectors.value = false
+    serverVersion.value = ''
+    commitHash.value = ''
+    loaded.value = false
+  })
+
+  return {
+    snapshotSupported,
+    cloudRuntime,
+    connectors,
+    managedTitleModel,
+    defaultChatModel,
+    defaultChatEffort,
+    serverVersion,
+    commitHash,
+    loaded,
+    load,
+  }
+})
