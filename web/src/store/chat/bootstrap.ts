@@ -1,7 +1,7 @@
-import type { Ref } from 'vue'
+import { ref, type Ref } from 'vue'
 import type { ExternalAgentController } from './external-agent-controller'
 import type { ChatRefreshCoordinator } from './list-refresh'
-import { notBuiltYet } from './not-built-yet'
+import { trimmedText } from './open-records'
 import type { ChatRealtimeController } from './realtime'
 import type { SessionActivity } from './session-activity'
 import type { SessionList } from './session-list'
@@ -57,6 +57,181 @@ export interface ChatBootstrap {
   reset: () => void
 }
 
+interface Run {
+  done: Promise<void>
+  /** The bot that is being brought up, once it is settled. */
+  botId?: string
+  mustRepeat: boolean
+}
+
 export function createChatBootstrap(deps: ChatBootstrapDeps): ChatBootstrap {
-  return notBuiltYet('createChatBootstrap', deps)
+  const { currentBotId, sessionId, explicitSelection, draftIntent, userScopeGeneration } = deps
+  const loadingChats = ref(false)
+  let running: Run | undefined
+
+  const selectedBot = () => trimmedText(currentBotId.value)
+
+  function initialize(): Promise<void> {
+    if (running) {
+      running.mustRepeat ||= running.botId !== undefined && running.botId !== selectedBot()
+      return running.done
+    }
+    const run: Run = { done: Promise.resolve(), mustRepeat: false }
+    running = run
+    loadingChats.value = true
+    run.done = bringUp(run)
+    return run.done
+  }
+
+  async function bringUp(run: Run) {
+    const generation = userScopeGeneration()
+    const isOver = () => generation !== userScopeGeneration()
+    try {
+      do {
+        run.mustRepeat = false
+        run.botId = undefined
+        quiesce()
+        const botId = await deps.ensureBot()
+        if (isOver()) return
+        if (!botId) return showNoBot()
+        run.botId = botId
+        await bringUpBot(botId, () => {
+          run.mustRepeat ||= selectedBot() !== botId
+          return run.mustRepeat || isOver()
+        })
+      } while (run.mustRepeat && !isOver())
+    } finally {
+      if (running === run) reset()
+    }
+  }
+
+  function quiesce() {
+    deps.prepareForInitialization()
+    deps.resetRefreshCoordinator()
+    deps.resetSessionActivity()
+    deps.stopStreams()
+    deps.stopWebSocket()
+  }
+
+  function showNoBot() {
+    emptyList()
+    sessionId.value = null
+    deps.clearPendingExternalAgentSession()
+    deps.clearHistoryView()
+  }
+
+  function emptyList() {
+    deps.replaceSessions([])
+    deps.sessionsCursor.value = null
+  }
+
+  /** `hasMovedOn`: the person is with another bot by now, or gone. */
+  async function bringUpBot(botId: string, hasMovedOn: () => boolean) {
+    const answers = Promise.all([deps.fetchSessions(botId), deps.defaultRuntimeIsExternalAgent(botId)])
+    const answer = await answers.catch((failure: unknown) => {
+      if (!hasMovedOn()) throw failure
+    })
+    if (!answer || hasMovedOn()) return
+    const [page, prefersExternalAgent] = answer
+    const listed = deps.replaceSessions(page.items)
+    deps.sessionsCursor.value = page.nextCursor
+    deps.startBotSessionsActivityStream(botId)
+
+    const isRestored = await isChosenSessionKnown(botId, hasMovedOn)
+    if (hasMovedOn()) return
+    await settleFocusedView(isRestored, listed.length > 0, prefersExternalAgent)
+    if (hasMovedOn()) return
+
+    deps.startWebSocket(botId)
+    for (const id of new Set([trimmedText(sessionId.value), ...deps.visibleSessionIds(botId)])) {
+      if (id) deps.startSessionRuntime(botId, id)
+    }
+  }
+
+  async function isChosenSessionKnown(botId: string, hasMovedOn: () => boolean): Promise<boolean> {
+    const chosen = sessionId.value
+    if (!chosen || !explicitSelection.value) return false
+    const summary = await deps.ensureSessionSummary(botId, chosen)
+    const isOvertaken = sessionId.value !== chosen && !hasMovedOn()
+    return isOvertaken ? isChosenSessionKnown(botId, hasMovedOn) : summary !== undefined
+  }
+
+  async function settleFocusedView(isRestored: boolean, hasSessions: boolean, prefersExternalAgent: boolean) {
+    const isDraft = !sessionId.value
+    if (isDraft && deps.pendingExternalAgentSessionInput.value) return deps.markHistoryEmpty()
+    if (isDraft && explicitSelection.value) return deps.clearHistoryView()
+    if (prefersExternalAgent && !explicitSelection.value) {
+      sessionId.value = null
+      draftIntent.value = false
+      return deps.stageFromSettings(deps.currentSelectSessionRequest())
+    }
+    if (isRestored || (hasSessions && deps.knownSessionSummary(sessionId.value))) {
+      draftIntent.value = false
+      return
+    }
+    sessionId.value = null
+    explicitSelection.value = false
+    deps.clearHistoryView()
+  }
+
+  async function selectBot(id: string) {
+    const botId = id.trim()
+    if (!botId || botId === selectedBot()) return
+    deps.bumpSelectSessionRequest()
+    deps.clearPendingExternalAgentSession()
+    deps.clearFsForBotSwitch()
+    deps.resetSessionActivity()
+    emptyList()
+    currentBotId.value = botId
+    sessionId.value = null
+    deps.clearRememberedSessions()
+    explicitSelection.value = false
+    draftIntent.value = false
+    await initialize()
+  }
+
+  async function selectSession(id: string, options: { explicitSelection?: boolean } = {}) {
+    const session = id.trim()
+    if (!session) return
+    const previous = trimmedText(sessionId.value)
+    const request = deps.bumpSelectSessionRequest()
+    deps.clearPendingExternalAgentSession()
+    sessionId.value = session
+    draftIntent.value = false
+    if (options.explicitSelection !== false) explicitSelection.value = true
+
+    const botId = selectedBot()
+    if (!botId) return
+    if (session !== previous) {
+      if (previous) deps.releasePreviousSession(botId, previous)
+      deps.startSessionRuntime(botId, session)
+    }
+    await deps.ensureSessionSummary(botId, session, request)
+  }
+
+  function reset() {
+    running = undefined
+    loadingChats.value = false
+  }
+
+  return {
+    loadingChats,
+    initialize,
+    selectBot,
+    selectSession,
+    selectDraft(options = {}) {
+      const isExplicit = options.explicitSelection === true
+      deps.resetToEmptyComposer({
+        clearPendingExternalAgent: false,
+        explicitSelection: isExplicit,
+        draftIntent: true,
+      })
+      if (!isExplicit) void deps.stageFromSettings(deps.currentSelectSessionRequest())
+    },
+    async createNewSession(options = {}) {
+      if (!(await deps.ensureBot())) return
+      deps.resetToEmptyComposer({ explicitSelection: options.explicitSelection === true, draftIntent: true })
+    },
+    reset,
+  }
 }

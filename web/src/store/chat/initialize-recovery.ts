@@ -1,4 +1,6 @@
-import { notBuiltYet } from './not-built-yet'
+import { watch } from 'vue'
+import { renderI18nMessage } from '@/i18n/catalogs'
+import { trimmedText } from './open-records'
 import type { ChatSelection, ReportApiError } from './types'
 
 export const INITIALIZE_RETRY_INITIAL_DELAY_MS = 1000
@@ -15,8 +17,36 @@ export interface InitializeRecovery {
   initializeWithRecovery: () => Promise<void>
 }
 
+const pause = (milliseconds: number) => new Promise<void>((resolve) => setTimeout(resolve, milliseconds))
+
 export function createInitializeRecovery(deps: InitializeRecoveryDeps): InitializeRecovery {
-  return notBuiltYet('createInitializeRecovery', deps)
+  const selectedBot = () => trimmedText(deps.currentBotId.value)
+  let calls = 0
+  let newest = Promise.resolve()
+
+  async function retry(botId: string, call: number) {
+    let delay = INITIALIZE_RETRY_INITIAL_DELAY_MS
+    for (let failures = 1; selectedBot() === botId; failures++) {
+      // A later call goes on for both, so that nothing is tried or reported twice.
+      if (call !== calls) return newest
+      try {
+        return await deps.initialize()
+      } catch (failure) {
+        if (selectedBot() !== botId || call !== calls) continue
+        if (failures === 1) console.error('Chat initialize failed; retrying with backoff:', failure)
+        if (failures === 2) deps.reportApiError(failure, renderI18nMessage('chat.sessionsLoadFailed'))
+      }
+      await pause(delay)
+      delay = Math.min(delay * 2, INITIALIZE_RETRY_MAX_DELAY_MS)
+    }
+  }
+
+  function initializeWithRetry(botId: string) {
+    newest = retry(botId.trim(), ++calls)
+    return newest
+  }
+
+  return { initializeWithRetry, initializeWithRecovery: () => initializeWithRetry(selectedBot()) }
 }
 
 export interface BotIdInitializeWatchDeps
@@ -26,5 +56,12 @@ export interface BotIdInitializeWatchDeps
 
 /** Brings the chat up for whichever bot is selected, now and at each change. */
 export function bindBotIdInitializeWatch(deps: BotIdInitializeWatchDeps): void {
-  return notBuiltYet('bindBotIdInitializeWatch', deps)
+  watch(
+    deps.currentBotId,
+    (botId) => {
+      if (trimmedText(botId)) void deps.initializeWithRetry(trimmedText(botId))
+      else deps.resetUserScopedState()
+    },
+    { immediate: true },
+  )
 }
