@@ -61,8 +61,11 @@ export function createApiProxy(
     request.signal.addEventListener('abort', pageLeft, { once: true })
     if (request.signal.aborted) pageLeft()
     const watchdog = createIdleWatchdog(upstream, idleMs)
+    // A long upload is no silence: every piece that goes out counts.
+    const upload = request.body && takeUpload(request.body, watchdog.poke)
     const settle = () => {
       watchdog.clear()
+      upload?.abandon()
       liveUpstreamControllers.delete(upstream)
       request.signal.removeEventListener('abort', pageLeft)
     }
@@ -73,8 +76,7 @@ export function createApiProxy(
         method: request.method,
         headers: request.headers,
         signal: upstream.signal,
-        // A long upload is no silence: every piece that goes out counts.
-        ...(request.body && { body: pass(request.body, { onChunk: watchdog.poke }), duplex: 'half' }),
+        ...(upload && { body: upload.body, duplex: 'half' }),
       })
     } catch (error) {
       settle()
@@ -88,13 +90,15 @@ export function createApiProxy(
     }
 
     watchdog.poke()
+    // Refused before the end: the server takes no more of it.
+    if (!answer.ok) upload?.abandon()
     const { status, statusText } = answer
     const headers = pageHeaders(answer.headers)
     if (!answer.body) {
       settle()
       return new Response(null, { status, statusText, headers })
     }
-    const body = pass(answer.body, {
+    const body = handOn(answer.body, {
       onChunk: watchdog.poke,
       onEnd: settle,
       onCancel: (reason) =>
@@ -124,15 +128,43 @@ function pageHeaders(serverHeaders: Headers): Headers {
   return headers
 }
 
-interface PassListeners {
-  onChunk: () => void
-  /** Once: at the end, at a failure or when the reader gives up. */
-  onEnd?: () => void
-  onCancel?: (reason: unknown) => void
+/**
+ * What the page sends, piece by piece. Once abandoned, the rest is thrown away: the browser shows no answer before it
+ * has sent everything.
+ */
+function takeUpload(source: ReadableStream<Uint8Array>, onChunk: () => void) {
+  const reader = source.getReader()
+  let isAbandoned = false
+  function abandon() {
+    isAbandoned = true
+    reader.cancel().catch(() => {})
+  }
+  const body = new ReadableStream<Uint8Array>(
+    {
+      async pull(controller) {
+        const { done, value } = await reader.read()
+        // To the HTTP client an early end would be a broken request, whose answer it drops.
+        if (isAbandoned) return await new Promise<never>(() => {})
+        if (done) return controller.close()
+        onChunk()
+        controller.enqueue(value)
+      },
+      cancel: abandon,
+    },
+    { highWaterMark: 0 },
+  )
+  return { body, abandon }
 }
 
-/** The same bytes, one chunk for each that is asked for: a slow reader slows the sender instead of filling memory. */
-function pass(source: ReadableStream<Uint8Array>, { onChunk, onEnd, onCancel }: PassListeners) {
+interface AnswerListeners {
+  onChunk: () => void
+  /** At the end, at a failure or when the page gives up. */
+  onEnd: () => void
+  onCancel: (reason: unknown) => void
+}
+
+/** The same bytes, one chunk for each that is asked for: a slow page slows the server instead of filling memory. */
+function handOn(source: ReadableStream<Uint8Array>, { onChunk, onEnd, onCancel }: AnswerListeners) {
   const reader = source.getReader()
   return new ReadableStream<Uint8Array>(
     {
@@ -140,20 +172,20 @@ function pass(source: ReadableStream<Uint8Array>, { onChunk, onEnd, onCancel }: 
         try {
           const { done, value } = await reader.read()
           if (done) {
-            onEnd?.()
+            onEnd()
             controller.close()
           } else {
             onChunk()
             controller.enqueue(value)
           }
         } catch (error) {
-          onEnd?.()
+          onEnd()
           controller.error(error)
         }
       },
       cancel(reason) {
-        onCancel?.(reason)
-        onEnd?.()
+        onCancel(reason)
+        onEnd()
         return reader.cancel(reason).catch(() => {})
       },
     },

@@ -25,6 +25,7 @@ function launch(userData: string, environment: Record<string, string> = {}) {
       ...process.env,
       TAVRO_HEADLESS: '1',
       TAVRO_USER_DATA: userData,
+      TMPDIR: userData,
       TAVRO_DESKTOP_BASE_URL: 'http://localhost:1',
       ...environment,
     },

@@ -33,6 +33,7 @@ beforeAll(async () => {
       response.setHeader('Content-Type', 'text/event-stream')
       response.write('data: first\n\n')
     },
+    '/api/small-uploads': (_request, response) => response.writeHead(413).end('too large'),
     '/intruder': html(INTRUDER),
   })
   shell = await startTestShell({ serverUrl: server.url })
@@ -114,4 +115,32 @@ it('hands on each event as it comes, on more streams than a browser opens connec
     return chunks.map(({ value }) => new TextDecoder().decode(value))
   })
   expect(texts).toEqual(Array(20).fill('data: first\n\n'))
+})
+
+it('shows a refusal even when the server leaves the rest of an upload unread', async () => {
+  const answer = await shell.page.evaluate(async () => {
+    const file = new Blob([new Uint8Array(20_000_000)])
+    const refusal = await fetch('/api/small-uploads', { method: 'POST', body: file })
+    return [refusal.status, await refusal.text()]
+  })
+  expect(answer).toEqual([413, 'too large'])
+})
+
+it('takes no more of a download than the page reads', async () => {
+  const chunk = new Uint8Array(1_000_000)
+  let sent = 0
+  server.answers['/api/endless'] = (_request, response) => {
+    const send = () => {
+      do sent += 1
+      while (response.write(chunk))
+    }
+    response.on('drain', send)
+    send()
+  }
+  await shell.page.evaluate(async () => {
+    const { body } = await fetch('/api/endless')
+    await body!.getReader().read()
+  })
+  await new Promise((resolve) => setTimeout(resolve, 500))
+  expect(sent).toBeLessThan(50)
 })

@@ -28,6 +28,7 @@ export async function startApiServer(answers: Record<string, Answer> = {}) {
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   return {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    answers,
     /** What arrived, in order. */
     requests,
     close() {

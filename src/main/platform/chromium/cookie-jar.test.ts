@@ -31,6 +31,7 @@ it.each([
   const jar = createCookieJar(newFile())
   jar.store(new URL(LOGIN), [header])
   expect(jar.header(new URL(url))).toBe(sent)
+  jar.save()
 })
 
 it('keeps the sign-in for the next start, for its owner alone, until it ends or is cleared', () => {

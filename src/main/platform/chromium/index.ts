@@ -7,12 +7,12 @@ import { defaultUserDataFolder, openExternal, registerDeepLinks, showItemInFolde
 import { acquireInstanceLock, type InstanceLock } from './instance-lock'
 import { PAGE_ORIGIN } from './page-address'
 import type { PageServer } from './page-server'
-import type { ChromiumWindow } from './window'
+import type { ChromiumWindow, PermissionType } from './window'
 
 /** What the shell's rule may grant, and the browser's names for it. Filling the screen needs no leave here. */
-const GRANTABLE: [Pick<PermissionRequest, 'permission' | 'mediaTypes'>, string][] = [
-  [{ permission: 'clipboard-sanitized-write' }, 'clipboard-write'],
-  [{ permission: 'media', mediaTypes: ['audio'] }, 'microphone'],
+const GRANTABLE: [Pick<PermissionRequest, 'permission' | 'mediaTypes'>, PermissionType][] = [
+  [{ permission: 'clipboard-sanitized-write' }, 'clipboardSanitizedWrite'],
+  [{ permission: 'media', mediaTypes: ['audio'] }, 'audioCapture'],
 ]
 
 export interface ChromiumPlatformOptions {
@@ -161,6 +161,10 @@ export function createChromiumPlatform({
     handleRequest: (channel, handler) => void requestHandlers.set(channel, handler),
     setPermissionRule: (isAllowed) => void (isPermitted = isAllowed),
 
+    notify(text, onClick) {
+      const [window] = windows
+      return window?.notify(text, onClick)
+    },
     openExternal,
     showItemInFolder,
     async showMessage(box) {

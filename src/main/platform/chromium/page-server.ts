@@ -102,16 +102,25 @@ async function serve(stream: ServerHttp2Stream, headers: IncomingHttpHeaders, ur
 
 /** The request's body, taken from the browser only as fast as it is read. */
 function receive(stream: ServerHttp2Stream): ReadableStream<Uint8Array> {
-  const chunks = stream.iterator({ destroyOnReturn: false }) as AsyncIterator<Uint8Array>
+  let isWanted = true
   return new ReadableStream(
     {
-      async pull(controller) {
-        const { done, value } = await chunks.next()
-        if (done) controller.close()
-        else controller.enqueue(value)
+      start(controller) {
+        stream.on('data', (chunk: Uint8Array) => {
+          if (!isWanted) return
+          stream.pause()
+          controller.enqueue(chunk)
+        })
+        stream.on('end', () => isWanted && controller.close())
+        stream.on('aborted', () => isWanted && controller.error(new Error('the page left')))
+        stream.pause()
       },
-      // The browser shows the answer only once it has got rid of the rest.
-      cancel: () => void stream.resume(),
+      pull: () => void stream.resume(),
+      cancel() {
+        isWanted = false
+        // The browser shows an answer only once it has got rid of the whole request.
+        stream.resume()
+      },
     },
     { highWaterMark: 0 },
   )

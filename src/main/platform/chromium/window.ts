@@ -1,14 +1,17 @@
 import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { type BrowserContext, type CDPSession, chromium, type Page } from 'playwright-core'
-import type { AppWindow, Navigation, PageSender, Size, WindowOptions, WindowPlacement } from '..'
+import { type BrowserContext, chromium, type Page } from 'playwright-core'
+import type { AppWindow, Navigation, PageSender, Platform, WindowOptions } from '..'
 import { createSignal, emitPreventable } from '../signal'
 import { findBrowser } from './browser'
 import { guardNavigations } from './navigation-guard'
+import { showNotification } from './notification'
 import { PAGE_ORIGIN, STARTING_PATH } from './page-address'
 import type { PageServer } from './page-server'
+import { followPlacement, reveal, setWindowState } from './placement'
 
-const PLACEMENT_DELAY_MS = 150
+/** The browser's own names. */
+export type PermissionType = 'clipboardSanitizedWrite' | 'audioCapture' | 'notifications'
 
 export interface ChromiumWindowOptions extends WindowOptions {
   profileFolder: string
@@ -17,7 +20,7 @@ export interface ChromiumWindowOptions extends WindowOptions {
   /** The page's side of the channels, run before any script of the page. */
   bridge: string
   /** What the page may do by itself, in the browser's own words. */
-  permissions: (window: AppWindow) => string[]
+  permissions: (window: AppWindow) => PermissionType[]
   onRequest: (sender: PageSender, channel: string, args: unknown[]) => Promise<unknown>
 }
 
@@ -69,6 +72,7 @@ function launch({ profileFolder, headless, server, width, height }: ChromiumWind
 export interface ChromiumWindow extends AppWindow {
   /** Tests act on it as a person would. */
   readonly page: Page
+  notify: NonNullable<Platform['notify']>
   /** Closes the window and waits until the browser has saved everything. */
   end(): Promise<void>
 }
@@ -90,6 +94,21 @@ export async function openChromiumWindow(options: ChromiumWindowOptions): Promis
   const placement = await followPlacement(session)
   let isLoading = false
 
+  /** The page gets these and no others; every other origin gets none. */
+  const grant = (names: PermissionType[]) =>
+    session.send('Browser.grantPermissions', { origin: PAGE_ORIGIN, permissions: names })
+
+  let notifying: Promise<unknown> = Promise.resolve()
+  /** The page may show no notifications: it has the leave only while the shell acts in its name, one at a time. */
+  function withNotifications<Result>(act: () => Promise<Result>): Promise<Result> {
+    const acting = notifying.then(async () => {
+      await grant([...permissions(window), 'notifications'])
+      return await act().finally(() => grant(permissions(window)))
+    })
+    notifying = acting.catch(() => {})
+    return acting
+  }
+
   let ending: Promise<void> | undefined
   const end = () =>
     (ending ??= (async () => {
@@ -107,7 +126,7 @@ export async function openChromiumWindow(options: ChromiumWindowOptions): Promis
     },
     async load(url) {
       isLoading = true
-      await context.grantPermissions(permissions(window), { origin: PAGE_ORIGIN })
+      await grant(permissions(window))
       await page.goto(url, { waitUntil: 'commit' })
     },
     isLoading: () => isLoading,
@@ -117,6 +136,7 @@ export async function openChromiumWindow(options: ChromiumWindowOptions): Promis
         .catch(() => {}) // The document went away meanwhile.
     },
     show() {}, // It was never hidden.
+    notify: (text, onClick) => showNotification(page, text, onClick, withNotifications),
     focus: () => void reveal(session, page).catch(() => {}),
     hide: () => void setWindowState(session, 'minimized').catch(() => {}),
     maximize: () => void setWindowState(session, 'maximized').catch(() => {}),
@@ -147,7 +167,7 @@ export async function openChromiumWindow(options: ChromiumWindowOptions): Promis
   await context.addCookies([
     { ...server.cookie, url: PAGE_ORIGIN, httpOnly: true, secure: true, sameSite: 'Strict' },
   ])
-  await context.grantPermissions([])
+  await session.send('Browser.grantPermissions', { permissions: [] })
   await page.exposeBinding('__tavroRequest', async ({ frame }, channel: string, args: unknown[]) => {
     const sender = { window, frame: { url: frame.url(), isMainFrame: frame === page.mainFrame() } }
     try {
@@ -172,49 +192,4 @@ async function leaveToThePerson(context: BrowserContext, page: Page) {
   page.on('dialog', () => {})
   const browser = await context.browser()?.newBrowserCDPSession()
   await browser?.send('Browser.setDownloadBehavior', { behavior: 'default' })
-}
-
-async function setWindowState(session: CDPSession, windowState: 'normal' | 'minimized' | 'maximized') {
-  const { windowId } = await session.send('Browser.getWindowForTarget')
-  await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })
-}
-
-async function reveal(session: CDPSession, page: Page) {
-  const { bounds } = await session.send('Browser.getWindowForTarget')
-  if (bounds.windowState === 'minimized') await setWindowState(session, 'normal')
-  await page.bringToFront()
-}
-
-/** The browser says only that the page has another size: ask it what became of the window. */
-async function followPlacement(session: CDPSession) {
-  const changed = createSignal<[WindowPlacement]>()
-  const fullScreenChanged = createSignal<[boolean]>()
-  let state = 'normal'
-  let size: Size | undefined
-  let timer: NodeJS.Timeout | undefined
-
-  async function read() {
-    const answer = await session.send('Browser.getWindowForTarget').catch(() => undefined)
-    if (!answer) return
-    const { width = 0, height = 0, windowState = 'normal' } = answer.bounds
-    const wasFullScreen = state === 'fullscreen'
-    state = windowState
-    const isFullScreen = state === 'fullscreen'
-    if (wasFullScreen !== isFullScreen) fullScreenChanged.emit(isFullScreen)
-    // Maximised, the size to come back to is that of the plain window.
-    if (state === 'normal') size = { width, height }
-    if (size && state !== 'minimized') changed.emit({ ...size, maximized: state === 'maximized' })
-  }
-
-  session.on('Page.frameResized', () => {
-    clearTimeout(timer)
-    timer = setTimeout(() => void read(), PLACEMENT_DELAY_MS)
-  })
-  await session.send('Page.enable')
-  await read()
-  return {
-    changed,
-    fullScreenChanged,
-    isFullScreen: () => state === 'fullscreen',
-  }
 }

@@ -1,0 +1,40 @@
+import type { Page } from 'playwright-core'
+
+/**
+ * Shows a notification of the browser's, in the page's name. Answers a function that takes it away again. The browser
+ * wants the page's leave for both.
+ */
+export function showNotification(
+  page: Page,
+  { title, body }: { title: string; body: string },
+  onClick: () => void,
+  withLeave: <Result>(act: () => Promise<Result>) => Promise<Result>,
+): () => void {
+  const shown = withLeave(() =>
+    page.evaluateHandle(
+      ([text, options]) =>
+        new Promise<Notification>((resolve, reject) => {
+          const notification = new Notification(text, options)
+          notification.onshow = () => resolve(notification)
+          notification.onerror = reject
+          setTimeout(reject, 2000, new Error('no notifications here'))
+        }),
+      [title, { body }] as const,
+    ),
+  )
+
+  async function close() {
+    const notification = await shown
+    await withLeave(() => notification.evaluate((target) => target.close()))
+  }
+
+  async function waitForClick() {
+    const notification = await shown
+    await notification.evaluate((target) => new Promise((resolve) => (target.onclick = resolve)))
+    onClick()
+    await close()
+  }
+
+  waitForClick().catch(() => {}) // Its page went away.
+  return () => void close().catch(() => {})
+}
