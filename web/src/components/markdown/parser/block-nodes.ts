@@ -1,0 +1,170 @@
+import type { Env, Token } from 'markdown-it'
+import type { Parser } from './create-parser'
+import { blockHtmlNodes } from './html-nodes'
+import { inlineNodes, ownCopy } from './inline-nodes'
+import type { CodeNode, MarkdownNode, TableCell, TableRowNode } from './nodes'
+import { trimInlineEnd } from './unfinished'
+
+/** Where a node stands in the whole text, and whether it can be taken over as it is when the text has grown. */
+export type Span = { start: number; end: number; tight: boolean; settled: boolean }
+
+export type BlockSource = {
+  parser: Parser
+  env: Env
+  tokens: readonly Token[]
+  /** Offsets in the whole text of each line that was parsed, and of the end. */
+  lineStarts: readonly number[]
+  /** More text is to come. */
+  arriving: boolean
+  spans: WeakMap<MarkdownNode, Span>
+}
+
+const SHELLS = new Set(['sh', 'bash', 'zsh', 'fish', 'shell', 'console', 'shellscript'])
+
+/** Builds nodes from block tokens. Every part that stood there before, unchanged, stays the same object. */
+export function buildBlocks(source: BlockSource, previous: readonly MarkdownNode[]): MarkdownNode[] {
+  const { parser, env, tokens, lineStarts, arriving, spans } = source
+  const openIndex = arriving ? lastLeaf(tokens) : -1
+  let index = 0
+
+  function siblings(before: readonly MarkdownNode[] = []): MarkdownNode[] {
+    const nodes: MarkdownNode[] = []
+    while (index < tokens.length && tokens[index]!.nesting >= 0) {
+      const node = block(before[nodes.length])
+      if (node) nodes.push(node)
+    }
+    return nodes
+  }
+
+  function block(before?: MarkdownNode): MarkdownNode | undefined {
+    const token = tokens[index]!
+    const [firstLine, endLine] = token.map ?? [0, 0]
+    const start = lineStarts[firstLine]!
+    const end = lineStarts[endLine] ?? lineStarts.at(-1)!
+    const tight = isTight(index)
+    const known = before && spans.get(before)
+    const closeIndex = closing(index)
+    if (known?.settled && known.start === start && known.end === end && known.tight === tight) {
+      index = closeIndex + 1
+      return before
+    }
+    const node = build(token, before)
+    index = closeIndex + 1
+    if (node) spans.set(node, { start, end, tight, settled: openIndex < 0 || openIndex > closeIndex })
+    return node
+  }
+
+  function build(token: Token, before?: MarkdownNode): MarkdownNode | undefined {
+    index++
+    const inside = () => siblings(before && 'children' in before ? (before.children as MarkdownNode[]) : [])
+    switch (token.type) {
+      case 'paragraph_open':
+        return { type: token.hidden ? 'tight_text' : 'paragraph', children: inline(tokens[index]!) }
+      case 'heading_open':
+        return { type: 'heading', level: Number(token.tag.slice(1)), children: inline(tokens[index]!) }
+      case 'bullet_list_open':
+      case 'ordered_list_open': {
+        const ordered = token.type === 'ordered_list_open'
+        return { type: 'list', ordered, start: Number(token.attrGet('start') ?? 1), children: inside() }
+      }
+      case 'list_item_open':
+        return { type: 'list_item', children: withCheckbox(inside()) }
+      case 'blockquote_open':
+        return { type: 'blockquote', children: inside() }
+      case 'footnote_open':
+        return { type: 'footnote', id: String(token.meta?.id), children: inside() }
+      case 'table_open':
+        return { type: 'table', children: rows(before?.type === 'table' ? before.children : []) }
+      case 'tr_open':
+        return { type: 'table_row', header: tokens[index]!.type === 'th_open', cells: cells() }
+      case 'fence':
+      case 'code_block':
+        return codeNode(token)
+      case 'math_block': {
+        const { close, loading } = token.meta as { close: string; loading: boolean }
+        const raw = `${token.markup}${token.content}${close}`
+        return { type: 'math_block', content: ownCopy(token.content), raw, loading }
+      }
+      case 'hr':
+        return { type: 'thematic_break' }
+      case 'html_block':
+        return { type: 'html_block', tag: 'div', attributes: {}, children: blockHtmlNodes(token.content) }
+      default:
+        return undefined
+    }
+  }
+
+  /** Rows of head and body alike: what holds them says nothing more. */
+  function rows(before: readonly TableRowNode[]): TableRowNode[] {
+    const found: TableRowNode[] = []
+    while (tokens[index]!.type !== 'table_close') {
+      if (tokens[index]!.type === 'tr_open') found.push(block(before[found.length]) as TableRowNode)
+      else index++
+    }
+    return found
+  }
+
+  function cells(): TableCell[] {
+    const found: TableCell[] = []
+    for (; tokens[index]!.type !== 'tr_close'; index += 3) {
+      const align = /\w+$/.exec(String(tokens[index]!.attrGet('style') ?? ''))?.[0] ?? ''
+      found.push({ align: align as TableCell['align'], children: inline(tokens[index + 1]!) })
+    }
+    return found
+  }
+
+  function codeNode(token: Token): CodeNode {
+    const language = (token.type === 'fence' ? token.info : '').trim().split(/\s+/, 1)[0]!
+    const type =
+      language.toLowerCase() === 'mermaid' ? 'mermaid' : SHELLS.has(language) ? 'shell' : 'code_block'
+    const code = ownCopy(token.content.replace(/\n$/, ''))
+    return { type, language, code, loading: token === tokens[openIndex] }
+  }
+
+  function inline(token: Token): MarkdownNode[] {
+    const isOpen = token === tokens[openIndex]
+    const content = isOpen ? trimInlineEnd(token.content) : token.content
+    if (!content) return []
+    const [parsed] = parser.parseInline(content, isOpen ? { ...env, arriving: true } : env)
+    return inlineNodes(parsed?.children ?? [], isOpen)
+  }
+
+  function closing(open: number): number {
+    const { nesting, level } = tokens[open]!
+    if (nesting === 0) return open
+    let close = open + 1
+    while (tokens[close]!.level !== level) close++
+    return close
+  }
+
+  function isTight(at: number): boolean {
+    const { level, nesting } = tokens[at]!
+    if (nesting === 0) return false
+    for (let next = at; tokens[next] && (next === at || tokens[next]!.level > level); next++) {
+      if (tokens[next]!.type === 'paragraph_open') return tokens[next]!.hidden
+    }
+    return false
+  }
+
+  return siblings(previous)
+}
+
+/** The piece of text at the very end, if nothing closed it. */
+function lastLeaf(tokens: readonly Token[]): number {
+  return tokens.findLastIndex(
+    ({ type, content, nesting }) =>
+      nesting === 0 && (type !== 'inline' || content) && type !== 'reference_definition',
+  )
+}
+
+/** `[ ]` and `[x]` in front of a list item. */
+function withCheckbox(children: MarkdownNode[]): MarkdownNode[] {
+  const [first] = children
+  if (first?.type !== 'tight_text' && first?.type !== 'paragraph') return children
+  const [text] = first.children
+  const [mark, state] = (text?.type === 'text' && /^\[([ xX])\](?:\s+|$)/.exec(text.content)) || []
+  if (text?.type !== 'text' || mark === undefined) return children
+  const rest = text.content.slice(mark.length)
+  first.children.splice(0, 1, { type: 'checkbox', checked: state !== ' ' }, { type: 'text', content: rest })
+  return children
+}

@@ -1,0 +1,63 @@
+import type { MarkdownIt, StateBlock, StateInline } from 'markdown-it'
+
+/** `[^id]` in the text and `[^id]: …` where it is explained. */
+export function useFootnotes(md: MarkdownIt) {
+  md.inline.ruler.before('link', 'footnote_reference', footnoteReference)
+  md.block.ruler.before('reference', 'footnote', footnote, { alt: ['paragraph', 'reference'] })
+}
+
+function footnoteReference(state: StateInline, silent: boolean): boolean {
+  if (!state.src.startsWith('[^', state.pos)) return false
+  const [raw, id] = /^\[\^([^\]\s]+)\]/.exec(state.src.slice(state.pos, state.posMax)) ?? []
+  // Numbers are known to be notes before their text arrives; `[^a-z]` may be a pattern that someone quotes.
+  if (!raw || !id || !(/^\d+$/.test(id) || footnotesOf(state.env)[id])) return false
+  if (!silent) {
+    const token = state.push('footnote_reference', '', 0)
+    token.content = id
+    token.markup = raw
+  }
+  state.pos += raw.length
+  return true
+}
+
+function footnote(state: StateBlock, startLine: number, endLine: number, silent: boolean): boolean {
+  if (state.sCount[startLine]! - state.blkIndent >= 4) return false
+  const start = state.bMarks[startLine]! + state.tShift[startLine]!
+  const [label, id] = /^\[\^([^\]\s]+)\]:[ \t]*/.exec(state.src.slice(start, state.eMarks[startLine])) ?? []
+  if (!label || !id) return false
+  if (silent) return true
+
+  let last = startLine + 1
+  while (last < endLine && belongs(state, last, endLine)) last++
+  footnotesOf(state.env)[id] = true
+  const open = state.push('footnote_open', '', 1)
+  open.map = [startLine, last]
+  open.meta = { id }
+
+  // The note's own text starts behind its label, and its further lines four columns in.
+  const { bMarks, tShift, sCount } = state
+  const [mark, shift, count] = [bMarks[startLine]!, tShift[startLine]!, sCount[startLine]!]
+  const { blkIndent, parentType } = state
+  bMarks[startLine] = start + label.length
+  tShift[startLine] = 0
+  sCount[startLine] = blkIndent + 4
+  state.blkIndent += 4
+  state.parentType = 'footnote'
+  state.md.block.tokenize(state, startLine, last)
+  Object.assign(state, { blkIndent, parentType, line: last })
+  bMarks[startLine] = mark
+  tShift[startLine] = shift
+  sCount[startLine] = count
+
+  state.push('footnote_close', '', -1)
+  return true
+}
+
+function belongs(state: StateBlock, line: number, endLine: number) {
+  const next = state.isEmpty(line) ? state.skipEmptyLines(line) : line
+  return next < endLine && state.sCount[next]! - state.blkIndent >= 4
+}
+
+/** The notes explained so far, kept in what the parser hands from rule to rule. */
+export const footnotesOf = (env: Record<string, unknown>) =>
+  (env.footnotes ??= Object.create(null)) as Record<string, true>

@@ -1,0 +1,45 @@
+import type { WorkerAnswer, WorkerRequest } from './highlight.worker'
+import type { CodeRequest } from './render-code'
+
+export type { CodeThemes, InlineMark } from './render-code'
+
+type Pending = { resolve: (html: string) => void; reject: (reason: Error) => void }
+
+let worker: Worker | undefined
+let hasFailed = false
+let lastId = 0
+const pending = new Map<number, Pending>()
+
+/**
+ * The code as HTML, one element for each line. Done beside the page: a grammar's first use alone would hold up
+ * typing and scrolling for half a second.
+ */
+export async function highlightCode(request: CodeRequest): Promise<string> {
+  // Unit tests run where there are no workers.
+  if (import.meta.env.DEV && typeof Worker === 'undefined') {
+    return (await import('./render-code')).renderCode(request)
+  }
+  worker ??= startWorker()
+  if (hasFailed) throw new Error('The highlighter could not be started')
+  const id = ++lastId
+  const answer = new Promise<string>((resolve, reject) => pending.set(id, { resolve, reject }))
+  worker.postMessage({ id, request } satisfies WorkerRequest)
+  return answer
+}
+
+function startWorker(): Worker {
+  const started = new Worker(new URL('./highlight.worker.ts', import.meta.url), { type: 'module' })
+  started.addEventListener('message', ({ data: { id, html } }: MessageEvent<WorkerAnswer>) => {
+    const request = pending.get(id)
+    pending.delete(id)
+    if (html === undefined) request?.reject(new Error('The code could not be highlighted'))
+    else request?.resolve(html)
+  })
+  // What goes wrong with a request is answered; this is the worker itself, whose file didn't load.
+  started.addEventListener('error', () => {
+    hasFailed = true
+    for (const { reject } of pending.values()) reject(new Error('The highlighter could not be started'))
+    pending.clear()
+  })
+  return started
+}
