@@ -1,0 +1,118 @@
+/** Times as people read them: in the language of the page, and always in the time zone of this device. */
+export type DateInput = Date | string | null | undefined
+
+export type DateTextOptions = {
+  /** The language of the page. */
+  locale?: string
+  /** For a missing time, and for an unreadable one unless `invalidFallback` says otherwise. */
+  fallback?: string
+  invalidFallback?: string
+}
+
+type Format = Intl.DateTimeFormatOptions
+
+const SECOND = 1000
+const MINUTE = 60 * SECOND
+const HOUR = 60 * MINUTE
+const DAY = 24 * HOUR
+
+const DATE_TIME: Format = {
+  year: 'numeric',
+  month: 'numeric',
+  day: 'numeric',
+  hour: 'numeric',
+  minute: 'numeric',
+  second: 'numeric',
+}
+const DATE: Format = { year: 'numeric', month: 'numeric', day: 'numeric' }
+const MONTH_DAY: Format = { month: 'short', day: 'numeric' }
+const CLOCK_12: Format = { hour: 'numeric', minute: '2-digit', hour12: true }
+// With `hour12: false`, some languages write midnight as 24:00.
+const CLOCK_24: Format = { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' }
+
+export const formatDateTime = (value: DateInput, options: DateTextOptions = {}) =>
+  textOf(value, options, (date) => localText(date, options, DATE_TIME))
+
+export const formatDate = (value: DateInput, options: DateTextOptions = {}) =>
+  textOf(value, options, (date) => localText(date, options, DATE))
+
+export const formatDateTimeShort = (value: DateInput, options: DateTextOptions = {}) =>
+  textOf(value, options, (date) => localText(date, options, { ...MONTH_DAY, ...CLOCK_12 }))
+
+/** 2024-03-05 07:08:09, in every language. */
+export const formatDateTimeSeconds = (value: DateInput, options: DateTextOptions = {}) =>
+  textOf(value, options, (date) => {
+    const day = [date.getFullYear(), twoDigits(date.getMonth() + 1), twoDigits(date.getDate())]
+    const time = [date.getHours(), date.getMinutes(), date.getSeconds()].map(twoDigits)
+    return `${day.join('-')} ${time.join(':')}`
+  })
+
+/** "Today" or "Yesterday" and the time, else the day and the time. */
+export function formatCalendarTime(value: DateInput, options: DateTextOptions & { hour12?: boolean } = {}) {
+  return textOf(value, options, (date) => {
+    const now = new Date()
+    const clock = options.hour12 === false ? CLOCK_24 : CLOCK_12
+    const days = Math.round((midnightOf(date) - midnightOf(now)) / DAY)
+    if (days === 0 || days === -1) {
+      const [first = '', ...rest] = relativeText(days, 'day', options.locale)
+      const word = first.toLocaleUpperCase(options.locale || undefined) + rest.join('')
+      return `${word} ${localText(date, options, clock)}`
+    }
+    const year: Format = date.getFullYear() === now.getFullYear() ? {} : { year: 'numeric' }
+    return localText(date, options, { ...MONTH_DAY, ...year, ...clock })
+  })
+}
+
+/** "3 minutes ago" or "in 2 days"; from a week on, the date. */
+export function formatRelativeTime(value: DateInput, options: DateTextOptions = {}) {
+  return textOf(value, options, (date) => {
+    const difference = date.getTime() - Date.now()
+    const size = Math.abs(difference)
+    if (size >= 7 * DAY) return localText(date, options, DATE)
+    const [unit, length] =
+      size < MINUTE
+        ? (['second', SECOND] as const)
+        : size < HOUR
+          ? (['minute', MINUTE] as const)
+          : size < DAY
+            ? (['hour', HOUR] as const)
+            : (['day', DAY] as const)
+    return relativeText(Math.round(difference / length), unit, options.locale)
+  })
+}
+
+function textOf(value: DateInput, options: DateTextOptions, format: (date: Date) => string): string {
+  const { fallback = '', invalidFallback = options.fallback } = options
+  if (!value) return fallback
+  const date = value instanceof Date ? value : new Date(value)
+  if (Number.isNaN(date.getTime())) return invalidFallback ?? String(value)
+  // The server writes its zero time, the first instant of year 1, where there is none.
+  return date.getUTCFullYear() <= 1 ? fallback : format(date)
+}
+
+const twoDigits = (value: number) => String(value).padStart(2, '0')
+const midnightOf = (date: Date) => new Date(date.getFullYear(), date.getMonth(), date.getDate()).getTime()
+
+const localText = (date: Date, { locale }: DateTextOptions, format: Format) =>
+  formatterOf(
+    [locale, JSON.stringify(format), zoneOf(date)].join(' '),
+    () => new Intl.DateTimeFormat(locale || undefined, format),
+  ).format(date)
+
+const relativeText = (count: number, unit: Intl.RelativeTimeFormatUnit, locale?: string) =>
+  formatterOf(
+    `${locale} relative`,
+    () => new Intl.RelativeTimeFormat(locale || undefined, { numeric: 'auto' }),
+  ).format(count, unit)
+
+/** A formatter stays in the zone where it was made, but computers travel. This tells zones apart, and is cheap. */
+const zoneOf = (date: Date) =>
+  [date, ...[0, 6].map((month) => new Date(date.getFullYear(), month))].map((day) => day.getTimezoneOffset())
+
+/** Making a formatter takes far longer than using it, and a long chat shows a thousand times. */
+const formatters = new Map<string, unknown>()
+function formatterOf<Formatter>(key: string, create: () => Formatter): Formatter {
+  const formatter = (formatters.get(key) as Formatter | undefined) ?? create()
+  formatters.set(key, formatter)
+  return formatter
+}
