@@ -1,0 +1,306 @@
+/**
+ * The sessions that need the signed-in person, over all bots of the current team: the one source for dots, counts,
+ * the inbox, the badge and the notifications.
+ */
+import { defineStore } from 'pinia'
+import { computed, shallowRef } from 'vue'
+import {
+  type AttentionEvent,
+  fetchUnreadSessions,
+  setReadState,
+  streamUserAttentionEvents,
+  type UnreadItem,
+} from '@/composables/api/attention-api'
+import { useRetryingStream } from '@/composables/useRetryingStream'
+
+export type UnreadEntry = {
+  sessionId: string
+  botId: string
+  title: string
+  /** "reply", "failed", "needs_input", "update" or "marked". */
+  kind: string
+  attentionAt: string
+  /** Up to when a reading of this entry reads. */
+  readThrough: string
+  /** The person marked it unread. */
+  marked: boolean
+  scheduleId?: string
+}
+
+/** One row of the inbox: a session, or all unread runs of one schedule. */
+export type InboxGroup = { key: string; latest: UnreadEntry; entries: UnreadEntry[] }
+
+/** How long an entry that came in live still moves in. */
+export const FRESH_ATTENTION_MS = 2000
+
+const SUMMARY_RETRY_MS = 2000
+const SUMMARY_MAX_RETRY_MS = 60_000
+
+const timeOf = (timestamp: string) => Date.parse(timestamp) || 0
+const momentKey = (sessionId: string, at: string) => `${sessionId}@${at}`
+
+const fromWire = (item: UnreadItem): UnreadEntry => ({
+  sessionId: item.session_id,
+  botId: item.bot_id,
+  title: item.title ?? '',
+  kind: item.attention_kind,
+  attentionAt: item.attention_at,
+  readThrough: item.read_through || item.attention_at,
+  marked: item.marked === true,
+  scheduleId: item.schedule_id || undefined,
+})
+
+const readingOf = ({ sessionId, readThrough }: UnreadEntry) => ({
+  session_id: sessionId,
+  unread: false as const,
+  through: readThrough,
+})
+
+export const useUnreadStore = defineStore('unread', () => {
+  /** Replaced as a whole by every change. */
+  const entries = shallowRef<ReadonlyMap<string, UnreadEntry>>(new Map())
+  const listeners = new Set<(entry: UnreadEntry) => void>()
+  const stream = useRetryingStream()
+
+  let isRunning = false
+  /** Whatever began under an earlier start or stop comes too late. */
+  let generation = 0
+  let newestSummary = 0
+  let summaryFailures = 0
+  /** What changed since the newest summary was asked for: an entry, or nothing for a session that was read. */
+  let changesMeanwhile: Map<string, UnreadEntry | undefined> | undefined
+  /** By session: its latest attention, and up to when it is read. */
+  const seen = new Map<string, number>()
+  const reads = new Map<string, number>()
+  const reading = new Map<string, Promise<void>>()
+  const arrivals = new Map<string, number>()
+
+  const seenAt = (sessionId: string) => seen.get(sessionId) ?? 0
+  const readUntil = (sessionId: string) => reads.get(sessionId) ?? 0
+  const isRead = ({ sessionId, readThrough }: UnreadEntry) => readUntil(sessionId) >= timeOf(readThrough)
+
+  function start() {
+    if (isRunning) return
+    isRunning = true
+    const own = ++generation
+    void refetch(own)
+    stream.start((signal) =>
+      streamUserAttentionEvents(signal, (event) => {
+        if (own === generation) handleEvent(event)
+      }),
+    )
+  }
+
+  function stop() {
+    isRunning = false
+    generation += 1
+    summaryFailures = 0
+    changesMeanwhile = undefined
+    stream.stop()
+  }
+
+  function reset() {
+    stop()
+    entries.value = new Map()
+    for (const memory of [seen, reads, reading, arrivals]) memory.clear()
+  }
+
+  async function refetch(own: number) {
+    const summary = ++newestSummary
+    const isCurrent = () => own === generation && summary === newestSummary
+    const changes: typeof changesMeanwhile = new Map()
+    changesMeanwhile = changes
+    try {
+      const items = await fetchUnreadSessions()
+      if (!isCurrent()) return
+      summaryFailures = 0
+      const next = new Map<string, UnreadEntry>()
+      for (const entry of items.map(fromWire)) {
+        if (isRead(entry)) continue
+        next.set(entry.sessionId, entry)
+        noteSeen(entry)
+      }
+      for (const [sessionId, entry] of changes) {
+        if (entry) next.set(sessionId, entry)
+        else next.delete(sessionId)
+      }
+      entries.value = next
+    } catch (error) {
+      if (!isCurrent()) return
+      if (summaryFailures === 0) console.error('Failed to load unread sessions:', error)
+      // The stream may stay up for days, and only its next start would ask again.
+      const waitMs = Math.min(SUMMARY_RETRY_MS * 2 ** summaryFailures, SUMMARY_MAX_RETRY_MS)
+      summaryFailures += 1
+      setTimeout(() => {
+        if (isCurrent()) void refetch(own)
+      }, waitMs)
+    } finally {
+      if (changesMeanwhile === changes) changesMeanwhile = undefined
+    }
+  }
+
+  function handleEvent(event: AttentionEvent) {
+    switch (event.type) {
+      case 'attention_ready':
+      case 'dropped':
+        void refetch(generation)
+        break
+      case 'session_attention':
+        receive(fromWire(event))
+        break
+      case 'session_unread': {
+        const entry = fromWire(event)
+        if (!isRead(entry)) put(entry)
+        break
+      }
+      case 'session_read':
+        applyRead(event.session_id, event.read_at)
+    }
+  }
+
+  function receive(entry: UnreadEntry) {
+    const { sessionId, attentionAt } = entry
+    if (timeOf(attentionAt) <= Math.max(seenAt(sessionId), readUntil(sessionId))) return
+    noteSeen(entry)
+    const now = Date.now()
+    for (const [key, at] of arrivals) if (now - at >= FRESH_ATTENTION_MS) arrivals.delete(key)
+    arrivals.set(momentKey(sessionId, attentionAt), now)
+    put(entry)
+    for (const listener of listeners) listener(entry)
+  }
+
+  const noteSeen = ({ sessionId, attentionAt }: UnreadEntry) =>
+    seen.set(sessionId, Math.max(seenAt(sessionId), timeOf(attentionAt)))
+
+  function put(...changed: UnreadEntry[]) {
+    const next = new Map(entries.value)
+    for (const entry of changed) {
+      next.set(entry.sessionId, entry)
+      changesMeanwhile?.set(entry.sessionId, entry)
+    }
+    entries.value = next
+  }
+
+  function remove(...sessionIds: string[]) {
+    if (!sessionIds.some((id) => entries.value.has(id))) return
+    const next = new Map(entries.value)
+    for (const id of sessionIds) next.delete(id)
+    entries.value = next
+  }
+
+  /** An entry that needs the person since then again stays. */
+  function applyRead(sessionId: string, readAt: string) {
+    reads.set(sessionId, Math.max(readUntil(sessionId), timeOf(readAt)))
+    const entry = entries.value.get(sessionId)
+    if (entry && !isRead(entry)) return
+    remove(sessionId)
+    changesMeanwhile?.set(sessionId, undefined)
+  }
+
+  /** Never fails: a dot that could not be cleared stays. */
+  function markRead(sessionId: string): Promise<void> {
+    const entry = entries.value.get(sessionId)
+    if (!entry) return Promise.resolve()
+    const key = momentKey(sessionId, entry.readThrough)
+    const request = reading.get(key) ?? sendReading(entry)
+    reading.set(key, request)
+    void request.then(() => {
+      if (reading.get(key) === request) reading.delete(key)
+    })
+    return request
+  }
+
+  async function sendReading(entry: UnreadEntry) {
+    const own = generation
+    try {
+      await setReadState([readingOf(entry)])
+      if (own === generation) applyRead(entry.sessionId, entry.readThrough)
+    } catch (error) {
+      console.error('Failed to mark session read:', error)
+    }
+  }
+
+  /** Answers the sessions that it read, for an undo. They leave the inbox at once, and come back after a failure. */
+  async function markSessionsRead(sessionIds: readonly string[]): Promise<string[]> {
+    const own = generation
+    const unread = [...new Set(sessionIds)].flatMap((id) => entries.value.get(id) ?? [])
+    if (unread.length === 0) return []
+    remove(...unread.map(({ sessionId }) => sessionId))
+    try {
+      await setReadState(unread.map(readingOf))
+    } catch (error) {
+      if (own === generation) {
+        // Another window may have read them, or they may need the person again.
+        put(...unread.filter((entry) => !entries.value.has(entry.sessionId) && !isRead(entry)))
+      }
+      throw error
+    }
+    if (own !== generation) return []
+    for (const { sessionId, readThrough } of unread) applyRead(sessionId, readThrough)
+    return unread.map(({ sessionId }) => sessionId)
+  }
+
+  const markAllRead = () => markSessionsRead([...entries.value.keys()])
+
+  async function markUnread(sessionIds: readonly string[]) {
+    if (sessionIds.length === 0) return
+    const own = generation
+    const items = await setReadState(sessionIds.map((id) => ({ session_id: id, unread: true })))
+    if (own === generation) put(...items.map(fromWire))
+  }
+
+  /** Live attention only: what the summary brings was there before. */
+  function onAttention(listener: (entry: UnreadEntry) => void): () => void {
+    listeners.add(listener)
+    return () => void listeners.delete(listener)
+  }
+
+  const inbox = computed(() =>
+    [...entries.value.values()].sort((a, b) => timeOf(b.attentionAt) - timeOf(a.attentionAt)),
+  )
+  const inboxGroups = computed(() => {
+    const groups = new Map<string, InboxGroup>()
+    for (const entry of inbox.value) {
+      const key = entry.scheduleId ? `schedule:${entry.scheduleId}` : entry.sessionId
+      const group = groups.get(key)
+      if (group) group.entries.push(entry)
+      else groups.set(key, { key, latest: entry, entries: [entry] })
+    }
+    return [...groups.values()]
+  })
+  const bySchedule = computed(
+    () =>
+      new Map(
+        inboxGroups.value.flatMap(({ latest, entries }) =>
+          latest.scheduleId ? [[latest.scheduleId, entries] as const] : [],
+        ),
+      ),
+  )
+  const countByBot = computed(() => {
+    const counts = new Map<string, number>()
+    for (const { botId } of entries.value.values()) counts.set(botId, (counts.get(botId) ?? 0) + 1)
+    return counts
+  })
+
+  return {
+    entries,
+    total: computed(() => entries.value.size),
+    countByBot,
+    inbox,
+    inboxGroups,
+    bySchedule,
+    start,
+    stop,
+    reset,
+    isUnread: (sessionId: string) => entries.value.has(sessionId),
+    kindOf: (sessionId: string) => entries.value.get(sessionId)?.kind,
+    isFresh: (sessionId: string, attentionAt: string) =>
+      Date.now() - (arrivals.get(momentKey(sessionId, attentionAt)) ?? -Infinity) < FRESH_ATTENTION_MS,
+    remove: (sessionId: string) => remove(sessionId),
+    markRead,
+    markSessionsRead,
+    markAllRead,
+    markUnread,
+    onAttention,
+  }
+})
