@@ -1,0 +1,53 @@
+/** One line of text for a command and its arguments, and back. */
+const NEEDS_QUOTES = /[\s'"\\$&;|<>*?()[\]{}!`#]/
+
+/** Never fails: an open quote takes the rest of the line, and a backslash at its end stands for itself. */
+export function splitShellWords(input: string): string[] {
+  const words: string[] = []
+  /** Nothing between two words; an empty text once a quote has opened. */
+  let word: string | undefined
+  let quote: string | undefined
+  let isEscaped = false
+
+  for (const character of input) {
+    if (isEscaped) {
+      word += character
+      isEscaped = false
+    } else if (character === '\\' && quote !== "'") {
+      word ??= ''
+      isEscaped = true
+    } else if (quote) {
+      if (character === quote) quote = undefined
+      else word += character
+    } else if (character === "'" || character === '"') {
+      word ??= ''
+      quote = character
+    } else if (!/\s/.test(character)) {
+      word = (word ?? '') + character
+    } else if (word !== undefined) {
+      words.push(word)
+      word = undefined
+    }
+  }
+  if (isEscaped) word += '\\'
+  return word === undefined ? words : [...words, word]
+}
+
+export function quoteShellWord(value: string): string {
+  if (value && !NEEDS_QUOTES.test(value)) return value
+  return `'${value.replaceAll("'", String.raw`'\''`)}'`
+}
+
+export function joinShellWords(command: string, args: readonly string[]): string {
+  const program = command.trim()
+  const isLine = args.length === 0 && isWholeLine(program)
+  const first = isLine || !program ? program : quoteShellWord(program)
+  return [first, ...args.map(quoteShellWord)].filter(Boolean).join(' ')
+}
+
+/** Older records hold "npx -y tool" as their command; "/opt/my tools/run" is a path with a blank. */
+function isWholeLine(command: string): boolean {
+  const [program = '', ...rest] = splitShellWords(command)
+  const isPath = (word: string) => /[/\\]/.test(word)
+  return !isPath(program) && rest.some((word) => word.startsWith('-') || !isPath(word))
+}
