@@ -98,6 +98,8 @@ export function createWorkspaceTabs(chat: WorkbenchChat) {
     mountWorkspace: restore.mountWorkspace,
     unmountWorkspace: restore.unmountWorkspace,
     resetBot: restore.resetBot,
+    /** Whether the person may open tabs of a kind for the window's bot. */
+    mayOpen: permissions.isKindAllowed,
 
     ...createTabActions(layout, commit),
     ...createFileTabs(layout, commit, permissions, openTab),

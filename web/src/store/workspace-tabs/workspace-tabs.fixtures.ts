@@ -63,10 +63,17 @@ export function createTestChat(bots: Record<string, string[]> = { mira: EVERYTHI
 
 export type TestChat = ReturnType<typeof createTestChat>
 
-/** The store as the page has it. It is mounted unless told otherwise. */
-export function createTestWorkbench({ chat }: TestChat, { mounted = true } = {}) {
-  const store = defineStore('workspace-tabs', () => createWorkspaceTabs(chat))(createPinia())
-  if (mounted) store.mountWorkspace()
+/** A page's stores, in which the workbench works with that chat. */
+export function createTestPinia({ chat }: TestChat) {
+  const pinia = createPinia()
+  const store = defineStore('workspace-tabs', () => createWorkspaceTabs(chat))(pinia)
+  return { pinia, store }
+}
+
+/** The workbench as it is on the chat page. */
+export function createTestWorkbench(world: TestChat) {
+  const { store } = createTestPinia(world)
+  store.mountWorkspace()
   return store
 }
 

@@ -1,0 +1,39 @@
+/** Panes whose code is loaded when they are first needed. */
+import {
+  type Component,
+  defineAsyncComponent,
+  defineComponent,
+  type FunctionalComponent,
+  h,
+  provide,
+  ref,
+} from 'vue'
+import { withStylesheetRecovery } from '@/lib/chunk-load-error'
+import { retryPanelLoadKey } from './panel-load'
+import WorkbenchPanelLoadState from './workbench-panel-load-state.vue'
+
+export type PanelLoader = () => Promise<{ default: Component }>
+
+export const PanelLoadFailed: FunctionalComponent = () => h(WorkbenchPanelLoadState, { failed: true })
+PanelLoadFailed.inheritAttrs = false
+
+/** For what a tab's pane loads inside itself. Its retry starts the whole pane anew. */
+export const lazyPanelContent = (load: PanelLoader): Component =>
+  defineAsyncComponent({
+    loader: withStylesheetRecovery(load),
+    loadingComponent: WorkbenchPanelLoadState,
+    errorComponent: PanelLoadFailed,
+  })
+
+export function lazyPanel(load: PanelLoader): Component {
+  const Panel = lazyPanelContent(load)
+  return defineComponent({
+    name: 'LazyPanel',
+    inheritAttrs: false,
+    setup(_props, { attrs }) {
+      const attempt = ref(0)
+      provide(retryPanelLoadKey, () => attempt.value++)
+      return () => h(Panel, { ...attrs, key: attempt.value })
+    },
+  })
+}

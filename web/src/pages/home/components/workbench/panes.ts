@@ -1,0 +1,32 @@
+/** Where the code of each kind of tab lives. A kind that is not built yet shows one plain pane that says so. */
+import type { Component } from 'vue'
+import type { TabKind } from '@/workbench'
+import { lazyPanel, type PanelLoader } from './lazy-panel'
+import ViewChat from './view-chat.vue'
+
+const notBuilt: PanelLoader = () => import('./pane-not-built.vue')
+
+const panelLoaders = {
+  file: notBuilt,
+  preview: notBuilt,
+  asset: notBuilt,
+  terminal: notBuilt,
+  browser: notBuilt,
+  display: notBuilt,
+  schedule: notBuilt,
+} satisfies Record<Exclude<TabKind, 'chat'>, PanelLoader>
+
+export const panes: Record<TabKind, Component> = {
+  chat: ViewChat,
+  file: lazyPanel(panelLoaders.file),
+  preview: lazyPanel(panelLoaders.preview),
+  asset: lazyPanel(panelLoaders.asset),
+  terminal: lazyPanel(panelLoaders.terminal),
+  browser: lazyPanel(panelLoaders.browser),
+  display: lazyPanel(panelLoaders.display),
+  schedule: lazyPanel(panelLoaders.schedule),
+}
+
+/** Loaded ahead of need once the page is quiet. Terminals are left out: their code is large and seldom needed. */
+export const panelsToPrefetch: readonly PanelLoader[] = (({ terminal: _terminal, ...others }) =>
+  Object.values(others))(panelLoaders)

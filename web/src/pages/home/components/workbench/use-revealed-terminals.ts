@@ -1,0 +1,26 @@
+import { type Ref, shallowRef, watch } from 'vue'
+import type { WorkbenchTabs } from '@/workbench'
+
+/**
+ * The terminals that were shown since the bot was opened. A terminal connects with its pane, so it has none before
+ * someone looks at it; from then on it stays connected.
+ */
+export function useRevealedTerminals(
+  botId: Readonly<Ref<string>>,
+  tabs: Readonly<Ref<WorkbenchTabs>>,
+  isVisible: (tabId: string) => boolean,
+) {
+  const revealed = shallowRef<ReadonlySet<string>>(new Set())
+  watch(
+    [botId, tabs, () => Object.keys(tabs.value).filter(isVisible).join('\n')],
+    ([bot], [formerBot]) => {
+      const known = bot === formerBot ? revealed.value : new Set<string>()
+      const terminals = Object.values(tabs.value).filter(({ target }) => target.kind === 'terminal')
+      revealed.value = new Set(
+        terminals.map(({ id }) => id).filter((id) => bot && (known.has(id) || isVisible(id))),
+      )
+    },
+    { immediate: true },
+  )
+  return revealed
+}
