@@ -78,11 +78,12 @@ it('tells the page when the server is away, when it is silent and when it is not
 
 it('gives a long upload its time, as long as something goes out', async () => {
   vi.useFakeTimers()
-  const { ask } = proxy(async (_url, { body }) => {
+  const { ask } = proxy(async (_url, { body, signal }) => {
     const reader = (body as ReadableStream<Uint8Array>).getReader()
     for (let chunk = 0; chunk < 5; chunk += 1) {
       await reader.read()
       await new Promise((resolve) => setTimeout(resolve, IDLE_MS * 0.9))
+      signal?.throwIfAborted()
     }
     return new Response('done')
   })

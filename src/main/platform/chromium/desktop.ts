@@ -72,8 +72,9 @@ export function registerDeepLinks(scheme: string) {
   )
 }
 
-/** The entry's own quoting, inside the quoting of its file format. */
+/** The entry's own quoting, inside the quoting of its file format. Some desktops understand only plain words. */
 function quoteForDesktopEntry(text: string) {
+  if (/^[\w./-]+$/.test(text)) return text
   return `"${text
     .replace(/["`$\\]/g, '\\$&')
     .replaceAll('\\', '\\\\')

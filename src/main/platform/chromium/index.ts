@@ -1,6 +1,6 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import type { PageContents, PageRequest, PageSender, PermissionRequest, Platform, Preventable } from '..'
+import type { PageContents, PageSender, PermissionRequest, Platform, Preventable } from '..'
 import { createSignal, emitPreventable } from '../signal'
 import { createCookieJar } from './cookie-jar'
 import { defaultUserDataFolder, openExternal, registerDeepLinks, showItemInFolder } from './desktop'
@@ -54,22 +54,12 @@ export function createChromiumPlatform({
   let isEnding = false
   let userAgentSuffix = ''
   let isPermitted: (request: PermissionRequest) => boolean = () => false
-  let answer: (request: Request) => Promise<Response> = async () => new Response(null, { status: 503 })
-  let isBlocked: (request: PageRequest) => boolean = () => true
   let pageServer: Promise<PageServer> | undefined
 
   async function handleRequest(sender: PageSender, channel: string, args: unknown[]) {
     const handler = requestHandlers.get(channel)
     if (!handler) throw new Error(`No handler for "${channel}"`)
     return await handler(sender, ...args)
-  }
-
-  async function startServer() {
-    const { startPageServer } = await import('./page-server')
-    return await startPageServer(
-      (request) => answer(request),
-      (request) => isBlocked(request),
-    )
   }
 
   async function end(code: number) {
@@ -79,7 +69,7 @@ export function createChromiumPlatform({
     await Promise.all([...windows].map((window) => window.end()))
     jar.save()
     lock?.release()
-    ;(await pageServer)?.close()
+    await pageServer?.then(({ close }) => close()).catch(() => {})
     exit(code)
   }
 
@@ -110,9 +100,10 @@ export function createChromiumPlatform({
     },
     exit: (code) => void end(code),
 
-    serve(handler, blocks) {
-      answer = handler
-      isBlocked = blocks
+    serve(handler, isBlocked) {
+      // Loaded only now, as the window below, so that a second launch is gone in no time.
+      pageServer = import('./page-server').then(({ startPageServer }) => startPageServer(handler, isBlocked))
+      pageServer.catch(() => {}) // The first window tells.
     },
     async fetch(address, init) {
       const url = new URL(address)
@@ -132,14 +123,14 @@ export function createChromiumPlatform({
     appendUserAgent: (text) => void (userAgentSuffix = text),
 
     async createWindow(options) {
-      // Loaded only now, so that a second launch is gone in no time.
       const { openChromiumWindow } = await import('./window')
-      pageServer ??= startServer()
+      const server = await pageServer
+      if (!server) throw new Error('nothing serves the page')
       const window = await openChromiumWindow({
         ...options,
         profileFolder: join(userDataFolder, 'browser'),
         headless,
-        server: await pageServer,
+        server,
         bridge,
         onRequest: handleRequest,
         permissions: (window) =>
