@@ -12,6 +12,7 @@ import { followAuthSession } from '@/lib/person'
 import { createQueryCachePersistencePlugin, whenQueryCacheRestored } from '@/lib/query-cache-persistence'
 import { loginRedirectForCurrentRoute, shouldRedirectOnUnauthorized } from '@/lib/return-address'
 import App from './App.vue'
+import { startChat } from './chat'
 import { installFileDropGuard } from './file-drop-guard'
 import { router } from './router'
 import { followShellNavigation } from './shell-navigation'
@@ -35,6 +36,7 @@ async function bootstrap(shell: ShellApi | undefined) {
   app.use(router)
   app.use(i18n)
   app.provide(DesktopServerManagedKey, server?.managed ?? false)
+  startChat(shell)
 
   await Promise.all([whenQueryCacheRestored(), i18nReady])
   app.mount('#app')

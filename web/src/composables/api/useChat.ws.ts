@@ -15,6 +15,8 @@ export interface ChatSocketHandle {
   abort: (runId: string, sessionId: string, controlId: string) => void
   /** The request is not sent again. */
   forget: (invocationId: string) => void
+  /** Takes back a request that was never transmitted; false when the server may have it. */
+  withdraw: (invocationId: string) => boolean
   /** A repeated first message names the session that the first one made, instead of making another. */
   bindSession: (invocationId: string, sessionId: string) => void
   /** Answers the requests that were never acknowledged, and now never will be. */
@@ -74,11 +76,13 @@ interface KeptRequest {
   text: string
   /** A first message that leaves it to the server to make the session. */
   needsSession: boolean
+  wasTransmitted: boolean
 }
 
 function serialize(frame: ChatClientFrame): KeptRequest {
   const needsSession = frame.type === 'message' && !frame.session_id?.trim()
-  return { text: JSON.stringify(needsSession ? { ...frame, session_id: undefined } : frame), needsSession }
+  const text = JSON.stringify(needsSession ? { ...frame, session_id: undefined } : frame)
+  return { text, needsSession, wasTransmitted: false }
 }
 
 export function connectWebSocket(
@@ -122,7 +126,7 @@ export function connectWebSocket(
       if (socket !== opened) return
       isConnected = true
       reconnectDelay = FIRST_RECONNECT_DELAY_MS
-      for (const { text } of pendingReliableRequests.values()) opened.send(text)
+      for (const request of pendingReliableRequests.values()) transmit(opened, request)
       while (sendQueue.length > 0 && canTransmit()) opened.send(sendQueue.shift()!)
       handle.onOpen?.()
     })
@@ -145,6 +149,11 @@ export function connectWebSocket(
   // An open socket that is about to close takes a text and drops it without a word.
   const canTransmit = () => isConnected && socket?.readyState === socket?.OPEN
 
+  function transmit(to: WebSocket, request: KeptRequest) {
+    request.wasTransmitted = true
+    to.send(request.text)
+  }
+
   function receive(data: unknown) {
     const frame = readServerFrame(data)
     if (!frame) return
@@ -166,7 +175,7 @@ export function connectWebSocket(
       const request = serialize(frame)
       const key = reliableRequestKey(frame)
       if (key) pendingReliableRequests.set(key, request)
-      if (canTransmit()) socket!.send(request.text)
+      if (canTransmit()) transmit(socket!, request)
       else if (!key) sendQueue.push(request.text)
     },
     abort(runId, sessionId, controlId) {
@@ -175,6 +184,10 @@ export function connectWebSocket(
     },
     forget(invocationId) {
       pendingReliableRequests.delete(requestKey(INVOCATION, invocationId))
+    },
+    withdraw(invocationId) {
+      const key = requestKey(INVOCATION, invocationId)
+      return pendingReliableRequests.get(key)?.wasTransmitted === false && pendingReliableRequests.delete(key)
     },
     bindSession(invocationId, sessionId) {
       const session = sessionId.trim()

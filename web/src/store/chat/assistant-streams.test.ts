@@ -5,7 +5,7 @@ import {
   createAssistantStreamRegistry,
   type TrackAssistantStreamOptions,
 } from './assistant-streams'
-import { createAbortError } from './send-failures'
+import { StopError } from './send-failures'
 import type { ChatAssistantTurn } from './types'
 
 let streams: AssistantStreamRegistry
@@ -70,7 +70,7 @@ describe('the wait', () => {
   it('ends for all at a sign-out, each told before', async () => {
     for (const id of ['a', 'b']) send(id)
     streams.markStopping('b')
-    streams.rejectAllStreams(createAbortError(), (id) => {
+    streams.rejectAllStreams(new StopError('dropped'), (id) => {
       outcomes.push(`${id} told ${streams.getAssistantStream(id) !== undefined}`)
     })
     await settled()
@@ -101,7 +101,7 @@ describe('a run', () => {
   it('that is accepted after its send was stopped has to be stopped too, once', () => {
     send('a')
     expect(streams.requestAbort('a')).toBe('')
-    streams.rejectAssistantStream('a', createAbortError())
+    streams.rejectAssistantStream('a', new StopError('dropped'))
     const stopped = { botId: 'bot', sessionId: 'session', abortRequested: true }
     expect(streams.bindRunId('a', 'run', 'turn')).toMatchObject(stopped)
     expect(streams.bindRunId('a', 'run', 'turn')).toMatchObject({ botId: '', abortRequested: false })

@@ -1,15 +1,20 @@
-import type { AcceptedRun, AssistantStreamRegistry } from './assistant-streams'
+import type { AcceptedRun, AssistantStream, AssistantStreamRegistry } from './assistant-streams'
 import type { ChatDecisions } from './decisions'
 import type { FirstSendTracker } from './first-send'
-import { notBuiltYet } from './not-built-yet'
+import { trimmedText } from './open-records'
 import type { ChatRealtimeController } from './realtime'
+import { isRuntimeRunActive } from './run-status'
+import { StopError } from './send-failures'
 import type { ChatAssistantTurn, ChatViewTarget, ChatViewTargetInput } from './types'
 import type { ChatViewRegistry } from './view-registry'
 
 export interface RuntimeAbortDeps {
   assistantStreams: AssistantStreamRegistry
   decisions: Pick<ChatDecisions, 'trackAbort'>
-  realtime: Pick<ChatRealtimeController, 'abortWebSocketRun' | 'runtimeProjection'>
+  realtime: Pick<
+    ChatRealtimeController,
+    'abortWebSocketRun' | 'withdrawWebSocketRequest' | 'runtimeProjection'
+  >
   chatViews: Pick<ChatViewRegistry, 'prune'>
   firstSend: Pick<FirstSendTracker, 'isAwaitingConfirmation'>
   normalizeTarget: (target?: ChatViewTargetInput) => ChatViewTarget
@@ -27,6 +32,100 @@ export interface RuntimeAbortController {
   recordAcceptedAbort: (accepted: AcceptedRun | undefined, sourceBotId: string, sessionId: string) => void
 }
 
+/** How long a reply that shows nothing yet may take to end as the server decides. */
+const STOP_CONFIRM_TIMEOUT_MS = 15_000
+
 export function createRuntimeAbortController(deps: RuntimeAbortDeps): RuntimeAbortController {
-  return notBuiltYet('createRuntimeAbortController', deps)
+  const { assistantStreams, realtime } = deps
+  /** Stops of runs whose session is not known yet, by invocation. */
+  const deferredAborts = new Map<string, { runId: string; botId: string }>()
+
+  function sendAbortControl(runId: string, botId: string, sessionId: string): boolean {
+    const controlId = deps.createControlId()
+    const isSent = realtime.abortWebSocketRun(runId, botId, sessionId, controlId)
+    if (isSent) deps.decisions.trackAbort(controlId, sessionId, runId)
+    return isSent
+  }
+
+  function abortRun(invocationId: string): boolean {
+    const runId = assistantStreams.requestAbort(invocationId)
+    if (!runId) return true
+    const stream = assistantStreams.getAssistantStream(invocationId)
+    if (stream?.sessionId) return sendAbortControl(runId, stream.botId, stream.sessionId)
+    deferredAborts.set(invocationId.trim(), { runId, botId: stream?.botId ?? '' })
+    return true
+  }
+
+  function streamsToStop(target: ChatViewTargetInput | undefined): AssistantStream[] {
+    const { botId, sessionId, viewId } = deps.normalizeTarget(target)
+    if (sessionId) return assistantStreams.assistantStreamsForSession(botId, sessionId)
+    return assistantStreams
+      .activeUnboundInvocationIds(botId, target && `${botId}:${viewId}`)
+      .flatMap((id) => assistantStreams.getAssistantStream(id) ?? [])
+  }
+
+  /** Stops whatever runs in the session, also what somebody else started. Answers the run, and whether it was told. */
+  function abortSessionRun(target: ChatViewTargetInput | undefined) {
+    const { botId, sessionId } = deps.normalizeTarget(target)
+    const run = sessionId && realtime.runtimeProjection(sessionId)?.currentRunView
+    if (!run || !isRuntimeRunActive(run.status)) return undefined
+    return { run, isTold: sendAbortControl(run.run_id, botId, sessionId) }
+  }
+
+  /** Leaves the send to end with what becomes of its run; false when there is nothing to find out. */
+  function awaitStopOutcome({ invocationId, replacesTurn, assistantTurn }: AssistantStream): boolean {
+    if (replacesTurn || deps.hasVisibleAssistantBlocks(assistantTurn)) return false
+    if (deps.firstSend.isAwaitingConfirmation(invocationId)) return false
+    if (!assistantStreams.markStopping(invocationId)) return false
+    setTimeout(() => {
+      if (!assistantStreams.getAssistantStream(invocationId)?.stopping) return
+      assistantStreams.clearStopping(invocationId)
+      assistantStreams.rejectAssistantStream(invocationId, new StopError('open'))
+    }, STOP_CONFIRM_TIMEOUT_MS)
+    return true
+  }
+
+  function stopStream(stream: AssistantStream, isTold: boolean, awaitOutcome: boolean) {
+    const { invocationId, botId, runId } = stream
+    const isUnsent = !runId && realtime.withdrawWebSocketRequest(botId, invocationId)
+    const isAsked = isUnsent || isTold || abortRun(invocationId)
+    if (awaitOutcome && isAsked && !isUnsent && awaitStopOutcome(stream)) return
+    assistantStreams.clearStopping(invocationId)
+    const outcome = isUnsent ? 'unsent' : awaitOutcome ? 'open' : 'dropped'
+    assistantStreams.rejectAssistantStream(invocationId, new StopError(outcome))
+  }
+
+  return {
+    abort(target, { awaitOutcome = false } = {}) {
+      const stopped = abortSessionRun(target)
+      for (const stream of streamsToStop(target)) {
+        const isItsRun =
+          stream.runId === stopped?.run.run_id || stream.invocationId === stopped?.run.invocation_id
+        stopStream(stream, isItsRun && stopped?.isTold === true, awaitOutcome)
+      }
+      deps.chatViews.prune()
+    },
+
+    abortAllAssistantStreams() {
+      assistantStreams.rejectAllStreams(new StopError('dropped'), abortRun)
+      deferredAborts.clear()
+    },
+
+    abortRun,
+
+    replayDeferredAbort(invocationId, sessionId) {
+      const id = invocationId.trim()
+      const deferred = deferredAborts.get(id)
+      deferredAborts.delete(id)
+      if (deferred) sendAbortControl(deferred.runId, deferred.botId, sessionId)
+    },
+
+    recordAcceptedAbort(accepted, sourceBotId, sessionId) {
+      if (!accepted?.abortRequested) return
+      const { invocationId, runId } = accepted
+      const botId = accepted.botId || sourceBotId
+      if (trimmedText(sessionId)) sendAbortControl(runId, botId, sessionId)
+      else deferredAborts.set(invocationId, { runId, botId })
+    },
+  }
 }

@@ -3,14 +3,17 @@ import type { AssistantStreamRegistry } from './assistant-streams'
 import type { CommandEventRegistry } from './command-events'
 import type { ChatDecisions } from './decisions'
 import type { FirstSendTracker } from './first-send'
-import { notBuiltYet } from './not-built-yet'
+import { createFirstSendConfirmation } from './first-send-confirmation'
 import type { ChatRealtimeController } from './realtime'
-import type { RuntimeAbortController } from './runtime-abort'
+import { createRunChanges } from './run-changes'
+import { createRuntimeAbortController, type RuntimeAbortController } from './runtime-abort'
 import type { RuntimeProjectionChange } from './runtime-client'
-import type { TranscriptRouting } from './send'
+import { StreamFailureError } from './send-failures'
+import { createServerEvents } from './server-events'
 import type { ReconnectedRun } from './session-activity'
 import type { SessionList } from './session-list'
 import type { CommitInitialHistory } from './transcript'
+import type { TranscriptRouting } from './transcript-routing'
 import type {
   ChatEventFrame,
   ChatSelection,
@@ -68,5 +71,21 @@ export interface RuntimeIntegration extends Pick<
 }
 
 export function createRuntimeIntegration(deps: RuntimeIntegrationDeps): RuntimeIntegration {
-  return notBuiltYet('createRuntimeIntegration', deps)
+  const aborts = createRuntimeAbortController(deps)
+  const confirmation = createFirstSendConfirmation(deps, aborts)
+  return {
+    handleWebSocketEvent: createServerEvents(deps, aborts, confirmation),
+    ...createRunChanges(deps),
+    handleWebSocketClosed: confirmation.handleWebSocketClosed,
+    watchFirstSendConfirmation: confirmation.watchFirstSendConfirmation,
+    handleRequestsAbandoned(_botId, { invocationIds, controlIds }) {
+      for (const invocationId of invocationIds) {
+        const failure = new StreamFailureError(deps.sendOutcomeUnknownMessage(), 'startup', undefined, true)
+        deps.assistantStreams.rejectAssistantStream(invocationId, failure)
+      }
+      deps.decisions.abandon(controlIds)
+    },
+    abort: aborts.abort,
+    abortAllAssistantStreams: aborts.abortAllAssistantStreams,
+  }
 }

@@ -1,7 +1,15 @@
-import type { ChatDecisions, ChatDecisionsDeps } from './decisions'
-import { notBuiltYet } from './not-built-yet'
-import type { ChatRealtimeCallbacks, ChatRealtimeController, ChatRealtimeTransport } from './realtime'
-import type { RuntimeIntegration, RuntimeIntegrationDeps } from './runtime-integration'
+import { type ChatDecisions, type ChatDecisionsDeps, createChatDecisions } from './decisions'
+import {
+  type ChatRealtimeCallbacks,
+  type ChatRealtimeController,
+  type ChatRealtimeTransport,
+  createChatRealtimeController,
+} from './realtime'
+import {
+  createRuntimeIntegration,
+  type RuntimeIntegration,
+  type RuntimeIntegrationDeps,
+} from './runtime-integration'
 
 export interface ChatRuntimeLayerDeps
   extends
@@ -17,6 +25,27 @@ export interface ChatRuntimeLayer {
   integration: RuntimeIntegration
 }
 
+/** The live side of the chat store: the connections, what they bring, and the answers that go back over them. */
 export function createChatRuntimeLayer(deps: ChatRuntimeLayerDeps): ChatRuntimeLayer {
-  return notBuiltYet('createChatRuntimeLayer', deps)
+  const realtime = createChatRealtimeController(
+    {
+      // The integration needs the controller, and nothing is reported before both are there.
+      onWebSocketEvent: (botId, frame) => integration.handleWebSocketEvent(frame, botId),
+      prepareSessionRuntime: (...session) => integration.prepareSessionRuntime(...session),
+      onRuntimeProjection: (...change) => integration.handleProjection(...change),
+      onWebSocketClosed: (botId) => integration.handleWebSocketClosed(botId),
+      onRequestsAbandoned: (...requests) => integration.handleRequestsAbandoned(...requests),
+      onBotSessionsActivityEvent: deps.onBotSessionsActivityEvent,
+      onActivityStreamCoverageChanged: deps.onActivityStreamCoverageChanged,
+    },
+    deps.transport,
+  )
+  const decisions = createChatDecisions({
+    ...deps,
+    currentRun: (sessionId) => realtime.runtimeProjection(sessionId)?.currentRunView ?? null,
+    ensureWebSocket: realtime.ensureWebSocket,
+    send: realtime.sendWebSocketMessage,
+  })
+  const integration = createRuntimeIntegration({ ...deps, decisions, realtime })
+  return { realtime, decisions, integration }
 }

@@ -1,4 +1,4 @@
-import type { FailureStage } from './types'
+import type { ChatAssistantTurn, FailureStage } from './types'
 
 /** A send that failed. `feedback` is what the server said of it, for the error decoder to read. */
 export class StreamFailureError extends Error {
@@ -24,10 +24,33 @@ export class CommandStreamError extends StreamFailureError {
   }
 }
 
-/** What a stop leaves behind: never shown as a failure. */
-export function createAbortError(message = 'aborted'): Error {
-  return Object.assign(new Error(message), { name: 'AbortError' })
+/**
+ * What is known of a stopped message. "ended": its run is over. "unsent": it never left this window. "open": the run may
+ * still go on. "dropped": nobody asks any more.
+ */
+export type StopOutcome = 'ended' | 'unsent' | 'open' | 'dropped'
+
+/** The end of a send whose run was stopped: never shown as a failure. */
+export class StopError extends Error {
+  override name = 'AbortError'
+
+  constructor(
+    readonly outcome: StopOutcome,
+    message = 'aborted',
+  ) {
+    super(message)
+  }
 }
 
-export const isAbortError = (failure: unknown): failure is Error =>
+export const isAbortError = (failure: unknown): boolean =>
   failure instanceof Error && failure.name === 'AbortError'
+
+/** A new message is sent once its run is accepted; a retry or an edit counts once its reply shows something. */
+export function failureStage(
+  turn: ChatAssistantTurn,
+  replacesTurn: boolean,
+  replacementHasOutput: boolean,
+): FailureStage {
+  const hasStarted = replacesTurn ? replacementHasOutput : !!turn.runtimeRunId
+  return hasStarted ? 'stream' : 'startup'
+}

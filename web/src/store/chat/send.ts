@@ -1,26 +1,24 @@
-import type { Ref } from 'vue'
 import type { AssistantStreamRegistry } from './assistant-streams'
 import type { CommandEventRegistry } from './command-events'
 import type { ChatCommands } from './commands'
 import type { ExternalAgentController } from './external-agent-controller'
 import type { FirstSendTracker } from './first-send'
-import { notBuiltYet } from './not-built-yet'
+import { createMessageSend } from './message-send'
 import type { ChatRealtimeController } from './realtime'
 import type { SessionActions } from './session-actions'
 import type { SessionList } from './session-list'
 import type { StartupSendFailures } from './startup-send-failures'
-import type { TranscriptController } from './transcript'
+import type { TranscriptRouting } from './transcript-routing'
+import { createTurnReplacement } from './turn-replacement'
 import type {
-  ChatAssistantTurn,
-  ChatMessage,
   ChatSelection,
   ChatViewTarget,
   ChatViewTargetInput,
-  FailureStage,
   OutgoingAttachment,
   RequestedSkill,
   SendMessageResult,
   UnreadSessions,
+  UserScopeGeneration,
 } from './types'
 import type { ChatViews } from './views'
 
@@ -42,15 +40,6 @@ export interface SendMessageOptions extends RunOptions {
   onTurnAppendAborted?: () => void
 }
 
-/** The transcript operations that find the right transcript by themselves. */
-export interface TranscriptRouting {
-  reattachTurnToSession: (botId: string, sessionId: string, turn: ChatMessage) => void
-  removeTurnFromSession: (botId: string, sessionId: string, turn: ChatMessage) => void
-  restoreTailFromOptimistic: TranscriptController['restoreTailFromOptimistic']
-  hasVisibleAssistantBlocks: (turn: ChatAssistantTurn) => boolean
-  finalizeStreamFailure: TranscriptController['finalizeStreamFailure']
-}
-
 export interface ChatSendDeps
   extends
     Readonly<Pick<ChatSelection, 'currentBotId' | 'sessionId'>>,
@@ -60,8 +49,8 @@ export interface ChatSendDeps
       | 'chatView'
       | 'transcriptForTarget'
       | 'isChatViewStreaming'
-      | 'isSessionStreaming'
       | 'refreshCurrentSession'
+      | 'fetchSessionWindow'
       | 'recordUserSent'
     >,
     Pick<CommandEventRegistry, 'showCommandError' | 'clearCommandEvent'>,
@@ -69,7 +58,7 @@ export interface ChatSendDeps
     Pick<ChatRealtimeController, 'startSessionRuntime' | 'ensureWebSocket' | 'sendWebSocketMessage'>,
     Pick<SessionActions, 'cleanupFailedDeferredSession'>,
     TranscriptRouting {
-  focusedViewId: Readonly<Ref<string>>
+  userScopeGeneration: UserScopeGeneration
   commands: ChatCommands
   /** The catalog text of a command error's code. */
   commandErrorMessage: (code: string) => string
@@ -99,15 +88,8 @@ export interface ChatSend {
   editLatestUser: (turnId: string, text: string, options?: RunOptions) => Promise<SendMessageResult>
 }
 
-export function createChatSend(deps: ChatSendDeps): ChatSend {
-  return notBuiltYet('createChatSend', deps)
-}
-
-export function failureStage(
-  turn: ChatAssistantTurn,
-  replacesTurn: boolean,
-  replacementHasOutput: boolean,
-): FailureStage {
-  if (replacesTurn) return replacementHasOutput ? 'stream' : 'startup'
-  return turn.runtimeRunId ? 'stream' : 'startup'
-}
+/** None of these ever fails: what went wrong is in the result. */
+export const createChatSend = (deps: ChatSendDeps): ChatSend => ({
+  sendMessage: createMessageSend(deps),
+  ...createTurnReplacement(deps),
+})

@@ -6,7 +6,7 @@ import type { TurnList } from './turn-list'
 import type { ChatMessage, LocatedMessages, ReportApiError, UITurn } from './types'
 
 /** The turns of a history page; a located window has so many on each side. */
-const PAGE_SIZE = 30
+export const PAGE_SIZE = 30
 /** How many older pages one load reads at most when they bring nothing new. */
 const MAX_OLDER_PAGES = 4
 

@@ -181,6 +181,11 @@ export interface SendMessageResult {
   restoreAttachments?: OutgoingAttachment[]
   restoreRequestedSkills?: RequestedSkill[]
   composerScope?: string
+  /**
+   * The same input waits in `startupSendFailureFor` for its composer, which takes it from there whether or not it is on
+   * screen now: taken from here as well, it would be there twice.
+   */
+  isInputRemembered?: boolean
   /** The message reached the server and its run ended normally. */
   messageSent?: boolean
 }

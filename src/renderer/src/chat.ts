@@ -1,0 +1,31 @@
+import { useQueryCache } from '@pinia/colada'
+import { nextTick, watchEffect } from 'vue'
+import type { ShellApi, TrayBot } from '@shared/bridge'
+import { useChatStore } from '@/store/chat-list'
+import { useChatSelectionStore } from '@/store/chat-selection'
+import type { BotRecord } from '@/store/chat/types'
+import { onTeamSwitch } from '@/store/team'
+
+/** Starts the chat, and keeps it in step with the current team. The tray offers the same bots. */
+export function startChat(shell: ShellApi | undefined) {
+  const chat = useChatStore()
+  const queries = useQueryCache()
+
+  onTeamSwitch(async (teamId) => {
+    useChatSelectionStore().clear()
+    void queries.invalidateQueries()
+    chat.resetUserScopedState({ clearSelection: true })
+    // Losing its bot resets the chat once more: the new start has to come after that.
+    await nextTick()
+    if (teamId) void chat.initializeWithRecovery()
+  })
+  if (shell) watchEffect(() => void shell.desktop.setTrayBots(trayBots(chat.bots)))
+}
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
+
+const trayBots = (bots: readonly BotRecord[]): TrayBot[] =>
+  bots
+    .map((bot) => ({ id: bot.id.trim(), displayName: textOf(bot.display_name) || textOf(bot.name) }))
+    .filter(({ id }) => id)
+    .map(({ id, displayName }) => ({ id, displayName: displayName || id }))

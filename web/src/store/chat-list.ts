@@ -1,0 +1,30 @@
+import { defineStore, storeToRefs } from 'pinia'
+import { toast } from '@tavro/ui'
+import * as chatApi from '@/composables/api/useChat.chat-api'
+import * as messageApi from '@/composables/api/useChat.message-api'
+import { connectWebSocket } from '@/composables/api/useChat.ws'
+import { useRetryingStream } from '@/composables/useRetryingStream'
+import { apiErrorToastOptions, toastApiError } from '@/lib/api-error-toast'
+import { onAuthSessionCleared } from '@/lib/auth-session'
+import { useChatSelectionStore } from './chat-selection'
+import { createChat } from './chat/assembly'
+import { useUnreadStore } from './unread'
+import { useWorkdirsStore } from './workdirs'
+
+/** The way to every chat: sessions, transcripts, sends and what goes on in them, for the bot that the window is with. */
+export const useChatStore = defineStore('chat', () =>
+  createChat({
+    selection: storeToRefs(useChatSelectionStore()),
+    api: { ...chatApi, ...messageApi },
+    transport: {
+      connectWebSocket,
+      streamBotSessionsActivityEvents: chatApi.streamBotSessionsActivityEvents,
+      useRetryingStream,
+    },
+    unread: useUnreadStore(),
+    workdirs: useWorkdirsStore(),
+    onAuthSessionCleared,
+    showError: (message, failure) => void toast.error(message, apiErrorToastOptions(failure)),
+    reportApiError: (failure, fallback) => void toastApiError(failure, fallback),
+  }),
+)

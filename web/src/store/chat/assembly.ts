@@ -1,0 +1,435 @@
+/**
+ * Puts the chat core together. Its parts know each other only through what they are given here; those that need each
+ * other in a circle get functions that look the other one up when they are called.
+ */
+import { computed, onScopeDispose } from 'vue'
+import type * as chatApi from '@/composables/api/useChat.chat-api'
+import type * as messageApi from '@/composables/api/useChat.message-api'
+import { resolveApiErrorMessage } from '@/lib/api-error-text'
+import { createBackgroundTaskTracker } from './background-tasks'
+import { createChatBootstrap } from './bootstrap'
+import { createChatBots } from './bots'
+import { createCommandEventRegistry } from './command-events'
+import { createChatCommands } from './commands'
+import { createExternalAgentController } from './external-agent-controller'
+import { createFsChangeBeacon } from './fs-beacon'
+import { createInvocationId } from './ids'
+import { bindBotIdInitializeWatch, createInitializeRecovery } from './initialize-recovery'
+import { createChatRefreshCoordinator, createSessionListSnapshot } from './list-refresh'
+import * as texts from './messages'
+import type { ChatRealtimeTransport } from './realtime'
+import { createChatRuntimeLayer } from './runtime-layer'
+import { createChatSend } from './send'
+import { createSessionActions } from './session-actions'
+import { createSessionActivity } from './session-activity'
+import { createSessionList } from './session-list'
+import { createStartupSendFailures } from './startup-send-failures'
+import { createChatTargets } from './targets'
+import { createTranscriptRouting } from './transcript-routing'
+import type { ChatSelection, ReportApiError, UnreadSessions } from './types'
+import { createChatViews } from './views'
+import { createWorkdirSessions } from './workdir-sessions'
+
+/** What the chat needs of the rest of the page, and of the world outside it. */
+export interface ChatSurroundings {
+  selection: ChatSelection
+  api: Pick<
+    typeof chatApi,
+    | 'fetchBots'
+    | 'fetchSessions'
+    | 'fetchSession'
+    | 'deleteSession'
+    | 'updateSessionTitle'
+    | 'forkSessionFromTurn'
+    | 'executeQuickAction'
+  > &
+    Pick<typeof messageApi, 'fetchMessagesUI' | 'locateMessageUI'>
+  transport: ChatRealtimeTransport
+  unread: UnreadSessions
+  workdirs: {
+    sessionWorkdirIdFor: (botId: string, options: { externalAgent: boolean }) => string
+    workingWorkdirFor: (botId: string) => { path?: string } | undefined
+  }
+  onAuthSessionCleared: (callback: () => void) => () => void
+  showError: (message: string, failure: unknown) => void
+  reportApiError: ReportApiError
+}
+
+export interface ResetOptions {
+  clearSelection?: boolean
+}
+
+export function createChat(surroundings: ChatSurroundings) {
+  const { selection, api, transport, unread, workdirs, reportApiError } = surroundings
+  const { currentBotId, sessionId, explicitSelection } = selection
+  let generation = 0
+  let selectRequest = 0
+  const userScopeGeneration = () => generation
+  const selectRequests = {
+    bumpSelectSessionRequest: () => ++selectRequest,
+    currentSelectSessionRequest: () => selectRequest,
+  }
+
+  const fsBeacon = createFsChangeBeacon(selection)
+  const tasks = createBackgroundTaskTracker()
+  const views = createChatViews({
+    ...selection,
+    ...tasks,
+    ...fsBeacon,
+    fetchMessages: api.fetchMessagesUI,
+    locateMessage: api.locateMessageUI,
+    reportApiError,
+  })
+  const { chatViews, assistantStreams, firstSend } = views
+  const routing = createTranscriptRouting(views)
+  const sessions = createSessionList({ ...selection, messages: views.messages })
+  const workdirSessions = createWorkdirSessions({ ...selection, ...sessions, ...api, userScopeGeneration })
+  const listRefresh = createChatRefreshCoordinator({
+    ...selection,
+    ...sessions,
+    ...api,
+    applySessionsSnapshot: createSessionListSnapshot(sessions),
+  })
+  const activity = createSessionActivity({
+    ...selection,
+    ...selectRequests,
+    ...sessions,
+    ...chatViews,
+    ...api,
+    userScopeGeneration,
+    refreshSessionsList: listRefresh.refreshSessionsList,
+    canRefreshIdleSession: views.canRefreshIdleSession,
+    async refreshSessionMessages(botId, id) {
+      if (chatViews.getSession(botId, id)) await views.refreshCurrentSession(botId, id)
+    },
+    reconcileOnVisible: true,
+    reportApiError,
+  })
+  const bots = createChatBots({
+    ...selection,
+    ...api,
+    userScopeGeneration,
+    selectBot: (botId) => bootstrap.selectBot(botId),
+  })
+  const startupFailures = createStartupSendFailures({ ...selection, ...views })
+  const commandEvents = createCommandEventRegistry(selection)
+
+  const { realtime, decisions, integration } = createChatRuntimeLayer({
+    ...selection,
+    ...views,
+    ...routing,
+    ...commandEvents,
+    transport,
+    promoteDraftView: views.promoteDraftChatView,
+    sessionList: sessions,
+    touchSessionInList: sessions.touchSessionInList,
+    onBotSessionsActivityEvent: activity.handleActivity,
+    onActivityStreamCoverageChanged: chatViews.setActivityStreamCoverage,
+    onRuntimeSnapshotReconnected: activity.handleRuntimeSnapshotReconnected,
+    createControlId: createInvocationId,
+    sendFailedMessage: texts.sendFailedMessage,
+    sendOutcomeUnknownMessage: texts.sendOutcomeUnknownMessage,
+    workdirMismatchMessage: texts.workdirMismatchMessage,
+    connectionLostMessage: texts.userInputConnectionLostMessage,
+    resolveErrorMessage: resolveApiErrorMessage,
+    showError: surroundings.showError,
+  })
+
+  function stopSessionRuntime(botId: string, id: string) {
+    realtime.stopSessionRuntime(botId, id)
+    views.bumpProjectionVersion()
+  }
+
+  const agents = createExternalAgentController({
+    ...selection,
+    ...selectRequests,
+    ...views,
+    ...sessions,
+    userScopeGeneration,
+    promoteDraftView: views.promoteDraftChatView,
+    stopSessionRuntime,
+    removeSessionView: chatViews.removeSession,
+    ensureBot: bots.ensureBot,
+    draftWorkdirIdFor: (botId) => workdirs.sessionWorkdirIdFor(botId, { externalAgent: true }),
+    draftFolderPathFor: (botId) =>
+      workdirs.sessionWorkdirIdFor(botId, { externalAgent: true })
+        ? (workdirs.workingWorkdirFor(botId)?.path ?? '')
+        : '',
+  })
+  const { runtimeRegistry, staging, orchestration, defaults } = agents
+
+  views.configure({
+    runtimeProjection: realtime.runtimeProjection,
+    startSessionRuntime: realtime.startSessionRuntime,
+    stopSessionRuntime,
+    discardDraft: orchestration.discardEvictedDraft,
+    invalidateDraftCommand: agents.invalidateDraftViewCommand,
+    saveDraftExternalAgent: orchestration.saveLiveDraftExternalAgentStage,
+    activateDraftExternalAgent: orchestration.activateDraftExternalAgentStage,
+    refreshAppliedHook: sessions.touchSessionInList,
+    ensureVisibleSummary: activity.ensureVisibleSessionSummary,
+  })
+  const targets = createChatTargets({ ...selection, ...views, ...sessions, ...orchestration })
+
+  const bootstrap = createChatBootstrap({
+    ...selection,
+    ...selectRequests,
+    ...views,
+    ...listRefresh,
+    ...realtime,
+    ...sessions,
+    ...activity,
+    ...api,
+    ...staging,
+    ...defaults,
+    userScopeGeneration,
+    // A message that was sent meanwhile has opened the line already, and its answers come over that one.
+    startWebSocket: (botId) => void realtime.ensureWebSocket(botId),
+    resetSessionActivity: activity.reset,
+    ensureBot: bots.ensureBot,
+    visibleSessionIds: (botId) => [...chatViews.visibleSessionIds(botId), ...sessionsWithSends(botId)],
+    releasePreviousSession: (botId, id) => views.releaseHiddenSessionView(chatViews.getSession(botId, id)),
+    clearFsForBotSwitch: fsBeacon.clearFsForBotSwitch,
+    clearRememberedSessions() {
+      sessions.clearRememberedSessions()
+      workdirSessions.reset()
+    },
+    resetToEmptyComposer: orchestration.resetToEmptyComposer,
+  })
+
+  /** Whoever still waits there learns of the end of the run only when the session is followed again. */
+  const sessionsWithSends = (botId: string) =>
+    chatViews
+      .entries()
+      .flatMap((view) => (view.botId === botId && view.sessionId ? view.sessionId : []))
+      .filter((id) => views.hasPendingSend(botId, id))
+
+  const actions = createSessionActions({
+    ...selection,
+    ...views,
+    ...sessions,
+    ...commandEvents,
+    ...api,
+    userScopeGeneration,
+    chatReadOnlyFor: targets.readOnlyFor,
+    chatCanForkFor: targets.canForkFor,
+    abort: integration.abort,
+    stopSessionRuntime,
+    clearACPRuntimeStatus: runtimeRegistry.clearACPRuntimeStatus,
+    removeSessionView: chatViews.removeSession,
+    pruneViews: chatViews.prune,
+    refreshSessionsList: listRefresh.refreshSessionsList,
+    replaceSessionHistory: (botId, id, turns) => views.sessionTranscript(botId, id).replaceHistoryView(turns),
+    unread,
+    forkFailedMessage: texts.forkFailedMessage,
+    reportApiError,
+  })
+
+  /** Drops everything that belongs to the person and the team. Their late answers then change nothing. */
+  function resetUserScopedState({ clearSelection = false }: ResetOptions = {}) {
+    generation++
+    realtime.stopStreams()
+    // Before the line closes, so that the server hears of the stops.
+    integration.abortAllAssistantStreams()
+    realtime.stopWebSocket()
+    listRefresh.resetRefreshCoordinator()
+    sessions.clearDeletedSessionIds()
+    sessions.replaceSessions([])
+    sessions.clearRememberedSessions()
+    sessions.sessionsCursor.value = null
+    sessions.loadingMoreSessions.value = false
+    workdirSessions.reset()
+    bots.reset()
+    sessionId.value = null
+    explicitSelection.value = false
+    if (clearSelection) currentBotId.value = null
+    views.reset()
+    agents.reset()
+    bootstrap.reset()
+    startupFailures.reset()
+    actions.reset()
+    activity.reset({ userScope: true })
+    views.draftSessionCreations.clear()
+    commandEvents.resetCommandEvents()
+    fsBeacon.resetFsBeacon()
+    assistantStreams.clearStreamHistory()
+    decisions.reset()
+    tasks.clearBackgroundTasks()
+  }
+
+  const commands = createChatCommands({
+    ...selection,
+    ...views,
+    ...commandEvents,
+    ...agents,
+    ...api,
+    userScopeGeneration,
+    chatTargetFor: targets.targetFor,
+    ensureBot: bots.ensureBot,
+    settingsForAgent: defaults.settingsForAgent,
+    refreshACPRuntimeFor: runtimeRegistry.refreshACPRuntimeFor,
+  })
+  const send = createChatSend({
+    ...selection,
+    ...views,
+    ...routing,
+    ...commandEvents,
+    ...sessions,
+    ...realtime,
+    ...orchestration,
+    userScopeGeneration,
+    commands,
+    commandErrorMessage: texts.commandErrorMessage,
+    isExternalAgentTarget: (target) => targets.targetFor(target).isExternalAgent,
+    chatReadOnlyFor: targets.readOnlyFor,
+    ensureChatViewSession: agents.sessions.ensureChatViewSession,
+    sessionWorkdirIdFor: (botId) => workdirs.sessionWorkdirIdFor(botId, { externalAgent: false }),
+    watchFirstSendConfirmation: integration.watchFirstSendConfirmation,
+    cleanupFailedDeferredSession: actions.cleanupFailedDeferredSession,
+    rememberStartupSendFailure: startupFailures.remember,
+    unread,
+    createInvocationId,
+    sendFailedMessage: texts.sendFailedMessage,
+  })
+
+  const recovery = createInitializeRecovery({
+    ...selection,
+    initialize: bootstrap.initialize,
+    reportApiError,
+  })
+  bindBotIdInitializeWatch({ ...selection, ...recovery, resetUserScopedState })
+  const stopListening = surroundings.onAuthSessionCleared(() =>
+    resetUserScopedState({ clearSelection: true }),
+  )
+  onScopeDispose(() => {
+    stopListening()
+    activity.dispose()
+    realtime.stopStreams()
+    realtime.stopWebSocket()
+  })
+
+  return {
+    messages: views.messages,
+    chatView: views.chatView,
+    bindChatView: views.bindChatView,
+    setChatViewVisible: views.setChatViewVisible,
+    unbindChatView: views.unbindChatView,
+    focusChatView: views.focusChatView,
+    promoteDraftChatView: views.promoteDraftChatView,
+    chatTargetFor: targets.targetFor,
+    workspaceTargetSelectionFor: views.workspaceTargetSelectionFor,
+    setWorkspaceTargetSelection: views.setWorkspaceTargetSelection,
+    initializeWorkspaceTargetSelection: views.initializeWorkspaceTargetSelection,
+    resetWorkspaceTargetSelection: views.resetWorkspaceTargetSelection,
+    chatReadOnlyFor: targets.readOnlyFor,
+    chatCanForkFor: targets.canForkFor,
+    isChatViewStreaming: views.isChatViewStreaming,
+    isChatViewStopping: views.isChatViewStopping,
+    isChatViewCreatingSession: views.isCreatingDraft,
+    streaming: views.streaming,
+    streamingSessionId: views.streamingSessionId,
+    streamingSessionIds: views.streamingSessionIds,
+    isSessionCompacting: activity.isSessionCompacting,
+    beginSessionCompaction: activity.beginSessionCompaction,
+
+    sessions: sessions.sessions,
+    sessionsCursor: sessions.sessionsCursor,
+    hasMoreSessions: sessions.hasMoreSessions,
+    loadingMoreSessions: sessions.loadingMoreSessions,
+    scheduleActivityRevisions: activity.scheduleActivityRevisions,
+    loadMoreSessions: activity.loadMoreSessions,
+    activeSession: sessions.activeSession,
+    knownSessions: sessions.knownSessions,
+    knownSessionSummary: sessions.knownSessionSummary,
+    ensureVisibleSessionSummary: activity.ensureVisibleSessionSummary,
+    visibleSessionSummaryFailed: activity.visibleSessionSummaryFailed,
+    workdirSessionsFor: workdirSessions.workdirSessionsFor,
+    workdirSessionsState: workdirSessions.workdirSessionsState,
+    ensureWorkdirSessions: workdirSessions.ensureWorkdirSessions,
+    loadMoreWorkdirSessions: workdirSessions.loadMoreWorkdirSessions,
+    activeChatReadOnly: sessions.activeChatReadOnly,
+    activeChatCanFork: sessions.activeChatCanFork,
+
+    acpRuntimeStatuses: runtimeRegistry.acpRuntimeStatuses,
+    acpRuntimePending: runtimeRegistry.acpRuntimePending,
+    pendingExternalAgentSessionInput: staging.pendingExternalAgentSessionInput,
+    pendingExternalAgentSessionMetadata: staging.pendingExternalAgentSessionMetadata,
+    pendingACPRuntimeStatus: staging.pendingACPRuntimeStatus,
+    pendingACPRuntimeEnsuring: staging.pendingACPRuntimeEnsuring,
+    pendingExternalAgentStateFor: orchestration.pendingExternalAgentStateFor,
+    pendingExternalAgentMatchesInput: orchestration.pendingExternalAgentMatchesInput,
+
+    sessionId,
+    hasExplicitSessionSelection: computed(() => explicitSelection.value),
+    currentBotId,
+    bots: bots.bots,
+    activeChatTarget: targets.activeTarget,
+    isSessionStreaming: views.isSessionStreaming,
+    loadingChats: bootstrap.loadingChats,
+    loadingMessages: views.loadingMessages,
+    loadingOlder: views.loadingOlder,
+    hasMoreOlder: views.hasMoreOlder,
+    _hasLoadedOlder: views.hasLoadedOlder,
+    startupSendFailure: startupFailures.activeFailure,
+    startupSendFailureFor: startupFailures.failureFor,
+    firstSendFor: firstSend.entryFor,
+    isSessionTentative: firstSend.isSessionTentative,
+    commandEvent: computed(() => commandEvents.commandEventForScope()),
+    commandEventForScope: commandEvents.commandEventForScope,
+    rememberCommandEvent: commandEvents.rememberCommandEvent,
+    beginCommandEvent: commandEvents.beginCommandEvent,
+    showCommandError: commandEvents.showCommandError,
+    fsChangedAt: fsBeacon.fsChangedAt,
+    markFsChanged: fsBeacon.markFsChanged,
+    affectsPath: fsBeacon.affectsPath,
+    fsEventForPath: fsBeacon.fsEventForPath,
+    backgroundTaskFor: tasks.backgroundTaskFor,
+
+    initialize: bootstrap.initialize,
+    initializeWithRecovery: recovery.initializeWithRecovery,
+    retryInitialSessionLoad: views.retryInitialSessionLoad,
+    refreshBots: bots.refreshBots,
+    selectBot: bootstrap.selectBot,
+    selectSession: bootstrap.selectSession,
+    createNewSession: bootstrap.createNewSession,
+    selectDraft: bootstrap.selectDraft,
+    userSentInSession: views.userSentInSession,
+    draftPromoted: views.draftPromoted,
+    draftViewRequested: agents.draftViewRequested,
+    applyDraftViewRequest: agents.applyDraftViewRequest,
+    resetUserScopedState,
+    forkedSessionRequested: actions.forkedSessionRequested,
+    deletedSession: actions.deletedSession,
+
+    stageExternalAgentSession: orchestration.stageExternalAgentSession,
+    stageDefaultExternalAgentSession: orchestration.stageDefaultExternalAgentSession,
+    cacheDefaultExternalAgentSession: staging.cacheDefaultExternalAgentSession,
+    resetToEmptyComposer: orchestration.resetToEmptyComposer,
+    ensurePendingACPRuntime: orchestration.ensurePendingACPRuntime,
+    setPendingACPModel: orchestration.setPendingACPModel,
+    setPendingACPMode: orchestration.setPendingACPMode,
+    setPendingRuntimeMode: orchestration.setPendingRuntimeMode,
+    setPendingACPReasoning: orchestration.setPendingACPReasoning,
+    clearPendingExternalAgentSession: staging.clearPendingExternalAgentSession,
+    createExternalAgentSession: agents.sessions.createExternalAgentSession,
+    acpRuntimeKey: runtimeRegistry.acpRuntimeKey,
+    ensureACPRuntime: runtimeRegistry.ensureACPRuntime,
+    setACPRuntimeMode: runtimeRegistry.setACPRuntimeMode,
+    setACPRuntimeModel: runtimeRegistry.setACPRuntimeModel,
+    setACPRuntimeReasoning: runtimeRegistry.setACPRuntimeReasoning,
+
+    removeSession: actions.removeSession,
+    removeSessions: actions.removeSessions,
+    renameSession: actions.renameSession,
+    forkTurn: actions.forkTurn,
+    ...send,
+    respondToolApproval: decisions.respondToolApproval,
+    respondUserInput: decisions.respondUserInput,
+    loadOlderMessages: views.loadOlderMessages,
+    findMessageIdByExternalId: views.findMessageIdByExternalId,
+    locateMessageByExternalId: views.locateMessageByExternalId,
+    clearStartupSendFailure: startupFailures.clear,
+    clearCommandEvent: commandEvents.clearCommandEvent,
+    abort: integration.abort,
+  }
+}

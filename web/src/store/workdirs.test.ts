@@ -1,0 +1,59 @@
+import { createPinia, setActivePinia } from 'pinia'
+import { beforeEach, expect, it, vi } from 'vitest'
+import { fetchWorkdirs } from '@/composables/api/useWorkdirs'
+import { notifyAuthSessionCleared } from '@/lib/auth-session'
+import type { Workdir } from './chat/types'
+import { useWorkdirsStore } from './workdirs'
+
+vi.mock('@/composables/api/useWorkdirs', () => ({ fetchWorkdirs: vi.fn() }))
+
+const folders: Workdir[] = [
+  { id: 'harbour', target_kind: 'native' },
+  { id: 'laptop', target_kind: 'remote' },
+  { id: 'old', target_kind: 'native', archived: true },
+]
+
+beforeEach(() => {
+  localStorage.clear()
+  setActivePinia(createPinia())
+  vi.mocked(fetchWorkdirs).mockReset().mockResolvedValue(folders)
+})
+
+it('reads a bot’s folders once for all who ask, and again after a failure or on request', async () => {
+  const store = useWorkdirsStore()
+  vi.mocked(fetchWorkdirs).mockRejectedValueOnce(new TypeError('offline'))
+  await expect(store.ensureWorkdirs('atlas')).rejects.toThrow('offline')
+  await Promise.all([store.ensureWorkdirs('atlas'), store.ensureWorkdirs(' atlas ')])
+  await store.ensureWorkdirs('atlas')
+  expect(fetchWorkdirs).toHaveBeenCalledTimes(2)
+  expect(store.workdirsFor('atlas')).toEqual(folders)
+  await store.refreshWorkdirs('atlas')
+  expect(fetchWorkdirs).toHaveBeenCalledTimes(3)
+})
+
+it('starts new chats in the chosen folder as long as it can be used', async () => {
+  const store = useWorkdirsStore()
+  store.setWorkingWorkdir('atlas', 'laptop')
+  expect(store.sessionWorkdirIdFor('atlas')).toBe('')
+  await store.ensureWorkdirs('atlas')
+  expect(store.sessionWorkdirIdFor('atlas')).toBe('laptop')
+  expect(store.sessionWorkdirIdFor('atlas', { externalAgent: true })).toBe('')
+  store.setWorkingWorkdir('atlas', 'old')
+  expect(store.workingWorkdirFor('atlas')).toBeUndefined()
+  store.setWorkingWorkdir('atlas', 'harbour')
+  expect(store.sessionWorkdirIdFor('atlas', { externalAgent: true })).toBe('harbour')
+  store.setWorkingWorkdir('atlas', ' ')
+  expect(store.sessionWorkdirIdFor('atlas')).toBe('')
+})
+
+it('forgets everything at the sign-out, also what is still on its way', async () => {
+  const store = useWorkdirsStore()
+  await store.ensureWorkdirs('atlas')
+  store.setWorkingWorkdir('atlas', 'harbour')
+  const late = store.ensureWorkdirs('mira')
+  notifyAuthSessionCleared('logout')
+  await late
+  expect([store.workdirsFor('atlas'), store.workdirsFor('mira')]).toEqual([[], []])
+  expect(store.workingWorkdirFor('atlas')).toBeUndefined()
+  expect(localStorage.getItem('workspace-working-workdir')).toBe('{}')
+})

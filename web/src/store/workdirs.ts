@@ -1,0 +1,91 @@
+import { defineStore } from 'pinia'
+import { onScopeDispose, shallowRef } from 'vue'
+import { fetchWorkdirs } from '@/composables/api/useWorkdirs'
+import { onAuthSessionCleared } from '@/lib/auth-session'
+import { useStoredValue } from '@/utils/stored-value'
+import { asRecord, stringRecord, trimmedText } from './chat/open-records'
+import type { Workdir } from './chat/types'
+
+type WorkingFolders = Readonly<Record<string, string>>
+
+function readWorkingFolders(stored: string | null): WorkingFolders {
+  try {
+    return stringRecord(asRecord(JSON.parse(stored ?? '{}'))) ?? {}
+  } catch {
+    return {}
+  }
+}
+
+/** The working folders of each bot, and the one in which its new chats start on this device. */
+export const useWorkdirsStore = defineStore('workdirs', () => {
+  /** Replaced as a whole by every load. */
+  const workdirsByBot = shallowRef<ReadonlyMap<string, readonly Workdir[]>>(new Map())
+  const loadedBots = new Set<string>()
+  const pendingLoads = new Map<string, Promise<void>>()
+  const workingFolders = useStoredValue<WorkingFolders>('workspace-working-workdir', {
+    read: readWorkingFolders,
+    write: JSON.stringify,
+  })
+
+  const workdirsFor = (botId?: string | null) => workdirsByBot.value.get(trimmedText(botId)) ?? []
+
+  const workdirById = (botId?: string | null, workdirId?: string | null) =>
+    workdirsFor(botId).find(({ id }) => id === trimmedText(workdirId))
+
+  async function load(botId: string) {
+    const workdirs = await fetchWorkdirs(botId)
+    // Asked for before a sign-out: these are the former person's folders.
+    if (!pendingLoads.has(botId)) return
+    workdirsByBot.value = new Map(workdirsByBot.value).set(botId, workdirs)
+    loadedBots.add(botId)
+  }
+
+  function ensureWorkdirs(bot?: string | null): Promise<void> {
+    const botId = trimmedText(bot)
+    if (!botId || loadedBots.has(botId)) return Promise.resolve()
+    const pending = pendingLoads.get(botId)
+    if (pending) return pending
+    const own = load(botId).finally(() => {
+      if (pendingLoads.get(botId) === own) pendingLoads.delete(botId)
+    })
+    pendingLoads.set(botId, own)
+    return own
+  }
+
+  function workingWorkdirFor(botId?: string | null): Workdir | undefined {
+    const workdir = workdirById(botId, workingFolders.value[trimmedText(botId)])
+    return workdir?.archived ? undefined : workdir
+  }
+
+  const stopListening = onAuthSessionCleared(() => {
+    workdirsByBot.value = new Map()
+    loadedBots.clear()
+    pendingLoads.clear()
+    workingFolders.value = {}
+  })
+  onScopeDispose(stopListening)
+
+  return {
+    workdirsByBot,
+    workdirsFor,
+    workdirById,
+    ensureWorkdirs,
+    refreshWorkdirs(botId?: string | null) {
+      loadedBots.delete(trimmedText(botId))
+      return ensureWorkdirs(botId)
+    },
+    workingWorkdirFor,
+    setWorkingWorkdir(bot?: string | null, workdirId?: string | null) {
+      const botId = trimmedText(bot)
+      if (!botId) return
+      const { [botId]: _previous, ...others } = workingFolders.value
+      const id = trimmedText(workdirId)
+      workingFolders.value = id ? { ...others, [botId]: id } : others
+    },
+    /** The folder for a new chat; an external agent can't work on another computer. */
+    sessionWorkdirIdFor(botId?: string | null, { externalAgent = false } = {}): string {
+      const workdir = workingWorkdirFor(botId)
+      return workdir && !(externalAgent && workdir.target_kind === 'remote') ? workdir.id : ''
+    },
+  }
+})
