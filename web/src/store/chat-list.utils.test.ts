@@ -94,6 +94,7 @@ describe('titles', () => {
   it.each([
     ['\n**Plan** the   week\nfor Juno', 'Plan the week'],
     ['```\ncode\n```', ''],
+    [`\`\`\`\n${'log\n'.repeat(1000)}\`\`\`\nWhat is this?`, 'What is this?'],
     ['⚓'.repeat(50), '⚓'.repeat(50)],
     ['🚢'.repeat(60), `${'🚢'.repeat(50)}…`],
   ])('%j becomes a title', (text, title) => {

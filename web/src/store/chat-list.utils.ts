@@ -7,6 +7,8 @@ import type { SessionSummary } from './chat/types'
 export const DEFAULT_SESSION_TYPES: readonly string[] = ['chat', 'discuss', 'acp_agent', 'schedule']
 
 const provisionalTitleMaxRunes = 50
+/** A pasted log would keep the search for marks busy for seconds, and a title needs no more than this. */
+const TITLE_SOURCE_LENGTH = 2000
 
 /** Newest first. */
 export function sortByRecency<Session extends SessionSummary>(sessions: readonly Session[]): Session[] {
@@ -57,8 +59,9 @@ export function latestOutputLine(outputTail: string | undefined): string {
   return text.slice(start).trim()
 }
 
+const FENCED_CODE = /```[\s\S]*?```/g
 const MARKDOWN_IN_TITLES: readonly [mark: RegExp, replacement: string][] = [
-  [/```[\s\S]*?```/g, ' '],
+  [FENCED_CODE, ' '],
   [/`([^`]+)`/g, '$1'],
   [/!\[([^\]]*)\]\([^)]*\)/g, '$1'],
   [/\[([^\]]+)\]\([^)]*\)/g, '$1'],
@@ -75,7 +78,8 @@ export const stripMarkdownForTitle = (text: string) =>
 
 /** The title of a new chat until the server has one. */
 export function provisionalSessionTitle(text: string): string {
-  const [firstLine = ''] = stripMarkdownForTitle(text).trim().split('\n', 1)
+  const start = text.replace(FENCED_CODE, ' ').slice(0, TITLE_SOURCE_LENGTH)
+  const [firstLine = ''] = stripMarkdownForTitle(start).trim().split('\n', 1)
   const characters = [...firstLine.replace(/\s+/g, ' ').trim()]
   const isLong = characters.length > provisionalTitleMaxRunes
   return isLong ? `${characters.slice(0, provisionalTitleMaxRunes).join('')}…` : characters.join('')

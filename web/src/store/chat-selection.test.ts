@@ -1,5 +1,5 @@
 import { createPinia, storeToRefs } from 'pinia'
-import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { beforeEach, describe, expect, it } from 'vitest'
 import { nextTick } from 'vue'
 import type { ChatSelection } from './chat/types'
 import { useChatSelectionStore } from './chat-selection'
@@ -82,10 +82,10 @@ describe('the last bot of each person', () => {
     expect(window.currentBotId).toBe('mira')
     expect(JSON.parse(localStorage.getItem('tavro:chat:last-bots')!)).toHaveLength(10)
 
-    const write = vi.spyOn(Storage.prototype, 'setItem')
+    localStorage.clear()
     window.rememberBot('user 5', 'mira')
     window.rememberBot('user 5', ' ')
-    expect(write).not.toHaveBeenCalled()
+    expect(localStorage).toHaveLength(0)
   })
 
   it.each(['{"userId":"elena"}', 'no json', '[1, {"userId": "elena"}]'])('survives a stored %s', (stored) => {

@@ -133,31 +133,36 @@ it('keeps working folders, also archived ones', async () => {
   expect((await fetchWorkdirs(BOT, true)).map((workdir) => workdir.id)).toContain(id)
 })
 
+const activityPath = `/api/tavro/bots/${BOT}/sessions/events`
+const push = (event: object) => server.control({ do: 'push', path: activityPath, event })
+
 it('hears what happens to the sessions until it is told to stop', async () => {
   const { id } = await api.createSession(BOT, {})
   const events: SessionActivityEvent[] = []
   const stop = new AbortController()
   const ended = api.streamBotSessionsActivityEvents(BOT, stop.signal, (event) => events.push(event))
   await vi.waitFor(() => expect(events.map(({ type }) => type)).toEqual(['activity_ready']))
+  await push({ session_id: 'without a type' })
+  await push({ type: ' ' })
   await api.updateSessionTitle(BOT, id, 'Tides')
   await vi.waitFor(() => expect(events.at(-1)).toMatchObject({ session_id: id, title: 'Tides' }))
+  expect(events.every(({ type }) => type.trim())).toBe(true)
   stop.abort()
   await ended
 })
 
 it('tries the activity stream once, and closes it when its listener fails', async () => {
-  const path = `/api/tavro/bots/${BOT}/sessions/events`
   const listen = (onEvent: () => void) =>
     api.streamBotSessionsActivityEvents(BOT, new AbortController().signal, onEvent)
-  await server.control({ do: 'fail', call: `GET ${path}`, status: 500 })
+  await server.control({ do: 'fail', call: `GET ${activityPath}`, status: 500 })
   const onEvent = vi.fn<() => void>()
   await listen(onEvent)
   expect(onEvent).not.toHaveBeenCalled()
-  expect((await server.control({ do: 'calls', call: `GET ${path}` })).calls).toHaveLength(1)
+  expect((await server.control({ do: 'calls', call: `GET ${activityPath}` })).calls).toHaveLength(1)
 
   const failing = listen(() => {
     throw new Error('from the listener')
   })
   await expect(failing).rejects.toThrow('from the listener')
-  await vi.waitFor(async () => expect(await server.control({ do: 'drop', path })).toEqual({ connections: 0 }))
+  await vi.waitFor(async () => expect(await push({ type: 'ping' })).toEqual({ connections: 0 }))
 })

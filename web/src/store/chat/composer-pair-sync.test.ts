@@ -100,6 +100,30 @@ describe('a read', () => {
     expect([shown, sync.refreshing.value]).toEqual(['chosen', false])
   })
 
+  it('is overtaken by a send that begins late', async () => {
+    const send = sync.prepareSend()
+    send.release()
+    await sync.write(
+      async () => '',
+      async () => 'chosen',
+      show,
+    )
+    const { answer, done } = read()
+    send.begin()
+    answer('old')
+    await done
+    expect(shown).toBe('chosen')
+  })
+
+  it('waits for every hold', async () => {
+    const [release, releaseOther] = [sync.holdReads(), sync.holdReads()]
+    release()
+    release()
+    expect(await takesReads()).toBe(false)
+    releaseOther()
+    expect(await takesReads()).toBe(true)
+  })
+
   it('is overtaken by a later one, which alone ends the refreshing', async () => {
     const [first, second] = [read('first'), read('second')]
     first.answer('old')
@@ -131,6 +155,32 @@ describe('a save', () => {
     second.write.answer('b')
     await Promise.all([first.done, second.done])
     expect([shown, log]).toEqual(['b', ['load for b', 'save b']])
+  })
+
+  it('that is already with the server comes first, but is no longer shown', async () => {
+    const first = save('a')
+    first.load.answer('')
+    await settle()
+    const second = save('b')
+    await settle()
+    expect(log).toEqual(['load for a', 'save a'])
+    first.write.answer('a')
+    await first.done
+    expect(shown).toBe('chosen')
+    second.load.answer('a')
+    second.write.answer('b')
+    await second.done
+    expect(shown).toBe('b')
+  })
+
+  it('makes up for one that failed', async () => {
+    await saveInVain()
+    await sync.write(
+      async () => '',
+      async () => 'saved',
+      show,
+    )
+    expect([shown, await takesReads()]).toEqual(['saved', true])
   })
 
   it('keeps the choice on screen after a failure, and lets the handler read at once', async () => {

@@ -30,6 +30,10 @@ it('reports changes together, 150 ms after the first', () => {
   vi.advanceTimersByTime(1)
   expect(beacon.fsChangedAt.value).toBe(1150)
   expect(['/a', '/b', '/c'].filter(beacon.affectsPath)).toEqual(['/a', '/b'])
+
+  write('/c')
+  vi.runAllTimers()
+  expect(['/a', '/b', '/c'].filter(beacon.affectsPath)).toEqual(['/c'])
 })
 
 it.each<[string, () => void]>([
@@ -54,6 +58,12 @@ it('counts a call once, when it has ended, and only if it changes files', () => 
   vi.runAllTimers()
   finish('exec', {}, { tool_call_id: ' call ' })
   expect(vi.getTimerCount()).toBe(0)
+
+  for (const at of [1300, 1450]) {
+    finish('exec', {}, { tool_call_id: undefined })
+    vi.runAllTimers()
+    expect(beacon.fsChangedAt.value).toBe(at)
+  }
 })
 
 it('keeps what was last done to each file', () => {

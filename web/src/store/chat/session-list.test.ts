@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it } from 'vitest'
 import { computed, ref, shallowRef } from 'vue'
 import { createSessionList, type SessionList } from './session-list'
-import type { ChatMessage, SessionSummary } from './types'
+import type { ChatMessage, ForkOrigin, SessionSummary } from './types'
 
 const currentBotId = ref<string | null>('bot')
 const sessionId = ref<string | null>(null)
@@ -67,6 +67,7 @@ it('puts a new or changed session first, and changes both copies of it', () => {
 
 it('patches only what is listed, in its place', () => {
   list.replaceSessions([session('a'), session('b')])
+  list.rememberSession(session('b'))
   list.rememberSession(session('c'))
   list.patchSessionInList('b', { title: 'new' })
   expect(changes(() => list.patchSessionInList('c', { title: 'new' }))).toBe(false)
@@ -109,7 +110,7 @@ describe('a deleted session', () => {
     expect(changes(() => list.markSessionDeleted('bot', 'gone'))).toBe(false)
     act()
     expect(list.knownSessionSummary('gone')).toBeUndefined()
-    list.clearDeletedSessionIds()
+    expect(changes(list.clearDeletedSessionIds)).toBe(true)
     act()
     expect(list.knownSessionSummary('gone')).toBeDefined()
   })
@@ -173,11 +174,16 @@ describe('the anchor of a fork', () => {
     forked_from: { session_id: 'source', ...(fork_message_id && { fork_message_id }) },
   })
 
+  const anchorOf = (id: string) => {
+    const origin = list.knownSessionSummary(id)?.metadata?.forked_from as ForkOrigin
+    return origin.fork_message_id
+  }
+
   it.each([
     ['the last inherited exchange', 2, 'reply 2', 'reply 1'],
     ['everything', 0, 'reply 2', undefined],
     ['a reply known by another id', 2, 'external', 'reply 1'],
-    ['turns after the inherited ones', 4, 'reply 2', 'reply 2'],
+    ['a turn after the inherited ones', 4, 'reply 1', 'reply 1'],
   ])('when %s is replaced', (_name, replaced, anchor, moved) => {
     messages.value = turns
     const origin = session('fork', { metadata: { ...forkedAt(anchor), other: 1 } })
@@ -191,7 +197,7 @@ describe('the anchor of a fork', () => {
   it('goes back without undoing what else happened', () => {
     list.rememberSession(session('fork', { metadata: forkedAt('reply 2') }))
     const restore = list.updateForkAnchorForReplacedMessage('fork', turns[2]!, turns)
-    expect(list.hasListedSession('fork')).toBe(false)
+    expect([list.hasListedSession('fork'), anchorOf('fork')]).toEqual([false, 'reply 1'])
     list.updateKnownSessionTitle('fork', 'new')
     restore?.()
     expect(list.knownSessionSummary('fork')).toEqual({
@@ -201,10 +207,12 @@ describe('the anchor of a fork', () => {
     })
   })
 
-  it('needs a fork, and a turn that is there', () => {
+  it('stays without a fork, or without the turn', () => {
     list.rememberSession(session('plain'))
     list.rememberSession(session('fork', { metadata: forkedAt('reply 2') }))
     expect(list.updateForkAnchorForReplacedMessage('plain', turns[0]!, turns)).toBeUndefined()
-    expect(list.updateForkAnchorForReplacedMessage('fork', turn('ask 1', 'user'), turns)).toBeUndefined()
+    expect(
+      list.updateForkAnchorForReplacedMessage('fork', turn('ask 1', 'user'), turns.slice(0, 4)),
+    ).toBeUndefined()
   })
 })

@@ -181,7 +181,6 @@ export function createSessionList({ currentBotId, sessionId, messages }: Session
     if (start < 0 || !turns.slice(start).some((turn) => hasMessageId(turn, anchor))) return undefined
     const reply = turns.slice(0, start).findLast(({ role }) => role === 'assistant')
     const inherited = reply ? messageIdentityId(reply) : ''
-    if (inherited === anchor) return undefined
 
     // Whatever else the session learns between the two moves stays.
     function moveAnchor(messageId: string) {
