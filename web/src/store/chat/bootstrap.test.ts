@@ -118,6 +118,20 @@ describe('bringing a bot up', () => {
     },
   )
 
+  it('never connects a bot that was left at the last moment', async () => {
+    const agent = pendingAnswer<void>()
+    open({
+      defaultRuntimeIsExternalAgent: async (botId) => botId === 'a',
+      stageFromSettings: () => agent.promise,
+    })
+    const done = bootstrap.initialize()
+    await new Promise((resolve) => setTimeout(resolve))
+    void bootstrap.selectBot('b')
+    agent.resolve()
+    await done
+    expect(calls.filter((call) => call.startsWith('socket'))).toEqual(['socket b'])
+  })
+
   it('asks nothing twice when it settled the bot itself', async () => {
     open({
       async ensureBot() {

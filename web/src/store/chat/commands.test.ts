@@ -206,8 +206,11 @@ describe('a quick action', () => {
     expect(await commands.handleWebSlashCommand('/help')).toMatchObject({ kind: 'error', requestId: 'r' })
     expect(events.commandEventForScope()).toMatchObject({ code: 'generic', request_id: 'r' })
     events.resetCommandEvents()
-    const late = commands.handleWebSlashCommand('/help')
-    generation++
-    expect([await late, events.commandEventForScope()]).toEqual([{ kind: 'handled' }, undefined])
+    for (let times = 0; times < 2; times++) {
+      const late = commands.handleWebSlashCommand('/help')
+      generation++
+      expect([await late, events.commandEventForScope()]).toEqual([{ kind: 'handled' }, undefined])
+      executeQuickAction.mockResolvedValue({ type: 'command_result' })
+    }
   })
 })

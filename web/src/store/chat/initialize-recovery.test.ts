@@ -51,7 +51,7 @@ it('tries and reports for two callers as for one', async () => {
   const done = Promise.all([recovery.initializeWithRetry('a'), recovery.initializeWithRecovery()])
   await vi.runAllTimersAsync()
   await done
-  expect([toasts.length, attempts.at(-1)]).toEqual([1, 'a 3'])
+  expect([toasts.length, vi.mocked(console.error).mock.calls.length, attempts.at(-1)]).toEqual([1, 1, 'a 3'])
 })
 
 it('brings up every bot that is selected, and starts over without one', async () => {

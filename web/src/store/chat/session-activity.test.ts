@@ -183,9 +183,11 @@ describe('the summary', () => {
     sessionId.value = 'b'
     expect(await Promise.all(both)).toEqual([{ id: 'a' }, { id: 'a' }])
     expect([fetchSession.mock.calls.length, list.knownSessionSummary('a')]).toEqual([1, { id: 'a' }])
-    const late = activity.ensureVisibleSessionSummary('bot', 'c')
-    currentBotId.value = 'other'
-    expect([await late, list.knownSessionSummary('c')]).toEqual([undefined, undefined])
+    for (const moveOn of [() => generation++, () => (currentBotId.value = 'other')]) {
+      const late = activity.ensureVisibleSessionSummary('bot', 'c')
+      moveOn()
+      expect([await late, list.knownSessionSummary('c')]).toEqual([undefined, undefined])
+    }
   })
 
   it('says when it could not be read, until it could', async () => {

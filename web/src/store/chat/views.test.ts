@@ -138,6 +138,14 @@ describe('an idle session may be read again', () => {
     ],
     ['but not while a message is on its way', false, (opened) => sendInto('a', opened)],
     [
+      'but not while a reply still grows',
+      false,
+      ({ views }) => {
+        const { transcript } = views.chatView({ sessionId: 'a' })
+        transcript.appendToView(transcript.createOptimisticAssistantTurn())
+      },
+    ],
+    [
       'but not before its first message is confirmed',
       false,
       ({ views }) => {
