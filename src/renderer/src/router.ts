@@ -1,5 +1,6 @@
 import { createMemoryHistory, createRouter, createWebHistory } from 'vue-router'
 import { installBackHistory } from '@/composables/useBackNavigation'
+import { installQueryWriter } from '@/lib/address-query'
 import { onAuthSessionCleared } from '@/lib/auth-session'
 import { isChunkLoadError, reloadForChunkLoadError } from '@/lib/chunk-load-error'
 import { confirmPerson } from '@/lib/person'
@@ -33,6 +34,7 @@ export const router = createRouter({
   ],
 })
 installBackHistory(router)
+installQueryWriter(router)
 
 router.onError((error) => {
   if (isChunkLoadError(error) && reloadForChunkLoadError()) {

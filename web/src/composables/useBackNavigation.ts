@@ -3,6 +3,7 @@
  */
 import { computed, type Ref, shallowRef, unref } from 'vue'
 import { type RouteLocationNormalized, type RouteLocationRaw, type Router, useRouter } from 'vue-router'
+import { i18nRef } from '@/i18n'
 
 type BackHistory = { previous: Ref<RouteLocationNormalized | undefined> }
 const histories = new WeakMap<Router, BackHistory>()
@@ -51,9 +52,10 @@ export function useBackOr(fallback: RouteLocationRaw): () => void {
 export function useBackAffordance(fallback: RouteLocationRaw) {
   const router = useRouter()
   const previous = usePreviousRoute()
+  const backText = i18nRef('common.back')
   return {
     onBack: useBackOr(fallback),
-    label: computed(() => resolveBreadcrumbLabel(router, previous.value ?? fallback)),
+    label: computed(() => resolveBreadcrumbLabel(router, previous.value ?? fallback) || backText.value),
   }
 }
 

@@ -1,0 +1,26 @@
+import { computed, onActivated, ref, watch } from 'vue'
+import { useAddressQuery } from './useAddressQuery'
+
+/**
+ * A text of a screen that lives in the address, so that it survives a reload and moves with back and forward. It adds
+ * no history entries.
+ */
+export function useSyncedQueryParam(key: string, defaultValue: string) {
+  const address = useAddressQuery()
+  const current = ref(address.read(key) || defaultValue)
+
+  function follow() {
+    // What the screen itself just wrote may not have arrived yet.
+    if (address.isShown() && !address.isWriting(key)) current.value = address.read(key) || current.value
+  }
+  watch(() => address.read(key), follow)
+  onActivated(follow)
+
+  return computed({
+    get: () => current.value,
+    set(value) {
+      current.value = value
+      address.write(key, value)
+    },
+  })
+}

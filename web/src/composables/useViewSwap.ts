@@ -1,0 +1,94 @@
+import { computed, ref, watch, watchEffect } from 'vue'
+import { useAddressQuery } from './useAddressQuery'
+
+/**
+ * A list, and in its place the detail of one of its items. With a query key, which no other settings page may use, the
+ * open item lives in the address; without one the swap is the page's own affair.
+ */
+export function useViewSwap(key?: string) {
+  const address = key ? useAddressQuery() : undefined
+  const queryValue = computed(() => {
+    const value = key && address?.comingQuery()[key]
+    return typeof value === 'string' ? value : ''
+  })
+  const view = ref<'list' | 'detail'>(queryValue.value ? 'detail' : 'list')
+  const direction = ref<'forward' | 'back'>('forward')
+
+  function show(next: 'list' | 'detail') {
+    direction.value = next === 'detail' ? 'forward' : 'back'
+    view.value = next
+  }
+  // Back and forward, links, and the page's own entry in the sidebar.
+  watch(
+    () => (queryValue.value ? 'detail' : 'list'),
+    (next) => {
+      if (key && next !== view.value) show(next)
+    },
+  )
+
+  return {
+    view,
+    direction,
+    queryValue,
+    openDetail(value?: string) {
+      if (key && !value) return
+      show('detail')
+      if (key) address?.write(key, value)
+    },
+    backToList() {
+      show('list')
+      if (key) address?.write(key, undefined)
+    },
+  }
+}
+
+export type RoutedViewSwapOptions<Item> = {
+  key: string
+  items: () => readonly Item[]
+  selected: () => Item | null | undefined
+  /** Is called again with the same item. */
+  select: (item: Item | undefined) => void
+  /** The item's value in the address; empty for one that can't stand there. */
+  getRouteValue: (item: Item) => string
+  /** Of the source that could hold this value. */
+  isLoading: (routeValue: string) => boolean
+  isReady: (routeValue: string) => boolean
+}
+
+/** The swap of a page whose details are items of a fetched list: finds the item that the address names. */
+export function useRoutedViewSwap<Item>(options: RoutedViewSwapOptions<Item>) {
+  const { key, items, selected, select, getRouteValue, isLoading, isReady } = options
+  const swap = useViewSwap(key)
+  const { view, queryValue } = swap
+  const isSourceSettled = (value: string) => !isLoading(value) && isReady(value)
+
+  function backToList() {
+    select(undefined)
+    swap.backToList()
+  }
+
+  watchEffect(() => {
+    const value = queryValue.value
+    if (!value) {
+      if (view.value === 'list' && selected() != null) select(undefined)
+      return
+    }
+    const item = items().find((each) => getRouteValue(each) === value)
+    if (item !== undefined) select(item)
+    else if (isSourceSettled(value)) backToList()
+  })
+
+  return {
+    ...swap,
+    isDetailLoading: computed(
+      () => queryValue.value !== '' && selected() == null && !isSourceSettled(queryValue.value),
+    ),
+    openDetail(item: Item) {
+      const value = getRouteValue(item)
+      if (!value) return
+      select(item)
+      swap.openDetail(value)
+    },
+    backToList,
+  }
+}
