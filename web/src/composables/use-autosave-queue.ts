@@ -1,0 +1,101 @@
+import { toRaw, watch } from 'vue'
+
+export type AutosaveJob<Form extends object> = {
+  /** The values that this job saves; its keys are the fields that it covers. */
+  payload: Partial<Form>
+  save: () => Promise<unknown>
+  /** False once the form shows something else than when the job was built. */
+  isCurrent?: () => boolean
+  /** False leaves the user's value in the form after a failure. */
+  rollback?: boolean
+  onSaved?: () => void
+  onError?: (error: unknown) => void
+}
+
+export type AutosaveQueueOptions<Form extends object> = {
+  form: Form
+  /** What is known to be on the server. */
+  synced: Form
+  buildJobs: (changedKeys: (keyof Form)[]) => AutosaveJob<Form>[]
+  /** Once after each run that saved something. */
+  onDrained?: (savedKeys: Set<keyof Form>) => void
+}
+
+const isSame = (a: unknown, b: unknown) => Object.is(toRaw(a), toRaw(b))
+
+/** Saves a form while it is edited, one save at a time; edits made meanwhile go out with the next one. */
+export function useAutosaveQueue<Form extends object>({
+  form,
+  synced,
+  buildJobs,
+  onDrained,
+}: AutosaveQueueOptions<Form>) {
+  let isSyncing = false
+  let isQueued = false
+
+  function scheduleSync() {
+    if (isSyncing) isQueued = true
+    else void run()
+  }
+
+  async function run() {
+    isSyncing = true
+    const savedKeys = new Set<keyof Form>()
+    try {
+      await saveChanges(savedKeys)
+    } finally {
+      isSyncing = false
+      if (savedKeys.size > 0) onDrained?.(savedKeys)
+      if (isQueued) scheduleSync()
+    }
+  }
+
+  /** Up to the first save, everything happens before this returns: callers may then show another form. */
+  async function saveChanges(savedKeys: Set<keyof Form>) {
+    /** A job may save a value in another form than the user gave it, and would otherwise save it for ever. */
+    const settled = new Map<keyof Form, unknown>()
+    for (let isFailed = false; !isFailed;) {
+      isQueued = false
+      const changed = keysOf(form).filter(
+        (key) =>
+          !isSame(form[key], synced[key]) && !(settled.has(key) && isSame(settled.get(key), form[key])),
+      )
+      const jobs = changed.length > 0 ? buildJobs(changed) : []
+      if (jobs.length === 0) return
+      const given = new Map(changed.map((key) => [key, form[key]]))
+
+      for (const job of jobs) {
+        const keys = keysOf(job.payload)
+        const failure = await failureOf(job.save)
+        const isCurrent = job.isCurrent?.() ?? true
+        if (failure) {
+          isFailed = true
+          job.onError?.(failure.error)
+          if (!isCurrent || job.rollback === false) continue
+          for (const key of keys) if (isSame(form[key], job.payload[key])) form[key] = synced[key]
+        } else {
+          for (const key of keys) {
+            savedKeys.add(key)
+            if (!isCurrent) continue
+            synced[key] = job.payload[key] as Form[typeof key]
+            settled.set(key, given.get(key))
+          }
+          job.onSaved?.()
+        }
+      }
+    }
+  }
+
+  return { scheduleSync, stop: watch(form, scheduleSync, { deep: true }) as () => void }
+}
+
+const keysOf = <Fields extends object>(fields: Fields) => Object.keys(fields) as (keyof Fields)[]
+
+async function failureOf(save: () => Promise<unknown>): Promise<{ error: unknown } | undefined> {
+  try {
+    await save()
+    return undefined
+  } catch (error) {
+    return { error }
+  }
+}
