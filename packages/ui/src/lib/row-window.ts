@@ -8,13 +8,15 @@ import {
   onMounted,
   shallowRef,
   watch,
+  type Component,
   type FunctionalComponent,
   type PropType,
   type VNode,
 } from 'vue'
+import { slotRows } from './slot-rows'
 
-/** A list with more rows than this is drawn through a window. Fewer rows are cheaper drawn once. */
-export const LONG_LIST = 50
+/** Fewer rows than these are cheaper drawn once than through a window. */
+const LONG_LIST = 50
 
 /** The height of a menu row, until the real ones are measured. */
 const ROW_HEIGHT = 34
@@ -118,3 +120,13 @@ export const RowWindow = defineComponent({
     }
   },
 })
+
+/** A component that renders the rows in its slot as they stand, and hands those of a long list to `Long`. */
+export function windowedRows(Long: Component<{ rows: readonly VNode[] }>) {
+  const Rows: FunctionalComponent = (_, { slots }) => {
+    const content = slots.default?.()
+    const rows = slotRows(content)
+    return rows.length > LONG_LIST ? h(Long, { rows }) : content
+  }
+  return Rows
+}

@@ -1,5 +1,5 @@
 import { createContext } from 'reka-ui'
-import { reactive, shallowReactive, watch } from 'vue'
+import { reactive, ref, shallowRef, watch } from 'vue'
 import { fold } from './fold'
 
 /** What the parts of a palette share. A search field of any kind can set `search`. */
@@ -15,7 +15,8 @@ export interface CommandState {
   }
   addGroup: (id: string) => void
   removeGroup: (id: string) => void
-  addItem: (id: string, text: string, groupId?: string) => void
+  /** A function is asked for the text when somebody first searches. */
+  addItem: (id: string, text: string | (() => string), groupId?: string) => void
   removeItem: (id: string, groupId?: string) => void
   /** The pointer has left this row. */
   leaveItem: (row: unknown) => void
@@ -25,25 +26,23 @@ export const [injectCommand, provideCommand] = createContext<CommandState>('Comm
 export const [injectCommandGroup, provideCommandGroup] = createContext<{ id: string }>('CommandGroup')
 
 export function createCommandState(leaveItem: CommandState['leaveItem']): CommandState {
-  const texts = shallowReactive(new Map<string, string>())
+  const texts = new Map<string, string | (() => string)>()
+  const folded = new Map<string, string>()
   const groups = new Map<string, Set<string>>()
-  const result = shallowReactive({
-    count: 0,
-    items: new Map<string, number>(),
-    groups: new Set<string>(),
-  })
+  const total = ref(0)
+  const found = shallowRef({ count: 0, items: new Map<string, number>(), groups: new Set<string>() })
 
   const state: CommandState = reactive({
     search: '',
     filtered: {
       get count() {
-        return state.search ? result.count : texts.size
+        return state.search ? found.value.count : total.value
       },
       get items() {
-        return result.items
+        return found.value.items
       },
       get groups() {
-        return result.groups
+        return found.value.groups
       },
     },
     addGroup(id) {
@@ -51,7 +50,8 @@ export function createCommandState(leaveItem: CommandState['leaveItem']): Comman
     },
     removeGroup: (id) => void groups.delete(id),
     addItem(id, text, groupId) {
-      texts.set(id, fold(text))
+      texts.set(id, text)
+      total.value = texts.size
       if (groupId === undefined) return
       // Rows are mounted before the group around them.
       state.addGroup(groupId)
@@ -59,22 +59,33 @@ export function createCommandState(leaveItem: CommandState['leaveItem']): Comman
     },
     removeItem(id, groupId) {
       texts.delete(id)
+      folded.delete(id)
+      total.value = texts.size
       if (groupId !== undefined) groups.get(groupId)?.delete(id)
     },
     leaveItem,
   })
+
+  function foldedText(id: string, text: string | (() => string)) {
+    const known = folded.get(id) ?? fold(typeof text === 'string' ? text : text())
+    folded.set(id, known)
+    return known
+  }
 
   watch(
     () => state.search,
     (search) => {
       if (!search) return
       const wanted = fold(search)
-      const scores = new Map<string, number>()
-      for (const [id, text] of texts) scores.set(id, text.includes(wanted) ? 1 : 0)
-      const matches = (id: string) => scores.get(id) === 1
-      result.items = scores
-      result.count = [...scores.keys()].filter(matches).length
-      result.groups = new Set([...groups].filter(([, ids]) => [...ids].some(matches)).map(([id]) => id))
+      const items = new Map(
+        [...texts].map(([id, text]) => [id, foldedText(id, text).includes(wanted) ? 1 : 0]),
+      )
+      const matching = [...groups].filter(([, ids]) => [...ids].some((id) => items.get(id)))
+      found.value = {
+        count: [...items.values()].filter(Boolean).length,
+        items,
+        groups: new Set(matching.map(([id]) => id)),
+      }
     },
     { flush: 'sync' },
   )

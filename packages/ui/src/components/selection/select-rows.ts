@@ -12,7 +12,7 @@ import {
   type PropType,
   type VNode,
 } from 'vue'
-import { RowWindow } from '../../lib/row-window'
+import { RowWindow, windowedRows } from '../../lib/row-window'
 import { rowText } from '../../lib/slot-rows'
 import { SELECT_LIST } from './list-context'
 import { nextMatch } from './next-match'
@@ -21,7 +21,7 @@ import { nextMatch } from './next-match'
  * The toolkit knows only rows that are drawn. What it does by looking at all of them is done here: finding the
  * chosen one, and the one whose first letters are typed.
  */
-export const LongSelectRows = defineComponent({
+const LongSelectRows = defineComponent({
   name: 'LongSelectRows',
   props: { rows: { type: Array as PropType<readonly VNode[]>, required: true } },
   setup(props) {
@@ -92,3 +92,6 @@ function isSame(a: unknown, b: unknown, by: Comparison): boolean {
   if (by) return (a as Record<string, unknown>)[by] === (b as Record<string, unknown>)[by]
   return JSON.stringify(a) === JSON.stringify(b)
 }
+
+/** The rows of a select's list or group. */
+export const SelectRows = windowedRows(LongSelectRows)
