@@ -7,6 +7,7 @@ import { defineStore } from 'pinia'
 import { onScopeDispose } from 'vue'
 import { onAuthSessionCleared } from '@/lib/auth-session'
 import { resolveWorkbenchTabTitle } from '@/workbench/titles'
+import { useChatStore } from '../chat-list'
 import { createChatAlignment } from './chat-alignment'
 import type { WorkbenchChat } from './chat-port'
 import { createChatSelection } from './chat-selection'
@@ -23,7 +24,6 @@ import { createTabPermissions } from './permissions'
 import { createPersistence } from './persistence'
 import { createBotRecords } from './records'
 import { createRestore } from './restore'
-import { useSelectionOnlyChat } from './selection-only-chat'
 import { createSidebar } from './sidebar'
 import { createSplitGroup } from './split-group'
 import { createTabActions } from './tab-actions'
@@ -36,11 +36,9 @@ export type { SidebarView } from './sidebar'
 export type { SplitDirection } from './split-group'
 export type { FileSaveHandler, UnsavedText } from './unsaved-files'
 
-export const useWorkspaceTabsStore = defineStore('workspace-tabs', () =>
-  createWorkspaceTabs(useSelectionOnlyChat()),
-)
+export const useWorkspaceTabsStore = defineStore('workspace-tabs', () => createWorkspaceTabs(useChatStore()))
 
-export function createWorkspaceTabs(chat: WorkbenchChat) {
+function createWorkspaceTabs(chat: WorkbenchChat) {
   const layout = createLayoutState(chat)
   const permissions = createTabPermissions(chat)
   const deleted = createDeletedSessions(chat)

@@ -1,11 +1,17 @@
 /** A workbench with a chat that does nothing but remember what is selected. */
 import { createPinia, defineStore } from 'pinia'
-import { nextTick, reactive } from 'vue'
+import { nextTick, reactive, toRef } from 'vue'
 import { vi } from 'vitest'
 import { COMPACT_SHELL_MEDIA } from '@/utils/environment'
-import { createWorkspaceTabs, type WorkbenchChat } from './index'
+import { useWorkspaceTabsStore, type WorkbenchChat } from './index'
 
 type Writable<Record> = { -readonly [Key in keyof Record]: Record[Key] }
+interface TestChatStore extends Writable<WorkbenchChat> {
+  focusedViewId: string
+  bindChatView: () => void
+  unbindChatView: () => void
+}
+
 type SignalName =
   'draftPromoted' | 'userSentInSession' | 'draftViewRequested' | 'forkedSessionRequested' | 'deletedSession'
 type SignalFields<Name extends SignalName> = Omit<NonNullable<WorkbenchChat[Name]>, 'seq'>
@@ -18,7 +24,7 @@ export function createTestChat(bots: Record<string, string[]> = { mira: EVERYTHI
     chat.sessionId = sessionId
     chat.hasExplicitSessionSelection = explicitSelection
   }
-  const chat = reactive<Writable<WorkbenchChat> & { focusedViewId: string }>({
+  const chat = reactive<TestChatStore>({
     currentBotId: Object.keys(bots)[0] ?? null,
     bots: Object.entries(bots).map(([id, current_user_permissions]) => ({ id, current_user_permissions })),
     loadingChats: false,
@@ -41,6 +47,8 @@ export function createTestChat(bots: Record<string, string[]> = { mira: EVERYTHI
       chat.focusedViewId = viewId
       select(null, explicitSelection)
     },
+    bindChatView() {},
+    unbindChatView() {},
     isSessionTentative: () => false,
     knownSessionSummary: () => null,
   })
@@ -63,11 +71,15 @@ export function createTestChat(bots: Record<string, string[]> = { mira: EVERYTHI
 
 export type TestChat = ReturnType<typeof createTestChat>
 
-/** A page's stores, in which the workbench works with that chat. */
+/** A page's stores, with that chat in the place of the real one. */
 export function createTestPinia({ chat }: TestChat) {
   const pinia = createPinia()
-  const store = defineStore('workspace-tabs', () => createWorkspaceTabs(chat))(pinia)
-  return { pinia, store }
+  const members = Object.entries(chat).map(([name, value]) => [
+    name,
+    typeof value === 'function' ? value : toRef(chat, name as keyof typeof chat),
+  ])
+  defineStore('chat', () => Object.fromEntries(members))(pinia)
+  return { pinia, store: useWorkspaceTabsStore(pinia) }
 }
 
 /** The workbench as it is on the chat page. */
