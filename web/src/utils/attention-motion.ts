@@ -1,0 +1,95 @@
+/** How rows and dots of sessions that need the person move in and out. Without motion they change at once. */
+import { prefersReducedMotion } from './environment'
+
+export const EASE = 'cubic-bezier(0.22, 1, 0.36, 1)'
+export const ENTER_MS = 340
+export const LEAVE_MS = 240
+export const STAGGER_MS = 80
+export const DROP = '-0.625rem'
+const LIFT = '-0.3125rem'
+
+export const canAnimate = (element: Element) =>
+  typeof element.animate === 'function' && !prefersReducedMotion()
+
+let batch = 0
+let batchEnds = false
+
+/** Rows that arrive in one update start one after the other. */
+export function nextStagger(): number {
+  if (!batchEnds) {
+    batchEnds = true
+    queueMicrotask(() => {
+      batch = 0
+      batchEnds = false
+    })
+  }
+  return STAGGER_MS * batch++
+}
+
+/** Lets the tint layer of a row light up and fade. */
+export function flashRow(tint: Element) {
+  if (canAnimate(tint)) tint.animate({ opacity: [1, 0] }, { duration: 1400, easing: 'ease-out' })
+}
+
+/** For a count that changed. */
+export function bounce(element: Element) {
+  if (canAnimate(element)) element.animate({ scale: [1, 1.3, 1] }, { duration: 320, easing: 'ease-out' })
+}
+
+/** For the dot of a session that needs the person since just now. */
+export function popDot(dot: Element) {
+  if (!canAnimate(dot)) return
+  dot.animate([{ scale: 0.2 }, { scale: 1.15, offset: 0.55 }, { scale: 1 }], {
+    duration: 360,
+    easing: 'ease-out',
+  })
+  const halo = { opacity: [0.5, 0], scale: [1, 3] }
+  dot.animate(halo, { duration: 900, delay: 120, easing: EASE, fill: 'backwards', pseudoElement: '::after' })
+}
+
+const hidden = (offset: string): Keyframe => ({
+  height: '0px',
+  opacity: 0,
+  transform: `translateY(${offset})`,
+  overflow: 'clip',
+})
+const shown = (row: HTMLElement): Keyframe => ({
+  height: `${row.offsetHeight}px`,
+  opacity: 1,
+  transform: 'none',
+  overflow: 'clip',
+})
+
+function moveRow(row: HTMLElement, from: Keyframe, to: Keyframe, timing: KeyframeAnimationOptions) {
+  const animation = row.animate([from, to], { easing: EASE, ...timing })
+  return { animation, ended: animation.finished.catch(() => {}) }
+}
+
+/** A row that arrives while somebody looks on. */
+export function enterRow(element: Element, done: () => void) {
+  if (!canAnimate(element)) return done()
+  const row = element as HTMLElement
+  const timing = { duration: ENTER_MS, delay: nextStagger(), fill: 'backwards' } as const
+  void moveRow(row, hidden(DROP), shown(row), timing).ended.then(done)
+}
+
+/** A row that somebody uncovers by opening a list. */
+export function revealRow(element: Element, done: () => void) {
+  if (!canAnimate(element)) return done()
+  const row = element as HTMLElement
+  void moveRow(row, hidden(LIFT), shown(row), { duration: LEAVE_MS }).ended.then(done)
+}
+
+export function leaveRow(element: Element, done: () => void) {
+  if (!canAnimate(element)) return done()
+  const row = element as HTMLElement
+  const { animation, ended } = moveRow(row, shown(row), hidden(LIFT), {
+    duration: LEAVE_MS,
+    fill: 'forwards',
+  })
+  void ended.then(() => {
+    done()
+    // A row that is only hidden must have its height back when it is shown again.
+    animation.cancel()
+  })
+}

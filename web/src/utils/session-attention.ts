@@ -1,0 +1,46 @@
+/** Sessions that need the person: the way to one, and which need is the most urgent. */
+/** What the person should see of a session that they open. */
+export type AttentionFocus = {
+  /** The notice that its run raised for them. */
+  notice?: boolean
+  /** The schedule that ran. */
+  scheduleId?: string
+}
+
+export function sessionAttentionPath(botId: string, sessionId: string, focus: AttentionFocus = {}): string {
+  const query = new URLSearchParams({ session: sessionId })
+  if (focus.notice) query.set('notice', '1')
+  if (focus.scheduleId) query.set('schedule', focus.scheduleId)
+  return `/bot/${encodeURIComponent(botId)}?${query}`
+}
+
+export const attentionFocusOf = ({ kind, scheduleId }: { kind: string; scheduleId?: string }) => ({
+  notice: kind === 'update',
+  scheduleId,
+})
+
+type SessionOrigin = { created_by_user_id?: string; type?: string; channel_type?: string }
+
+/** Whether the person can mark the session read or unread. The server applies the same rule. */
+export function canHoldUnread(session: SessionOrigin, userId: string | null | undefined): boolean {
+  if (!userId || session.created_by_user_id !== userId) return false
+  if (!['chat', 'acp_agent', 'schedule'].includes(session.type ?? '')) return false
+  return !session.channel_type || session.channel_type === 'local'
+}
+
+export const URGENCY: Record<string, number> = { failed: 3, needs_input: 2, update: 1, reply: 1, marked: 1 }
+
+const urgencyOf = (kind: string) => URGENCY[kind] ?? 0
+
+/** Of two kinds that are equally urgent, the earlier one. */
+export const mostUrgentKind = (kinds: readonly string[]): string | null =>
+  kinds.reduce<string | null>(
+    (most, kind) => (most !== null && urgencyOf(kind) <= urgencyOf(most) ? most : kind),
+    null,
+  )
+
+export function attentionBadgeVariant(kinds: readonly string[]): 'destructive' | 'warning' | 'brand' {
+  const kind = mostUrgentKind(kinds)
+  if (kind === 'failed') return 'destructive'
+  return kind === 'needs_input' ? 'warning' : 'brand'
+}
