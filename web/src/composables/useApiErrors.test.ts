@@ -1,0 +1,42 @@
+import { toast } from '@tavro/ui'
+import { beforeEach, expect, it, vi } from 'vitest'
+import { loadLocaleMessages } from '@/i18n/catalogs'
+import { useApiErrorState } from './useApiErrorState'
+import { useDialogMutation } from './useDialogMutation'
+
+const { run } = useDialogMutation()
+const fallbackMessage = 'Could not save'
+let shown: string[]
+
+beforeEach(async () => {
+  await loadLocaleMessages('en')
+  shown = []
+  vi.spyOn(toast, 'error').mockImplementation((text) => String(shown.push(String(text))))
+})
+
+it('reports a failed write once, and lets nothing go on', async () => {
+  const onSuccess = vi.fn()
+  const refused = () => Promise.reject({ status: 403 })
+  expect(await run(refused, { onSuccess, fallbackMessage })).toBe(false)
+  expect(onSuccess).not.toHaveBeenCalled()
+  expect(shown).toEqual([expect.stringMatching(/^Could not save: ./)])
+})
+
+it('says nothing of a canceled write, but of a failure after the write', async () => {
+  expect(await run(() => Promise.reject({ status: 499 }), { fallbackMessage })).toBe(false)
+  expect(shown).toEqual([])
+  const onSuccess = () => Promise.reject(new Error('internals'))
+  expect(await run(() => 1, { onSuccess, fallbackMessage })).toBe(false)
+  expect(shown).toEqual([fallbackMessage])
+})
+
+it('never shows the ids of one failure beside the text of another', () => {
+  const { error, message, setError, setErrorMessage } = useApiErrorState()
+  const cause = { code: 'x.unknown', request_id: 'r1' }
+  setError(cause, 'Failed')
+  expect(error.value).toMatchObject({ message: 'Failed', code: 'x.unknown', requestId: 'r1' })
+  setErrorMessage(cause, 'Our own words')
+  expect(error.value).toMatchObject({ message: 'Our own words', requestId: 'r1' })
+  message.value = 'Name is missing'
+  expect(error.value).toEqual({ message: 'Name is missing' })
+})

@@ -1,0 +1,106 @@
+/**
+ * Forms that follow the server while it changes too. A field that the user has not touched takes the server's value;
+ * one that they changed keeps theirs until it is saved, or until the form shows another record.
+ */
+import { readonly, type Ref, shallowRef, watch } from 'vue'
+
+export type ServerSyncOptions<Source, Value> = {
+  source: () => Source
+  server: (source: Source) => Value
+  /** Names what the form shows: a record's id, or the draft of one that does not exist yet. */
+  identity: (source: Source) => unknown
+  deep?: boolean
+}
+
+type Fields = Record<string, unknown>
+
+/** Values are compared by what they hold; an absent one differs from every other, an empty one included. */
+const isSame = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
+
+/** What the user edits must not be the server's own record, or their changes would look like the server's. */
+const copyOf = <Value>(value: Value): Value =>
+  typeof value === 'object' && value !== null ? (JSON.parse(JSON.stringify(value)) as Value) : value
+
+export function useServerSyncedRecord<Form extends object, Source>(
+  form: Form,
+  {
+    onSync,
+    ...options
+  }: ServerSyncOptions<Source, Partial<Form>> & {
+    onSync?: (hardReset: boolean, synced: Readonly<Partial<Form>>) => void
+  },
+) {
+  const fields = form as Fields
+  return followServer(options, {
+    initial: {} as Partial<Form>,
+    current: () => form,
+    take(server: Fields, baseline: Fields, hardReset) {
+      for (const key of new Set([server, baseline, fields].flatMap(Object.keys))) {
+        if (!hardReset && !isSame(fields[key], baseline[key])) continue
+        if (key in server) fields[key] = copyOf(server[key])
+        else delete fields[key]
+      }
+      // In the order of the form: callers compare the two as JSON text.
+      const keys = new Set([fields, server].flatMap(Object.keys))
+      const shared = [...keys].filter((key) => key in server)
+      return Object.fromEntries(shared.map((key) => [key, server[key]])) as Partial<Form>
+    },
+    onSync,
+  })
+}
+
+export function useServerSyncedScalar<Value, Source>(
+  target: Ref<Value>,
+  { onSync, ...options }: ServerSyncOptions<Source, Value> & { onSync?: (hardReset: boolean) => void },
+) {
+  return followServer(options, {
+    initial: undefined as Value,
+    current: () => target.value,
+    take(server, baseline, hardReset) {
+      if (hardReset || isSame(target.value, baseline)) target.value = copyOf(server)
+      return server
+    },
+    onSync: (hardReset) => onSync?.(hardReset),
+  })
+}
+
+type Following<Value> = {
+  initial: Value
+  current: () => Value
+  /** Brings the server's values into the form, and answers the new baseline. */
+  take: (server: Value, baseline: Value, hardReset: boolean) => Value
+  onSync?: (hardReset: boolean, synced: Value) => void
+}
+
+function followServer<Source, Value>(
+  { source, server, identity, deep }: ServerSyncOptions<Source, Value>,
+  { initial, current, take, onSync }: Following<Value>,
+) {
+  const synced = shallowRef(initial)
+  let shown: unknown
+
+  watch(
+    source,
+    (next) => {
+      const nextShown = identity(next)
+      const hardReset = nextShown !== shown
+      shown = nextShown
+      synced.value = copyOf(take(server(next), synced.value, hardReset))
+      onSync?.(hardReset, synced.value)
+    },
+    { immediate: true, deep, flush: 'sync' },
+  )
+
+  return {
+    /** What the server held at the last sync or save. */
+    synced: readonly(synced) as Readonly<Ref<Value>>,
+    /**
+     * Call after a save with the values that were sent: what was typed meanwhile then survives the refetch. When the
+     * save created the record, name the identity that it will have.
+     */
+    markClean(baseline: Value = current(), nextIdentity?: unknown) {
+      synced.value = copyOf(baseline)
+      if (nextIdentity !== undefined) shown = nextIdentity
+    },
+  }
+}
