@@ -1,0 +1,48 @@
+/** What the places that offer usage examples share. */
+import { toast } from '@tavro/ui'
+import { computed, effectScope, ref, watch } from 'vue'
+import { i18n } from '@/i18n'
+import { currentTeamId } from '@/lib/api-client'
+import { useUserStore } from '@/store/user'
+import { useStoredValue } from '@/utils/stored-value'
+
+let shared: ReturnType<typeof createChatExamplesUi> | undefined
+
+/** One state for the whole page; it outlives the screen that asks first. */
+export const useChatExamplesUi = () => (shared ??= effectScope(true).run(createChatExamplesUi)!)
+
+function createChatExamplesUi() {
+  const userStore = useUserStore()
+  const galleryOpen = ref(false)
+  /** The person hid the suggestions of an empty chat on this device. */
+  const welcomeDismissed = useStoredValue('chat-examples-welcome-dismissed', {
+    read: (text) => text === 'true',
+    write: String,
+  })
+
+  // The setting stands in the person's record, which belongs to the team.
+  watch(currentTeamId, (teamId) => void (teamId && userStore.fetchMe()), { immediate: true })
+
+  async function setSidebarEntryHidden(hidden: boolean): Promise<boolean> {
+    try {
+      await userStore.setChatExamplesSidebarEntryHidden(hidden)
+      return true
+    } catch {
+      toast.error(i18n.global.t('chatExamples.sidebarEntrySaveFailed'))
+      return false
+    }
+  }
+
+  return {
+    galleryOpen,
+    welcomeDismissed,
+    sidebarEntryHidden: computed({
+      get: () => userStore.chatExamplesSidebarEntryHidden,
+      set: (hidden) => void setSidebarEntryHidden(hidden),
+    }),
+    setSidebarEntryHidden,
+    openGallery() {
+      galleryOpen.value = true
+    },
+  }
+}

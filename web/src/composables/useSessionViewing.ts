@@ -1,0 +1,66 @@
+/** Which sessions somebody is really looking at: that reads them, and keeps notifications away. */
+import { useEventListener } from '@vueuse/core'
+import {
+  computed,
+  getCurrentInstance,
+  type MaybeRefOrGetter,
+  onActivated,
+  onDeactivated,
+  onScopeDispose,
+  ref,
+  toValue,
+  watch,
+} from 'vue'
+import { useUnreadStore } from '@/store/unread'
+
+const viewers = new Set<(sessionId: string) => boolean>()
+
+/** Answers for this window and this moment. */
+export const isSessionViewed = (sessionId: string) => [...viewers].some((isViewing) => isViewing(sessionId))
+
+/** Reads the session that a pane shows while `active` holds and the window has the focus. */
+export function useSessionViewing(
+  sessionId: MaybeRefOrGetter<string | null | undefined>,
+  active: MaybeRefOrGetter<boolean>,
+) {
+  const unread = useUnreadStore()
+  /** False while the pane is kept alive in the background. */
+  const attached = ref(true)
+  const focusChanges = ref(0)
+  const opened = computed(() => (attached.value && toValue(active) && toValue(sessionId)) || null)
+
+  const isViewing = (id: string) =>
+    opened.value === id && document.visibilityState === 'visible' && document.hasFocus()
+  viewers.add(isViewing)
+  onScopeDispose(() => viewers.delete(isViewing))
+
+  const noteFocus = () => void focusChanges.value++
+  useEventListener(window, ['focus', 'blur'], noteFocus)
+  useEventListener(document, 'visibilitychange', noteFocus)
+  if (getCurrentInstance()) {
+    onActivated(() => void (attached.value = true))
+    onDeactivated(() => void (attached.value = false))
+  }
+
+  const viewedSession = computed(() => {
+    void focusChanges.value
+    return opened.value && isViewing(opened.value) ? opened.value : null
+  })
+
+  /** What was marked unread by hand stays so until it is opened anew. */
+  let justOpened: string | null = null
+  watch(opened, (id) => void (justOpened = id), { immediate: true, flush: 'sync' })
+  const shownEntry = () => unread.entries.get(viewedSession.value ?? '')
+  watch(
+    [viewedSession, () => shownEntry()?.attentionAt, () => shownEntry()?.marked],
+    ([id, attentionAt, marked]) => {
+      if (!id) return
+      const isOpening = justOpened === id
+      if (isOpening) justOpened = null
+      if (attentionAt && (isOpening || !marked)) void unread.markRead(id)
+    },
+    { immediate: true },
+  )
+
+  return viewedSession
+}
