@@ -60,36 +60,38 @@ const shown = (row: HTMLElement): Keyframe => ({
   overflow: 'clip',
 })
 
-function moveRow(row: HTMLElement, from: Keyframe, to: Keyframe, timing: KeyframeAnimationOptions) {
+/** Answers when the movement ended, or was cut short. */
+async function moveRow(row: HTMLElement, from: Keyframe, to: Keyframe, timing: KeyframeAnimationOptions) {
   const animation = row.animate([from, to], { easing: EASE, ...timing })
-  return { animation, ended: animation.finished.catch(() => {}) }
+  await animation.finished.catch(() => {})
+  return animation
 }
 
 /** A row that arrives while somebody looks on. */
-export function enterRow(element: Element, done: () => void) {
-  if (!canAnimate(element)) return done()
-  const row = element as HTMLElement
-  const timing = { duration: ENTER_MS, delay: nextStagger(), fill: 'backwards' } as const
-  void moveRow(row, hidden(DROP), shown(row), timing).ended.then(done)
+export async function enterRow(element: Element, done: () => void) {
+  if (canAnimate(element)) {
+    const row = element as HTMLElement
+    const timing = { duration: ENTER_MS, delay: nextStagger(), fill: 'backwards' } as const
+    await moveRow(row, hidden(DROP), shown(row), timing)
+  }
+  done()
 }
 
 /** A row that somebody uncovers by opening a list. */
-export function revealRow(element: Element, done: () => void) {
-  if (!canAnimate(element)) return done()
-  const row = element as HTMLElement
-  void moveRow(row, hidden(LIFT), shown(row), { duration: LEAVE_MS }).ended.then(done)
+export async function revealRow(element: Element, done: () => void) {
+  if (canAnimate(element)) {
+    const row = element as HTMLElement
+    await moveRow(row, hidden(LIFT), shown(row), { duration: LEAVE_MS })
+  }
+  done()
 }
 
-export function leaveRow(element: Element, done: () => void) {
+export async function leaveRow(element: Element, done: () => void) {
   if (!canAnimate(element)) return done()
   const row = element as HTMLElement
-  const { animation, ended } = moveRow(row, shown(row), hidden(LIFT), {
-    duration: LEAVE_MS,
-    fill: 'forwards',
-  })
-  void ended.then(() => {
-    done()
-    // A row that is only hidden must have its height back when it is shown again.
-    animation.cancel()
-  })
+  const timing = { duration: LEAVE_MS, fill: 'forwards' } as const
+  const animation = await moveRow(row, shown(row), hidden(LIFT), timing)
+  done()
+  // A row that is only hidden must have its height back when it is shown again.
+  animation.cancel()
 }

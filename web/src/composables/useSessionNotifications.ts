@@ -1,0 +1,141 @@
+/**
+ * Tells the person of sessions that need them while they look elsewhere: once for each, whatever the number of windows.
+ * The desktop shell shows the notifications itself; in a browser the tabs agree among themselves.
+ */
+import { onScopeDispose, watchEffect } from 'vue'
+import { useRouter } from 'vue-router'
+import { i18n } from '@/i18n'
+import { isRecord } from '@/lib/api-error'
+import { onAuthSessionCleared } from '@/lib/auth-session'
+import { useChatStore } from '@/store/chat-list'
+import { useNotificationSettings } from '@/store/notification-settings'
+import { type UnreadEntry, useUnreadStore } from '@/store/unread'
+import { safeLocalGet, safeLocalSet } from '@/utils/safe-storage'
+import { attentionFocusOf, sessionAttentionPath } from '@/utils/session-attention'
+import { isSessionViewed } from './useSessionViewing'
+
+/** "viewing" asks the other windows whether one of them shows the session; "viewed" says yes. */
+type AttentionProbeMessage = { type: 'viewing' | 'viewed'; id: string; sessionId: string }
+
+const CHANNEL = 'tavro-session-attention'
+const ANSWER_WITHIN_MS = 120
+const LONGEST_TITLE = 256
+
+export function useSessionNotifications() {
+  const router = useRouter()
+  const settings = useNotificationSettings()
+  const unread = useUnreadStore()
+  const chat = useChatStore()
+  const shell = window.api?.desktop
+
+  let isDisposed = false
+  let signOuts = 0
+  const windows = askOtherWindows()
+
+  async function deliver(entry: UnreadEntry) {
+    const startedAfter = signOuts
+    const { sessionId, attentionAt } = entry
+    const isWanted = () =>
+      !isDisposed &&
+      signOuts === startedAfter &&
+      settings.active &&
+      !isSessionViewed(sessionId) &&
+      unread.entries.get(sessionId)?.attentionAt === attentionAt
+
+    if (!isWanted() || (await windows.isViewedElsewhere(entry)) || !isWanted()) return
+    const text = { title: titleOf(entry), body: i18n.global.t(`notifications.kind.${entry.kind}`) }
+    if (shell) {
+      const { botId } = entry
+      await shell.notify({ botId, sessionId, attentionAt, ...text, ...attentionFocusOf(entry) })
+      return
+    }
+    await oneTabAtATime(() => {
+      if (isWanted() && !wasShown(entry)) showInBrowser(entry, text)
+    })
+  }
+
+  function titleOf({ botId, title }: UnreadEntry) {
+    const bot = chat.bots.find(({ id }) => id === botId)
+    const botLabel = bot?.display_name || bot?.name || 'Tavro'
+    const text = `${botLabel} · ${title || i18n.global.t('chat.untitledSession')}`
+    return text.slice(0, LONGEST_TITLE).replace(/[\uD800-\uDBFF]$/, '')
+  }
+
+  function showInBrowser(entry: UnreadEntry, { title, body }: { title: string; body: string }) {
+    const { botId, sessionId, attentionAt } = entry
+    const notification = new Notification(title, { body, tag: `tavro:${sessionId}` })
+    notification.onclick = () => {
+      notification.close()
+      window.focus()
+      void router.push(sessionAttentionPath(botId, sessionId, attentionFocusOf(entry)))
+    }
+    safeLocalSet(shownKey(sessionId), attentionAt)
+  }
+
+  const stopListening = unread.onAttention((entry) => {
+    deliver(entry).catch((error: unknown) => {
+      console.warn('Failed to deliver session notification:', error)
+    })
+  })
+  const stopFollowingSignOut = onAuthSessionCleared(() => void signOuts++)
+  if (shell) {
+    watchEffect(() => {
+      shell.setBadgeCount(unread.total).catch((error: unknown) => {
+        console.warn('Failed to update unread badge:', error)
+      })
+    })
+  }
+
+  onScopeDispose(() => {
+    isDisposed = true
+    stopListening()
+    stopFollowingSignOut()
+    windows.close()
+  })
+}
+
+function askOtherWindows() {
+  const channel = typeof BroadcastChannel === 'undefined' ? undefined : new BroadcastChannel(CHANNEL)
+  const questions = new Map<string, (isViewed: boolean) => void>()
+
+  channel?.addEventListener('message', ({ data }: MessageEvent<unknown>) => {
+    if (!isProbe(data)) return
+    if (data.type === 'viewed') questions.get(data.id)?.(true)
+    else if (data.type === 'viewing' && isSessionViewed(data.sessionId)) {
+      channel.postMessage({ ...data, type: 'viewed' })
+    }
+  })
+
+  return {
+    async isViewedElsewhere({ sessionId, attentionAt }: UnreadEntry): Promise<boolean> {
+      if (!channel) return false
+      const id = `${sessionId}@${attentionAt}`
+      const answer = new Promise<boolean>((resolve) => {
+        questions.set(id, resolve)
+        setTimeout(resolve, ANSWER_WITHIN_MS, false)
+      })
+      channel.postMessage({ type: 'viewing', id, sessionId } satisfies AttentionProbeMessage)
+      const isViewed = await answer
+      questions.delete(id)
+      return isViewed
+    },
+    close() {
+      for (const answer of questions.values()) answer(true)
+      channel?.close()
+    },
+  }
+}
+
+const isProbe = (data: unknown): data is AttentionProbeMessage =>
+  isRecord(data) && typeof data.id === 'string' && typeof data.sessionId === 'string'
+
+const shownKey = (sessionId: string) => `tavro-notified:${sessionId}`
+
+const wasShown = ({ sessionId, attentionAt }: UnreadEntry) =>
+  Date.parse(safeLocalGet(shownKey(sessionId)) ?? '') >= Date.parse(attentionAt)
+
+/** All tabs hear of an arrival at the same moment: looking whether it was shown, and showing it, is one step. */
+async function oneTabAtATime(step: () => void) {
+  if (!navigator.locks) step()
+  else await navigator.locks.request('tavro-system-notification', step)
+}
