@@ -1,5 +1,6 @@
 import { nextTick } from 'vue'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { terminalCacheKey, useTerminalCache } from '@/composables/useTerminalCache'
 import { notifyAuthSessionCleared } from '@/lib/auth-session'
 import { parseWorkbenchState } from '@/workbench'
 import { draw } from '@/workbench/workbench.fixtures'
@@ -191,6 +192,22 @@ describe('numbers in tab ids', () => {
     workbench.openDraftChat()
     expect(draw(workbench.workbench)).toBe('terminal:2 terminal:3 chat:8*')
   })
+})
+
+it('keeps what a terminal showed while its tab is open', async () => {
+  const { readTerminalSnapshot, writeTerminalSnapshot } = useTerminalCache()
+  const key = terminalCacheKey('mira', 'terminal:1')
+  const world = createTestChat()
+  const workbench = createTestWorkbench(world)
+  workbench.openTerminal()
+  await world.selectBot('juno')
+  writeTerminalSnapshot(key, '$ ls') // its pane goes
+  await world.selectBot('mira')
+  expect(readTerminalSnapshot(key)).toBe('$ ls')
+  workbench.closeTab('terminal:1')
+  writeTerminalSnapshot(key, '$ ls')
+  await nextTick()
+  expect(readTerminalSnapshot(key)).toBeUndefined()
 })
 
 describe('the compact shell', () => {

@@ -1,0 +1,40 @@
+import type { AppKeyboardCommand, KeyboardCommandRegistry } from '@/lib/keyboard-commands'
+import type { SidebarView, useWorkspaceTabsStore } from '@/store/workspace-tabs'
+
+/** Lets the keyboard and the native menu work in the workbench. Answers what takes that back. */
+export function registerWorkbenchCommands(
+  registry: Pick<KeyboardCommandRegistry, 'register'>,
+  workbench: ReturnType<typeof useWorkspaceTabsStore>,
+): () => void {
+  function show(view: SidebarView) {
+    workbench.selectSidebarView(view)
+    if (workbench.isMobile) workbench.openMobileNav()
+  }
+  function split(direction: 'right' | 'below') {
+    if (workbench.activeGroupId) workbench.splitGroup(workbench.activeGroupId, direction)
+  }
+
+  const actions: Partial<Record<AppKeyboardCommand, () => unknown>> = {
+    'new-chat-session': () => workbench.openDraftChat({ groupId: workbench.activeGroupId }),
+    'focus-chat-input': () => workbench.requestChatInputFocus(),
+    'show-sessions': () => show('sessions'),
+    'show-files': () => show('files'),
+    'show-schedule': () => show('schedule'),
+    // The compact window has no place for the marketplace.
+    'show-zindra': () => workbench.isMobile || show('zindra'),
+    'next-workspace-tab': () => workbench.focusAdjacentTab(1),
+    'previous-workspace-tab': () => workbench.focusAdjacentTab(-1),
+    'split-workspace-right': () => split('right'),
+    'split-workspace-below': () => split('below'),
+    'new-terminal': () => workbench.openTerminal(),
+    'new-browser': () => workbench.openBrowser(),
+  }
+
+  const withdrawals = Object.entries(actions).map(([command, act]) =>
+    registry.register(command as AppKeyboardCommand, () => {
+      act()
+      return true // also when nothing came of it: nobody else should act on the key
+    }),
+  )
+  return () => withdrawals.forEach((withdraw) => withdraw())
+}
