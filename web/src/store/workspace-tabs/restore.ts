@@ -118,6 +118,7 @@ export function createRestore({
     phase.mobileColdStart = false
     showLayout(createEmptyWorkbenchState(), null)
   }
+
   function mountWorkspace() {
     ready.value = true
     const botId = chat.currentBotId?.trim()
