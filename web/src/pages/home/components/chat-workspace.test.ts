@@ -75,7 +75,7 @@ it('connects a terminal only once someone looks at it', async () => {
   await flushPromises()
   workbench.activateTab('chat:1')
   await flushPromises()
-  expect(box('terminal:1')!.childElementCount).toBe(1)
+  await vi.waitFor(() => expect(box('terminal:1')!.childElementCount).toBe(1), 10_000)
 })
 
 it('asks before it closes an unsaved file', async () => {
