@@ -85,6 +85,9 @@ export type CatalogSkill = RequestedSkill
 /** The bot record of the server, of which the chat reads these fields. */
 export interface BotRecord {
   id: string
+  /** Its slug, as in addresses. */
+  name?: string
+  display_name?: string
   /** "creating" and "deleting" bots are not ready to chat. */
   status?: string
   /** What the signed-in person may do with the bot. */
