@@ -8,12 +8,15 @@ import { i18n, i18nReady } from '@/i18n'
 import { configureRuntime, setupApiClient } from '@/lib/api-client'
 import { reportAfterProviderSignIn } from '@/lib/browser-timezone'
 import { DesktopServerManagedKey } from '@/lib/desktop-shell'
+import { KEYBOARD_REGISTRY } from '@/lib/keyboard-commands'
 import { followAuthSession } from '@/lib/person'
 import { createQueryCachePersistencePlugin, whenQueryCacheRestored } from '@/lib/query-cache-persistence'
 import { loginRedirectForCurrentRoute, shouldRedirectOnUnauthorized } from '@/lib/return-address'
+import { useWorkspaceTabsStore } from '@/store/workspace-tabs'
 import App from './App.vue'
 import { startChat } from './chat'
 import { installFileDropGuard } from './file-drop-guard'
+import { startKeyboard } from './keyboard'
 import { router } from './router'
 import { followShellNavigation } from './shell-navigation'
 
@@ -36,6 +39,7 @@ async function bootstrap(shell: ShellApi | undefined) {
   app.use(router)
   app.use(i18n)
   app.provide(DesktopServerManagedKey, server?.managed ?? false)
+  app.provide(KEYBOARD_REGISTRY, startKeyboard(router, useWorkspaceTabsStore(), shell))
   startChat(shell)
 
   await Promise.all([whenQueryCacheRestored(), i18nReady])

@@ -1,5 +1,5 @@
 import { createPinia, setActivePinia } from 'pinia'
-import { beforeEach, expect, it } from 'vitest'
+import { beforeEach, expect, it, vi } from 'vitest'
 import { createMemoryHistory, createRouter } from 'vue-router'
 import { createAppRoutes } from '@/routes'
 import { createDesktopRouteGuard } from './desktop-route-guard'
@@ -9,6 +9,8 @@ import {
   revalidateActiveRuntimeState,
   type RuntimeState,
 } from './team-runtime-gate'
+
+vi.mock('@/routes/page-loaders')
 
 type Person = {
   signedIn?: boolean

@@ -1,6 +1,8 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { createMemoryHistory, createRouter } from 'vue-router'
 import { createAppRoutes, showsChatWorkspace } from '.'
+
+vi.mock('./page-loaders')
 
 it.each([
   ['/chat/alpha/123?x=1', 'bot', '/bot/alpha/123?x=1'],

@@ -1,7 +1,8 @@
-import { defineComponent, h } from 'vue'
-import { type RouteLocation, type RouteLocationNormalized, type RouteRecordRaw, RouterView } from 'vue-router'
+import { defineComponent } from 'vue'
+import type { RouteLocation, RouteLocationNormalized, RouteRecordRaw } from 'vue-router'
 import { i18nRef } from '@/i18n'
 import { getBotBreadcrumbName } from '@/lib/bot-breadcrumb'
+import { COMPACT_SHELL_MEDIA, matchesMedia } from '@/utils/environment'
 import { settingsPages, standalonePages } from './page-loaders'
 
 export { loadMainSection, settingsPageLoaders } from './page-loaders'
@@ -10,7 +11,6 @@ export type AppPlatform = 'desktop' | 'web'
 
 /** The chat workspace draws these routes: it stays mounted outside the router's view. */
 const DrawsNothing = defineComponent({ name: 'DrawsNothing', render: () => null })
-const ShowsChildren = defineComponent({ name: 'ShowsChildren', render: () => h(RouterView) })
 
 const crumb = (key: string) => ({ breadcrumb: i18nRef(key) })
 const param = (route: RouteLocation | RouteLocationNormalized, name: string) => {
@@ -76,7 +76,7 @@ export function createAppRoutes(platform: AppPlatform): RouteRecordRaw[] {
     {
       path: '/settings',
       component: settingsPages.shell,
-      ...(desktop && { redirect: '/settings/bots' }),
+      beforeEnter: openFirstSettingsPage,
       children: settingsRoutes(),
     },
     { path: '/oauth/mcp/callback', name: 'oauth-mcp-callback', component: standalonePages.oauthMcpCallback },
@@ -93,9 +93,14 @@ export function createAppRoutes(platform: AppPlatform): RouteRecordRaw[] {
   ]
 }
 
+/** In a narrow window the bare address shows the navigation, which stands beside the pages elsewhere. */
+function openFirstSettingsPage(to: RouteLocationNormalized) {
+  const hasPage = to.matched.length > 1
+  return hasPage || matchesMedia(COMPACT_SHELL_MEDIA) || '/settings/bots'
+}
+
 function settingsRoutes(): RouteRecordRaw[] {
-  const { bots, botNew, botCreateProgress, botDetail, zindra, zindraCategory, zindraAppDetail } =
-    settingsPages
+  const { botNew, botCreateProgress, botDetail, zindraCategory, zindraAppDetail } = settingsPages
   const plainPage = (name: keyof typeof settingsPages & string, text: string): RouteRecordRaw => ({
     path: name,
     name,
@@ -103,26 +108,19 @@ function settingsRoutes(): RouteRecordRaw[] {
     meta: crumb(text),
   })
   return [
+    plainPage('bots', 'sidebar.bots'),
+    { path: 'bots/new', name: 'bot-new', component: botNew, meta: crumb('bots.createBot') },
     {
-      path: 'bots',
-      component: ShowsChildren,
-      meta: crumb('sidebar.bots'),
-      children: [
-        { path: '', name: 'bots', component: bots },
-        { path: 'new', name: 'bot-new', component: botNew, meta: crumb('bots.createBot') },
-        {
-          path: 'new/progress',
-          name: 'bot-create-progress',
-          component: botCreateProgress,
-          meta: crumb('bots.createBot'),
-        },
-        {
-          path: ':botName',
-          name: 'bot-detail',
-          component: botDetail,
-          meta: { breadcrumb: (route) => getBotBreadcrumbName(param(route, 'botName')) },
-        },
-      ],
+      path: 'bots/new/progress',
+      name: 'bot-create-progress',
+      component: botCreateProgress,
+      meta: crumb('bots.createBot'),
+    },
+    {
+      path: 'bots/:botName',
+      name: 'bot-detail',
+      component: botDetail,
+      meta: { breadcrumb: (route) => getBotBreadcrumbName(param(route, 'botName')) },
     },
     plainPage('providers', 'sidebar.providers'),
     plainPage('runtimes', 'sidebar.runtimes'),
@@ -139,35 +137,28 @@ function settingsRoutes(): RouteRecordRaw[] {
     plainPage('keyboard', 'sidebar.keyboard'),
     plainPage('profile', 'sidebar.settings'),
     { path: 'team', name: 'team', redirect: ({ query, hash }) => ({ name: 'people', query, hash }) },
+    plainPage('zindra', 'sidebar.zindra'),
     {
-      path: 'zindra',
-      component: ShowsChildren,
-      meta: crumb('sidebar.zindra'),
-      children: [
-        { path: '', name: 'zindra', component: zindra },
-        {
-          path: 'category/:categoryId',
-          name: 'zindra-category',
-          component: zindraCategory,
-          meta: paramCrumb('categoryId'),
-        },
-        {
-          path: 'skills/:registryId/:packageId',
-          name: 'zindra-package-detail',
-          redirect: ({ params, query }) => ({
-            name: 'zindra-app-detail',
-            params: { registryId: params.registryId, appId: params.packageId },
-            query,
-          }),
-          meta: paramCrumb('packageId'),
-        },
-        {
-          path: ':registryId/:appId',
-          name: 'zindra-app-detail',
-          component: zindraAppDetail,
-          meta: paramCrumb('appId'),
-        },
-      ],
+      path: 'zindra/category/:categoryId',
+      name: 'zindra-category',
+      component: zindraCategory,
+      meta: paramCrumb('categoryId'),
+    },
+    {
+      path: 'zindra/skills/:registryId/:packageId',
+      name: 'zindra-package-detail',
+      redirect: ({ params, query }) => ({
+        name: 'zindra-app-detail',
+        params: { registryId: params.registryId, appId: params.packageId },
+        query,
+      }),
+      meta: paramCrumb('packageId'),
+    },
+    {
+      path: 'zindra/:registryId/:appId',
+      name: 'zindra-app-detail',
+      component: zindraAppDetail,
+      meta: paramCrumb('appId'),
     },
     plainPage('about', 'sidebar.about'),
   ]

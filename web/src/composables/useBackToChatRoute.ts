@@ -1,0 +1,15 @@
+import { computed } from 'vue'
+import type { RouteLocationRaw } from 'vue-router'
+import { useChatStore } from '@/store/chat-list'
+import { useChatSelectionStore } from '@/store/chat-selection'
+
+/** The chat that every way out of the settings leads to. */
+export function useBackToChatRoute() {
+  const selection = useChatSelectionStore()
+  const chat = useChatStore()
+  return computed((): RouteLocationRaw => {
+    const botId = selection.currentBotId?.trim()
+    if (!botId) return { name: 'home' }
+    return { name: 'bot', params: { botName: chat.bots.find(({ id }) => id === botId)?.name || botId } }
+  })
+}

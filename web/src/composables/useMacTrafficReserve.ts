@@ -1,0 +1,26 @@
+import { inject, onScopeDispose, readonly, shallowRef } from 'vue'
+import { DesktopWindowKey } from '@/lib/desktop-shell'
+import { detectOsFamily } from '@/utils/environment'
+
+/** Whether the system draws its window buttons over the page's top left corner. */
+export function useMacTrafficReserve() {
+  const shell = inject(DesktopWindowKey, undefined)
+  const reserved = shallowRef(false)
+  if (shell && detectOsFamily() === 'mac') {
+    const follow = (isFullScreen: boolean) => void (reserved.value = !isFullScreen)
+    let isTold = false
+    follow(false)
+    onScopeDispose(
+      shell.onFullScreenChanged((isFullScreen) => {
+        isTold = true
+        follow(isFullScreen)
+      }),
+    )
+    shell.isFullScreen().then(
+      // What the window says by itself is newer than an answer.
+      (isFullScreen) => isTold || follow(isFullScreen),
+      () => {},
+    )
+  }
+  return readonly(reserved)
+}

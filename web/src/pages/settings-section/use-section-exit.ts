@@ -1,0 +1,31 @@
+import { onScopeDispose, shallowRef } from 'vue'
+import { isNavigationFailure, NavigationFailureType, onBeforeRouteLeave, useRouter } from 'vue-router'
+
+/** In a hidden window nothing tells that a transition ended. */
+const LONGEST_EXIT_MS = 100
+
+/** Lets the section fade out before another screen takes its place. */
+export function useSectionExit() {
+  const router = useRouter()
+  const isShown = shallowRef(true)
+  let hasLeft = () => {}
+
+  onBeforeRouteLeave(async () => {
+    isShown.value = false
+    await new Promise<void>((resolve) => {
+      hasLeft = resolve
+      setTimeout(resolve, LONGEST_EXIT_MS)
+    })
+  })
+
+  // The way out may end here after all. A navigation that only gave way to a newer one says nothing yet.
+  const stopFollowing = [
+    router.onError(() => void (isShown.value = true)),
+    router.afterEach((_to, _from, failure) => {
+      if (!isNavigationFailure(failure, NavigationFailureType.cancelled)) isShown.value = true
+    }),
+  ]
+  onScopeDispose(() => stopFollowing.forEach((stop) => stop()))
+
+  return { isShown, noteLeft: () => hasLeft() }
+}
