@@ -3,7 +3,7 @@ import { parseUrl } from './addresses'
 import { plainText } from './plain-text'
 import type { Platform } from './platform'
 
-export const UPSTREAM_IDLE_TIMEOUT_MS = 120_000
+const UPSTREAM_IDLE_TIMEOUT_MS = 120_000
 
 /** They describe the server's encoded body; the HTTP client hands it over decoded. */
 const STALE_RESPONSE_HEADERS = ['content-encoding', 'content-length', 'transfer-encoding']
@@ -26,7 +26,7 @@ export function resolveUpstreamTarget(baseUrl: string, pathname: string, search:
 }
 
 /** Aborts after `ms` without a poke. */
-export function createIdleWatchdog(controller: AbortController, ms: number) {
+function createIdleWatchdog(controller: AbortController, ms: number) {
   let timer: ReturnType<typeof setTimeout> | undefined
   const clear = () => clearTimeout(timer)
   function poke() {

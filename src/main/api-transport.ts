@@ -4,7 +4,7 @@ import type { Platform } from './platform'
 const REPLACED_HEADERS = ['host', 'cookie', 'cookie2', 'origin', 'referer']
 
 /** Whether `target` is an API address of the server at `baseUrl`. */
-export function isDesktopAPITarget(baseUrl: string, target: string): boolean {
+function isDesktopAPITarget(baseUrl: string, target: string): boolean {
   const base = parseUrl(baseUrl)
   const url = parseUrl(target)
   if (!base || !url) return false

@@ -63,7 +63,7 @@ export function installAppProtocol(platform: Platform, { baseUrl, rendererDir, p
   platform.serve(answer, (request) => shouldBlockAppAPIRequest(request, pageOrigin))
 }
 
-export async function serveStaticFile(pathname: string, rendererDir: string): Promise<Response> {
+async function serveStaticFile(pathname: string, rendererDir: string): Promise<Response> {
   try {
     const root = resolve(rendererDir)
     const requested = resolve(root, decodeURIComponent(pathname).replace(/^\/+/, ''))

@@ -4,7 +4,7 @@ import { CHAT_DEFAULTS, type createWindowStates } from './window-state'
 export const DESKTOP_PRODUCT_NAME = 'Tavro'
 
 /** On macOS the page draws the title bar itself. */
-export function macWindowChromeOptions(
+function macWindowChromeOptions(
   os: Platform['os'],
   tabbingIdentifier: string,
 ): Pick<WindowOptions, 'macChrome'> {

@@ -3,7 +3,7 @@ import { parseUrl } from './addresses'
 export const DESKTOP_PROTOCOL = 'tavro-cloud'
 
 /** The one address through which the system browser hands a sign-in back. */
-export function isDesktopDeepLink(raw: unknown): raw is string {
+function isDesktopDeepLink(raw: unknown): raw is string {
   const url = parseUrl(raw)
   return url?.protocol === `${DESKTOP_PROTOCOL}:` && url.host === 'auth' && url.pathname === '/callback'
 }

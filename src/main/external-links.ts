@@ -7,7 +7,7 @@ const ALLOWED_SUBFRAME_TARGET_PREFIXES = ['blob:', 'about:blank', 'about:srcdoc'
 const PREVIEW_SUBFRAME_PREFIXES = ['blob:', 'about:srcdoc', 'data:', 'chrome-extension:']
 const PREVIEW_ANCESTOR_PREFIXES = [...PREVIEW_SUBFRAME_PREFIXES, 'about:blank']
 
-export function normalizeExternalUrl(raw: unknown) {
+function normalizeExternalUrl(raw: unknown) {
   const url = typeof raw === 'string' ? raw.trim() : ''
   const protocol = parseUrl(url)?.protocol ?? ''
   return { url, protocol, supported: EXTERNAL_PROTOCOLS.includes(protocol) }

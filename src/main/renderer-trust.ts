@@ -36,7 +36,7 @@ export interface IpcTrustInput {
   senderUrl: string
 }
 
-export function isTrustedIpcSender(input: IpcTrustInput, options: RendererTrustOptions): boolean {
+function isTrustedIpcSender(input: IpcTrustInput, options: RendererTrustOptions): boolean {
   const { hasChatWindow, isChatWindowSender, hasSenderFrame, isMainFrame, senderUrl } = input
   return (
     hasChatWindow &&

@@ -2,8 +2,8 @@ import type { DesktopServerStatus, ServerConnectResult, ServerProbeResult } from
 import { originOf } from './addresses'
 import { readJsonFile, writeJsonFile } from './json-file'
 
-export const SERVER_PROBE_TIMEOUT_MS = 5000
-export const DEFAULT_BASE_URL = 'http://localhost:18080'
+const SERVER_PROBE_TIMEOUT_MS = 5000
+const DEFAULT_BASE_URL = 'http://localhost:18080'
 
 const UNSUPPORTED_PROTOCOL = 'Server URL must use http or https'
 const LOOPBACK_HOST = /^(?:(?:localhost|0\.0\.0\.0|\[::1\])(?=[:/]|$)|127\.)/i
@@ -25,7 +25,7 @@ export function normalizeBaseUrl(raw: string): string {
 }
 
 /** The first candidate that isn't blank. */
-export function resolveDesktopBaseUrl(candidates: readonly (string | undefined)[]): string {
+function resolveDesktopBaseUrl(candidates: readonly (string | undefined)[]): string {
   return normalizeBaseUrl(candidates.find((candidate) => candidate?.trim()) ?? '')
 }
 

@@ -56,7 +56,7 @@ export interface TrayActions {
   quit: () => void
 }
 
-export function buildTrayMenu({ bots, runtime, updateVersion }: TrayState, actions: TrayActions): MenuItem[] {
+function buildTrayMenu({ bots, runtime, updateVersion }: TrayState, actions: TrayActions): MenuItem[] {
   const botItems = bots.map(({ id, displayName }) => ({
     label: displayName,
     click: () => actions.openBotWorkspace(id),

@@ -10,8 +10,9 @@ const COMMANDS = [
   'microsoft-edge',
 ]
 
-/** The Chromium, Chrome or Edge of this computer. */
+/** The Chromium, Chrome or Edge of this computer, or the one that TAVRO_BROWSER names. */
 export function findBrowser(environment: Record<string, string | undefined> = process.env): string {
+  if (environment.TAVRO_BROWSER) return environment.TAVRO_BROWSER
   const browser = candidates(environment).find((path) => existsSync(path))
   if (!browser) throw new Error('Tavro needs Chromium, Google Chrome or Microsoft Edge. Install one of them.')
   return browser
@@ -35,4 +36,9 @@ function candidates(environment: Record<string, string | undefined>): string[] {
     return programs.flatMap((program) => roots.flatMap((root) => (root ? [join(root, program)] : [])))
   }
   return PATH.split(delimiter).flatMap((folder) => COMMANDS.map((command) => join(folder, command)))
+}
+
+/** Elsewhere there always is one. */
+export function hasDisplay(environment: Record<string, string | undefined> = process.env): boolean {
+  return process.platform !== 'linux' || Boolean(environment.DISPLAY || environment.WAYLAND_DISPLAY)
 }

@@ -12,8 +12,6 @@ interface Cookie {
 const SAVE_DELAY_MS = 200
 const LOOPBACK_HOST = /^(?:.+\.)?localhost$|^127\.|^\[::1\]$/
 
-export type CookieJar = ReturnType<typeof createCookieJar>
-
 /**
  * The shell's sign-in cookies, one set for each server. They never leave the server that set them, so that its
  * other hosts and ports get none. Those that end with the session are kept as well: closing the window ends this
@@ -65,7 +63,7 @@ export function createCookieJar(path: string) {
   }
 }
 
-export function parseSetCookie(header: string, url: URL): Cookie | undefined {
+function parseSetCookie(header: string, url: URL): Cookie | undefined {
   const [pair = '', ...attributes] = header.split(';')
   const equals = pair.indexOf('=')
   const name = pair.slice(0, equals).trim()

@@ -2,12 +2,15 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { PageContents, PageSender, PermissionRequest, Platform, Preventable } from '..'
 import { createSignal, emitPreventable } from '../signal'
+import { hasDisplay } from './browser'
 import { createCookieJar } from './cookie-jar'
 import { defaultUserDataFolder, openExternal, registerDeepLinks, showItemInFolder } from './desktop'
 import { acquireInstanceLock, type InstanceLock } from './instance-lock'
 import { PAGE_ORIGIN } from './page-address'
 import type { PageServer } from './page-server'
 import type { ChromiumWindow, PermissionType } from './window'
+
+const CLOSE_TIMEOUT_MS = 3000
 
 /** What the shell's rule may grant, and the browser's names for it. Filling the screen needs no leave here. */
 const GRANTABLE: [Pick<PermissionRequest, 'permission' | 'mediaTypes'>, PermissionType][] = [
@@ -65,8 +68,9 @@ export function createChromiumPlatform({
   async function end(code: number) {
     if (isEnding) return
     isEnding = true
-    // The browser writes the page's storage when it closes.
-    await Promise.all([...windows].map((window) => window.end()))
+    // The browser writes the page's storage when it closes. One that hangs ends with this process.
+    const closing = Promise.all([...windows].map((window) => window.end()))
+    await Promise.race([closing, new Promise((resolve) => setTimeout(resolve, CLOSE_TIMEOUT_MS).unref())])
     jar.save()
     lock?.release()
     await pageServer?.then(({ close }) => close()).catch(() => {})
@@ -159,7 +163,7 @@ export function createChromiumPlatform({
     openExternal,
     showItemInFolder,
     async showMessage(box) {
-      if (headless) return box.cancelId
+      if (headless || !hasDisplay()) return box.cancelId
       const { showMessageBox } = await import('./message-box')
       return await showMessageBox(box)
     },

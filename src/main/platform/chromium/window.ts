@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { type BrowserContext, chromium, type Page } from 'playwright-core'
 import type { AppWindow, Navigation, PageSender, Platform, WindowOptions } from '..'
 import { createSignal, emitPreventable } from '../signal'
-import { findBrowser } from './browser'
+import { findBrowser, hasDisplay } from './browser'
 import { guardNavigations } from './navigation-guard'
 import { showNotification } from './notification'
 import { PAGE_ORIGIN, STARTING_PATH } from './page-address'
@@ -43,8 +43,8 @@ function prepareProfile(folder: string) {
   for (const name of readdirSync(folder)) if (name.startsWith('Singleton')) rmSync(join(folder, name))
 }
 
-function launch({ profileFolder, headless, server, width, height }: ChromiumWindowOptions) {
-  return chromium.launchPersistentContext(profileFolder, {
+async function launch({ profileFolder, headless, server, width, height }: ChromiumWindowOptions) {
+  const starting = chromium.launchPersistentContext(profileFolder, {
     executablePath: findBrowser(),
     headless,
     // The window's own size, and the system's own colours and motion.
@@ -53,7 +53,8 @@ function launch({ profileFolder, headless, server, width, height }: ChromiumWind
     reducedMotion: null,
     forcedColors: null,
     contrast: null,
-    chromiumSandbox: process.getuid?.() !== 0,
+    // Tests run in containers, which often have none to offer.
+    chromiumSandbox: !headless && process.getuid?.() !== 0,
     handleSIGINT: false,
     handleSIGTERM: false,
     handleSIGHUP: false,
@@ -66,6 +67,9 @@ function launch({ profileFolder, headless, server, width, height }: ChromiumWind
       ...server.browserArguments,
       `--app=${PAGE_ORIGIN}${STARTING_PATH}`,
     ],
+  })
+  return await starting.catch((cause: unknown) => {
+    throw new Error('The browser did not start.', { cause })
   })
 }
 
@@ -80,6 +84,7 @@ export interface ChromiumWindow extends AppWindow {
 /** A window of the computer's own browser, without its tabs and address bar. */
 export async function openChromiumWindow(options: ChromiumWindowOptions): Promise<ChromiumWindow> {
   const { profileFolder, server, bridge, permissions, headless, onRequest } = options
+  if (!headless && !hasDisplay()) throw new Error('There is no display to open a window on.')
   prepareProfile(profileFolder)
   const context = await launch(options)
   const [page] = context.pages()
