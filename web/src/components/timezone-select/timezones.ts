@@ -1,0 +1,52 @@
+import type { SearchableSelectOption } from '@/components/searchable-select-popover/select-rows'
+
+const WARM_UP_BATCH = 40
+
+const offsets = new Map<string, string>()
+
+/** "GMT+5:30": the zone's offset at this moment, or nothing for a zone that the platform doesn't know. */
+function offsetLabel(zone: string): string {
+  const known = offsets.get(zone)
+  if (known !== undefined) return known
+  const label = readOffset(zone)
+  offsets.set(zone, label)
+  return label
+}
+
+function readOffset(zone: string): string {
+  try {
+    const format = new Intl.DateTimeFormat('en-US', { timeZone: zone, timeZoneName: 'shortOffset' })
+    return format.formatToParts().find(({ type }) => type === 'timeZoneName')?.value ?? ''
+  } catch {
+    return ''
+  }
+}
+
+const optionOf = (zone: string): SearchableSelectOption => ({
+  value: zone,
+  label: zone,
+  get description() {
+    return offsetLabel(zone)
+  },
+})
+
+// The platform's list leaves out UTC.
+const zones = [...new Set(['UTC', ...(Intl.supportedValuesOf?.('timeZone') ?? [])])]
+const options = zones.map(optionOf)
+
+/** Every zone, and this one too if it is a zone under a name that the platform knows but doesn't list. */
+export function timezoneOptions(zone: string): SearchableSelectOption[] {
+  return !zone || zones.includes(zone) || !offsetLabel(zone) ? options : [optionOf(zone), ...options]
+}
+
+/** Reads the offsets ahead of the first search, a few at a time. */
+function warmUp(from = 0) {
+  if (from >= zones.length) return
+  const next = () => {
+    zones.slice(from, from + WARM_UP_BATCH).forEach(offsetLabel)
+    warmUp(from + WARM_UP_BATCH)
+  }
+  if (typeof requestIdleCallback === 'function') requestIdleCallback(next)
+  else setTimeout(next, 1)
+}
+warmUp()
