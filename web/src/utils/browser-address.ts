@@ -7,6 +7,9 @@ export type BrowserAddress = {
   display: string
 }
 
+/** Finds such addresses in a text; what it finds may still have an impossible port. */
+export const LOCALHOST_URL_REGEX = /(?:https?:\/\/)?(?:localhost|127\.0\.0\.1|\[::1\]):\d+(?:\/[^\s)\]]*)?/gi
+
 const LOCAL_HOSTS = new Set(['localhost', '127.0.0.1', '[::1]'])
 const BAD_PORT = 'Browser address must include a port from 1 to 65535'
 
