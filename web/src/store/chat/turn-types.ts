@@ -123,6 +123,9 @@ export interface CommandBlock {
 export interface NoticeBlock {
   id: number
   type: 'notice'
+  /** An error code, whose catalog text stands in place of the content. */
+  name?: string
+  args?: Record<string, unknown>
   content: string
 }
 
@@ -163,6 +166,8 @@ export interface ToolCallBlock {
   output?: unknown
   running?: boolean
   progress?: unknown[]
+  /** What the call changed in files, as a unified diff. */
+  diff?: string
   approval?: ToolApprovalState
   user_input?: UserInputState
   execution_location?: { kind?: string; name?: string }

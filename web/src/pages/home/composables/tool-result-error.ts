@@ -1,0 +1,35 @@
+/** Whether a tool call failed, and what it says about it. */
+import { isRecord } from '@/lib/api-error'
+import type { ToolCallBlock } from '@/store/chat/types'
+
+type PlainRecord = Record<string, unknown>
+const plainRecord = (value: unknown): PlainRecord => (isRecord(value) && !Array.isArray(value) ? value : {})
+
+const ENVELOPE_FIELDS = ['isError', 'content', 'structuredContent']
+
+export function hasToolResultError({ done, result }: ToolCallBlock): boolean {
+  const record = plainRecord(result)
+  return !!done && (record.isError === true || plainRecord(record.structuredContent).isError === true)
+}
+
+export function toolResultErrorText(result: unknown): string {
+  const record = plainRecord(result)
+  const structured = plainRecord(record.structuredContent)
+  const texts = [...contentTexts(record.content), ...contentTexts(structured.content)]
+  for (const fields of [structured, record]) {
+    const rest = Object.entries(fields).filter(([name]) => !ENVELOPE_FIELDS.includes(name))
+    if (rest.length > 0) texts.push(JSON.stringify(Object.fromEntries(rest)))
+  }
+  return [...new Set(texts)].join('\n')
+}
+
+/** The texts of a result's `content`: one text, or a list of parts of which some are texts. */
+export function contentTexts(content: unknown): string[] {
+  const parts = typeof content === 'string' ? [content] : Array.isArray(content) ? content.map(partText) : []
+  return parts.filter((text) => text.trim() !== '')
+}
+
+function partText(part: unknown): string {
+  const { type, text } = plainRecord(part)
+  return type === 'text' && typeof text === 'string' ? text : ''
+}

@@ -1,0 +1,26 @@
+/** Writes the open records of tool calls so that people can read them. */
+import { isRecord } from '@/lib/api-error'
+
+/** Nobody reads more of it here, and the page would stand still while it lays it out. */
+const MAX_SHOWN = 20_000
+
+export const readableText = (text: string) =>
+  text.length > MAX_SHOWN ? `${text.slice(0, MAX_SHOWN)}…` : text
+
+export function readableValue(value: unknown): string {
+  if (value === undefined || value === null) return ''
+  if (typeof value === 'string') return readableText(value)
+  try {
+    return readableText(JSON.stringify(value) ?? String(value))
+  } catch {
+    return String(value)
+  }
+}
+
+/** One row for each field that has a value. */
+export function fieldRows(record: unknown): { name: string; value: string }[] {
+  if (!isRecord(record) || Array.isArray(record)) return []
+  return Object.entries(record)
+    .map(([name, value]) => ({ name, value: readableValue(value) }))
+    .filter(({ value }) => value !== '')
+}

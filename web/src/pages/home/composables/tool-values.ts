@@ -1,0 +1,55 @@
+/** Reads what a tool call was given and what it answered, and cuts it to what a row has room for. */
+import { asRecord, pickRawString as pickString, structuredToolResult } from '@/store/chat/open-records'
+import type { ToolCallBlock } from '@/store/chat/types'
+
+export { pickString }
+export type ToolInput = Record<string, unknown>
+
+export function pickNumber(record: ToolInput, ...keys: string[]): number {
+  for (const key of keys) {
+    const value = record[key]
+    if (typeof value === 'number' && Number.isFinite(value)) return value
+  }
+  return 0
+}
+
+export const resultObject = ({ result }: ToolCallBlock) => structuredToolResult(result)
+
+export const truncate = (text = '', max = 60) => (text.length > max ? `${text.slice(0, max)}…` : text)
+
+export const basename = (path = '') => path.split('/').findLast(Boolean) ?? path
+
+export function firstLine(text = '', max = 80): string {
+  const end = text.indexOf('\n')
+  return truncate(end < 0 ? text : `${text.slice(0, end)} …`, max)
+}
+
+export function lineCount(text = ''): number {
+  const lines = text.split('\n')
+  return lines.at(-1) === '' ? lines.length - 1 : lines.length
+}
+
+export function hostnameOrUrl(url = ''): string {
+  return URL.parse(url)?.hostname || url
+}
+
+const firstQuestion = ({ questions }: ToolInput) =>
+  Array.isArray(questions) ? asRecord(questions[0]) : undefined
+export const firstQuestionText = (input: ToolInput) => pickString(firstQuestion(input) ?? {}, 'text')
+export const firstQuestionKind = (input: ToolInput) => pickString(firstQuestion(input) ?? {}, 'kind')
+
+export const isBackgroundInput = ({ run_in_background, runInBackground }: ToolInput) =>
+  run_in_background === true || runInBackground === true
+
+/** The words of a message that the bot sends to somebody. */
+export const sendText = (input: ToolInput) =>
+  pickString(input, 'text') || pickString(asRecord(input.message), 'text') || pickString(input, 'message')
+
+export const LEFT_RUNNING_STATUS = 'running_in_background'
+
+/** A command that was still at work when its turn ended, and the process that does it, if that is known. */
+export function execLeftRunning(result: ToolInput | undefined): { processId: string } | undefined {
+  if (result?.status !== LEFT_RUNNING_STATUS) return undefined
+  const id = result.process_id ?? result.processId
+  return { processId: typeof id === 'string' ? id : '' }
+}
