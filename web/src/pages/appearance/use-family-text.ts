@@ -1,0 +1,16 @@
+import { reactive, watch } from 'vue'
+
+/** A font family while it is typed. Committed, it turns into what was stored of it. */
+export function useFamilyText(stored: () => string, store: (text: string) => void) {
+  const family = reactive({
+    text: stored(),
+    commit() {
+      store(family.text)
+      family.text = stored()
+    },
+  })
+  watch(stored, (text) => void (family.text = text))
+  return family
+}
+
+export type FamilyText = ReturnType<typeof useFamilyText>

@@ -1,0 +1,39 @@
+import { useI18n } from 'vue-i18n'
+import { keyboardBindings } from '@/lib/keyboard-bindings'
+import { type Chord, displayKeyCombo } from '@/lib/keyboard-combo'
+import type { KeyboardConflict } from '@/lib/keyboard-overrides'
+import { detectPlatform } from '@/lib/keyboard-platform'
+
+const CONFLICT_TEXTS = {
+  reserved: 'reservedError',
+  editing: 'editingError',
+  typing: 'typingError',
+  'no-modifier': 'noModifierError',
+  'same-scope': 'sameScopeError',
+  'cross-scope': 'crossScopeWarn',
+}
+
+/** Shortcuts in words: what a command is called, how a chord is written, what stands against it. */
+export function useShortcutTexts() {
+  const { t } = useI18n()
+  const platform = detectPlatform()
+
+  function nameOf(command: string): string {
+    const binding = keyboardBindings.find((each) => each.command === command)
+    return binding ? t(`settings.keyboard.commands.${binding.i18nKey}.label`) : command
+  }
+
+  const capsOf = (chord: Chord) => displayKeyCombo(chord, platform)
+
+  return {
+    nameOf,
+    capsOf,
+    chordText: (chord: Chord) => capsOf(chord).join(platform === 'mac' ? '' : '+'),
+    /** Empty when nothing does. */
+    conflictText(conflict: KeyboardConflict): string {
+      if (conflict.kind === 'none' || conflict.kind === 'invalid') return ''
+      const command = 'collidesWith' in conflict ? nameOf(conflict.collidesWith) : ''
+      return t(`settings.keyboard.dialog.${CONFLICT_TEXTS[conflict.kind]}`, { command })
+    },
+  }
+}
