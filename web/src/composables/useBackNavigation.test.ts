@@ -1,7 +1,8 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { createApp } from 'vue'
-import { createMemoryHistory, createRouter, type Router } from 'vue-router'
-import { installBackHistory, usePreviousRoute } from './useBackNavigation'
+import { createMemoryHistory, createRouter, type RouteLocationNormalized, type Router } from 'vue-router'
+import { i18nReady } from '@/i18n'
+import { installBackHistory, useBackAffordance, usePreviousRoute } from './useBackNavigation'
 
 const settled = (router: Router) => new Promise((resolve) => router.afterEach(() => setTimeout(resolve)))
 
@@ -27,4 +28,22 @@ it('names the page that "back" leads to, also after a step back', async () => {
 
   await router.replace('/d')
   expect(previous()).toBe('/a')
+})
+
+it.each([
+  [{ breadcrumb: (route: RouteLocationNormalized) => `Bot ${String(route.params.page)}` }, 'Bot plans'],
+  [{}, 'Back'],
+])('names the fallback of a cold start with %o', async (meta, label) => {
+  await i18nReady
+  const router = createRouter({
+    history: createMemoryHistory(),
+    routes: [{ path: '/:page', component: {}, meta }],
+  })
+  installBackHistory(router)
+  const app = createApp({}).use(router)
+  await router.push('/home')
+  const { label: shown, onBack } = app.runWithContext(() => useBackAffordance('/plans'))
+  expect(shown.value).toBe(label)
+  onBack()
+  await vi.waitFor(() => expect(router.currentRoute.value.path).toBe('/plans'))
 })
