@@ -88,6 +88,7 @@ export interface BotRecord {
   /** Its slug, as in addresses. */
   name?: string
   display_name?: string
+  avatar_url?: string
   /** "creating" and "deleting" bots are not ready to chat. */
   status?: string
   /** What the signed-in person may do with the bot. */

@@ -1,0 +1,16 @@
+import { normalizedSessionMode, sortByRecency } from '@/store/chat-list.utils'
+import type { SessionSummary } from '@/store/chat/types'
+import { oneOf } from '@/utils/one-of'
+
+const isShownMode = oneOf(['chat', 'discuss', 'schedule'])
+
+/** What stands under Recents, newest first. A new chat is held back until its first message is on its way. */
+export const recentSessions = (
+  sessions: readonly SessionSummary[],
+  isSessionTentative: (sessionId: string) => boolean,
+) =>
+  sortByRecency(
+    sessions.filter(
+      (session) => isShownMode(normalizedSessionMode(session)) && !isSessionTentative(session.id),
+    ),
+  )

@@ -1,0 +1,17 @@
+import { routeConversationLabel } from '@/store/chat-list.utils'
+import { asRecord, pickString, trimmedText } from '@/store/chat/open-records'
+import type { SessionSummary } from '@/store/chat/types'
+
+/** The session's own title, else whom it is with; empty when there is neither. */
+export const sessionTitle = (session: SessionSummary) =>
+  trimmedText(session.title) || routeConversationLabel(session)
+
+/** On a messaging platform, the other side as it is addressed there: "@anna". */
+export function sessionHandle(session: SessionSummary): string {
+  const channel = trimmedText(session.channel_type).toLowerCase()
+  if (!channel || channel === 'local') return ''
+  const handle =
+    pickString(asRecord(session.route_metadata), 'conversation_handle', 'sender_username') ||
+    routeConversationLabel(session)
+  return handle && `@${handle.replace(/^@/, '')}`
+}

@@ -1,0 +1,29 @@
+import { computed } from 'vue'
+import { useI18n } from 'vue-i18n'
+import { useColumnResize } from '@/composables/useColumnResize'
+import { useSettingsStore } from '@/store/settings'
+import { useWorkspaceTabsStore } from '@/store/workspace-tabs'
+
+export const MAX_WIDTH = 480
+/** What the labels of the column need in each language, at the usual size of the text. */
+const BASE_WIDTHS: Record<string, number> = { ja: 344, zh: 256 }
+const USUAL_FONT_SIZE_PX = 16
+
+export const minWidthFor = (locale: string, fontSizePx: number) =>
+  Math.ceil((BASE_WIDTHS[locale] ?? 304) * Math.max(1, fontSizePx / USUAL_FONT_SIZE_PX))
+
+/** The column's width: as it was dragged, within what its texts need. */
+export function useColumnWidth() {
+  const { locale } = useI18n()
+  const settings = useSettingsStore()
+  const workbench = useWorkspaceTabsStore()
+
+  const minWidth = computed(() => minWidthFor(locale.value, settings.uiFontSizePx))
+  const clamp = (width: number) => Math.min(MAX_WIDTH, Math.max(minWidth.value, width))
+  const effectiveWidth = computed(() => clamp(workbench.sidebarWidth))
+
+  const { isResizing, startResize } = useColumnResize(effectiveWidth, (width) => {
+    workbench.sidebarWidth = clamp(width)
+  })
+  return { effectiveWidth, isResizing, startResize }
+}

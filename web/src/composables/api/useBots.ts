@@ -1,0 +1,23 @@
+/** The team's bots and their agents. Each list is read once for all screens that show it. */
+import { useQuery } from '@pinia/colada'
+import { getBotsByBotIdAgents, getBotsQuery } from '@tavro/sdk'
+import { computed, type MaybeRefOrGetter, toValue } from 'vue'
+import type { BotRecord } from '@/store/chat/types'
+import type { BotAgent } from '@/utils/bot-agents'
+
+export function useBotsQuery() {
+  const { data, isLoading } = useQuery(getBotsQuery())
+  return { bots: computed(() => (data.value as { items?: BotRecord[] } | undefined)?.items ?? []), isLoading }
+}
+
+export const botAgentsQueryKey = (botId: string) => ['bot-agents', botId]
+
+export const useBotAgentsQuery = (botId: MaybeRefOrGetter<string | null | undefined>) =>
+  useQuery({
+    key: () => botAgentsQueryKey(toValue(botId) ?? ''),
+    enabled: () => !!toValue(botId),
+    async query({ signal }) {
+      const path = { bot_id: toValue(botId) ?? '' }
+      return (await getBotsByBotIdAgents({ path, signal, throwOnError: true })).data as { items?: BotAgent[] }
+    },
+  })

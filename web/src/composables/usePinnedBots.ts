@@ -1,0 +1,30 @@
+import { effectScope } from 'vue'
+import { onAuthSessionCleared } from '@/lib/auth-session'
+import { readTexts, useStoredJson } from '@/utils/stored-json'
+
+let shared: ReturnType<typeof createPinnedBots> | undefined
+
+/** The bots that come first in lists on this device; one list for the whole page. */
+export const usePinnedBots = () => (shared ??= effectScope(true).run(createPinnedBots)!)
+
+function createPinnedBots() {
+  const pinnedBotIds = useStoredJson('pinned-bot-ids', readTexts)
+  onAuthSessionCleared(() => {
+    pinnedBotIds.value = []
+  })
+  const isPinned = (botId: string) => pinnedBotIds.value.includes(botId)
+
+  return {
+    pinnedBotIds,
+    isPinned,
+    togglePin(botId: string) {
+      pinnedBotIds.value = isPinned(botId)
+        ? pinnedBotIds.value.filter((id) => id !== botId)
+        : [...pinnedBotIds.value, botId]
+    },
+    sortBots: <Bot extends { id?: string }>(bots: readonly Bot[]): Bot[] => [
+      ...bots.filter(({ id = '' }) => isPinned(id)),
+      ...bots.filter(({ id = '' }) => !isPinned(id)),
+    ],
+  }
+}
