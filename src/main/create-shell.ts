@@ -5,7 +5,7 @@ import { createExternalLinks } from './external-links'
 import { createPageChannels } from './page-channels'
 import type { AppWindow, Platform } from './platform'
 import { createQuitSequence } from './quit'
-import { dispatchRendererNavigate } from './renderer-navigation'
+import { openRoute } from './renderer-navigation'
 import { isTrustedRendererUrl, type RendererTrustOptions } from './renderer-trust'
 import { createServerConnection } from './server-connection'
 import type { Shell } from './shell'
@@ -17,6 +17,8 @@ export interface ShellOptions {
   rendererDir: string
   /** The server's address as the build fixes it, or empty. */
   buildBaseUrl: string
+  /** Where the builds of this application lie for download, with the feed of updates. Empty: there are no updates. */
+  updateFeedUrl?: string
   environment: Record<string, string | undefined>
   /** This launch's arguments: one may be a deep link. */
   argv: readonly string[]
@@ -67,17 +69,12 @@ export function createShell(
     openExternal: platform.openExternal,
   })
 
-  async function openRoute(route: string) {
-    const window = await chat.ensureChatWindow()
-    window.focus()
-    dispatchRendererNavigate(window, route)
-  }
-  const openSettingsRoute = (route: string) => void openRoute(route)
+  const openSettingsRoute = (route: string) => void openRoute(chat, route)
 
   const tray = createAppTray(platform, () => shell.runtime?.runtimeState(), {
     reveal: () => void chat.revealChatWindow(),
     installUpdate: () => void shell.updates?.installDesktopUpdate(),
-    openBotWorkspace: (botId) => void openRoute(`/bot/${encodeURIComponent(botId)}`),
+    openBotWorkspace: (botId) => void openRoute(chat, `/bot/${encodeURIComponent(botId)}`),
     openSettingsRoute,
     quit: platform.quit,
   })

@@ -3,19 +3,20 @@ import { installAppProtocol } from './app-protocol'
 import { registerAttention } from './attention'
 import { registerBrowserPreviews } from './browser-preview'
 import { focusWindow } from './chat-window'
-import { installMainProcessErrorHandlers, reportStartupFailure } from './crash-log'
+import { createCrashLog, installMainProcessErrorHandlers } from './crash-log'
 import { createShell, type ShellOptions } from './create-shell'
 import { createDeepLinkQueue, deepLinkFromArgv, DESKTOP_PROTOCOL } from './deep-links'
 import { registerMenuShortcuts } from './menu-shortcuts'
+import { maybePromptAppleSiliconBuild } from './native-build'
 import type { Platform } from './platform'
 import { registerRemoteIcons } from './remote-icon'
 import { registerRemoteRuntime } from './remote-runtime'
 import { dispatchRendererNavigate } from './renderer-navigation'
 import { isAllowedMainFramePermissionRequest } from './renderer-trust'
 import {
-  maybePromptAppleSiliconBuild,
-  maybePromptRunningInstall,
   maybeSelfInstallMacOS,
+  shouldPromptRunningInstall,
+  showQuitRunningInstancePromptDetached,
 } from './self-install'
 import { registerShellChannels } from './shell-channels'
 import { registerSignIn } from './sign-in'
@@ -23,7 +24,8 @@ import { registerDesktopUpdates } from './updates'
 
 /** Runs the shell for the life of the process: one instance, one window, one server. */
 export async function startShell(platform: Platform, options: ShellOptions) {
-  installMainProcessErrorHandlers(platform)
+  const crashLog = createCrashLog(platform)
+  installMainProcessErrorHandlers(crashLog)
   const proxy = createApiProxy(platform)
   const { shell, trust } = createShell(platform, options, (window) => {
     window.onLeaveDocument(() => proxy.abortLiveUpstreamRequests())
@@ -55,7 +57,7 @@ export async function startShell(platform: Platform, options: ShellOptions) {
   })
 
   if (!(await platform.acquireInstanceLock())) {
-    maybePromptRunningInstall(platform)
+    if (shouldPromptRunningInstall(platform)) showQuitRunningInstancePromptDetached(platform)
     platform.quit()
     return
   }
@@ -63,14 +65,14 @@ export async function startShell(platform: Platform, options: ShellOptions) {
   try {
     await startUp()
   } catch (error) {
-    await reportStartupFailure(platform, error)
+    await crashLog.reportStartupFailure(error)
     await quit.finishQuitCleanup()
     platform.exit(1)
   }
 
   async function startUp() {
-    if (await maybePromptAppleSiliconBuild(platform)) return
-    if (!deepLinks.hasPending() && (await maybeSelfInstallMacOS(platform))) return
+    if (await maybePromptAppleSiliconBuild(platform, options.updateFeedUrl ?? '')) return
+    if (!deepLinks.hasPending() && maybeSelfInstallMacOS(platform)) return
     platform.registerDeepLinks?.(DESKTOP_PROTOCOL)
     // An address that can't be used must stop the start here, not every request later.
     server.upstreamBaseUrl()
@@ -94,7 +96,7 @@ export async function startShell(platform: Platform, options: ShellOptions) {
     registerMenuShortcuts(shell)
     registerAttention(shell)
     registerSignIn(shell)
-    registerDesktopUpdates(shell)
+    registerDesktopUpdates(shell, options.updateFeedUrl)
     await openFirstWindow()
     platform.onActivate(() => void chat.revealChatWindow())
     shell.rebuildAppMenu()

@@ -1,7 +1,7 @@
 // @vitest-environment node
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { fakePlatform } from './platform/platform.fixtures'
-import { createQuitSequence, QUIT_CLEANUP_TIMEOUT_MS } from './quit'
+import { createQuitSequence, INSTALLER_TIMEOUT_MS, QUIT_CLEANUP_TIMEOUT_MS, QUIT_TIMEOUT_MS } from './quit'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -52,4 +52,35 @@ it('leaves the end to the installer, and cleans up again after an install that f
   await vi.advanceTimersByTimeAsync(0)
   expect(stopRuntime).toHaveBeenCalledTimes(2)
   expect(exits).toEqual([0])
+})
+
+it('ends in time when the windows or the installer hang', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const { platform, exits } = fakePlatform({ quit: () => {} })
+  let askToQuit: () => void = () => {}
+  platform.onBeforeQuit = (listener) => (askToQuit = () => listener({ preventDefault() {} }))
+  createQuitSequence({ platform, stopRuntime: async () => {}, installUpdate: async () => false })
+  askToQuit()
+  await vi.advanceTimersByTimeAsync(QUIT_TIMEOUT_MS - 1)
+  expect(exits).toEqual([])
+  await vi.advanceTimersByTimeAsync(1)
+  expect(exits).toEqual([0])
+
+  const stuck = sequence(
+    async () => {},
+    () => new Promise(() => {}),
+  )
+  stuck.platform.quit()
+  await vi.advanceTimersByTimeAsync(QUIT_TIMEOUT_MS)
+  expect(stuck.exits).toEqual([0])
+
+  const installing = sequence(
+    async () => {},
+    async () => true,
+  )
+  installing.platform.quit()
+  await vi.advanceTimersByTimeAsync(INSTALLER_TIMEOUT_MS - 1)
+  expect(installing.exits).toEqual([])
+  await vi.advanceTimersByTimeAsync(1)
+  expect(installing.exits).toEqual([0])
 })

@@ -1,7 +1,11 @@
 import type { Platform } from './platform'
 
-/** A runtime connection that doesn't end must not keep the user from quitting. */
-export const QUIT_CLEANUP_TIMEOUT_MS = 5000
+/** From the wish to quit to the end of the process, whatever hangs. */
+export const QUIT_TIMEOUT_MS = 5000
+/** The rest is for the windows, which have things to save. */
+export const QUIT_CLEANUP_TIMEOUT_MS = 2000
+/** An installer that took over has the application to replace. Nobody sees it wait. */
+export const INSTALLER_TIMEOUT_MS = 60_000
 
 export interface QuitOptions {
   platform: Platform
@@ -18,6 +22,13 @@ export function createQuitSequence({ platform, stopRuntime, installUpdate }: Qui
   let quitCleanupFinished = false
   let quitCleanupPromise: Promise<void> | undefined
   let quitPromise: Promise<void> | undefined
+  let lastResort: NodeJS.Timeout | undefined
+
+  function endWithin(ms: number) {
+    clearTimeout(lastResort)
+    lastResort = setTimeout(() => platform.exit(0), ms)
+    lastResort.unref()
+  }
 
   function finishQuitCleanup(): Promise<void> {
     quitCleanupPromise ??= (async () => {
@@ -30,12 +41,14 @@ export function createQuitSequence({ platform, stopRuntime, installUpdate }: Qui
   }
 
   async function finishQuit() {
+    endWithin(QUIT_TIMEOUT_MS)
     await finishQuitCleanup()
     const installing = await installUpdate().catch((error: unknown) => {
       console.error('failed to install the update on quit', error)
       return false
     })
-    if (!installing) platform.quit()
+    if (installing) endWithin(INSTALLER_TIMEOUT_MS)
+    else platform.quit()
   }
 
   platform.onBeforeQuit((event) => {
@@ -51,6 +64,7 @@ export function createQuitSequence({ platform, stopRuntime, installUpdate }: Qui
     finishQuitCleanup,
     /** Back to work after an install that failed. */
     cancelQuit() {
+      clearTimeout(lastResort)
       isQuitting = false
       quitCleanupFinished = false
       quitCleanupPromise = undefined

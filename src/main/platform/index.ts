@@ -183,6 +183,67 @@ export interface ChildViews {
   area(owner: AppWindow): Size & { zoom: number }
 }
 
+/** An installed copy on macOS, which may have been started from a disk image. */
+export interface MacInstall {
+  /** An Intel build that Apple silicon has to translate. */
+  readonly isTranslated: boolean
+  readonly resourcesFolder: string
+  /** Fails when the system can't tell. */
+  isInApplicationsFolder(): boolean
+  /** True when the application has moved and starts anew from there. The hook decides about a copy in the way. */
+  moveToApplicationsFolder(mayReplace: (isRunning: boolean) => boolean): boolean
+  /** Holds everything up until somebody answers with the index of a button. */
+  showMessageAndWait(box: MessageBox): number
+}
+
+/** A version as the update feed describes it. Only the client knows the other members. */
+export interface UpdateDescription {
+  version: string
+  releaseNotes?: unknown
+}
+
+export interface UpdateDownload {
+  readonly finished: Promise<unknown>
+  cancel(): void
+}
+
+export interface UpdateOffer {
+  readonly isNewer: boolean
+  readonly update: UpdateDescription
+  /** Missing while downloads don't start by themselves. */
+  readonly download?: UpdateDownload
+}
+
+export interface UpdateListeners {
+  onChecking(): void
+  onAvailable(update: UpdateDescription): void
+  onNotAvailable(update: UpdateDescription): void
+  onProgress(percent: number): void
+  onDownloaded(update: UpdateDescription): void
+  onError(error: unknown): void
+}
+
+/** Reads an update feed, keeps what it downloads in a cache, checks its digest and hands it to the installer. */
+export interface UpdateClient {
+  /** To be called once, before all else. Installing and quitting is left to the caller. */
+  listen(listeners: UpdateListeners): void
+  /** Asks this address from now on. Fails when the client can't be set up. */
+  useFeed(url: string): void
+  /** Takes this for the latest version instead of asking, so that its download comes out of the cache. */
+  useSavedUpdate(url: string, update: UpdateDescription): void
+  /** Whether this kind of installation can be updated at all. */
+  isActive(): boolean
+  /** Whether the version is newer than the running one. */
+  isNewer(version: string): boolean
+  setAutoDownload(isOn: boolean): void
+  /** Answers nothing when the client is inactive. */
+  check(): Promise<UpdateOffer | undefined>
+  /** Fetches what the last check offered. */
+  download(): UpdateDownload
+  /** Ends the application and installs; a restart brings the new version up, else nothing is shown. */
+  quitAndInstall(options: { restart: boolean }): void
+}
+
 /**
  * All that the shell asks of the desktop it runs on. Optional members are what some desktops can't do: their
  * callers go without.
@@ -241,4 +302,6 @@ export interface Platform {
   focusedWindow?(): Pick<AppWindow, 'isDestroyed' | 'close'> | undefined
   readonly childViews?: ChildViews
   readonly secureStorage?: SecureStorage
+  readonly macInstall?: MacInstall
+  readonly updateClient?: UpdateClient
 }

@@ -55,6 +55,7 @@ export function createChromiumPlatform({
   const windows = new Set<ChromiumWindow>()
   let lock: InstanceLock | undefined
   let isEnding = false
+  let hasEnded = false
   let userAgentSuffix = ''
   let isPermitted: (request: PermissionRequest) => boolean = () => false
   let pageServer: Promise<PageServer> | undefined
@@ -71,9 +72,15 @@ export function createChromiumPlatform({
     // The browser writes the page's storage when it closes. One that hangs ends with this process.
     const closing = Promise.all([...windows].map((window) => window.end()))
     await Promise.race([closing, new Promise((resolve) => setTimeout(resolve, CLOSE_TIMEOUT_MS).unref())])
+    await pageServer?.then(({ close }) => close()).catch(() => {})
+    endNow(code)
+  }
+
+  function endNow(code: number) {
+    if (hasEnded) return
+    hasEnded = true
     jar.save()
     lock?.release()
-    await pageServer?.then(({ close }) => close()).catch(() => {})
     exit(code)
   }
 
@@ -102,7 +109,7 @@ export function createChromiumPlatform({
     quit() {
       if (!emitPreventable(beforeQuit, {})) void end(0)
     },
-    exit: (code) => void end(code),
+    exit: (code) => (isEnding ? endNow(code) : void end(code)),
 
     serve(handler, isBlocked) {
       // Loaded only now, as the window below, so that a second launch is gone in no time.
