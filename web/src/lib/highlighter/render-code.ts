@@ -14,6 +14,8 @@ const PLAIN = 'plaintext'
 /** Beyond this, colours cost more than they tell. */
 const MAX_COLOURED = 200_000
 const MAX_COLOURED_LINE = 5_000
+/** Reading a grammar for the first time takes its while on a busy computer; the rest of that line would stay plain. */
+const MAX_MS_FOR_LINE = 10_000
 
 let creation: Promise<HighlighterCore> | undefined
 const loads = new Map<string, Promise<boolean>>()
@@ -32,6 +34,7 @@ export async function renderCode({ code, language, themes, marks }: CodeRequest)
     themes,
     defaultColor: 'light-dark()',
     tokenizeMaxLineLength: MAX_COLOURED_LINE,
+    tokenizeTimeLimit: MAX_MS_FOR_LINE,
   } as const
   if (!marks) return renderGrowingCode(highlighter, code, options)
   return highlighter.codeToHtml(code, {
@@ -72,6 +75,7 @@ type Options = {
   themes: CodeThemes
   defaultColor: 'light-dark()'
   tokenizeMaxLineLength: number
+  tokenizeTimeLimit: number
 }
 /** Code that was coloured lately, up to its last whole line. */
 type Beginning = { key: string; code: string; lines: string[]; state: GrammarState | undefined }
