@@ -1,7 +1,7 @@
 import { watch } from 'vue'
 import { useShikiHighlighter } from '@/composables/useShikiHighlighter'
 
-export const CODE_SAMPLE = `function greet(name: string): string {
+export const CODE_SAMPLE = `function greet(name: string) {
   return \`Good morning, \${name}!\`
 }`
 
