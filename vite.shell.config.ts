@@ -7,7 +7,7 @@ const at = (path: string) => fileURLToPath(new URL(path, import.meta.url))
 
 const packages = [...Object.keys(project.dependencies), ...Object.keys(project.devDependencies)]
 /** Left to Node to find: its own modules, and the packages that the shell takes as they are. */
-const external = [/^node:/, ...builtinModules, ...packages]
+const external = [/^node:/, ...builtinModules, ...packages.map((name) => new RegExp(`^${name}(?:/|$)`))]
 
 function bundle(entry: string, file: string, format: 'es' | 'cjs' | 'iife'): EnvironmentOptions {
   return {
@@ -40,6 +40,8 @@ export default defineConfig({
     'import.meta.env.TAVRO_VERSION': JSON.stringify(project.version),
     // Fixes the server for everyone who gets this build; empty leaves the choice to them.
     'import.meta.env.TAVRO_BUILD_BASE_URL': JSON.stringify(process.env.TAVRO_BUILD_BASE_URL ?? ''),
+    // Where the builds and the feed of their updates lie; without it the application doesn't update itself.
+    'import.meta.env.TAVRO_UPDATE_FEED_URL': JSON.stringify(process.env.TAVRO_UPDATE_FEED_URL ?? ''),
   },
   environments: {
     shell: bundle('src/main/main.ts', 'main.js', 'es'),

@@ -108,7 +108,8 @@ export async function startShell(platform: Platform, options: ShellOptions) {
     const isInstalling = !linkWaits && ((await shell.updates?.recoverDesktopUpdate()) ?? false)
     const startupLink = deepLinks.open() ?? deepLinkFromArgv(options.argv)
     if (isInstalling) return
-    const window = await chat.openChatWindow(!startupLink)
+    // An install that failed at once has brought the window up already.
+    const window = chat.current() ?? (await chat.openChatWindow(!startupLink))
     if (!startupLink) return
     chat.loadRendererThen(
       window,

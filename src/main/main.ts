@@ -30,6 +30,7 @@ const platform = await createPlatform()
 void startShell(platform, {
   rendererDir: join(here, '../page'),
   buildBaseUrl: import.meta.env.TAVRO_BUILD_BASE_URL,
+  updateFeedUrl: import.meta.env.TAVRO_UPDATE_FEED_URL,
   environment,
   argv,
 })

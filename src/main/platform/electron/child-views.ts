@@ -15,6 +15,7 @@ export const childViews: ChildViews = {
       webPreferences: { sandbox: true, contextIsolation: true, nodeIntegration: false },
     })
     const { webContents } = view
+    webContents.on('will-attach-webview', (event) => event.preventDefault())
     view.setVisible(false)
     window.contentView.addChildView(view)
     return {

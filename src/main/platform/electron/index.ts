@@ -14,9 +14,11 @@ import {
   shell,
   Tray,
 } from 'electron'
-import type { Platform } from '..'
+import electronUpdater from 'electron-updater'
+import type { MacInstall, MessageBox, Platform } from '..'
 import { APP_ORIGIN, APP_SCHEME } from '../../addresses'
 import { childViews } from './child-views'
+import { createUpdateClient } from './update-client'
 import { describeContents, openElectronWindow, windowOf } from './window'
 
 const isMac = process.platform === 'darwin'
@@ -29,6 +31,28 @@ function registerAppSchemePrivileges() {
 
 const resource = (name: string) =>
   join(app.isPackaged ? process.resourcesPath : join(app.getAppPath(), 'resources'), name)
+
+const messageOptions = ({ type, message, detail, buttons, cancelId }: MessageBox) => ({
+  type,
+  message,
+  detail,
+  buttons,
+  cancelId,
+  defaultId: 0,
+})
+
+const macInstall: MacInstall = {
+  get isTranslated() {
+    return app.runningUnderARM64Translation
+  },
+  resourcesFolder: process.resourcesPath,
+  isInApplicationsFolder: () => app.isInApplicationsFolder(),
+  moveToApplicationsFolder: (mayReplace) =>
+    app.moveToApplicationsFolder({
+      conflictHandler: (conflict) => mayReplace(conflict === 'existsAndRunning'),
+    }),
+  showMessageAndWait: (box) => dialog.showMessageBoxSync(messageOptions(box)),
+}
 
 /** The packaged application. To be made before Electron is ready. */
 export function createElectronPlatform({ preload }: { preload: string }): Platform {
@@ -133,13 +157,10 @@ export function createElectronPlatform({ preload }: { preload: string }): Platfo
 
     openExternal: (url) => shell.openExternal(url),
     showItemInFolder: (path) => shell.showItemInFolder(path),
-    async showMessage({ cancelId, ...box }) {
-      if (app.isReady()) {
-        const { response } = await dialog.showMessageBox({ ...box, cancelId, defaultId: 0 })
-        return response
-      }
+    async showMessage(box) {
+      if (app.isReady()) return (await dialog.showMessageBox(messageOptions(box))).response
       dialog.showErrorBox(box.message, box.detail)
-      return cancelId
+      return box.cancelId
     },
     notify: (text, onClick) => {
       if (!Notification.isSupported()) return undefined
@@ -182,5 +203,7 @@ export function createElectronPlatform({ preload }: { preload: string }): Platfo
       encrypt: (text) => safeStorage.encryptString(text),
       decrypt: (bytes) => safeStorage.decryptString(Buffer.from(bytes)),
     },
+    ...(isMac && app.isPackaged && { macInstall }),
+    updateClient: createUpdateClient(electronUpdater.autoUpdater, app.isPackaged),
   }
 }
