@@ -42,6 +42,7 @@ export interface ChatSurroundings {
     | 'updateSessionTitle'
     | 'forkSessionFromTurn'
     | 'executeQuickAction'
+    | 'fetchSessionQueues'
   > &
     Pick<typeof messageApi, 'fetchMessagesUI' | 'locateMessageUI'>
   transport: ChatRealtimeTransport
@@ -287,6 +288,11 @@ export function createChat(surroundings: ChatSurroundings) {
     watchFirstSendConfirmation: integration.watchFirstSendConfirmation,
     cleanupFailedDeferredSession: actions.cleanupFailedDeferredSession,
     rememberStartupSendFailure: startupFailures.remember,
+    async isSessionInUse(botId, id) {
+      const { steer = [], follow_up = [] } = await api.fetchSessionQueues(botId, id)
+      const isWaiting = steer.length + follow_up.length > 0
+      return isWaiting || views.hasPendingSend(botId, id) || views.isSessionStreaming(botId, id)
+    },
     unread,
     createInvocationId,
     sendFailedMessage: texts.sendFailedMessage,

@@ -161,8 +161,9 @@ export function createExternalAgentController(deps: ExternalAgentControllerDeps)
     deps.bumpSelectSessionRequest()
     const { currentBotId, sessionId } = deps
     if (currentBotId.value && sessionId.value) deps.releaseSessionRuntime(currentBotId.value, sessionId.value)
-    deps.clearHistoryView()
+    // First, so that what is cleared is the draft: other panels may go on showing the session.
     sessionId.value = null
+    deps.clearHistoryView()
     deps.explicitSelection.value = options.explicitSelection === true
     deps.draftIntent.value = options.draftIntent ?? options.explicitSelection === true
   }

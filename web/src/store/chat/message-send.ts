@@ -1,8 +1,8 @@
 /** Sends a message, and follows it until its run has ended. */
 import { resolveApiError } from '@/lib/api-error-text'
-import { shouldPreserveIdempotencyKeyOnError } from '@/lib/api-error'
 import { requestedSkillRequestsForWire } from '../chat-list.normalize'
 import { isWebSlashInput } from './commands'
+import { keepTrying } from './keep-trying'
 import { trimmedText } from './open-records'
 import {
   isEmptyMessage,
@@ -34,9 +34,6 @@ interface Delivery {
   hasAppended: boolean
   readonly isSameUser: () => boolean
 }
-
-const FIRST_RETRY_MS = 1000
-const LONGEST_RETRY_MS = 30_000
 
 /** The choices that a send, a retry and an edit carry; none of them is sent empty. */
 export const runChoices = ({ modelId, reasoningEffort, workspaceTargetId }: RunOptions) => ({
@@ -70,7 +67,11 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
       stopWatching()
       // Somebody else may be signed in by now: none of this is theirs.
       if (!delivery.isSameUser()) return { ok: false, stage: 'startup', error: '' }
-      return await fail(delivery, asError(thrown))
+      const result = await fail(delivery, asError(thrown))
+      // No run will end here that would let go of a session that nobody looks at.
+      const { botId, sessionId } = delivery.target
+      if (sessionId) deps.releaseSessionRuntime(botId, sessionId)
+      return result
     }
     stopWatching()
     return (await settle(closedSend(delivery))) ?? { ok: true, messageSent: true }
@@ -212,27 +213,12 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
   }
 
   /** Sees to it that a message which the server dropped isn't lost. Without an answer it goes on asking. */
-  async function settle(send: StoppedSend) {
+  async function settle(send: StoppedSend): Promise<SendMessageResult | undefined> {
     try {
       return await settleStoppedSend(deps, send)
-    } catch (error) {
-      console.error('Failed to refresh session messages:', error)
-      void settleLater(send, error)
+    } catch {
+      void keepTrying(() => settleStoppedSend(deps, send), send.isSameUser)
       return undefined
-    }
-  }
-
-  async function settleLater(send: StoppedSend, failure: unknown) {
-    let lastFailure = failure
-    for (let delay = FIRST_RETRY_MS; ; delay = Math.min(2 * delay, LONGEST_RETRY_MS)) {
-      if (!shouldPreserveIdempotencyKeyOnError(lastFailure)) return
-      await new Promise((resolve) => setTimeout(resolve, delay))
-      if (!send.isSameUser()) return
-      try {
-        return void (await settleStoppedSend(deps, send))
-      } catch (error) {
-        lastFailure = error
-      }
     }
   }
 

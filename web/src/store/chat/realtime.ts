@@ -43,6 +43,7 @@ export interface ChatRealtimeController {
   startWebSocket: (botId: string) => void
   stopWebSocket: () => void
   ensureWebSocket: (botId: string) => boolean
+  isWebSocketOpen: (botId: string) => boolean
   sendWebSocketMessage: (botId: string, frame: ChatClientFrame) => boolean
   forgetWebSocketRequest: (botId: string, invocationId: string) => void
   /** Takes back a request that never left the window; false when the server may have it. */
@@ -247,6 +248,7 @@ export function createChatRealtimeController(
     startWebSocket,
     stopWebSocket,
     ensureWebSocket,
+    isWebSocketOpen: (botId) => handleOf(botId)?.connected ?? false,
     sendWebSocketMessage(botId, frame) {
       if (!ensureWebSocket(botId)) return false
       line!.handle!.send(frame)

@@ -1,5 +1,6 @@
 /** Follows the runs of the sessions that are shown: their words into the transcript, their ends to whoever waits. */
 import type { AssistantStream } from './assistant-streams'
+import { keepTrying } from './keep-trying'
 import { isRuntimeRunActive } from './run-status'
 import type { RuntimeProjectionChange } from './runtime-client'
 import type { RuntimeIntegration, RuntimeIntegrationDeps } from './runtime-integration'
@@ -9,11 +10,12 @@ import type { ChatView, RunView } from './types'
 /** A run that was accepted shows within moments. One that does not was over before anybody could follow it. */
 const RUN_APPEARANCE_MS = 5000
 
-const logRefreshFailure = (error: unknown) => console.error('Failed to refresh session messages:', error)
+export interface RunChanges extends Pick<RuntimeIntegration, 'handleProjection' | 'prepareSessionRuntime'> {
+  /** Ends an accepted send whose run never shows. */
+  expectRun: (stream: AssistantStream) => void
+}
 
-export function createRunChanges(
-  deps: RuntimeIntegrationDeps,
-): Pick<RuntimeIntegration, 'handleProjection' | 'prepareSessionRuntime'> {
+export function createRunChanges(deps: RuntimeIntegrationDeps): RunChanges {
   const { assistantStreams, chatViews, realtime } = deps
   /** Sends whose run has shown itself: when another one stands there, theirs is over. */
   const followed = new WeakSet<AssistantStream>()
@@ -29,13 +31,19 @@ export function createRunChanges(
         followed.add(stream)
         if (!isRuntimeRunActive(run!.status)) settle(stream, run!)
       } else if (followed.has(stream)) assistantStreams.resolveAssistantStream(invocationId)
-      else if (stream.runId) {
-        setTimeout(() => {
-          const isWaiting = assistantStreams.getAssistantStream(invocationId) === stream
-          if (isWaiting && !followed.has(stream)) assistantStreams.resolveAssistantStream(invocationId)
-        }, RUN_APPEARANCE_MS)
-      }
+      else if (stream.runId) expectRun(stream)
     }
+  }
+
+  function expectRun(stream: AssistantStream) {
+    const { invocationId, botId, sessionId } = stream
+    setTimeout(() => {
+      const isWaiting = assistantStreams.getAssistantStream(invocationId) === stream && !followed.has(stream)
+      const projection = realtime.runtimeProjection(sessionId)
+      // Without a connection there is no news; the next one brings some.
+      if (!isWaiting || !projection?.epoch || !realtime.isWebSocketOpen(botId)) return
+      if (!isRunOf(stream, projection.currentRunView)) assistantStreams.resolveAssistantStream(invocationId)
+    }, RUN_APPEARANCE_MS)
   }
 
   function settle({ invocationId, assistantTurn, replacesTurn }: AssistantStream, run: RunView) {
@@ -49,13 +57,15 @@ export function createRunChanges(
     assistantStreams.rejectAssistantStream(invocationId, failure)
   }
 
+  /** Until it works: the last words of a reply are in the history only. */
   async function refresh(view: ChatView, sessionId: string, change?: RuntimeProjectionChange) {
-    try {
-      if (change) await deps.resyncRuntimeTranscript(view.botId, sessionId, change.current.transcript)
-      else await deps.refreshCurrentSession(view.botId, sessionId)
-    } catch (error) {
-      logRefreshFailure(error)
-    }
+    await keepTrying(
+      () =>
+        change
+          ? deps.resyncRuntimeTranscript(view.botId, sessionId, change.current.transcript)
+          : deps.refreshCurrentSession(view.botId, sessionId),
+      () => chatViews.entries().includes(view),
+    )
     deps.releaseHiddenSessionView(view)
   }
 
@@ -108,7 +118,7 @@ export function createRunChanges(
     if (projection) transcript.applyRuntimeTranscript(projection.transcript)
   }
 
-  return { handleProjection, prepareSessionRuntime }
+  return { handleProjection, prepareSessionRuntime, expectRun }
 }
 
 /** The run that this change ended; also one that arrives ended, since nobody here knows its last words. */

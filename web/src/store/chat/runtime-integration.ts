@@ -73,9 +73,11 @@ export interface RuntimeIntegration extends Pick<
 export function createRuntimeIntegration(deps: RuntimeIntegrationDeps): RuntimeIntegration {
   const aborts = createRuntimeAbortController(deps)
   const confirmation = createFirstSendConfirmation(deps, aborts)
+  const runs = createRunChanges(deps)
   return {
-    handleWebSocketEvent: createServerEvents(deps, aborts, confirmation),
-    ...createRunChanges(deps),
+    handleWebSocketEvent: createServerEvents(deps, aborts, confirmation, runs),
+    handleProjection: runs.handleProjection,
+    prepareSessionRuntime: runs.prepareSessionRuntime,
     handleWebSocketClosed: confirmation.handleWebSocketClosed,
     watchFirstSendConfirmation: confirmation.watchFirstSendConfirmation,
     handleRequestsAbandoned(_botId, { invocationIds, controlIds }) {

@@ -8,6 +8,7 @@ import type { ChatRealtimeController } from './realtime'
 import type { SessionActions } from './session-actions'
 import type { SessionList } from './session-list'
 import type { StartupSendFailures } from './startup-send-failures'
+import type { StopOutcomeDeps } from './stop-outcome'
 import type { TranscriptRouting } from './transcript-routing'
 import { createTurnReplacement } from './turn-replacement'
 import type {
@@ -51,6 +52,7 @@ export interface ChatSendDeps
       | 'isChatViewStreaming'
       | 'refreshCurrentSession'
       | 'fetchSessionWindow'
+      | 'releaseSessionRuntime'
       | 'recordUserSent'
     >,
     Pick<CommandEventRegistry, 'showCommandError' | 'clearCommandEvent'>,
@@ -73,7 +75,8 @@ export interface ChatSendDeps
   firstSend: FirstSendTracker
   watchFirstSendConfirmation: (invocationId: string) => () => void
   rememberStartupSendFailure: StartupSendFailures['remember']
-  unread: UnreadSessions
+  isSessionInUse: StopOutcomeDeps['isSessionInUse']
+  unread: Pick<UnreadSessions, 'markRead'>
   createInvocationId: () => string
   sendFailedMessage: () => string
 }

@@ -4,6 +4,7 @@ import type { AssistantStream } from './assistant-streams'
 import type { FirstSendConfirmation } from './first-send-confirmation'
 import { commandActionErrorMessage } from './messages'
 import { stringRecord, trimmedText } from './open-records'
+import type { RunChanges } from './run-changes'
 import type { RuntimeAbortController } from './runtime-abort'
 import type { RuntimeIntegrationDeps } from './runtime-integration'
 import { fillRunErrorDetails } from './runtime-transcript-merge'
@@ -24,6 +25,7 @@ export function createServerEvents(
   deps: RuntimeIntegrationDeps,
   aborts: RuntimeAbortController,
   confirmation: FirstSendConfirmation,
+  { expectRun }: Pick<RunChanges, 'expectRun'>,
 ): HandleWebSocketEvent {
   const { assistantStreams, firstSend, realtime, chatViews, currentBotId, focusedViewId } = deps
 
@@ -77,8 +79,10 @@ export function createServerEvents(
 
     const sessionId = trimmedText(frame.session_id)
     const botId = botOf(accepted?.botId, sourceBotId)
+    const stream = assistantStreams.getAssistantStream(invocationId)
+    if (stream) expectRun(stream)
     if (botId && sessionId) {
-      const view = assistantStreams.getAssistantStream(invocationId)
+      const view = stream
         ? chatViews.getOrCreate({ botId, sessionId, viewId: focusedViewId.value })
         : chatViews.getSession(botId, sessionId)
       view?.transcript.bindRuntimeTurn(invocationId, turnId, runId, frame.turn_position)

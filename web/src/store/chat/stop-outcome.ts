@@ -14,17 +14,21 @@ import type {
   SendMessageResult,
   UIMessage,
   UITurn,
-  UnreadSessions,
 } from './types'
 
-export interface StoppedSend {
-  invocationId: string
+interface Exchange {
   botId: string
   /** The send's, or the one that was made for it; may be empty. */
   sessionId: string
+  assistantTurn: ChatAssistantTurn
+  /** False after a sign-out or a change of team: whatever is found out then is of no use to anybody. */
+  isSameUser: () => boolean
+}
+
+export interface StoppedSend extends Exchange {
+  invocationId: string
   revealedFirstSend: boolean
   target: ChatViewTarget
-  assistantTurn: ChatAssistantTurn
   /** None when skills were activated: the run shows the message then. */
   userTurn?: ChatUserTurn
   composerScope: string
@@ -32,8 +36,6 @@ export interface StoppedSend {
   attachments?: OutgoingAttachment[]
   requestedSkills: RequestedSkill[]
   options: SendMessageOptions
-  /** False after a sign-out or a change of team: whatever is found out then is of no use to anybody. */
-  isSameUser: () => boolean
 }
 
 export interface StopOutcomeDeps {
@@ -41,8 +43,9 @@ export interface StopOutcomeDeps {
   fetchSessionWindow: (botId: string, sessionId: string) => Promise<UITurn[]>
   removeTurnFromSession: (botId: string, sessionId: string, turn: ChatMessage) => void
   cleanupFailedDeferredSession: SessionActions['cleanupFailedDeferredSession']
+  /** Something else is going on in the session, or waits for its turn there. */
+  isSessionInUse: (botId: string, sessionId: string) => Promise<boolean>
   rememberStartupSendFailure: StartupSendFailures['remember']
-  unread: UnreadSessions
 }
 
 /**
@@ -53,14 +56,23 @@ export async function settleStoppedSend(
   deps: StopOutcomeDeps,
   send: StoppedSend,
 ): Promise<SendMessageResult | undefined> {
-  const { botId, sessionId, assistantTurn } = send
+  const { botId, sessionId } = send
   if (!sessionId) return undoStoppedSend(deps, send)
   await deps.refreshCurrentSession(botId, sessionId)
-  if (!send.isSameUser() || assistantTurn.messages.some(isOutput)) return undefined
-  // The view may have started over, so what it shows proves nothing.
-  const stored = await deps.fetchSessionWindow(botId, sessionId)
-  if (!send.isSameUser() || !isMissing(assistantTurn, stored)) return undefined
-  return undoStoppedSend(deps, { ...send, revealedFirstSend: send.revealedFirstSend && stored.length === 0 })
+  const dropped = await findDropped(deps, send)
+  if (!dropped) return undefined
+  return undoStoppedSend(deps, { ...send, revealedFirstSend: send.revealedFirstSend && dropped.isChatEmpty })
+}
+
+/** Tells of an exchange that the history lacks; nothing of one that it has. */
+export async function findDropped(
+  { fetchSessionWindow }: Pick<StopOutcomeDeps, 'fetchSessionWindow'>,
+  { botId, sessionId, assistantTurn, isSameUser }: Exchange,
+): Promise<{ isChatEmpty: boolean } | undefined> {
+  if (!isSameUser() || assistantTurn.messages.some(isOutput)) return undefined
+  // Asked for itself: the view may have started over, so that what it shows proves nothing.
+  const stored = await fetchSessionWindow(botId, sessionId)
+  return isSameUser() && isMissing(assistantTurn, stored) ? { isChatEmpty: stored.length === 0 } : undefined
 }
 
 const isOutput = ({ type }: UIMessage) => type !== 'status' && type !== 'error'
@@ -68,7 +80,8 @@ const isOutput = ({ type }: UIMessage) => type !== 'status' && type !== 'error'
 function isMissing({ turnId, turnPosition = Infinity }: ChatAssistantTurn, stored: readonly UITurn[]) {
   // After a long absence the newest page may begin after the message.
   const isInReach = stored.length < PAGE_SIZE || (stored[0]?.turn_position ?? 0) <= turnPosition
-  return isInReach && !stored.some(({ turn_id, role }) => (turnId ? turn_id === turnId : role === 'user'))
+  // Without a turn the server never took it.
+  return !turnId || (isInReach && !stored.some(({ turn_id }) => turn_id === turnId))
 }
 
 /** Takes the message off the screen, and gives its text back to the composer. */
@@ -77,12 +90,11 @@ export async function undoStoppedSend(deps: StopOutcomeDeps, send: StoppedSend):
   for (const turn of [assistantTurn, userTurn]) {
     if (turn) deps.removeTurnFromSession(botId, sessionId, turn)
   }
-  if (revealedFirstSend && sessionId) {
-    deps.unread.remove(sessionId)
-    await deps.cleanupFailedDeferredSession(botId, sessionId, composerScope)
-  }
+  // The chat that was made for the message goes with it, but not with what was written there since.
+  const isChatUndone = revealedFirstSend && !(await deps.isSessionInUse(botId, sessionId).catch(() => true))
+  if (isChatUndone) await deps.cleanupFailedDeferredSession(botId, sessionId, composerScope)
   options.onTurnAppendAborted?.()
-  return giveBackInput(deps, send, { error: '' }, revealedFirstSend ? '' : sessionId)
+  return giveBackInput(deps, send, { error: '' }, isChatUndone ? '' : sessionId)
 }
 
 type Described = Pick<SendMessageResult, 'error' | 'errorCode' | 'requestId' | 'traceId'>

@@ -3,6 +3,7 @@ import { hasUserAttachments } from '../chat-list.normalize'
 import { asError, describeFailure, notConnected, runChoices } from './message-send'
 import type { ChatSend, ChatSendDeps, RunOptions } from './send'
 import { failureStage, StreamFailureError } from './send-failures'
+import { findDropped } from './stop-outcome'
 import { hasUserTurnForAssistant, isUserInLatestTurn } from './transcript-queries'
 import type {
   ChatAssistantTurn,
@@ -44,6 +45,7 @@ export function createTurnReplacement(
     const { botId, sessionId, replaced, userTurn, assistantTurn, frame, options } = replacement
     const transcript = deps.transcriptForTarget({ ...options.target, botId, sessionId })
     const generation = deps.userScopeGeneration()
+    const isSameUser = () => generation === deps.userScopeGeneration()
     const undoForkAnchor = deps.updateForkAnchorForReplacedMessage(sessionId, replaced, transcript.messages)
     const made = userTurn ? [userTurn, assistantTurn] : [assistantTurn]
     const oldTurns = transcript.replaceTailFromTurn(replaced, made)
@@ -67,16 +69,21 @@ export function createTurnReplacement(
       const showsOutput = deps.hasVisibleAssistantBlocks(assistantTurn)
       const stage =
         failure instanceof StreamFailureError ? failure.stage : failureStage(assistantTurn, true, showsOutput)
-      if (generation !== deps.userScopeGeneration()) return { ok: false, stage, error: '' }
+      if (!isSameUser()) return { ok: false, stage, error: '' }
       if (stage === 'startup') {
         undoForkAnchor?.()
         deps.restoreTailFromOptimistic(botId, sessionId, userTurn, assistantTurn, oldTurns)
       } else deps.finalizeStreamFailure(assistantTurn, botId, sessionId, failure, false)
       return { ok: false, stage, ...describeFailure(failure, deps.sendFailedMessage()) }
     }
-    await deps
-      .refreshCurrentSession(botId, sessionId)
-      .catch((error: unknown) => console.error('Failed to refresh session messages:', error))
+    try {
+      await deps.refreshCurrentSession(botId, sessionId)
+      // It may have been stopped elsewhere before the reply began: the old turns are there again then.
+      const dropped = await findDropped(deps, { botId, sessionId, assistantTurn, isSameUser })
+      if (dropped) return { ok: false, stage: 'startup', error: '' }
+    } catch (error) {
+      console.error('Failed to refresh session messages:', error)
+    }
     return { ok: true }
   }
 

@@ -1,0 +1,190 @@
+import { liveSession } from '../../../../../dev/server/chat/live'
+import { activeRun } from '../../../../../dev/server/chat/run'
+import { setPace } from '../../../../../dev/server/chat/pace'
+import { botIds } from '../../../../../dev/server/world/bots'
+import { chats } from '../../../../../dev/server/world/chats'
+import type { UITurn } from '../types'
+import type { Chance } from './chance'
+import type { VirtualClock } from './clock'
+import { FINE, type Network, type Weather } from './network'
+import { Person } from './person'
+import { type ChatWindow, openWindow } from './window'
+
+const STORM: Weather = { latencyMs: 400, failsOneIn: 6, garblesOneIn: 5 }
+const RAIN: Weather = { latencyMs: 120, failsOneIn: 40, garblesOneIn: 15 }
+const BOTS = [botIds.atlas, botIds.mira]
+
+/** People, the network and the server, all doing what they like. Afterwards everybody has to agree. */
+export class Story {
+  readonly people: Person[] = []
+  readonly events: string[] = []
+
+  constructor(
+    readonly network: Network,
+    readonly clock: VirtualClock,
+    readonly chance: Chance,
+  ) {}
+
+  async play() {
+    const { chance, clock, network } = this
+    setPace(network.state, chance.pick([0, 0.05, 1]))
+    const windows = chance.oneIn(3) ? 2 : 1
+    let written = 0
+    for (let index = 0; index < windows; index++) {
+      const window = openWindow(network, chance.pick(BOTS))
+      this.people.push(new Person(window, chance, BOTS, () => ++written))
+    }
+    await clock.advance(chance.upTo(1500))
+    network.weather = chance.pick([FINE, RAIN, STORM])
+    const steps = 4 + chance.upTo(16)
+    for (let step = 0; step < steps; step++) {
+      if (chance.oneIn(6)) this.#disturb()
+      else chance.pick(this.people).act()
+      await clock.advance(chance.oneIn(4) ? chance.upTo(8000) : chance.upTo(400))
+    }
+    await this.#calmDown()
+  }
+
+  #disturb() {
+    const { chance, network } = this
+    const kind = chance.pick(['cut', 'restart', 'outage'])
+    this.events.push(`${new Date().toISOString().slice(14, 23)} ${kind}`)
+    if (kind === 'restart') network.restartServer()
+    else network.cutLines()
+    if (kind !== 'outage') return
+    network.isServerUp = false
+    setTimeout(() => (network.isServerUp = true), chance.upTo(20_000))
+  }
+
+  /** The network recovers, and what would wait for ever is stopped by somebody else. */
+  async #calmDown() {
+    const { clock, network } = this
+    await clock.advance(20_000)
+    network.weather = FINE
+    for (let round = 0; round < 20; round++) {
+      await clock.advance(20_000)
+      const running = [...chats(network.state).keys()].flatMap((id) => activeRun(network.state, id) ?? [])
+      if (running.length === 0) break
+      for (const run of running) run.stop()
+    }
+    await clock.advance(60_000)
+  }
+
+  /** What is wrong, in words. */
+  async faults(): Promise<string[]> {
+    // A reply that was left behind in another bot's chat is settled once its person comes back.
+    const disagreements = await this.#disagreements()
+    return [...disagreements, ...this.#hangingCalls(), ...this.#lostAndDoubled()]
+  }
+
+  #hangingCalls() {
+    return this.people.flatMap(({ typed }) =>
+      typed.filter(({ result }) => !result).map(({ text }) => `still waits for "${text}"`),
+    )
+  }
+
+  async #disagreements() {
+    const faults: string[] = []
+    for (const person of this.people) {
+      const { sessionId } = person.target
+      await this.#retryFailedLoad(person)
+      if (sessionId) faults.push(...this.#compare(person, sessionId, 'on screen'))
+      for (const botId of BOTS) {
+        person.switchBot(botId)
+        await this.clock.advance(8000)
+        const sessions = [...chats(this.network.state).values()].filter(
+          ({ record }) => record.bot_id === botId,
+        )
+        for (const { record } of sessions) {
+          if (!this.#wasTouched(record.id)) continue
+          void person.window.chat.selectSession(record.id)
+          await this.clock.advance(1000)
+          await this.#retryFailedLoad(person)
+          faults.push(...this.#compare(person, record.id, 'opened again'))
+        }
+      }
+    }
+    return faults
+  }
+
+  /** The screen says that the history could not be read, and offers to try again. */
+  async #retryFailedLoad({ window, target }: Person) {
+    if (!target.sessionId || !window.chat.chatView(target).initialLoadFailed.value) return
+    void window.chat.retryInitialSessionLoad(target.botId, target.sessionId)
+    await this.clock.advance(1000)
+  }
+
+  #wasTouched(sessionId: string) {
+    const turns = chats(this.network.state).get(sessionId)?.turns ?? []
+    return turns.some(({ timestamp }) => timestamp >= '2024-05-06T08')
+  }
+
+  #compare({ window, target }: Person, sessionId: string, when: string) {
+    const stored = wordsOf(chats(this.network.state).get(sessionId)?.turns.slice(-PAGE_SIZE) ?? [])
+    // Older turns may be there as well, when some have been added since the page was read.
+    const shown = wordsOf(this.#stayingTurns(window, sessionId)).slice(-stored.length || undefined)
+    if (JSON.stringify(stored) === JSON.stringify(shown)) return []
+    const same = stored.toReversed().findIndex((line, index) => line !== shown.at(-1 - index))
+    const tail = (lines: string[]) =>
+      lines
+        .slice(0, lines.length - Math.max(0, same))
+        .slice(-3)
+        .map((line) => line.slice(0, 80))
+    const { loadingMessages } = window.chat.chatView(target).transcript
+    const state = loadingMessages.value ? 'still loading' : when
+    return [
+      `${state}, window ${this.people.findIndex((each) => each.window === window)} shows of ${sessionId}, but for the last ${same} lines,\n  ${tail(shown).join('\n  ')}\nand the server has\n  ${tail(stored).join('\n  ')}`,
+    ]
+  }
+
+  /** A retry or an edit that failed is shown until the next reply, though the history has the old turns. */
+  #stayingTurns({ chat }: ChatWindow, sessionId: string) {
+    const { run } = liveSession(this.network.state, '', sessionId)
+    const hasFailed = run?.operation && (run.status === 'errored' || run.status === 'lost')
+    const turns = chat.messages.value.filter((turn) => !hasFailed || turn.runtimeRunId !== run.run_id)
+    return turns as readonly UITurn[]
+  }
+
+  #lostAndDoubled() {
+    const stored = [...chats(this.network.state).values()].flatMap(({ turns }) =>
+      turns.flatMap(({ role, text }) => (role === 'user' && text ? text : [])),
+    )
+    const typed = this.people.flatMap((person) => person.typed.map(({ text }) => text)).filter(Boolean)
+    const restored = this.people.flatMap((person) => person.restoredTexts())
+    const givenUp = this.people.flatMap((person) => person.givenUp)
+    const count = (texts: string[], text: string) => texts.filter((each) => each === text).length
+    return [...new Set(typed)].flatMap((text) => {
+      const [times, kept] = [count(typed, text), count(stored, text)]
+      if (kept > times) return `"${text}" was sent ${times} times and stands there ${kept} times`
+      const isLost = kept + count(restored, text) + count(givenUp, text) < times
+      return isLost ? `"${text}" is lost` : []
+    })
+  }
+
+  close() {
+    for (const { window } of this.people) window.close()
+  }
+
+  toString() {
+    const did = this.people.flatMap((person, index) => person.did.map((what) => `${what} (window ${index})`))
+    return [...did, ...this.events].sort().join('\n')
+  }
+}
+
+const PAGE_SIZE = 30
+
+/** A transcript as a person reads it. */
+function wordsOf(turns: readonly UITurn[]): string[] {
+  return turns
+    .map(({ role, text, messages = [] }) => {
+      const words = messages.map((block) =>
+        block.type === 'text' || block.type === 'reasoning'
+          ? block.content
+          : block.type === 'tool'
+            ? block.name
+            : '',
+      )
+      return `${role}: ${role === 'user' ? text : words.join('')}`
+    })
+    .filter((line) => !/^(system|assistant: $)/.test(line))
+}

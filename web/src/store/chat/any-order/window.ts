@@ -1,0 +1,88 @@
+import { effectScope, ref, watch } from 'vue'
+import { connectWebSocket } from '@/composables/api/useChat.ws'
+import { useRetryingStream } from '@/composables/useRetryingStream'
+import { createChat } from '../assembly'
+import type { ChatSurroundings } from '../assembly'
+import type { Network } from './network'
+
+const query = (values: Record<string, string | number | undefined | null>) => {
+  const given = Object.entries(values).filter(([, value]) => value !== undefined && value !== null)
+  return new URLSearchParams(given.map(([name, value]) => [name, String(value)])).toString()
+}
+
+function apiOver(network: Network): ChatSurroundings['api'] {
+  const call = network.request.bind(network)
+  const sessionPath = (botId: string, sessionId: string) => `/bots/${botId}/sessions/${sessionId}`
+  return {
+    fetchBots: async () => (await call<{ items: never[] }>('GET', '/bots')).items,
+    async fetchSessions(botId, { cursor, workdirId, limit = 50 } = {}) {
+      const search = query({ cursor, workdir_id: workdirId, limit })
+      const page = await call<{ items: never[]; next_cursor: string }>(
+        'GET',
+        `/bots/${botId}/sessions?${search}`,
+      )
+      return { items: page.items, nextCursor: page.next_cursor || null }
+    },
+    fetchSession: (botId, id) => call('GET', sessionPath(botId, id)),
+    deleteSession: (botId, id) => call('DELETE', sessionPath(botId, id)),
+    updateSessionTitle: (botId, id, title) => call('PATCH', sessionPath(botId, id), { title }),
+    forkSessionFromTurn: (botId, id, turn_id, { title } = {}) =>
+      call('POST', `${sessionPath(botId, id)}/fork`, { turn_id, title }),
+    fetchSessionQueues: (botId, id) => call('GET', `${sessionPath(botId, id)}/queue`),
+    executeQuickAction: (botId, action_id) =>
+      call('POST', `/bots/${botId}/quick-actions/execute`, { action_id }),
+    async fetchMessagesUI(botId, session_id, { limit = 30, beforeMessageId } = {}) {
+      const search = query({ session_id, limit, before_message_id: beforeMessageId })
+      return (await call<{ items: never[] }>('GET', `/bots/${botId}/messages?${search}`)).items
+    },
+    locateMessageUI: (botId, session_id, external_message_id) =>
+      call('GET', `/bots/${botId}/messages/locate?${query({ session_id, external_message_id })}`),
+  }
+}
+
+/** One window of a person, with a single chat tab. */
+export function openWindow(network: Network, botId: string) {
+  const selection = {
+    currentBotId: ref<string | null>(botId),
+    sessionId: ref<string | null>(null),
+    explicitSelection: ref(false),
+    draftIntent: ref(false),
+  }
+  const scope = effectScope()
+  const chat = scope.run(() => {
+    const store = createChat({
+      selection,
+      api: apiOver(network),
+      transport: {
+        connectWebSocket: (bot, onEvent) =>
+          connectWebSocket(bot, onEvent, {
+            async addTicket(address) {
+              await network.delay()
+              if (!network.isServerUp) throw new TypeError('fetch failed')
+              return address
+            },
+            open: () => network.connect(`/bots/${bot}/web/ws`),
+          }),
+        streamBotSessionsActivityEvents: (bot, signal, onEvent) =>
+          network.stream(`/bots/${bot}/sessions/events`, signal, onEvent),
+        useRetryingStream,
+      },
+      unread: { markRead() {}, remove() {} },
+      workdirs: { sessionWorkdirIdFor: () => '', workingWorkdirFor: () => undefined },
+      onAuthSessionCleared: () => () => {},
+      showError() {},
+      reportApiError() {},
+    })
+    watch(
+      [selection.currentBotId, selection.sessionId],
+      ([bot, sessionId]) => {
+        if (bot) store.bindChatView('chat', { botId: bot, sessionId, viewId: 'chat' })
+      },
+      { immediate: true, flush: 'sync' },
+    )
+    return store
+  })!
+  return { chat, selection, network, close: () => scope.stop() }
+}
+
+export type ChatWindow = ReturnType<typeof openWindow>
