@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { startShell } from '../../src/main'
+import type { Platform } from '../../src/main/platform'
 import { createChromiumPlatform } from '../../src/main/platform/chromium'
 
 const BRIDGE = join(import.meta.dirname, '../../dist/shell/bridge.js')
@@ -43,10 +44,19 @@ export interface TestShellOptions {
   /** File name to content; a plain page when there is none. */
   page?: Record<string, string>
   userDataFolder?: string
+  updateFeedUrl?: string
+  /** What this desktop can do beyond the others of the tests. */
+  abilities?: (platform: Platform) => Partial<Platform>
 }
 
 /** Starts the shell in this process and waits until its page has loaded. */
-export async function startTestShell({ serverUrl, page: files, userDataFolder }: TestShellOptions) {
+export async function startTestShell({
+  serverUrl,
+  page: files,
+  userDataFolder,
+  updateFeedUrl,
+  abilities,
+}: TestShellOptions) {
   const folder = temporaryFolder()
   const userData = userDataFolder ?? join(folder, 'user')
   const rendererDir = join(folder, 'page')
@@ -66,9 +76,11 @@ export async function startTestShell({ serverUrl, page: files, userDataFolder }:
   })
   const opened: string[] = []
   platform.openExternal = async (url) => void opened.push(url)
+  Object.assign(platform, abilities?.(platform))
   await startShell(platform, {
     rendererDir,
     buildBaseUrl: '',
+    updateFeedUrl,
     environment: { TAVRO_DESKTOP_BASE_URL: serverUrl },
     argv: [],
   })
