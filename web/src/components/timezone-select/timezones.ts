@@ -16,7 +16,8 @@ function offsetLabel(zone: string): string {
 function readOffset(zone: string): string {
   try {
     const format = new Intl.DateTimeFormat('en-US', { timeZone: zone, timeZoneName: 'shortOffset' })
-    return format.formatToParts().find(({ type }) => type === 'timeZoneName')?.value ?? ''
+    const name = format.formatToParts().find(({ type }) => type === 'timeZoneName')?.value ?? ''
+    return name === 'GMT+0' ? 'GMT' : name
   } catch {
     return ''
   }
