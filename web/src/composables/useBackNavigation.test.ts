@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { createApp } from 'vue'
 import { createMemoryHistory, createRouter, type RouteLocationNormalized, type Router } from 'vue-router'
-import { i18nReady } from '@/i18n'
+import { i18n } from '@/i18n'
 import { installBackHistory, useBackAffordance, usePreviousRoute } from './useBackNavigation'
 
 const settled = (router: Router) => new Promise((resolve) => router.afterEach(() => setTimeout(resolve)))
@@ -34,7 +34,7 @@ it.each([
   [{ breadcrumb: (route: RouteLocationNormalized) => `Bot ${String(route.params.page)}` }, 'Bot plans'],
   [{}, 'Back'],
 ])('names the fallback of a cold start with %o', async (meta, label) => {
-  await i18nReady
+  i18n.global.setLocaleMessage('en', { common: { back: 'Back' } })
   const router = createRouter({
     history: createMemoryHistory(),
     routes: [{ path: '/:page', component: {}, meta }],
