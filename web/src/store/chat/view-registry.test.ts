@@ -217,3 +217,16 @@ it('forgets the views of a bot, or all', () => {
   registry.resetAll()
   expect(registry.entries()).toEqual([])
 })
+
+it('ends a reset although panels on screen open their chat anew meanwhile', () => {
+  let opened = 0
+  const { registry, session } = openRegistry({
+    onEvict: () => {
+      if (++opened > 50) throw new Error('endless reset')
+      registry.bindPanel('p', session(`anew-${opened}`), true)
+    },
+  })
+  registry.bindPanel('p', session('a'), true)
+  registry.resetAll()
+  expect(opened).toBe(1)
+})

@@ -303,10 +303,11 @@ export function createChatViewRegistry(deps: ChatViewRegistryDeps): ChatViewRegi
     resetBot(botId) {
       const bot = botId.trim()
       coveredBots.delete(bot)
-      for (const view of views.values()) if (view.botId === bot) evict(view)
+      // A copy: panels on screen may attach anew while their view goes.
+      for (const view of [...views.values()]) if (view.botId === bot) evict(view)
     },
     resetAll() {
-      for (const view of views.values()) evict(view)
+      for (const view of [...views.values()]) evict(view)
       viewByPanel.clear()
       coveredBots.clear()
     },
