@@ -20,6 +20,7 @@ type AttentionProbeMessage = { type: 'viewing' | 'viewed'; id: string; sessionId
 const CHANNEL = 'tavro-session-attention'
 const ANSWER_WITHIN_MS = 120
 const LONGEST_TITLE = 256
+const STORED_EVERYWHERE_AFTER_MS = 10_000
 
 export function useSessionNotifications() {
   const router = useRouter()
@@ -49,8 +50,8 @@ export function useSessionNotifications() {
       await shell.notify({ botId, sessionId, attentionAt, ...text, ...attentionFocusOf(entry) })
       return
     }
-    await oneTabAtATime(() => {
-      if (isWanted() && !wasShown(entry)) showInBrowser(entry, text)
+    await oneTabAtATime(async () => {
+      if (isWanted() && !wasShown(entry) && (await claim(entry))) showInBrowser(entry, text)
     })
   }
 
@@ -135,7 +136,20 @@ const wasShown = ({ sessionId, attentionAt }: UnreadEntry) =>
   Date.parse(safeLocalGet(shownKey(sessionId)) ?? '') >= Date.parse(attentionAt)
 
 /** All tabs hear of an arrival at the same moment: looking whether it was shown, and showing it, is one step. */
-async function oneTabAtATime(step: () => void) {
-  if (!navigator.locks) step()
+async function oneTabAtATime(step: () => Promise<void>) {
+  if (!navigator.locks) await step()
   else await navigator.locks.request('tavro-system-notification', step)
+}
+
+/** What one tab stores reaches the others a little later. Until then a lock of the arrival's own tells them. */
+function claim({ sessionId, attentionAt }: UnreadEntry): Promise<boolean> {
+  if (!navigator.locks) return Promise.resolve(true)
+  return new Promise((resolve, reject) => {
+    const name = `${shownKey(sessionId)}@${attentionAt}`
+    const hold = async (lock: Lock | null) => {
+      resolve(lock !== null)
+      if (lock) await new Promise((release) => setTimeout(release, STORED_EVERYWHERE_AFTER_MS))
+    }
+    navigator.locks.request(name, { ifAvailable: true }, hold).catch(reject)
+  })
 }

@@ -20,6 +20,8 @@ type QueryWriter = {
   isWriting: (key: string) => boolean
   /** The query as it will be once every change has arrived. */
   comingQuery: () => LocationQueryRaw
+  /** A navigation is on its way: another one would cancel it. */
+  isNavigating: () => boolean
 }
 
 const writers = new WeakMap<Router, QueryWriter>()
@@ -93,5 +95,6 @@ function createQueryWriter(router: Router): QueryWriter {
     },
     isWriting: (key) => changes.has(key),
     comingQuery: () => changedQuery(changes),
+    isNavigating: () => navigation !== undefined,
   }
 }
