@@ -1,0 +1,57 @@
+import { randomBytes, randomUUID } from 'node:crypto'
+import { Failure } from '../core/failure'
+import { slice, type State } from '../core/state'
+import type { Bot } from './bots'
+
+/** Somebody's own computer, as far as its team may use it. */
+export interface Computer {
+  id: string
+  userId: string
+  teamId: string
+  name: string
+  /** Empty until the computer has been there. */
+  hostname: string
+  key: string
+  /** Ends the line on which it is online now. */
+  disconnect?: () => void
+}
+
+/** A computer on which a bot may work. */
+export interface ComputerAccess {
+  targetId: string
+  botId: string
+  computerId: string
+}
+
+export const computers = slice(() => new Map<string, Computer>())
+export const computerAccess = slice(() => new Map<string, ComputerAccess>())
+
+export function addComputer(state: State, owner: Pick<Computer, 'userId' | 'teamId' | 'name'>): Computer {
+  const key = `tavro_rt_${randomBytes(24).toString('base64url')}`
+  const computer = { ...owner, id: randomUUID(), hostname: '', key }
+  computers(state).set(computer.id, computer)
+  return computer
+}
+
+export function computerOf(state: State, userId: string, id: string): Computer {
+  const computer = computers(state).get(id)
+  if (computer?.userId !== userId) throw new Failure(404, 'http.not_found')
+  return computer
+}
+
+export function removeComputer(state: State, computer: Computer) {
+  computers(state).delete(computer.id)
+  for (const { targetId, computerId } of computerAccess(state).values()) {
+    if (computerId === computer.id) computerAccess(state).delete(targetId)
+  }
+  computer.disconnect?.()
+}
+
+export function grantAccess(state: State, bot: Bot, computer: Computer): ComputerAccess {
+  const known = [...computerAccess(state).values()].find(
+    ({ botId, computerId }) => botId === bot.id && computerId === computer.id,
+  )
+  const access = known ?? { targetId: randomUUID(), botId: bot.id, computerId: computer.id }
+  computerAccess(state).set(access.targetId, access)
+  return access
+}
