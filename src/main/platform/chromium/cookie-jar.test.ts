@@ -1,8 +1,9 @@
 // @vitest-environment node
-import { statSync, writeFileSync } from 'node:fs'
+import { readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, it, vi } from 'vitest'
 import { createCookieJar } from './cookie-jar'
+import { createSecureStorage, newKey } from './secure-storage'
 import { temporaryFolder } from '../../temporary-folder.fixtures'
 
 const LOGIN = 'https://team.example.com/sub/api/v1/login'
@@ -58,4 +59,25 @@ it('starts signed out when the file is damaged', () => {
   const file = newFile()
   writeFileSync(file, '{"')
   expect(createCookieJar(file).header(new URL(LOGIN))).toBe('')
+})
+
+it('encrypts what it keeps where the system has a key, and takes over what it kept before', () => {
+  const file = newFile()
+  const url = new URL('https://team.example.com/')
+  const plain = createCookieJar(file)
+  plain.store(url, ['session=secret'])
+  plain.save()
+  const key = newKey()
+  const storage = createSecureStorage(() => key)
+  const sealed = createCookieJar(file, () => storage)
+  expect(sealed.header(url)).toBe('session=secret')
+  sealed.store(url, ['theme=dark'])
+  sealed.save()
+  expect(readFileSync(file, 'utf8')).not.toMatch(/secret|team/)
+  expect(createCookieJar(file, () => storage).header(url)).toBe('session=secret; theme=dark')
+
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const ofAnother = createSecureStorage(newKey)
+  expect(createCookieJar(file, () => ofAnother).header(url)).toBe('')
+  expect(createCookieJar(file).header(url)).toBe('')
 })

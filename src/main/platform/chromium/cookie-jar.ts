@@ -1,3 +1,4 @@
+import type { SecureStorage } from '..'
 import { readJsonFile, writeJsonFile } from '../../json-file'
 
 interface Cookie {
@@ -15,15 +16,16 @@ const LOOPBACK_HOST = /^(?:.+\.)?localhost$|^127\.|^\[::1\]$/
 /**
  * The shell's sign-in cookies, one set for each server. They never leave the server that set them, so that its
  * other hosts and ports get none. Those that end with the session are kept as well: closing the window ends this
- * process, which elsewhere would only hide.
+ * process, which elsewhere would only hide. The file is encrypted where the system keeps a key for that.
  */
-export function createCookieJar(path: string) {
-  const servers = new Map<string, Cookie[]>(Object.entries(readSaved(path)))
+export function createCookieJar(path: string, encryption: () => SecureStorage | undefined = () => undefined) {
+  let opened: Map<string, Cookie[]> | undefined
+  const servers = () => (opened ??= new Map(Object.entries(readSaved(path, encryption()))))
   let saving: NodeJS.Timeout | undefined
 
   function change(url: URL, cookies: Cookie[]) {
-    if (cookies.length) servers.set(url.host, cookies)
-    else servers.delete(url.host)
+    if (cookies.length) servers().set(url.host, cookies)
+    else servers().delete(url.host)
     saving ??= setTimeout(save, SAVE_DELAY_MS)
   }
 
@@ -32,13 +34,15 @@ export function createCookieJar(path: string) {
     clearTimeout(saving)
     saving = undefined
     try {
-      writeJsonFile(path, Object.fromEntries(servers))
+      const cookies = Object.fromEntries(servers())
+      const sealed = encryption()?.encrypt(JSON.stringify(cookies))
+      writeJsonFile(path, sealed ? { sealed: Buffer.from(sealed).toString('base64') } : cookies)
     } catch (error) {
       console.error('failed to save the sign-in', error)
     }
   }
 
-  const live = (url: URL) => (servers.get(url.host) ?? []).filter(isLive)
+  const live = (url: URL) => (servers().get(url.host) ?? []).filter(isLive)
 
   return {
     /** The value of the Cookie header for a request, empty when there is nothing to send. */
@@ -109,10 +113,14 @@ const isPathBelow = (pathname: string, path: string) =>
   pathname === path || pathname.startsWith(path.endsWith('/') ? path : `${path}/`)
 
 /** A damaged file costs a sign-in, not the start. */
-function readSaved(path: string): Record<string, Cookie[]> {
+function readSaved(path: string, encryption: SecureStorage | undefined): Record<string, Cookie[]> {
   try {
     const saved = readJsonFile(path)
-    return typeof saved === 'object' && saved !== null ? (saved as Record<string, Cookie[]>) : {}
+    if (typeof saved !== 'object' || saved === null) return {}
+    const { sealed } = saved as { sealed?: unknown }
+    if (typeof sealed !== 'string') return saved as Record<string, Cookie[]>
+    if (!encryption) throw new Error('the key to it is missing')
+    return JSON.parse(encryption.decrypt(Buffer.from(sealed, 'base64'))) as Record<string, Cookie[]>
   } catch (error) {
     console.error('failed to read the saved sign-in', error)
     return {}

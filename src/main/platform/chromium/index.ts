@@ -8,6 +8,7 @@ import { defaultUserDataFolder, openExternal, registerDeepLinks, showItemInFolde
 import { acquireInstanceLock, type InstanceLock } from './instance-lock'
 import { PAGE_ORIGIN } from './page-address'
 import type { PageServer } from './page-server'
+import { createSecureStorage, keyFromKeyring, newKey } from './secure-storage'
 import type { ChromiumWindow, PermissionType } from './window'
 
 const CLOSE_TIMEOUT_MS = 3000
@@ -34,7 +35,7 @@ export type ChromiumPlatform = Platform & { windows(): ChromiumWindow[] }
 
 /**
  * The shell in Node, its window in the browser that this computer already has. There is no tray, badge, native menu
- * or child view, and no secure storage.
+ * or child view. Without a keyring, secrets are readable until the process ends.
  */
 export function createChromiumPlatform({
   version,
@@ -46,7 +47,10 @@ export function createChromiumPlatform({
 }: ChromiumPlatformOptions): ChromiumPlatform {
   const userDataFolder = ownFolder ?? defaultUserDataFolder()
   mkdirSync(userDataFolder, { recursive: true, mode: 0o700 })
-  const jar = createCookieJar(join(userDataFolder, 'cookies.json'))
+  const memoryKey = newKey()
+  let keptKey: Uint8Array | undefined
+  const secureStorage = createSecureStorage(() => keptKey ?? memoryKey)
+  const jar = createCookieJar(join(userDataFolder, 'cookies.json'), () => keptKey && secureStorage)
   const secondLaunch = createSignal<[argv: string[]]>()
   const beforeQuit = createSignal<[Preventable]>()
   const allWindowsClosed = createSignal()
@@ -102,7 +106,9 @@ export function createChromiumPlatform({
     onOpenUrl() {}, // Links come as a launch of their own.
     ...(process.platform === 'linux' && !ownFolder && { registerDeepLinks }),
     isReady: () => true,
-    async whenReady() {},
+    async whenReady() {
+      if (!ownFolder) keptKey = await keyFromKeyring()
+    },
     onActivate() {},
     onAllWindowsClosed: (listener) => void allWindowsClosed.on(listener),
     onBeforeQuit: (listener) => void beforeQuit.on(listener),
@@ -174,6 +180,7 @@ export function createChromiumPlatform({
       const { showMessageBox } = await import('./message-box')
       return await showMessageBox(box)
     },
+    secureStorage,
   }
   return platform
 }
