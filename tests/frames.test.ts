@@ -44,6 +44,7 @@ const rootStyle = (page: Page, name: string) =>
 /** Whether the keyboard can get there: the column stays in the page while it is hidden or covered. */
 const isReachable = (element: Locator) => element.evaluate((each) => each.closest('[inert]') === null)
 
+const isFocused = (element: Locator) => element.evaluate((each) => each === document.activeElement)
 const isInView = (element: Locator) =>
   element.evaluate((each) => {
     const { top, bottom } = each.getBoundingClientRect()
@@ -57,7 +58,7 @@ async function choose(page: Page, label: string, option: string) {
 
 it('leads from the chat into the settings and back, and finds each page as it was left', async () => {
   const page = await open('/')
-  await button(page, 'Bot Settings').waitFor()
+  await button(page, 'Bot Settings').focus()
   await page.keyboard.press('Control+K')
   await pathIs(page, '/settings/bots')
   expect(await isReachable(button(page, 'Bot Settings'))).toBe(false)
@@ -71,8 +72,8 @@ it('leads from the chat into the settings and back, and finds each page as it wa
   await expect.poll(() => isInView(lastRow)).toBe(true)
 
   await button(page, 'Settings').click()
-  await button(page, 'Bot Settings').waitFor()
-  expect(new URL(page.url()).pathname).not.toContain('settings')
+  await pathIs(page, '/bot/mira')
+  await expect.poll(() => isFocused(button(page, 'Bot Settings'))).toBe(true)
 })
 
 it('keeps a session of its own in every window, also when they are loaded anew', async () => {
