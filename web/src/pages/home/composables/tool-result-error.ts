@@ -1,9 +1,8 @@
 /** Whether a tool call failed, and what it says about it. */
-import { isRecord } from '@/lib/api-error'
 import type { ToolCallBlock } from '@/store/chat/types'
+import { isPlainRecord } from './tool-value-text'
 
-type PlainRecord = Record<string, unknown>
-const plainRecord = (value: unknown): PlainRecord => (isRecord(value) && !Array.isArray(value) ? value : {})
+const plainRecord = (value: unknown) => (isPlainRecord(value) ? value : {})
 
 const ENVELOPE_FIELDS = ['isError', 'content', 'structuredContent']
 

@@ -17,9 +17,12 @@ export function readableValue(value: unknown): string {
   }
 }
 
+export const isPlainRecord = (value: unknown): value is Record<string, unknown> =>
+  isRecord(value) && !Array.isArray(value)
+
 /** One row for each field that has a value. */
 export function fieldRows(record: unknown): { name: string; value: string }[] {
-  if (!isRecord(record) || Array.isArray(record)) return []
+  if (!isPlainRecord(record)) return []
   return Object.entries(record)
     .map(([name, value]) => ({ name, value: readableValue(value) }))
     .filter(({ value }) => value !== '')

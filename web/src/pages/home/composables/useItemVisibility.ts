@@ -5,6 +5,8 @@ export type ItemPlace = { id: string; top: number }
 
 interface ItemVisibilityOptions {
   element: Readonly<Ref<HTMLElement | null>>
+  /** It may be on screen: only then is it worth watching. */
+  isNear: Readonly<Ref<boolean>>
   id: () => string
   isScrolling: () => boolean
   report: (visible: boolean, place: ItemPlace) => void
@@ -13,40 +15,18 @@ interface ItemVisibilityOptions {
 const TOP_SHIFT_PX = 48
 const VISIBLE_SHARE = 0.1
 
-/** One observer for every turn of the page: each has only itself to look at. */
-const listeners = new WeakMap<Element, (visible: boolean) => void>()
-let observer: IntersectionObserver | undefined
-
-function watchVisibility(element: Element, listener: (visible: boolean) => void) {
-  observer ??= new IntersectionObserver(
-    (entries) => {
-      for (const entry of entries) listeners.get(entry.target)?.(isVisible(entry))
-    },
-    { threshold: [0, VISIBLE_SHARE] },
-  )
-  listeners.set(element, listener)
-  observer.observe(element)
-  return () => observer?.unobserve(element)
-}
-
-function isVisible({
-  isIntersecting,
-  intersectionRatio,
-  boundingClientRect,
-  rootBounds,
-}: IntersectionObserverEntry) {
-  // A tenth of a very long reply fills the window, or never fits into it.
-  const isLong = boundingClientRect.height * VISIBLE_SHARE > (rootBounds?.height ?? Infinity) / 2
-  return isIntersecting && (isLong || intersectionRatio >= VISIBLE_SHARE)
-}
-
 /** Tells the pane which turns are on screen, and where. */
-export function useItemVisibility({ element, id, isScrolling, report }: ItemVisibilityOptions) {
+export function useItemVisibility({ element, isNear, id, isScrolling, report }: ItemVisibilityOptions) {
   const visible = ref(false)
 
-  watch(element, (shown, _, onCleanup) => {
+  watch([element, isNear], ([turn, near], _, onCleanup) => {
     visible.value = false
-    if (shown) onCleanup(watchVisibility(shown, (isShown) => (visible.value = isShown)))
+    if (!turn || !near) return
+    const observer = new IntersectionObserver((entries) => (visible.value = isVisible(entries.at(-1)!)), {
+      threshold: [0, VISIBLE_SHARE],
+    })
+    observer.observe(turn)
+    onCleanup(() => observer.disconnect())
   })
   watch(
     [id, visible, isScrolling],
@@ -56,4 +36,10 @@ export function useItemVisibility({ element, id, isScrolling, report }: ItemVisi
     },
     { immediate: true },
   )
+}
+
+function isVisible(entry: IntersectionObserverEntry): boolean {
+  // A tenth of a very long reply never fits into the window.
+  const isLong = entry.boundingClientRect.height * VISIBLE_SHARE > (entry.rootBounds?.height ?? Infinity) / 2
+  return entry.isIntersecting && (isLong || entry.intersectionRatio >= VISIBLE_SHARE)
 }

@@ -1,0 +1,53 @@
+import { expect, it } from 'vitest'
+import { reasoning, tool } from '@/store/chat/chat.fixtures'
+import {
+  getCollapseOpen,
+  groupCollapseKey,
+  MAX_OPEN_STATES,
+  processBlockKey,
+  reasoningCollapseKey,
+  setCollapseOpen,
+  toolCollapseKey,
+} from './process-collapse'
+import { createReasoningTimingStore } from './reasoning-timing'
+
+it('names every block of every turn apart', () => {
+  expect(processBlockKey(' abc ', tool(3))).toBe('3:abc/tool:3')
+  expect(processBlockKey('  ', tool(3))).toBe('')
+  expect(toolCollapseKey('abc', tool(3))).not.toBe(groupCollapseKey('abc', [tool(3)]))
+  expect(groupCollapseKey('abc', [reasoning(3), tool(4)])).toBe('group/3:abc/reasoning:3')
+  expect([groupCollapseKey('abc', []), reasoningCollapseKey('', reasoning(1))]).toEqual(['', ''])
+})
+
+it('forgets what was opened longest ago', () => {
+  setCollapseOpen('first', true)
+  setCollapseOpen('second', false)
+  setCollapseOpen('', true)
+  setCollapseOpen('first', true)
+  for (let index = 2; index <= MAX_OPEN_STATES; index++) setCollapseOpen(`later ${index}`, true)
+  expect(['first', 'second', ''].map(getCollapseOpen)).toEqual([true, undefined, undefined])
+})
+
+it('measures a thought from its first sight to its first end', () => {
+  let now = 1000
+  const store = createReasoningTimingStore(() => now, 2)
+  const measured = (id: number) => store.getDuration('turn', reasoning(id))
+  store.finalize('turn', reasoning(1))
+  store.markSeen('turn', reasoning(1))
+  now = 2500
+  store.markSeen('turn', reasoning(1))
+  expect(measured(1)).toBe(0)
+  store.finalize('turn', reasoning(1))
+  now = 9000
+  store.finalize('turn', reasoning(1))
+  store.markSeen('turn', reasoning(1))
+  expect(measured(1)).toBe(1500)
+
+  store.markSeen('turn', reasoning(2))
+  store.finalize('turn', reasoning(2))
+  store.markSeen('turn', reasoning(3))
+  expect([measured(1), measured(2)]).toEqual([0, 1])
+  store.markSeen(' ', reasoning(4))
+  store.finalize(' ', reasoning(4))
+  expect(store.getDuration(' ', reasoning(4))).toBe(0)
+})

@@ -1,0 +1,97 @@
+import { useEventListener } from '@vueuse/core'
+import { onScopeDispose, queuePostFlushCb, type Ref, ref, watch } from 'vue'
+
+/** Drawing a turn takes some milliseconds: an idle moment must have room for it. */
+const IDLE_ROOM_MS = 12
+
+interface Waiting {
+  place: Readonly<Ref<HTMLElement | null>>
+  height: number
+  draw: () => void
+}
+/** Oldest first, as they stand in their transcripts. */
+const waiting = new Set<Waiting>()
+const near = new Set<Waiting>()
+let arrived: Waiting[] = []
+let frame = 0
+let isIdleDrawing = false
+
+/**
+ * A long transcript appears with its end, in the same step in which it is mounted. The rest of it is there as empty
+ * places, which are filled when the reader comes near, or when there is time. The place must have the style
+ * `content-visibility: auto`: by it the browser tells what is near.
+ */
+export function useDeferredDrawing(place: Readonly<Ref<HTMLElement | null>>, height: number) {
+  const isDrawn = ref(false)
+  const isNear = ref(!('oncontentvisibilityautostatechange' in document))
+  useEventListener(
+    place,
+    'contentvisibilityautostatechange',
+    (event: ContentVisibilityAutoStateChangeEvent) => (isNear.value = !event.skipped),
+  )
+
+  const turn: Waiting = {
+    place,
+    height,
+    draw() {
+      forget()
+      isDrawn.value = true
+    },
+  }
+  function forget() {
+    waiting.delete(turn)
+    near.delete(turn)
+  }
+  onScopeDispose(forget)
+
+  waiting.add(turn)
+  if (arrived.push(turn) === 1) queuePostFlushCb(drawLatest)
+  watch(
+    isNear,
+    (isClose) => {
+      if (!isClose) near.delete(turn)
+      else if (!isDrawn.value) near.add(turn)
+      frame ||= requestAnimationFrame(drawNearest)
+    },
+    { immediate: true },
+  )
+  return { isDrawn, isNear }
+}
+
+function drawLatest() {
+  let room = window.innerHeight * 1.5
+  for (const turn of arrived.reverse()) {
+    if (room <= 0) break
+    room -= turn.height
+    turn.draw()
+  }
+  arrived = []
+  drawInIdleTime()
+}
+
+/** One in each frame: what flies by while somebody scrolls fast must not hold up the scrolling. */
+function drawNearest() {
+  frame = 0
+  const middle = window.innerHeight / 2
+  const distance = ({ place }: Waiting) => {
+    const { top = 0, bottom = 0 } = place.value?.getBoundingClientRect() ?? {}
+    return Math.max(top - middle, middle - bottom)
+  }
+  const [nearest] = [...near].sort((a, b) => distance(a) - distance(b))
+  if (!nearest) return
+  nearest.draw()
+  frame = requestAnimationFrame(drawNearest)
+}
+
+function drawInIdleTime() {
+  if (isIdleDrawing || waiting.size === 0) return
+  isIdleDrawing = true
+  const next = (room: number) => {
+    isIdleDrawing = false
+    if (room >= IDLE_ROOM_MS) [...waiting].at(-1)?.draw()
+    drawInIdleTime()
+  }
+  // Not every browser tells when it is idle.
+  if (typeof requestIdleCallback === 'function') requestIdleCallback((idle) => next(idle.timeRemaining()))
+  else setTimeout(() => next(Infinity), 50)
+}
