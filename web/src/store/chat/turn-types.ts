@@ -66,6 +66,7 @@ export interface UserInputOption {
   label?: string
   /** A catalog key whose text stands in place of the label. */
   label_key?: string
+  description?: string
 }
 
 export interface UserInputQuestion {

@@ -1,0 +1,42 @@
+/**
+ * A send takes time, and meanwhile its tab may show another chat. These rules decide what its outcome may still touch.
+ */
+import type { ChatViewTarget, SendMessageResult } from '@/store/chat/types'
+
+/** Where a send came from, as it was when it began. */
+export interface ChatPaneSendContext {
+  readonly target: Readonly<ChatViewTarget>
+  readonly composerScope: string
+}
+
+/** A composer without a place of its own. */
+export const SHARED_COMPOSER_SCOPE = 'chat'
+
+export const captureChatPaneSendContext = (
+  { botId, sessionId, viewId }: ChatViewTarget,
+  composerScope: string,
+): ChatPaneSendContext =>
+  Object.freeze({
+    target: Object.freeze({ botId, sessionId, viewId }),
+    composerScope: composerScope || SHARED_COMPOSER_SCOPE,
+  })
+
+export const matchesChatPaneSendContext = (
+  context: ChatPaneSendContext,
+  { botId, sessionId, viewId }: ChatViewTarget,
+  composerScope: string,
+): boolean =>
+  context.target.botId === botId &&
+  context.target.sessionId === sessionId &&
+  context.target.viewId === viewId &&
+  context.composerScope === (composerScope || SHARED_COMPOSER_SCOPE)
+
+/** What goes back into the composer after a send that never began. */
+export function composerRestoreForSendResult(
+  { ok, stage, restoreInput, error }: SendMessageResult,
+  sentText: string,
+  fallbackError: string,
+): { input: string; error: string } | undefined {
+  if (ok || stage !== 'startup') return undefined
+  return { input: restoreInput ?? sentText, error: error ?? fallbackError }
+}

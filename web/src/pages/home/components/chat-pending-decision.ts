@@ -1,0 +1,21 @@
+import type { ChatMessage, ToolApprovalState, UserInputState } from '@/store/chat/types'
+import { waitingToolCalls, waitsForAnswer } from '../composables/waiting-tool-calls'
+
+/** What a bot waits for before it goes on. */
+export type PendingChatDecision =
+  { kind: 'user_input'; userInput: UserInputState } | { kind: 'tool_approval'; approval: ToolApprovalState }
+
+/** The newest one, if the person may decide it. */
+export function findLatestPendingChatDecision(
+  messages: readonly ChatMessage[],
+): PendingChatDecision | undefined {
+  for (let index = messages.length - 1; index >= 0; index--) {
+    const message = messages[index]!
+    const call = message.role === 'assistant' ? waitingToolCalls(message).at(-1) : undefined
+    if (!call) continue
+    return waitsForAnswer(call)
+      ? { kind: 'user_input', userInput: call.userInput! }
+      : { kind: 'tool_approval', approval: call.approval! }
+  }
+  return undefined
+}

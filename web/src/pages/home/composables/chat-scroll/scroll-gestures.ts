@@ -1,0 +1,64 @@
+/** Tells scrolling by hand from the scrolling that the page does. */
+
+/** A scroll event this soon after the hand did something, or after the last one of its making, comes from it. */
+const GRACE_MS = 250
+/** A key that is held down repeats more slowly. */
+const KEY_GRACE_MS = 500
+const SCROLL_KEYS = new Set(['ArrowUp', 'ArrowDown', 'PageUp', 'PageDown', 'Home', 'End', ' '])
+const OWN_KEYS = 'input, textarea, select, [contenteditable]:not([contenteditable="false"])'
+
+export const isScrollKey = ({ key, target }: KeyboardEvent) =>
+  SCROLL_KEYS.has(key) && !(target instanceof Element && target.closest(OWN_KEYS))
+
+export interface ScrollGestureHandlers {
+  /** A hand is at the wheel, the screen or a key: whatever the page was scrolling no longer counts. */
+  onTakeOver: () => void
+  onWheel: (isUpward: boolean) => void
+}
+
+export function createScrollGestures({ onTakeOver, onWheel }: ScrollGestureHandlers) {
+  let countsUntil = 0
+  let isHolding = false
+  const countFor = (duration: number) => {
+    countsUntil = Math.max(countsUntil, performance.now() + duration)
+  }
+
+  return {
+    /** To be asked with each scroll event: a scroll that glides on counts for as long as it lasts. */
+    isScrollingByHand(): boolean {
+      const isByHand = isHolding || performance.now() < countsUntil
+      if (isByHand) countFor(GRACE_MS)
+      return isByHand
+    },
+
+    listen(root: HTMLElement, signal: AbortSignal) {
+      countsUntil = 0
+      isHolding = false
+      const listen = (target: EventTarget, names: string[], listener: (event: Event) => void) => {
+        for (const name of names) target.addEventListener(name, listener, { passive: true, signal })
+      }
+      listen(root, ['wheel'], (event) => {
+        const { deltaY } = event as WheelEvent
+        onTakeOver()
+        countFor(GRACE_MS)
+        if (deltaY) onWheel(deltaY < 0)
+      })
+      listen(root, ['pointerdown', 'touchstart'], () => {
+        onTakeOver()
+        isHolding = true
+      })
+      listen(root, ['touchmove'], () => countFor(GRACE_MS))
+      // Not every browser tells when a scroll bar is let go: then the next movement does.
+      listen(window, ['pointerup', 'pointercancel', 'pointermove', 'touchend', 'touchcancel'], (event) => {
+        if (!isHolding || (event.type === 'pointermove' && (event as PointerEvent).buttons > 0)) return
+        countFor(GRACE_MS)
+        isHolding = false
+      })
+      listen(window, ['keydown'], (event) => {
+        if (!isScrollKey(event as KeyboardEvent)) return
+        onTakeOver()
+        countFor(KEY_GRACE_MS)
+      })
+    },
+  }
+}

@@ -1,0 +1,29 @@
+/** Finds turns and messages in a drawn transcript, and says where they stand. */
+
+/** How far below the top of the view a message comes to rest that was sent or jumped to. */
+export const PIN_TOP_OFFSET_PX = 140
+
+export const findMessageElement = (root: HTMLElement, messageId: string) =>
+  root.querySelector<HTMLElement>(`[data-message-id="${CSS.escape(messageId)}"]`)
+
+export const turnOfMessage = (root: HTMLElement, messageId: string) =>
+  findMessageElement(root, messageId)?.closest<HTMLElement>('[data-chat-turn]') ?? undefined
+
+export const lastTurnElement = (root: HTMLElement) =>
+  root.querySelector<HTMLElement>('[data-chat-turn]:last-child') ?? undefined
+
+export const turnContent = (turn: HTMLElement) => turn.querySelector<HTMLElement>('[data-turn-motion]')
+
+/** From the beginning of everything that scrolls, however far that has been scrolled. */
+export const getElementAbsoluteTop = (element: HTMLElement, root: HTMLElement) =>
+  root.scrollTop + element.getBoundingClientRect().top - root.getBoundingClientRect().top
+
+/** The scroll position that shows the message; the present one when it is not drawn. */
+export function messageJumpTarget(root: HTMLElement, messageId: string): number {
+  const message = findMessageElement(root, messageId)
+  if (!message) return root.scrollTop
+  // While a turn slides in, its messages stand lower than where they will be.
+  const moving = message.closest('[data-turn-motion]')
+  const shift = moving ? new DOMMatrixReadOnly(getComputedStyle(moving).transform).m42 : 0
+  return getElementAbsoluteTop(message, root) - shift - PIN_TOP_OFFSET_PX
+}

@@ -1,0 +1,206 @@
+/**
+ * Where a sent message comes to rest. It is parked near the top of the view, and its turn keeps empty room below it (the
+ * reserve), so that the reply grows into sight instead of pushing the message away.
+ */
+import { nextTick, shallowReactive, watch } from 'vue'
+import { animateTurnEntrance } from './send-motion'
+import { lowestScrollTop } from './smooth-scroll'
+import {
+  findMessageElement,
+  getElementAbsoluteTop,
+  lastTurnElement,
+  messageJumpTarget,
+  PIN_TOP_OFFSET_PX,
+  turnContent,
+  turnOfMessage,
+} from './transcript-places'
+
+const TURN_ENTRANCE_MAX_DISTANCE_PX = 80
+
+/** Takes everything back that arming a pin did, unless another one was armed since. */
+export type PinRollback = () => void
+
+export interface Scroller {
+  readonly root: () => HTMLElement | null
+  isFollowing: boolean
+  /** Ends the smooth scroll that is under way, with the entrance that belongs to it. */
+  cancel: () => void
+  /** `onRelease` comes at the end, also after a cancel. */
+  scrollSmoothly: (root: HTMLElement, target: () => number, onRelease?: () => void) => void
+  /** Also ended by `cancel`. */
+  alongside: (stop: () => void) => void
+  scrollAtOnce: (root: HTMLElement, top: number) => void
+  stickToBottom: () => void
+}
+
+export interface TurnPinsOptions {
+  scroller: Scroller
+  messages: () => readonly { id: string; role: string }[]
+  prefersReducedMotion: () => boolean
+}
+
+export function createTurnPins({ scroller, messages, prefersReducedMotion }: TurnPinsOptions) {
+  /** The least height of a turn, in whole pixels. */
+  const turnReserves = shallowReactive(new Map<string, number>())
+  /** The pin that waits for its message to be drawn: any but `anchorId`. */
+  let pending: { anchorId: string | undefined; hold?: number } | undefined
+  let pinnedTurnId: string | undefined
+  let attempts = 0
+  let appliedAttempt = 0
+
+  const lastUserMessageId = () => messages().findLast(({ role }) => role === 'user')?.id
+
+  function setReserve(turnId: string, height: number, turn?: HTMLElement) {
+    turnReserves.set(turnId, height)
+    // At once: what is measured next has to include it.
+    if (turn) turn.style.minHeight = `${height}px`
+  }
+
+  function arm(anchorId = lastUserMessageId()): PinRollback {
+    const attempt = ++attempts
+    const root = scroller.root()
+    const before = {
+      isFollowing: scroller.isFollowing,
+      pending,
+      pinnedTurnId,
+      reserves: [...turnReserves],
+      top: root?.scrollTop ?? 0,
+    }
+    scroller.isFollowing = false
+    pending = { anchorId: anchorId || undefined }
+
+    return () => {
+      if (attempt !== attempts) return
+      attempts++
+      if (appliedAttempt === attempt) scroller.cancel()
+      scroller.isFollowing = before.isFollowing
+      pending = before.pending
+      pinnedTurnId = before.pinnedTurnId
+      turnReserves.clear()
+      for (const [turnId, height] of before.reserves) turnReserves.set(turnId, height)
+      void nextTick(() => {
+        if (before.isFollowing) scroller.stickToBottom()
+        else if (root) scroller.scrollAtOnce(root, Math.min(before.top, lowestScrollTop(root)))
+      })
+    }
+  }
+
+  /** The turn that is answered anew keeps its height for now: what the reader looks at must not jump. */
+  function armRestart(oldId: string, newId: string, anchorId: string | undefined): PinRollback {
+    const root = scroller.root()
+    const oldTurn = root ? turnOfMessage(root, oldId) : undefined
+    const hold = oldTurn?.offsetHeight ?? 0
+    const rollback = arm(anchorId)
+    pending = { anchorId, hold }
+    if (pinnedTurnId === oldId) {
+      turnReserves.delete(oldId)
+      pinnedTurnId = newId
+    }
+    if (hold > 0) setReserve(newId, hold, oldTurn)
+    return rollback
+  }
+
+  /** Parks the new message once it is drawn. Answers whether it did. */
+  function tryApply(): boolean {
+    const root = scroller.root()
+    const promptId = lastUserMessageId()
+    if (!pending || !root || !promptId || promptId === pending.anchorId) return false
+    const turn = lastTurnElement(root)
+    const prompt = findMessageElement(root, promptId)
+    if (!turn || !prompt || !turn.contains(prompt)) return false
+    const { hold } = pending
+    pending = undefined
+    scroller.isFollowing = false
+    if (pinnedTurnId && pinnedTurnId !== promptId) retireReserve(root, pinnedTurnId)
+    pinnedTurnId = promptId
+    appliedAttempt = attempts
+
+    const turnTop = getElementAbsoluteTop(turn, root)
+    const promptOffset = getElementAbsoluteTop(prompt, root) - turnTop
+    const roomBelow = Number.parseFloat(getComputedStyle(turn.parentElement ?? root).paddingBottom) || 0
+    const viewHeight = root.clientHeight
+    const needed = viewHeight - roomBelow - PIN_TOP_OFFSET_PX + promptOffset
+    const least = promptOffset + prompt.offsetHeight + Math.round(viewHeight / 3)
+    const reserve = Math.max(Math.round(Math.max(needed, least)), 0)
+    const held = Math.max(reserve, hold ?? 0)
+    setReserve(promptId, held, turn)
+
+    const target = () => messageJumpTarget(root, pinnedTurnId ?? promptId)
+    const settle = held > reserve ? () => settleHold(root, promptId, held, reserve) : undefined
+    if (prefersReducedMotion()) {
+      scroller.cancel()
+      scroller.scrollAtOnce(root, Math.min(Math.max(target(), 0), lowestScrollTop(root)))
+      settle?.()
+      return true
+    }
+    const restsAt = turnTop + promptOffset - Math.min(Math.max(target(), 0), lowestScrollTop(root))
+    const isRestart = hold !== undefined
+    const fromY = Math.min(
+      TURN_ENTRANCE_MAX_DISTANCE_PX,
+      viewHeight - roomBelow - prompt.offsetHeight - restsAt,
+      turn.offsetHeight - prompt.offsetHeight,
+    )
+    scroller.scrollSmoothly(root, target, settle)
+    if (!isRestart) scroller.alongside(animateTurnEntrance(turn, fromY, () => {}))
+    return true
+  }
+
+  /** Takes the empty room of an earlier turn away without moving what is on screen. */
+  function retireReserve(root: HTMLElement, turnId: string) {
+    turnReserves.delete(turnId)
+    const turn = turnOfMessage(root, turnId)
+    if (!turn) return
+    const before = turn.offsetHeight
+    turn.style.minHeight = ''
+    const removed = before - turn.offsetHeight
+    const hidden = root.scrollTop - getElementAbsoluteTop(turn, root) - turn.offsetHeight
+    if (removed > 0 && hidden > 0) root.scrollTop -= Math.min(removed, hidden)
+  }
+
+  /** The height that a restarted turn kept gives way to its reserve, unless that would pull the view up. */
+  function settleHold(root: HTMLElement, turnId: string, held: number, reserve: number) {
+    const turn = turnOfMessage(root, turnId)
+    const content = turn && turnContent(turn)
+    if (!content || turnReserves.get(turnId) !== held) return
+    const removed = turn.offsetHeight - Math.max(content.offsetHeight, reserve)
+    if (removed > 0 && root.scrollTop > lowestScrollTop(root) - removed) return
+    setReserve(turnId, reserve, turn)
+  }
+
+  // The message of a pinned turn stands under another id once the server has stored it.
+  watch(
+    () => messages().map(({ id }) => id),
+    (ids) => {
+      const height = pinnedTurnId && turnReserves.get(pinnedTurnId)
+      if (!pinnedTurnId || !height || ids.includes(pinnedTurnId)) return
+      turnReserves.delete(pinnedTurnId)
+      pinnedTurnId = lastUserMessageId()
+      if (pinnedTurnId) turnReserves.set(pinnedTurnId, height)
+    },
+  )
+
+  return {
+    tryApply,
+    hasPin: () => !!pending || !!pinnedTurnId,
+    /** Of the room below the last turn's content, what nothing fills yet. */
+    emptyReserve(root: HTMLElement): number {
+      const turn = turnReserves.size > 0 ? lastTurnElement(root) : undefined
+      const content = turn?.style.minHeight ? turnContent(turn) : undefined
+      return turn && content ? Math.max(0, turn.offsetHeight - content.offsetHeight) : 0
+    },
+    turnReserveStyle(turnId: string) {
+      const height = turnReserves.get(turnId)
+      return height === undefined ? undefined : { minHeight: `${height}px` }
+    },
+    forget() {
+      attempts++
+      pending = undefined
+      pinnedTurnId = undefined
+      turnReserves.clear()
+    },
+
+    pinAfterSend: () => arm(),
+    pinAfterEdit: (editedId: string, replacementId: string) => armRestart(editedId, replacementId, editedId),
+    pinAfterRetry: (promptId: string) => armRestart(promptId, promptId, undefined),
+  }
+}

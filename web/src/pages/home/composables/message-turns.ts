@@ -1,0 +1,28 @@
+import type { ChatMessage } from '@/store/chat/types'
+
+/** What a person wrote, with everything that came after it until they wrote again. */
+export interface MessageTurn {
+  /** That of its first message. */
+  id: string
+  messages: readonly ChatMessage[]
+}
+
+/** A turn that stayed the same since `previous` is the same object again, so that nothing of it is drawn anew. */
+export function groupMessageTurns(
+  messages: readonly ChatMessage[],
+  previous: readonly MessageTurn[] = [],
+): readonly MessageTurn[] {
+  const known = new Map(previous.map((turn) => [turn.id, turn]))
+  const groups: ChatMessage[][] = []
+  for (const message of messages) {
+    if (message.role === 'user' || groups.length === 0) groups.push([message])
+    else groups.at(-1)!.push(message)
+  }
+  return groups.map((group) => {
+    const { id } = group[0]!
+    const same = known.get(id)
+    const isSame =
+      same?.messages.length === group.length && group.every((each, i) => each === same.messages[i])
+    return isSame ? same : { id, messages: group }
+  })
+}

@@ -1,0 +1,143 @@
+/**
+ * Keeps the address and the window's bot in step. An address chooses a bot, and a bot that was chosen elsewhere moves the
+ * address; neither answers the other.
+ */
+import { nextTick, proxyRefs, ref, watch } from 'vue'
+import { type RouteLocationRaw, useRoute, useRouter } from 'vue-router'
+import { fetchBot } from '@/composables/api/fetch-bot'
+import { CHAT_ROUTE_NAMES } from '@/constants/chat-routes'
+import { installQueryWriter } from '@/lib/address-query'
+import { useChatStore } from '@/store/chat-list'
+import { trimmedText } from '@/store/chat/open-records'
+import { useTabScopedStorage } from '@/utils/tab-scoped-storage'
+
+export function useBotAddress() {
+  const chat = useChatStore()
+  const route = useRoute()
+  const router = useRouter()
+  const isPending = ref(false)
+  const missingName = ref('')
+  const failedName = ref('')
+  let latestRun = 0
+  /** The page is switching the bot itself, to the one that the address names. */
+  let ownSwitches = 0
+
+  const addressedName = () => trimmedText(route.params.botName)
+  const selectedId = () => trimmedText(chat.currentBotId)
+  const isOnChatPage = () => CHAT_ROUTE_NAMES.has(route.name)
+
+  /** The id and name of the last bot, which is recognised by it before the list of bots is there. */
+  const lastBot = useTabScopedStorage('chat-bot-route', '', { seed: true })
+  const listedName = (botId: string) => trimmedText(chat.bots.find(({ id }) => id === botId)?.name)
+  watch(
+    [selectedId, () => chat.bots],
+    ([botId]) => {
+      const name = listedName(botId)
+      if (name) lastBot.value = `${botId}\n${name}`
+    },
+    { immediate: true },
+  )
+  function selectedName() {
+    const [botId, name = ''] = lastBot.value.split('\n')
+    return listedName(selectedId()) || (botId === selectedId() ? name : '')
+  }
+
+  async function idOf(nameOrId: string) {
+    const listed = chat.bots.find(({ id, name }) => id === nameOrId || name === nameOrId)
+    return listed?.id ?? trimmedText((await fetchBot(nameOrId))?.id)
+  }
+  /** Empty when it can't be found out: the address then stays as it is. */
+  async function nameOf(botId: string) {
+    if (!botId) return ''
+    return listedName(botId) || trimmedText((await fetchBot(botId).catch(() => null))?.name)
+  }
+
+  async function followAddress() {
+    const name = addressedName()
+    const run = ++latestRun
+    const isCurrent = () => run === latestRun && isOnChatPage() && addressedName() === name
+    const settle = () => {
+      if (run === latestRun) isPending.value = false
+    }
+    const before = selectedId()
+    const isSelected = !!name && !!before && (name === before || name === selectedName())
+    missingName.value = failedName.value = ''
+    isPending.value = !!name && !isSelected
+    if (!name) return nameAddress(isCurrent)
+
+    let botId: string
+    try {
+      botId = await idOf(name)
+    } catch {
+      if (!isCurrent()) return
+      // The bot that is on screen stays there.
+      if (!isSelected || selectedId() !== before) failedName.value = name
+      return settle()
+    }
+    if (!isCurrent()) return
+    if (!botId) return leaveMissingBot(name, settle)
+
+    if (botId !== selectedId()) {
+      ownSwitches++
+      const isSwitched = chat.selectBot(botId)
+      settle()
+      await isSwitched.catch(() => {}).finally(() => ownSwitches--)
+    } else settle()
+    const properName = isCurrent() ? await nameOf(botId) : ''
+    if (properName && properName !== name && isCurrent()) await replaceBot(properName)
+  }
+
+  /** Gives an address without a bot the name of the one that is selected. */
+  async function nameAddress(isCurrent: () => boolean) {
+    if (!selectedId()) await chat.initializeWithRecovery()
+    const botId = selectedId()
+    const name = isCurrent() ? await nameOf(botId) : ''
+    if (name && isCurrent() && selectedId() === botId) {
+      await correctAddress({ name: 'bot', params: { botName: name } })
+    }
+  }
+
+  async function leaveMissingBot(name: string, settle: () => void) {
+    missingName.value = name
+    if (selectedId()) {
+      chat.currentBotId = null
+      await nextTick()
+    }
+    settle()
+    void chat.refreshBots()
+  }
+
+  const { isNavigating } = installQueryWriter(router)
+  /** Never in the way of where the person is going just now. */
+  async function correctAddress(address: RouteLocationRaw) {
+    if (!isNavigating()) await router.replace(address)
+  }
+  const replaceBot = (botName: string) =>
+    correctAddress({ name: 'bot', params: { botName }, query: route.query })
+
+  watch(
+    [() => route.name, addressedName],
+    (_, [formerRoute]) => {
+      if (!isOnChatPage()) return
+      if (formerRoute && !CHAT_ROUTE_NAMES.has(formerRoute)) void chat.refreshBots()
+      void followAddress()
+    },
+    { immediate: true },
+  )
+  watch(selectedId, async (botId) => {
+    if (ownSwitches > 0 || !isOnChatPage()) return
+    if (!botId) {
+      if (!missingName.value && route.name !== 'home') await correctAddress({ name: 'home' })
+      return
+    }
+    const name = await nameOf(botId)
+    if (name && selectedId() === botId && isOnChatPage() && addressedName() !== name) await replaceBot(name)
+  })
+
+  return proxyRefs({
+    isPending,
+    missingName,
+    failedName,
+    retry: () => void (isOnChatPage() && followAddress()),
+  })
+}

@@ -1,0 +1,109 @@
+/**
+ * What a chat pane shows, and what may be done there. Every other part of the pane reads it from here: a pane never asks
+ * for the window's selection, since several stand side by side.
+ */
+import { computed, proxyRefs } from 'vue'
+import { useRoute } from 'vue-router'
+import { CHAT_ROUTE_NAMES } from '@/constants/chat-routes'
+import { useChatStore } from '@/store/chat-list'
+import type { ChatViewTarget } from '@/store/chat/types'
+import { findLatestPendingChatDecision } from '../components/chat-pending-decision'
+import { provideChatViewTarget } from './useChatViewContext'
+import { usePendingApprovals } from './usePendingApprovals'
+
+export interface ChatPaneProps {
+  /** Without one the pane follows the bot that the window has selected. */
+  botId?: string
+  /** The tab's id, which is also that of the chat view. */
+  tabId?: string
+  /** None for a chat that was not sent yet. */
+  sessionId?: string | null
+  visible?: boolean
+  /** The focused one of the panes. */
+  active?: boolean
+}
+
+export type ChatPane = ReturnType<typeof useChatPane>
+
+export function useChatPane(props: Readonly<ChatPaneProps>) {
+  const chat = useChatStore()
+  const route = useRoute()
+
+  const botId = computed(() => (props.botId ?? chat.currentBotId ?? '').trim())
+  const target = computed<ChatViewTarget>(() => ({
+    botId: botId.value,
+    sessionId: props.sessionId?.trim() || null,
+    viewId: props.tabId?.trim() || 'chat',
+  }))
+  provideChatViewTarget(target)
+
+  const view = computed(() => chat.chatView(target.value))
+  const transcript = computed(() => view.value.transcript)
+  const messages = computed(() => transcript.value.visibleMessages.value)
+  const loadingMessages = computed(() => transcript.value.loadingMessages.value)
+  const initialLoadFailed = computed(() => view.value.initialLoadFailed.value)
+  const streaming = computed(() => chat.isChatViewStreaming(target.value))
+
+  const chatTarget = computed(() => chat.chatTargetFor(target.value))
+  const session = computed(() => chatTarget.value.session)
+  const readOnly = computed(() => chat.chatReadOnlyFor(target.value))
+  const summaryUnresolved = computed(() => chatTarget.value.kind === 'session' && !session.value)
+  const summaryFailed = computed(
+    () =>
+      summaryUnresolved.value &&
+      chat.visibleSessionSummaryFailed(target.value.botId, target.value.sessionId ?? ''),
+  )
+  const firstSend = computed(() => chat.firstSendFor(target.value))
+  const channelPlatform = computed(() => session.value?.channel_type?.trim().toLowerCase() ?? '')
+
+  const { items: approvals } = usePendingApprovals(() => messages.value)
+  const question = computed(() => {
+    const decision = findLatestPendingChatDecision(messages.value)
+    return decision?.kind === 'user_input' ? decision.userInput : undefined
+  })
+
+  return proxyRefs({
+    botId,
+    target,
+    isVisible: computed(() => props.visible !== false),
+    isActive: computed(() => props.active !== false),
+    isOnChatPage: computed(() => CHAT_ROUTE_NAMES.has(route.name)),
+    bot: computed(() => chat.bots.find(({ id }) => id === botId.value)),
+
+    messages,
+    loadingMessages,
+    loadingChats: computed(() => chat.loadingChats),
+    loadingOlder: computed(() => transcript.value.loadingOlder.value),
+    hasMoreOlder: computed(() => transcript.value.hasMoreOlder.value),
+    initialLoadFailed,
+    streaming,
+    stopping: computed(() => chat.isChatViewStopping(target.value)),
+
+    session,
+    sessionId: computed(() => target.value.sessionId ?? session.value?.id ?? ''),
+    runtimeType: computed(() => chatTarget.value.runtimeType),
+    /** Also while nobody knows yet what kind of session it is. */
+    readOnly,
+    summaryUnresolved,
+    summaryFailed,
+    /** There is nothing to write into here. */
+    composerReadOnly: computed(() => readOnly.value && !summaryUnresolved.value),
+    channelPlatform,
+    isChannelThread: computed(() => channelPlatform.value !== '' && channelPlatform.value !== 'local'),
+
+    firstSend,
+    /** A new chat that waits to be written in. It stays one until the server has taken the first message. */
+    isWelcome: computed(
+      () =>
+        botId.value !== '' &&
+        !readOnly.value &&
+        !firstSend.value?.revealed &&
+        !target.value.sessionId &&
+        !chatTarget.value.sessionId &&
+        messages.value.length === 0,
+    ),
+
+    approvals,
+    question,
+  })
+}

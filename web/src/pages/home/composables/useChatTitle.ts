@@ -1,0 +1,27 @@
+import { onBeforeUnmount, watchEffect } from 'vue'
+import { useI18n } from 'vue-i18n'
+import { useRoute } from 'vue-router'
+import { CHAT_ROUTE_NAMES } from '@/constants/chat-routes'
+import { useChatStore } from '@/store/chat-list'
+import { routeConversationLabel } from '@/store/chat-list.utils'
+import { useUnreadStore } from '@/store/unread'
+
+const APP_TITLE = 'Tavro'
+
+/** Names the window after the chat that is open, and counts what waits for the person. */
+export function useChatTitle() {
+  const { t } = useI18n()
+  const route = useRoute()
+  const chat = useChatStore()
+  const unread = useUnreadStore()
+
+  watchEffect(() => {
+    const title = unread.total > 0 ? `(${unread.total}) ${APP_TITLE}` : APP_TITLE
+    const session = chat.currentBotId && CHAT_ROUTE_NAMES.has(route.name) ? chat.activeSession : null
+    const isKnown = session && !chat.isSessionTentative(session.id)
+    const name =
+      isKnown && (session.title?.trim() || routeConversationLabel(session) || t('chat.untitledSession'))
+    document.title = name ? `${title} · ${name}` : title
+  })
+  onBeforeUnmount(() => (document.title = APP_TITLE))
+}

@@ -1,0 +1,43 @@
+import { watch } from 'vue'
+import { type LocationQuery, useRoute, useRouter } from 'vue-router'
+import { CHAT_ROUTE_NAMES } from '@/constants/chat-routes'
+import { useAttentionFocusStore } from '@/store/attention-focus'
+import { useChatStore } from '@/store/chat-list'
+import { trimmedText } from '@/store/chat/open-records'
+import { useWorkspaceTabsStore } from '@/store/workspace-tabs'
+
+/** Opens the session that an address names, as those of notifications do, and what the notification was about. */
+export function useSessionLinks() {
+  const route = useRoute()
+  const router = useRouter()
+  const chat = useChatStore()
+  const workbench = useWorkspaceTabsStore()
+  const attention = useAttentionFocusStore()
+
+  /** The session that can be opened now. Another bot's has to wait until that bot is selected. */
+  function linkedSession(): string {
+    const isReady = workbench.ready && !chat.loadingChats && CHAT_ROUTE_NAMES.has(route.name)
+    const bot = chat.bots.find(({ id }) => id === chat.currentBotId)
+    const addressed = trimmedText(route.params.botName)
+    const isItsBot = !!addressed && (addressed === chat.currentBotId || addressed === trimmedText(bot?.name))
+    return isReady && isItsBot ? trimmedText(route.query.session) : ''
+  }
+
+  async function follow(sessionId: string, { notice, schedule, ...query }: LocationQuery) {
+    workbench.openSessionChat({ sessionId })
+    workbench.closeMobileNav()
+    if (notice === '1') attention.noticeSessionId = sessionId
+    const scheduleId = trimmedText(schedule)
+    if (scheduleId) {
+      workbench.selectSidebarView('schedule')
+      attention.scheduleRun = { scheduleId, sessionId }
+    }
+    delete query.session
+    await router.replace({ query })
+  }
+
+  watch(linkedSession, (sessionId) => sessionId && follow(sessionId, route.query), {
+    immediate: true,
+    flush: 'post',
+  })
+}

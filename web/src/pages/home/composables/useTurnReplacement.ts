@@ -1,0 +1,77 @@
+/** Answers the latest message again, as it is or changed. */
+import { computed, proxyRefs } from 'vue'
+import { useChatStore } from '@/store/chat-list'
+import { hasUserTurnForAssistant, isUserInLatestTurn } from '@/store/chat/transcript-queries'
+import type { ChatMessage, SendMessageResult } from '@/store/chat/types'
+import type { ChatPane } from './useChatPane'
+import type { ChatScroll } from './useChatScroll'
+import type { Composer } from './useComposer'
+import type { MessageTurns } from './useMessageTurns'
+
+export type TurnReplacement = ReturnType<typeof useTurnReplacement>
+
+const isSettled = ({ streaming, __optimistic }: ChatMessage) => !streaming && !__optimistic
+const hasBegun = ({ ok, stage }: SendMessageResult) => ok || stage === 'stream'
+
+export function useTurnReplacement(
+  pane: ChatPane,
+  transcript: MessageTurns,
+  composer: Composer,
+  scroll: ChatScroll,
+) {
+  const chat = useChatStore()
+
+  const mayReplace = computed(
+    () => !pane.streaming && !pane.loadingMessages && !pane.readOnly && pane.runtimeType === 'model',
+  )
+  const retryableTurnId = computed(() => {
+    if (!mayReplace.value) return ''
+    const reply = pane.messages.findLast((each) => each.role === 'assistant' && isSettled(each))
+    const isAnswer = reply?.role === 'assistant' && hasUserTurnForAssistant(pane.messages, reply)
+    return (isAnswer && reply.turnId?.trim()) || ''
+  })
+  const editableTurnId = computed(() => {
+    if (!mayReplace.value) return ''
+    const prompt = pane.messages.findLast((each) => each.role === 'user' && isSettled(each))
+    const isLatest = prompt?.role === 'user' && isUserInLatestTurn(pane.messages, prompt)
+    return (isLatest && prompt.turnId?.trim()) || ''
+  })
+
+  function showFailure(result: SendMessageResult) {
+    if (!result.ok && result.error) composer.setErrorMessage(result, result.error)
+  }
+
+  async function retry(turnId: string) {
+    composer.clearError()
+    const lastId = pane.messages.at(-1)?.id
+    const outcome = chat.retryLatestAssistant(turnId, { target: pane.target })
+    // The old reply has gone already, if the retry was accepted.
+    const prompt = transcript.latestUserMessage()
+    const isAccepted = pane.messages.at(-1)?.id !== lastId
+    const rollBackScroll = isAccepted && prompt ? scroll.pinAfterRetry(prompt.id) : undefined
+    const result = await outcome
+    if (!hasBegun(result)) rollBackScroll?.()
+    showFailure(result)
+  }
+
+  async function edit(turnId: string, text: string) {
+    const { target } = pane
+    composer.clearError()
+    const edited = transcript.latestUserMessage()
+    const outcome = chat.editLatestUser(turnId, text, { target })
+    const replacement = transcript.latestUserMessage()
+    let rollBackScroll: (() => void) | undefined
+    if (edited && replacement && edited.id !== replacement.id) {
+      transcript.passRenderKey(transcript.renderKeyOf(edited.id), replacement.id)
+      rollBackScroll = scroll.pinAfterEdit(edited.id, replacement.id)
+    }
+    const result = await outcome
+    if (!hasBegun(result)) {
+      rollBackScroll?.()
+      if (pane.target.sessionId === target.sessionId) transcript.editDraft = { turnId, draft: text }
+    }
+    showFailure(result)
+  }
+
+  return proxyRefs({ retryableTurnId, editableTurnId, retry, edit })
+}
