@@ -18,7 +18,11 @@ it('tells from the start when the build names no feed', () => {
 })
 
 it('follows a download to its end, keeping what the offer told', () => {
-  const states = [offer, { type: 'download-progress', percent: 37.6 } as const, { type: 'downloaded' } as const]
+  const states = [
+    offer,
+    { type: 'download-progress', percent: 37.6 } as const,
+    { type: 'downloaded' } as const,
+  ]
   expect(after(...states.slice(0, 2))).toMatchObject({ status: 'downloading', progress: 38 })
   expect(after(...states)).toMatchObject({
     status: 'downloaded',

@@ -304,10 +304,10 @@ export function createChatViewRegistry(deps: ChatViewRegistryDeps): ChatViewRegi
       const bot = botId.trim()
       coveredBots.delete(bot)
       // A copy: panels on screen may attach anew while their view goes.
-      for (const view of [...views.values()]) if (view.botId === bot) evict(view)
+      for (const view of Array.from(views.values())) if (view.botId === bot) evict(view)
     },
     resetAll() {
-      for (const view of [...views.values()]) evict(view)
+      for (const view of Array.from(views.values())) evict(view)
       viewByPanel.clear()
       coveredBots.clear()
     },
