@@ -9,5 +9,8 @@ export default defineConfig({
     environment: 'happy-dom',
     include: ['{src,web,packages,dev}/**/*.test.ts'],
     restoreMocks: true,
+    // Generous, since nothing is measured here and a busy computer must not fail a test.
+    testTimeout: 30_000,
+    hookTimeout: 60_000,
   },
 })

@@ -28,8 +28,11 @@ const results = await Promise.all([
   installBrowser(),
   ...Object.entries(checks).map(([name, check]) => report(name, check)),
 ])
-const built = results.slice(1).every(Boolean)
+if (!results.slice(1).every(Boolean)) {
+  console.log('The end-to-end tests did not run: mend the above first.')
+  process.exit(1)
+}
 const endToEnd = await report('end-to-end tests', () =>
   run('vitest', ['run', '--config', 'tests/vitest.config.ts'], quiet),
 )
-process.exit(built && endToEnd ? 0 : 1)
+process.exit(endToEnd ? 0 : 1)

@@ -19,8 +19,8 @@ export const prefetchInIdle = (loaders: readonly Loader[]) => queue(first, loade
 export const prefetchLater = (loaders: readonly Loader[]) => queue(later, loaders)
 
 function queue(list: Loader[], loaders: readonly Loader[]) {
-  const { connection } = navigator as Navigator & { connection?: { saveData?: boolean } }
-  if (connection?.saveData) return
+  const here = globalThis.navigator as (Navigator & { connection?: { saveData?: boolean } }) | undefined
+  if (!here || here.connection?.saveData) return
   list.push(...loaders)
   if (warming) return
   warming = true

@@ -132,4 +132,5 @@ it('draws a code into its slots, and nothing beyond them', () => {
   })
   expect(code.findAll('[data-slot=input-otp-slot]').map((slot) => slot.text())).toEqual(['4', '8', '', ''])
   expect(code.find('input').attributes('data-slot')).toBe('input-otp')
+  code.unmount()
 })
