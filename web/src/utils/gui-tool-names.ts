@@ -1,7 +1,7 @@
 import { oneOf } from './one-of'
 
 /** The tools with which a bot works on a screen as a person would. */
-export const GUI_TOOL_NAMES = [
+const GUI_TOOL_NAMES = [
   'browser_action',
   'browser_observe',
   'browser_remote_session',

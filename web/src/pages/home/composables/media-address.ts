@@ -10,12 +10,12 @@ export const isImageAttachment = ({ type, mime }: ChatAttachment) =>
 export const isVideoAttachment = ({ type, mime }: ChatAttachment) =>
   /^video$/i.test(type ?? '') || /^video\//i.test(mime ?? '')
 
-export const isBrowserAccessibleUrl = (url: string) => /^(?:https?:\/\/|data:)/i.test(url)
+const isBrowserAccessibleUrl = (url: string) => /^(?:https?:\/\/|data:)/i.test(url)
 
-export const resolveBotId = ({ bot_id, metadata }: ChatAttachment): string =>
+const resolveBotId = ({ bot_id, metadata }: ChatAttachment): string =>
   bot_id || pickString(metadata ?? {}, 'bot_id') || useChatSelectionStore().currentBotId || ''
 
-export function resolveAssetApiUrl(attachment: ChatAttachment): string {
+function resolveAssetApiUrl(attachment: ChatAttachment): string {
   const botId = attachment.content_hash ? resolveBotId(attachment) : ''
   if (!attachment.content_hash || !botId) return ''
   const path = { bot_id: botId, content_hash: attachment.content_hash }

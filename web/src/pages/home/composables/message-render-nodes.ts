@@ -31,10 +31,10 @@ export function isVisibleAssistantBlock(block: UIMessage): boolean {
   }
 }
 
-export const ASK_USER_TERMINAL_STATUSES = ['submitted', 'canceled', 'expired', 'failed'] as const
+const ASK_USER_TERMINAL_STATUSES = ['submitted', 'canceled', 'expired', 'failed'] as const
 const isTerminal = oneOf(ASK_USER_TERMINAL_STATUSES)
 
-export function isCompletedAskUser({ toolName, result, userInput }: ToolCallBlock): boolean {
+function isCompletedAskUser({ toolName, result, userInput }: ToolCallBlock): boolean {
   if (toolName !== 'ask_user') return false
   const { answers, status } = structuredToolResult(result)
   return Array.isArray(answers) || isTerminal(status) || isTerminal(userInput?.status)

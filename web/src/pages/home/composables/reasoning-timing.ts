@@ -3,7 +3,7 @@ import type { ReasoningBlock } from '@/store/chat/types'
 import { processBlockKey } from './process-collapse'
 import { createRecentEntries } from './recent-entries'
 
-export const MAX_TIMINGS = 2048
+const MAX_TIMINGS = 2048
 type Timing = { startedAt: number } | { durationMs: number }
 type Block = Pick<ReasoningBlock, 'id' | 'type'>
 

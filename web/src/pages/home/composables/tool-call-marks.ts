@@ -28,7 +28,7 @@ export function userInputLabel({ userInput }: ToolCallBlock, t: Translate): stri
   return userInputStatusLabel(userInput.status, t)
 }
 
-export function userInputStatusLabel(status: string, t: Translate): string {
+function userInputStatusLabel(status: string, t: Translate): string {
   const key = USER_INPUT_KEYS.get(status.trim().toLowerCase())
   return key ? t(`chat.tools.${key}`) : status
 }

@@ -1,7 +1,7 @@
 /** What kind of work a tool does, by its name. The one-line summary of a run of tool calls is made from this. */
 import { oneOf } from '@/utils/one-of'
 
-export { isGuiToolName, isGuiToolName as isGuiTool } from '@/utils/gui-tool-names'
+export { isGuiToolName as isGuiTool } from '@/utils/gui-tool-names'
 
 /** The phases of work. Where two are equally frequent, the earlier one names the run. */
 export const BUCKETS = {
@@ -54,7 +54,7 @@ export const SUMMARY_FRAGMENT_ORDER = [
 ] as const
 export type ToolFragmentKind = (typeof SUMMARY_FRAGMENT_ORDER)[number]
 
-export const isReadOnlyTool = oneOf([
+const isReadOnlyTool = oneOf([
   'read',
   'list',
   'web_search',

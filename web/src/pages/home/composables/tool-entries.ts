@@ -332,7 +332,7 @@ function readAction(path: string, input: ToolInput): Entry {
   return offset > 1 || count > 0 ? readRangeVariant(offset, count) : {}
 }
 
-export function readRangeVariant(offset: number, count: number) {
+function readRangeVariant(offset: number, count: number) {
   const from = offset > 0 ? offset : 1
   return count > 0
     ? { actionKey: 'read_range', actionParams: { from, to: from + count - 1 } }
@@ -386,5 +386,5 @@ const APP_ACTIONS = ['install', 'update', 'resume', 'uninstall', 'authorize']
 const variant = (key: string, choice: unknown, known: readonly string[]) =>
   oneOf(known)(choice) ? `${key}_${choice}` : key
 
-export const spawnAgentActionKey = (isFork: boolean, isInBackground: boolean) =>
+const spawnAgentActionKey = (isFork: boolean, isInBackground: boolean) =>
   `spawn_agent${isFork ? '_fork' : ''}${isInBackground ? '_background' : ''}`

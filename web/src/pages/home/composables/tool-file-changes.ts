@@ -17,7 +17,7 @@ export type PatchFileDiff = PatchFileEntry &
 
 export const PATCH_OPERATION_MARK: Record<PatchOperation, string> = { add: 'A', modify: 'M', delete: 'D' }
 
-export function normalizePatchOperation(word: unknown): PatchOperation | '' {
+function normalizePatchOperation(word: unknown): PatchOperation | '' {
   switch (word) {
     case 'add':
     case 'added':

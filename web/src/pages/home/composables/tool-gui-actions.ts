@@ -86,7 +86,7 @@ const GUI_SCROLL_DIRECTIONS = ['up', 'down', 'left', 'right']
 const GUI_NON_LEFT_BUTTONS = ['right', 'middle']
 const KEY_ACTIONS = ['press', 'key', 'keydown', 'keyup']
 
-export function normalizeGuiAction(action: unknown): string {
+function normalizeGuiAction(action: unknown): string {
   const name = trimmedText(action).toLowerCase()
   return GUI_ACTION_ALIASES.get(name) ?? name
 }

@@ -45,7 +45,7 @@ export const isBackgroundInput = ({ run_in_background, runInBackground }: ToolIn
 export const sendText = (input: ToolInput) =>
   pickString(input, 'text') || pickString(asRecord(input.message), 'text') || pickString(input, 'message')
 
-export const LEFT_RUNNING_STATUS = 'running_in_background'
+const LEFT_RUNNING_STATUS = 'running_in_background'
 
 /** A command that was still at work when its turn ended, and the process that does it, if that is known. */
 export function execLeftRunning(result: ToolInput | undefined): { processId: string } | undefined {

@@ -9,10 +9,10 @@ export interface ConnectorIdentity {
 export type ConnectorLookup = (toolName: string) => ConnectorIdentity | undefined
 
 /** A connector's tools carry its alias, then this, before their own names. */
-export const ALIAS_SEPARATOR = '__'
+const ALIAS_SEPARATOR = '__'
 /** The chat pane offers its bot's connectors to everything inside it. */
 export const connectorLookupKey: InjectionKey<Readonly<Ref<ConnectorLookup>>> = Symbol('connector-lookup')
-export const emptyLookup: ConnectorLookup = () => undefined
+const emptyLookup: ConnectorLookup = () => undefined
 const nothing = shallowRef(emptyLookup)
 
 export function connectorAliasOf(toolName: string): string {

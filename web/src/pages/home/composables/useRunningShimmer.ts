@@ -1,7 +1,7 @@
 import { readonly, ref, watch } from 'vue'
 
 /** A call that is over sooner would only flicker. */
-export const RUNNING_SHIMMER_DELAY_MS = 250
+const RUNNING_SHIMMER_DELAY_MS = 250
 
 /** Whether a tool call has been at work long enough to show it. */
 export function useRunningShimmer(isDone: () => boolean) {

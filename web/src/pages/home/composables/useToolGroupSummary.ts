@@ -85,7 +85,7 @@ export function useToolGroupSummary(items: () => readonly ProcessBlock[], isActi
 }
 
 /** The most frequent kind of work, the earlier one of two; "other" only if it is more frequent than any. */
-export function phaseOf(names: readonly string[]): ToolBucket | 'gui' | undefined {
+function phaseOf(names: readonly string[]): ToolBucket | 'gui' | undefined {
   if (names.length === 0) return undefined
   if (names.every(isGuiTool)) return 'gui'
   const buckets = names.map(toolBucket)
@@ -96,7 +96,7 @@ export function phaseOf(names: readonly string[]): ToolBucket | 'gui' | undefine
 }
 
 /** The site that a browser was sent to. */
-export function navigateHost({ toolName, input }: ToolCallBlock): string {
+function navigateHost({ toolName, input }: ToolCallBlock): string {
   const { action, url } = asRecord(input)
   if (toolName !== 'browser_action' || action !== 'navigate' || typeof url !== 'string') return ''
   const host = URL.parse(url)?.hostname ?? url.replace(/^[a-z]+:\/\//i, '').split('/', 1)[0] ?? ''

@@ -4,7 +4,7 @@
  */
 import { inject, type InjectionKey, provide, type Ref, ref } from 'vue'
 
-export interface UserEditDraft {
+interface UserEditDraft {
   turnId: string
   draft: string
 }
