@@ -6,7 +6,9 @@ import { join } from 'node:path'
 const NOT_MEASURED = ['run.ts', 'report.ts']
 const wanted = process.argv.slice(2)
 const files = readdirSync(import.meta.dirname, { withFileTypes: true })
-  .filter((entry) => entry.isDirectory() || (entry.name.endsWith('.ts') && !NOT_MEASURED.includes(entry.name)))
+  .filter(
+    (entry) => entry.isDirectory() || (entry.name.endsWith('.ts') && !NOT_MEASURED.includes(entry.name)),
+  )
   .map((entry) => (entry.isDirectory() ? join(entry.name, 'measure.ts') : entry.name))
   .filter((file) => wanted.length === 0 || wanted.some((name) => file.startsWith(name)))
 
