@@ -20,6 +20,7 @@ import * as texts from './messages'
 import type { ChatRealtimeTransport } from './realtime'
 import { createChatRuntimeLayer } from './runtime-layer'
 import { createChatSend } from './send'
+import { StopError } from './send-failures'
 import { createSessionActions } from './session-actions'
 import { createSessionActivity } from './session-activity'
 import { createSessionList } from './session-list'
@@ -217,7 +218,13 @@ export function createChat(surroundings: ChatSurroundings) {
     abort: integration.abort,
     stopSessionRuntime,
     clearACPRuntimeStatus: runtimeRegistry.clearACPRuntimeStatus,
-    removeSessionView: chatViews.removeSession,
+    removeSessionView(botId, id) {
+      // Nobody will hear any more of what is still on its way there.
+      for (const { invocationId } of assistantStreams.assistantStreamsForSession(botId, id)) {
+        assistantStreams.rejectAssistantStream(invocationId, new StopError('dropped'))
+      }
+      chatViews.removeSession(botId, id)
+    },
     pruneViews: chatViews.prune,
     refreshSessionsList: listRefresh.refreshSessionsList,
     replaceSessionHistory: (botId, id, turns) => views.sessionTranscript(botId, id).replaceHistoryView(turns),

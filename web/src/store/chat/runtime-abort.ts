@@ -91,8 +91,7 @@ export function createRuntimeAbortController(deps: RuntimeAbortDeps): RuntimeAbo
     const isAsked = isUnsent || isTold || abortRun(invocationId)
     if (awaitOutcome && isAsked && !isUnsent && awaitStopOutcome(stream)) return
     assistantStreams.clearStopping(invocationId)
-    const outcome = isUnsent ? 'unsent' : awaitOutcome ? 'open' : 'dropped'
-    assistantStreams.rejectAssistantStream(invocationId, new StopError(outcome))
+    assistantStreams.rejectAssistantStream(invocationId, new StopError(isUnsent ? 'unsent' : 'open'))
   }
 
   return {

@@ -19,6 +19,8 @@ import type {
   SessionCreatedFrame,
 } from './types'
 
+const SESSION_NOT_FOUND = 'session.not_found'
+
 export type HandleWebSocketEvent = (frame: ChatEventFrame, sourceBotId?: string) => void
 
 export function createServerEvents(
@@ -101,9 +103,21 @@ export function createServerEvents(
     reject(stream, new StreamFailureError(message, stage, frame))
   }
 
+  /** Deleted elsewhere: its runs are over, and nobody will tell of them. */
+  function onSessionGone(botId: string, sessionId: string, frame: ErrorFrame) {
+    const message = deps.resolveErrorMessage(frame, deps.sendFailedMessage())
+    for (const { invocationId } of assistantStreams.assistantStreamsForSession(botId, sessionId)) {
+      const failure = new StreamFailureError(message, 'startup', frame)
+      assistantStreams.rejectAssistantStream(invocationId, failure)
+    }
+  }
+
   function onError(frame: ErrorFrame, sourceBotId: string) {
     const stream = assistantStreams.getAssistantStream(assistantStreams.invocationIdForEvent(frame))
     if (stream) return onRefusal(stream, frame)
+    if (trimmedText(frame.code) === SESSION_NOT_FOUND) {
+      return onSessionGone(sourceBotId, trimmedText(frame.session_id), frame)
+    }
     // The send has ended; its reply shows the failure, and this is what it was.
     const view = chatViews.getSession(sourceBotId, trimmedText(frame.session_id))
     if (!view) return

@@ -10,6 +10,8 @@ export interface TranscriptHistoryDeps extends TurnNormalizerDeps {
   list: TurnList
   /** The session's live run still writes the turn. */
   isTurnRuntimeOwned: (turnId: string) => boolean
+  /** Somebody here still waits for what becomes of it. */
+  isSendPending: (invocationId: string) => boolean
 }
 
 /** Puts pages of history into a transcript without disturbing what is on screen. */
@@ -27,7 +29,7 @@ export interface TranscriptHistory extends TurnNormalizer {
 }
 
 export function createTranscriptHistory(deps: TranscriptHistoryDeps): TranscriptHistory {
-  const { list, isTurnRuntimeOwned } = deps
+  const { list, isTurnRuntimeOwned, isSendPending } = deps
   const normalizer = createTurnNormalizer(deps)
 
   /** The turns of a page under the keys, and where nothing changed as the objects, that are on screen. */
@@ -41,8 +43,11 @@ export function createTranscriptHistory(deps: TranscriptHistoryDeps): Transcript
     })
   }
 
-  const isLiveBoundaryTurn = (turn: ChatMessage) =>
-    turn.role !== 'system' && (turn.turnId ? isTurnRuntimeOwned(turn.turnId) : turn.__optimistic === true)
+  function isLiveBoundaryTurn({ role, turnId, __optimistic, invocationId }: ChatMessage) {
+    if (role === 'system') return false
+    if (turnId) return isTurnRuntimeOwned(turnId)
+    return __optimistic === true && (!invocationId || isSendPending(invocationId))
+  }
 
   function showPage(page: readonly ChatMessage[], next: readonly ChatMessage[]) {
     list.show(next)

@@ -66,6 +66,7 @@ export function openTranscript(deps: Partial<TranscriptDeps> = {}) {
       return structuredClone(stored.slice(Math.max(0, end - limit), end))
     },
     locateMessage: async () => ({ items: [] }),
+    isSendPending: () => true,
     isTurnRuntimeOwned: (_session, turnId) => isRuntimeRunStreaming(run) && runOwnsTurn(run, turnId),
     historyRefreshToken: () => 0,
     reportApiError: (_failure, fallback) => failures.push(fallback),

@@ -32,6 +32,7 @@ export interface TranscriptDeps extends TurnNormalizerDeps {
   fetchMessages: FetchMessages
   locateMessage: LocateMessage
   isTurnRuntimeOwned: (sessionId: string, turnId: string) => boolean
+  isSendPending: (invocationId: string) => boolean
   historyRefreshToken: () => HistoryRefreshToken
   reportApiError: ReportApiError
 }

@@ -1,5 +1,6 @@
 /** Answers the latest message again, as it is or edited. The old turns come back when that never begins. */
 import { hasUserAttachments } from '../chat-list.normalize'
+import { keepTrying } from './keep-trying'
 import { asError, describeFailure, notConnected, runChoices } from './message-send'
 import type { ChatSend, ChatSendDeps, RunOptions } from './send'
 import { failureStage, StreamFailureError } from './send-failures'
@@ -74,17 +75,18 @@ export function createTurnReplacement(
         undoForkAnchor?.()
         deps.restoreTailFromOptimistic(botId, sessionId, userTurn, assistantTurn, oldTurns)
       } else deps.finalizeStreamFailure(assistantTurn, botId, sessionId, failure, false)
+      // A stop can come too late: the server may have replaced the turns all the same.
+      void keepTrying(() => deps.refreshCurrentSession(botId, sessionId), isSameUser)
       return { ok: false, stage, ...describeFailure(failure, deps.sendFailedMessage()) }
     }
-    try {
-      await deps.refreshCurrentSession(botId, sessionId)
-      // It may have been stopped elsewhere before the reply began: the old turns are there again then.
-      const dropped = await findDropped(deps, { botId, sessionId, assistantTurn, isSameUser })
-      if (dropped) return { ok: false, stage: 'startup', error: '' }
-    } catch (error) {
-      console.error('Failed to refresh session messages:', error)
-    }
-    return { ok: true }
+    // It may have been stopped elsewhere before the reply began: the old turns are there again then.
+    let isDropped = false
+    const exchange = { botId, sessionId, assistantTurn, isSameUser }
+    await keepTrying(async () => (isDropped = (await findDropped(deps, exchange)) !== undefined), isSameUser)
+    await deps
+      .refreshCurrentSession(botId, sessionId)
+      .catch((error: unknown) => console.error('Failed to refresh session messages:', error))
+    return isDropped ? { ok: false, stage: 'startup', error: '' } : { ok: true }
   }
 
   return {

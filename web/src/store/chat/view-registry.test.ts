@@ -12,6 +12,7 @@ function openRegistry(deps: Partial<ChatViewRegistryDeps> = {}) {
   const registry = createChatViewRegistry({
     ...transcriptSurroundings(history),
     isTurnRuntimeOwned: () => false,
+    isSendPending: () => true,
     onEvict: ({ key }) => evicted.push(key),
     ...deps,
   })

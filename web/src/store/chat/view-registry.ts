@@ -13,6 +13,7 @@ export interface ChatViewRegistryDeps extends Pick<
   | 'fetchMessages'
   | 'locateMessage'
   | 'isTurnRuntimeOwned'
+  | 'isSendPending'
   | 'reportApiError'
 > {
   /** How many hidden session views are kept: 12 unless told otherwise. */

@@ -162,6 +162,7 @@ export function createChatViews(deps: ChatViewsDeps): ChatViews {
   const chatViews = createChatViewRegistry({
     ...deps,
     isTurnRuntimeOwned: (session, turnId) => activity.isTurnRuntimeOwned(session, turnId),
+    isSendPending: (invocationId) => assistantStreams.getAssistantStream(invocationId) !== undefined,
     // A send that still waits learns of its run through its view.
     isSessionStreaming: (botId, session) =>
       activity.isSessionStreaming(botId, session) || activity.hasPendingSend(botId, session),

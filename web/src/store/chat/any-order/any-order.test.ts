@@ -25,6 +25,7 @@ vi.mock('node:timers/promises', () => {
     })
   return { setTimeout: wait, setImmediate: (value: unknown, options?: object) => wait(0, value, options) }
 })
+vi.mock('../../../../../dev/server/seed/read', () => import('./seed'))
 vi.mock('@/i18n/catalogs', () => ({ renderI18nMessage: (key: string) => key }))
 vi.mock('@/store/user', () => ({ useUserStore: () => ({ userInfo: { id: '' } }) }))
 

@@ -24,8 +24,9 @@ const FIXED_PROMPTS = [
 /** Does in one window what people do there, in any order. */
 export class Person {
   readonly typed: Typed[] = []
-  /** Texts that went with what this person replaced or deleted. */
+  /** Texts that this person replaced. */
   readonly givenUp: string[] = []
+  readonly deleted = new Set<string>()
   readonly did: string[] = []
 
   constructor(
@@ -36,8 +37,11 @@ export class Person {
   ) {}
 
   get target() {
-    const { currentBotId, sessionId } = this.window.selection
-    return { botId: currentBotId.value ?? '', sessionId: sessionId.value, viewId: 'chat' }
+    return this.window.target
+  }
+
+  get turns() {
+    return this.window.chat.chatView(this.target).transcript.visibleMessages.value
   }
 
   act() {
@@ -48,6 +52,8 @@ export class Person {
       ...Array<() => void>(2).fill(() => this.openChat()),
       ...Array<() => void>(2).fill(() => this.stop()),
       () => this.newChat(),
+      () => this.focusOtherTab(),
+      () => this.deleteChat(),
       () => this.switchBot(),
       () => this.retry(),
       () => this.edit(),
@@ -74,7 +80,7 @@ export class Person {
     const entry: Typed = { text, sessionId: target.sessionId }
     this.typed.push(entry)
     this.#note(`sends "${text}" to ${target.sessionId ?? 'a new chat'}`)
-    const composerScope = `${target.botId}:chat`
+    const composerScope = `${target.botId}:${target.viewId}`
     void this.#await(entry, this.window.chat.sendMessage(text, undefined, { target, composerScope }))
   }
 
@@ -100,7 +106,20 @@ export class Person {
 
   newChat() {
     this.#note('opens a new chat')
-    this.window.chat.selectDraft({ explicitSelection: true })
+    this.window.show(null)
+  }
+
+  focusOtherTab() {
+    this.#note('goes to the other tab')
+    this.window.focusOtherTab()
+  }
+
+  deleteChat() {
+    const { sessionId } = this.target
+    if (!sessionId) return
+    this.#note(`deletes ${sessionId}`)
+    this.deleted.add(sessionId)
+    this.window.chat.removeSession(sessionId).catch(() => {})
   }
 
   openChat() {
@@ -108,7 +127,7 @@ export class Person {
     if (sessions.length === 0) return
     const { id } = this.chance.pick(sessions)
     this.#note(`opens ${id}`)
-    void this.window.chat.selectSession(id)
+    this.window.show(id)
   }
 
   switchBot(botId = this.chance.pick(this.botIds)) {
@@ -117,7 +136,7 @@ export class Person {
   }
 
   retry() {
-    const turn = this.window.chat.messages.value.findLast(({ role }) => role === 'assistant')
+    const turn = this.turns.findLast(({ role }) => role === 'assistant')
     if (!turn?.turnId) return
     const entry: Typed = { text: '', sessionId: this.target.sessionId }
     this.typed.push(entry)
@@ -126,7 +145,7 @@ export class Person {
   }
 
   edit() {
-    const turn = this.window.chat.messages.value.findLast((each) => each.role === 'user')
+    const turn = this.turns.findLast((each) => each.role === 'user')
     if (!turn?.turnId) return
     const text = this.#text()
     const entry: Typed = { text, sessionId: this.target.sessionId }
@@ -139,7 +158,7 @@ export class Person {
   /** Decides about whatever waits in the chat that is open. */
   answer() {
     const { chat } = this.window
-    const tools = chat.messages.value.flatMap((turn) =>
+    const tools = this.turns.flatMap((turn) =>
       turn.role === 'assistant' ? turn.messages.filter((block) => block.type === 'tool') : [],
     )
     for (const { approval, userInput } of tools as ToolCallBlock[]) {
@@ -170,14 +189,14 @@ export class Person {
       return result.restoreInput ?? (result.stage === 'startup' ? text : [])
     })
     for (const botId of this.botIds) {
-      for (;;) {
-        const failure = chat.startupSendFailureFor(
-          { botId, sessionId: null, viewId: 'chat' },
-          `${botId}:chat`,
-        )
-        if (!failure) break
-        restored.push(failure.restoreInput)
-        chat.clearStartupSendFailure(failure.id)
+      for (const viewId of ['left', 'right']) {
+        for (;;) {
+          const target = { botId, sessionId: null, viewId }
+          const failure = chat.startupSendFailureFor(target, `${botId}:${viewId}`)
+          if (!failure) break
+          restored.push(failure.restoreInput)
+          chat.clearStartupSendFailure(failure.id)
+        }
       }
     }
     return restored

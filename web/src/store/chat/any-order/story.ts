@@ -7,8 +7,8 @@ import type { UITurn } from '../types'
 import type { Chance } from './chance'
 import type { VirtualClock } from './clock'
 import { FINE, type Network, type Weather } from './network'
-import { Person } from './person'
-import { type ChatWindow, openWindow } from './window'
+import { Person, type Typed } from './person'
+import { openWindow } from './window'
 
 const STORM: Weather = { latencyMs: 400, failsOneIn: 6, garblesOneIn: 5 }
 const RAIN: Weather = { latencyMs: 120, failsOneIn: 40, garblesOneIn: 15 }
@@ -97,7 +97,7 @@ export class Story {
         )
         for (const { record } of sessions) {
           if (!this.#wasTouched(record.id)) continue
-          void person.window.chat.selectSession(record.id)
+          person.window.show(record.id)
           await this.clock.advance(1000)
           await this.#retryFailedLoad(person)
           faults.push(...this.#compare(person, record.id, 'opened again'))
@@ -110,7 +110,7 @@ export class Story {
   /** The screen says that the history could not be read, and offers to try again. */
   async #retryFailedLoad({ window, target }: Person) {
     if (!target.sessionId || !window.chat.chatView(target).initialLoadFailed.value) return
-    void window.chat.retryInitialSessionLoad(target.botId, target.sessionId)
+    window.chat.retryInitialSessionLoad(target.botId, target.sessionId).catch(() => {})
     await this.clock.advance(1000)
   }
 
@@ -119,10 +119,12 @@ export class Story {
     return turns.some(({ timestamp }) => timestamp >= '2024-05-06T08')
   }
 
-  #compare({ window, target }: Person, sessionId: string, when: string) {
+  #compare(person: Person, sessionId: string, when: string) {
+    const { window, target } = person
     const stored = wordsOf(chats(this.network.state).get(sessionId)?.turns.slice(-PAGE_SIZE) ?? [])
+    if (!chats(this.network.state).has(sessionId)) return []
     // Older turns may be there as well, when some have been added since the page was read.
-    const shown = wordsOf(this.#stayingTurns(window, sessionId)).slice(-stored.length || undefined)
+    const shown = wordsOf(this.#stayingTurns(person, sessionId)).slice(-stored.length || undefined)
     if (JSON.stringify(stored) === JSON.stringify(shown)) return []
     const same = stored.toReversed().findIndex((line, index) => line !== shown.at(-1 - index))
     const tail = (lines: string[]) =>
@@ -137,11 +139,13 @@ export class Story {
     ]
   }
 
-  /** A retry or an edit that failed is shown until the next reply, though the history has the old turns. */
-  #stayingTurns({ chat }: ChatWindow, sessionId: string) {
+  /** A retry or an edit that failed at once is shown until the next reply, though the history has the old turns. */
+  #stayingTurns({ turns: all }: Person, sessionId: string) {
     const { run } = liveSession(this.network.state, '', sessionId)
-    const hasFailed = run?.operation && (run.status === 'errored' || run.status === 'lost')
-    const turns = chat.messages.value.filter((turn) => !hasFailed || turn.runtimeRunId !== run.run_id)
+    const isStored = chats(this.network.state)
+      .get(sessionId)
+      ?.turns.some(({ turn_id }) => turn_id === run?.turn_id)
+    const turns = all.filter((turn) => isStored || !run || turn.runtimeRunId !== run.run_id)
     return turns as readonly UITurn[]
   }
 
@@ -149,15 +153,24 @@ export class Story {
     const stored = [...chats(this.network.state).values()].flatMap(({ turns }) =>
       turns.flatMap(({ role, text }) => (role === 'user' && text ? text : [])),
     )
-    const typed = this.people.flatMap((person) => person.typed.map(({ text }) => text)).filter(Boolean)
+    const typed = this.people.flatMap((person) => person.typed).filter(({ text }) => text)
     const restored = this.people.flatMap((person) => person.restoredTexts())
-    const givenUp = this.people.flatMap((person) => person.givenUp)
+    const deleted = new Set(this.people.flatMap((person) => [...person.deleted]))
+    const givenUp = [
+      ...this.people.flatMap((person) => person.givenUp),
+      ...typed.filter(({ sessionId }) => deleted.has(sessionId ?? '')).map(({ text }) => text),
+    ]
     const count = (texts: string[], text: string) => texts.filter((each) => each === text).length
-    return [...new Set(typed)].flatMap((text) => {
-      const [times, kept] = [count(typed, text), count(stored, text)]
-      if (kept > times) return `"${text}" was sent ${times} times and stands there ${kept} times`
-      const isLost = kept + count(restored, text) + count(givenUp, text) < times
-      return isLost ? `"${text}" is lost` : []
+    return [...new Set(typed.map(({ text }) => text))].flatMap((text) => {
+      const sends = typed.filter((each) => each.text === text)
+      const kept = count(stored, text)
+      if (kept > sends.length)
+        return `"${text}" was sent ${sends.length} times and stands there ${kept} times`
+      const isLost = kept + count(restored, text) + count(givenUp, text) < sends.length
+      if (isLost && deleted.size === 0) return `"${text}" is lost`
+      return kept > 0 && sends.every(isSurelyUnsent)
+        ? `"${text}" is said to have failed, and stands there`
+        : []
     })
   }
 
@@ -188,3 +201,10 @@ function wordsOf(turns: readonly UITurn[]): string[] {
     })
     .filter((line) => !/^(system|assistant: $)/.test(line))
 }
+
+/** Whoever reads this sends the text again. */
+const isSurelyUnsent = ({ result }: Typed) =>
+  result?.ok === false &&
+  result.stage === 'startup' &&
+  !!result.error &&
+  result.error !== 'chat.sendOutcomeUnknown'

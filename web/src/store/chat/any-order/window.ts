@@ -3,6 +3,7 @@ import { connectWebSocket } from '@/composables/api/useChat.ws'
 import { useRetryingStream } from '@/composables/useRetryingStream'
 import { createChat } from '../assembly'
 import type { ChatSurroundings } from '../assembly'
+import type { ChatSelection } from '../types'
 import type { Network } from './network'
 
 const query = (values: Record<string, string | number | undefined | null>) => {
@@ -40,7 +41,9 @@ function apiOver(network: Network): ChatSurroundings['api'] {
   }
 }
 
-/** One window of a person, with a single chat tab. */
+const TABS = ['left', 'right'] as const
+
+/** One window of a person, with two chats side by side, as the workbench keeps them. */
 export function openWindow(network: Network, botId: string) {
   const selection = {
     currentBotId: ref<string | null>(botId),
@@ -49,40 +52,104 @@ export function openWindow(network: Network, botId: string) {
     draftIntent: ref(false),
   }
   const scope = effectScope()
-  const chat = scope.run(() => {
-    const store = createChat({
-      selection,
-      api: apiOver(network),
-      transport: {
-        connectWebSocket: (bot, onEvent) =>
-          connectWebSocket(bot, onEvent, {
-            async addTicket(address) {
-              await network.delay()
-              if (!network.isServerUp) throw new TypeError('fetch failed')
-              return address
-            },
-            open: () => network.connect(`/bots/${bot}/web/ws`),
-          }),
-        streamBotSessionsActivityEvents: (bot, signal, onEvent) =>
-          network.stream(`/bots/${bot}/sessions/events`, signal, onEvent),
-        useRetryingStream,
-      },
-      unread: { markRead() {}, remove() {} },
-      workdirs: { sessionWorkdirIdFor: () => '', workingWorkdirFor: () => undefined },
-      onAuthSessionCleared: () => () => {},
-      showError() {},
-      reportApiError() {},
-    })
+  const chat = scope.run(() => openChat(network, selection))!
+  /** What each tab shows, by bot. */
+  const shown = new Map<string, string | null>()
+  let active: string = TABS[0]
+
+  const botOf = () => selection.currentBotId.value ?? ''
+  const targetOf = (viewId: string) => {
+    const bot = botOf()
+    return { botId: bot, sessionId: shown.get(`${bot}:${viewId}`) ?? null, viewId }
+  }
+
+  function show(viewId: string, sessionId: string | null) {
+    shown.set(`${botOf()}:${viewId}`, sessionId)
+    chat.bindChatView(viewId, targetOf(viewId))
+    if (viewId === active) select()
+  }
+
+  /** The selection follows the tab that has the focus. */
+  function select() {
+    const { sessionId } = targetOf(active)
+    if (sessionId === selection.sessionId.value) return
+    if (sessionId) void chat.selectSession(sessionId)
+    else chat.selectDraft({ explicitSelection: true })
+  }
+
+  const atOnce = { flush: 'sync' } as const
+  scope.run(() => {
     watch(
-      [selection.currentBotId, selection.sessionId],
-      ([bot, sessionId]) => {
-        if (bot) store.bindChatView('chat', { botId: bot, sessionId, viewId: 'chat' })
+      selection.currentBotId,
+      (bot, previous) => {
+        for (const viewId of TABS) {
+          if (previous) chat.unbindChatView(viewId, previous)
+          if (bot) chat.bindChatView(viewId, targetOf(viewId))
+        }
       },
-      { immediate: true, flush: 'sync' },
+      { ...atOnce, immediate: true },
     )
-    return store
-  })!
-  return { chat, selection, network, close: () => scope.stop() }
+    watch(chat.loadingChats, (isLoading) => !isLoading && botOf() && select())
+    watch(
+      chat.draftPromoted,
+      (promoted) => {
+        const tab = `${promoted?.botId}:${promoted?.viewId}`
+        if (promoted && !shown.get(tab)) shown.set(tab, promoted.sessionId)
+      },
+      atOnce,
+    )
+    watch(
+      chat.deletedSession,
+      (deleted) => {
+        for (const [tab, sessionId] of shown) if (sessionId === deleted?.id) shown.set(tab, null)
+        for (const viewId of TABS) if (botOf()) chat.bindChatView(viewId, targetOf(viewId))
+      },
+      atOnce,
+    )
+  })
+  chat.focusChatView(active)
+
+  return {
+    chat,
+    selection,
+    network,
+    get target() {
+      return targetOf(active)
+    },
+    show: (sessionId: string | null) => show(active, sessionId),
+    focusOtherTab() {
+      active = TABS.find((viewId) => viewId !== active)!
+      chat.focusChatView(active)
+      select()
+    },
+    close: () => scope.stop(),
+  }
+}
+
+function openChat(network: Network, selection: ChatSelection) {
+  return createChat({
+    selection,
+    api: apiOver(network),
+    transport: {
+      connectWebSocket: (bot, onEvent) =>
+        connectWebSocket(bot, onEvent, {
+          async addTicket(address) {
+            await network.delay()
+            if (!network.isServerUp) throw new TypeError('fetch failed')
+            return address
+          },
+          open: () => network.connect(`/bots/${bot}/web/ws`),
+        }),
+      streamBotSessionsActivityEvents: (bot, signal, onEvent) =>
+        network.stream(`/bots/${bot}/sessions/events`, signal, onEvent),
+      useRetryingStream,
+    },
+    unread: { markRead() {}, remove() {} },
+    workdirs: { sessionWorkdirIdFor: () => '', workingWorkdirFor: () => undefined },
+    onAuthSessionCleared: () => () => {},
+    showError() {},
+    reportApiError() {},
+  })
 }
 
 export type ChatWindow = ReturnType<typeof openWindow>
