@@ -5,6 +5,7 @@ import { originOf, parseUrl } from './addresses'
 import { fetchDesktopAPI } from './api-transport'
 import { writeOwnerFile } from './json-file'
 import type { Navigation, Platform } from './platform'
+import { dispatchRendererNavigate } from './renderer-navigation'
 import type { DeepLinkContext, Shell } from './shell'
 
 const DESKTOP_RETURN_TO = 'tavro-cloud://auth/callback'
@@ -120,7 +121,7 @@ async function exchangeHandoffToken(
 
 /** Sign-in through a provider in the system browser. Provides `shell.signIn`. */
 export function registerSignIn(shell: Shell) {
-  const { platform, server } = shell
+  const { platform, server, chat } = shell
   const bindings = createBindingStore(platform)
 
   /** The address at the server of a provider's sign-in, if the page is going to one. */
@@ -151,12 +152,23 @@ export function registerSignIn(shell: Shell) {
     else context.loadLogin('login=mfa')
   }
 
+  async function openInBrowser(url: string) {
+    try {
+      await platform.openExternal(url)
+    } catch (error) {
+      // The page waits for a browser that nobody sees.
+      const window = chat.current()
+      if (window) dispatchRendererNavigate(window, '/login?login=error&reason=browser_unavailable')
+      throw error
+    }
+  }
+
   shell.signIn = {
     handOffOAuthNavigation(navigation: Navigation, url: string) {
       const address = serverAddress(url)
       if (!address) return false
       navigation.preventDefault()
-      void platform.openExternal(toExternalOAuthUrl(address, bindings))
+      void openInBrowser(toExternalOAuthUrl(address, bindings))
       return true
     },
     async handleDeepLink(raw, context) {

@@ -41,8 +41,8 @@ export async function startApiServer(answers: Record<string, Answer> = {}) {
 
 export interface TestShellOptions {
   serverUrl: string
-  /** File name to content; a plain page when there is none. */
-  page?: Record<string, string>
+  /** File name to content, or the folder of a built page; a plain page when there is none. */
+  page?: Record<string, string> | string
   userDataFolder?: string
   updateFeedUrl?: string
   /** What this desktop can do beyond the others of the tests. */
@@ -59,10 +59,12 @@ export async function startTestShell({
 }: TestShellOptions) {
   const folder = temporaryFolder()
   const userData = userDataFolder ?? join(folder, 'user')
-  const rendererDir = join(folder, 'page')
-  mkdirSync(rendererDir)
-  for (const [name, content] of Object.entries(files ?? { 'index.html': '<title>Page</title>' })) {
-    writeFileSync(join(rendererDir, name), content)
+  const rendererDir = typeof files === 'string' ? files : join(folder, 'page')
+  if (typeof files !== 'string') {
+    mkdirSync(rendererDir)
+    for (const [name, content] of Object.entries(files ?? { 'index.html': '<title>Page</title>' })) {
+      writeFileSync(join(rendererDir, name), content)
+    }
   }
   let exit: (code: number) => void = () => {}
   const ended = new Promise<number>((resolve) => (exit = resolve))
@@ -85,7 +87,7 @@ export async function startTestShell({
     argv: [],
   })
   const page = platform.windows()[0]?.page as Page
-  await page.waitForURL(`${platform.pageOrigin}/`)
+  await page.waitForURL(`${platform.pageOrigin}/**`)
   return {
     platform,
     page,

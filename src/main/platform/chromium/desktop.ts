@@ -4,7 +4,7 @@ import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 
 /** A program that opens something may live as long as what it opened. */
-const OPENED_AFTER_MS = 2000
+const OPENED_AFTER_MS = 5000
 
 /** Starts a program of the system; fails when it can't be started or gives up at once. */
 function runSystemProgram(command: string, args: string[]): Promise<void> {
