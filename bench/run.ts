@@ -3,7 +3,7 @@ import { spawnSync } from 'node:child_process'
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 
-const NOT_MEASURED = ['run.ts', 'report.ts']
+const NOT_MEASURED = ['run.ts', 'report.ts', 'page.ts']
 const wanted = process.argv.slice(2)
 const files = readdirSync(import.meta.dirname, { withFileTypes: true })
   .filter(
