@@ -14,6 +14,8 @@ export default defineConfig({
   publicDir: at('web/public'),
   plugins: [vue(), tailwindcss()],
   resolve: { alias },
+  // Workers load what they need in pieces, too.
+  worker: { format: 'es' },
   build: {
     outDir: at('dist/page'),
     emptyOutDir: true,

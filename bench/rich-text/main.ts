@@ -1,3 +1,4 @@
+import { client } from '@tavro/sdk'
 import { createPinia } from 'pinia'
 import { createApp, defineComponent, h, ref } from 'vue'
 import { createI18n } from 'vue-i18n'
@@ -11,12 +12,22 @@ import common from '@/i18n/locales/en/common.json'
 import errors from '@/i18n/locales/en/errors.json'
 import { useSettingsStore } from '@/store/settings'
 import { withLiteralSingleDollars } from '@/utils/single-dollar-masking'
+import { follow } from './follow'
 import './style.css'
+
+declare global {
+  interface Window {
+    /** For measure.ts: writes a text of this length. */
+    followReply: (length: number) => ReturnType<typeof follow>
+  }
+}
 
 const texts = import.meta.glob<string>('./texts/*.txt', { query: '?raw', import: 'default', eager: true })
 const query = new URLSearchParams(location.search)
-const text = texts[`./texts/${query.get('text') ?? 'reply'}.txt`] ?? ''
+const sample = texts[`./texts/${query.get('text') ?? 'reply'}.txt`] ?? ''
 
+// There is no server behind this page, and no site has an icon.
+client.setConfig({ fetch: () => Promise.resolve(Response.json({})) })
 setGlobalNodeComponents({ mermaid: ThemedMermaidBlock })
 registerSharedMarkdownComponents('chat-msg', {
   code_block: ChatCodeBlock,
@@ -24,28 +35,35 @@ registerSharedMarkdownComponents('chat-msg', {
   image: MdImage,
 })
 
+const text = ref(sample)
+const streaming = ref(false)
+function show(next: string, isWhole: boolean) {
+  text.value = next
+  streaming.value = !isWhole
+}
+window.followReply = (length) => follow(sample.repeat(length / sample.length + 1).slice(0, length), show)
+if (query.has('stream')) void follow(sample, show)
+
 const Page = defineComponent(() => {
   const settings = useSettingsStore()
   settings.setTheme(query.get('theme') === 'dark' ? 'dark' : 'light')
   settings.setColorScheme((query.get('scheme') ?? 'tavro') as 'tavro')
   document.documentElement.lang = query.get('lang') ?? 'en'
 
-  const shown = ref(query.has('stream') ? 0 : text.length)
-  const timer = setInterval(() => {
-    shown.value = Math.min(shown.value + 20, text.length)
-    if (shown.value === text.length) clearInterval(timer)
-  }, 5)
+  const richText = () =>
+    h(MarkdownRender, {
+      content: text.value,
+      customId: 'chat-msg',
+      mode: 'chat',
+      customizeParser: withLiteralSingleDollars,
+      isDark: settings.isDark,
+      streaming: streaming.value,
+      effects: streaming.value,
+    })
+  const plainText = () => h('p', { class: 'text-reading whitespace-pre-wrap' }, text.value)
   return () =>
     h('main', { class: 'mx-auto min-h-screen max-w-170 bg-surface px-6 py-10' }, [
-      h(MarkdownRender, {
-        content: text.slice(0, shown.value),
-        customId: 'chat-msg',
-        mode: 'chat',
-        customizeParser: withLiteralSingleDollars,
-        isDark: settings.isDark,
-        streaming: shown.value < text.length,
-        effects: shown.value < text.length,
-      }),
+      query.has('plain') ? plainText() : richText(),
     ])
 })
 

@@ -12,7 +12,8 @@ export type BlockSource = {
   parser: Parser
   env: Env
   tokens: readonly Token[]
-  /** Offsets in the whole text of each line that was parsed, and of the end. */
+  /** The whole text, and where in it each parsed line starts; the last entry is the end. */
+  text: string
   lineStarts: readonly number[]
   /** More text is to come. */
   arriving: boolean
@@ -23,7 +24,7 @@ const SHELLS = new Set(['sh', 'bash', 'zsh', 'fish', 'shell', 'console', 'shells
 
 /** Builds nodes from block tokens. Every part that stood there before, unchanged, stays the same object. */
 export function buildBlocks(source: BlockSource, previous: readonly MarkdownNode[]): MarkdownNode[] {
-  const { parser, env, tokens, lineStarts, arriving, spans } = source
+  const { parser, env, tokens, text, lineStarts, arriving, spans } = source
   const openIndex = arriving ? lastLeaf(tokens) : -1
   let index = 0
 
@@ -118,7 +119,16 @@ export function buildBlocks(source: BlockSource, previous: readonly MarkdownNode
     const type =
       language.toLowerCase() === 'mermaid' ? 'mermaid' : SHELLS.has(language) ? 'shell' : 'code_block'
     const code = ownCopy(token.content.replace(/\n$/, ''))
-    return { type, language, code, loading: token === tokens[openIndex] }
+    return { type, language, code, loading: token === tokens[openIndex] && !isClosed(token) }
+  }
+
+  function isClosed({ map, markup }: Token): boolean {
+    const [firstLine, endLine] = map!
+    const lastLine = text
+      .slice(lineStarts[endLine - 1], lineStarts[endLine])
+      .replace(/^[\s>]+/, '')
+      .trimEnd()
+    return endLine - firstLine > 1 && lastLine.startsWith(markup) && !/[^`~]/.test(lastLine)
   }
 
   function inline(token: Token): MarkdownNode[] {

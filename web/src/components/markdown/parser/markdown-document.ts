@@ -63,7 +63,7 @@ export function createMarkdownDocument(parser: Parser) {
     for (let at = source.indexOf('\n'); at >= 0; at = source.indexOf('\n', at + 1))
       lineStarts.push(start + at + 1)
     if (lineStarts.at(-1) !== end) lineStarts.push(end)
-    const nodes = buildBlocks({ parser, env, tokens, lineStarts, arriving, spans }, previous)
+    const nodes = buildBlocks({ parser, env, tokens, text, lineStarts, arriving, spans }, previous)
     return { nodes, tokens, env, lineStarts }
   }
   type Piece = ReturnType<typeof parse>

@@ -2,6 +2,8 @@ import type { MarkdownIt, StateBlock, StateInline } from 'markdown-it'
 
 const DOLLAR = 36
 const BACKSLASH = 92
+/** Escaped brackets around anything else are brackets. */
+const TEX = /[\\^_=]/
 
 /** Formulas between dollars, in \( \) and in \[ \]. */
 export function useMath(md: MarkdownIt) {
@@ -27,7 +29,7 @@ function mathInline(state: StateInline, silent: boolean): boolean {
   const arriving = end < 0 && state.env.arriving === true && open === '$$'
   if (end < 0 && !arriving) return false
   const content = arriving ? src.slice(start, posMax).replace(/\$$/, '') : src.slice(start, end)
-  if (!content.trim() || (open === '\\[' && !/[\\^_=]/.test(content))) return false
+  if (!content.trim() || (open === '\\[' && !TEX.test(content))) return false
 
   if (!silent) {
     const token = state.push('math_inline', 'math', 0)
@@ -66,6 +68,7 @@ function mathBlock(state: StateBlock, startLine: number, endLine: number, silent
   let text = firstLine.slice(2)
   let closed = text.endsWith(close) && text.indexOf(close) === text.length - 2
   if (!closed && text.includes(close)) return false
+  if (closed && open === '\\[' && !TEX.test(text.slice(0, -2))) return false
   while (!closed && ++line < endLine) {
     if (state.isEmpty(line) || state.sCount[line]! < state.blkIndent) break
     text = lineText(state, line)

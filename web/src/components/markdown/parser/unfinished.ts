@@ -48,7 +48,7 @@ function completeTableHead(source: string, lineStart: number): string | undefine
 export const trimInlineEnd = (source: string) =>
   source
     .replace(/^\[[ xX]?\]?$/, '') // a checkbox
-    .replace(/(?:(?<!\\)[*_~`]+|\\|!?\[(?:\^\w*)?|(?<!\S)\$+|<\/?[\w-]{0,20})$/, '')
+    .replace(/(?:(?<!\\)[*_~`]+|\\|!?\[(?:\^\w*)?|(?<!\S)(?:!|\$+)|<\/?[\w-]{0,20})$/, '')
 
 /** Rules that act only on the last piece of an arriving text, marked by `env.arriving`. */
 export function useUnfinishedMarkup(md: MarkdownIt) {
@@ -82,8 +82,8 @@ function unfinishedLink(state: StateInline, silent: boolean): boolean {
   if (!isImage && (src[pos] !== '[' || /[\w)\]]/.test(src[pos - 1] ?? ''))) return false
   const labelStart = pos + (isImage ? 2 : 1)
   const labelEnd = state.md.helpers.parseLinkLabel(state, labelStart - 1, !isImage)
-  if (labelEnd >= 0 && labelEnd + 1 < posMax && src[labelEnd + 1] !== '(') return false
-  if (labelEnd >= 0 && src.slice(labelEnd, posMax).includes(')')) return false
+  const address = labelEnd < 0 ? '' : src.slice(labelEnd + 1, posMax)
+  if (!/^(?:\([^)]*|\[[^\]]*)?$/.test(address)) return false
   if (!isImage) {
     const open = state.push('link_open', 'a', 1)
     open.attrs = [['href', '']]

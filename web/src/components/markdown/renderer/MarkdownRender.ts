@@ -3,7 +3,7 @@ import '../markdown.css'
 import { createParser, type CustomizeParser, type Parser } from '../parser/create-parser'
 import { createMarkdownDocument } from '../parser/markdown-document'
 import { nodeComponents } from './component-tables'
-import { drawBlocks, type Surface } from './draw-nodes'
+import { MarkdownBlocks, type Surface } from './draw-nodes'
 import { useShownText } from './useShownText'
 
 /** A markdown text, also while it is still being written. */
@@ -30,10 +30,14 @@ export default defineComponent({
       isDark: props.isDark,
       components: nodeComponents(props.customId),
     }))
-    return () => {
-      const look = ['markdown', `markdown-${props.mode}`, { 'markdown-live': props.effects }]
-      return h('div', { class: look, 'data-markdown': '' }, drawBlocks(nodes.value, surface.value))
-    }
+    // Drawn by a component of its own: this one is called for every piece of text, many times a frame.
+    return () =>
+      h(MarkdownBlocks, {
+        nodes: nodes.value,
+        surface: surface.value,
+        animated: props.effects,
+        class: `markdown markdown-${props.mode}`,
+      })
   },
 })
 

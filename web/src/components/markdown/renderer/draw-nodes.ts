@@ -1,4 +1,12 @@
-import { type Component, defineComponent, type FunctionalComponent, h, type PropType, type VNode } from 'vue'
+import {
+  type Component,
+  defineComponent,
+  type FunctionalComponent,
+  h,
+  type PropType,
+  type VNode,
+  withMemo,
+} from 'vue'
 import type { MarkdownNode, TableCell } from '../parser/nodes'
 import { type ComponentTable, nodeComponents } from './component-tables'
 import MarkdownImage from './MarkdownImage.vue'
@@ -17,7 +25,33 @@ const MarkdownBlock = defineComponent({
   setup: (props) => () => drawNode(props.node, 0, props.surface),
 })
 
-export const drawBlocks = (nodes: readonly MarkdownNode[], surface: Surface): VNode[] =>
+/** A whole text. Its blocks from last time aren't even compared again. */
+export const MarkdownBlocks = defineComponent({
+  name: 'MarkdownBlocks',
+  props: {
+    nodes: { type: Array as PropType<readonly MarkdownNode[]>, required: true },
+    surface: { type: Object as PropType<Surface>, required: true },
+    /** New blocks fade in. */
+    animated: Boolean,
+  },
+  setup(props) {
+    const drawn: VNode[] = []
+    function drawBlock(node: MarkdownNode, key: number) {
+      const { surface, animated } = props
+      // Each block has the class to itself: on the text, its end would restyle everything at once.
+      const look = animated ? 'md-arriving' : undefined
+      return withMemo(
+        [node, surface],
+        () => h(MarkdownBlock, { key, node, surface, class: look }),
+        drawn,
+        key,
+      )
+    }
+    return () => h('div', { 'data-markdown': '' }, props.nodes.map(drawBlock))
+  },
+})
+
+const drawBlocks = (nodes: readonly MarkdownNode[], surface: Surface): VNode[] =>
   nodes.map((node, key) =>
     node.type === 'tight_text' ? drawNode(node, key, surface) : h(MarkdownBlock, { key, node, surface }),
   )

@@ -1,4 +1,4 @@
-import { onBeforeUnmount, type Ref, ref, watch } from 'vue'
+import { onBeforeUnmount, type Ref, shallowRef, watch } from 'vue'
 
 type Options = {
   content: string
@@ -9,55 +9,62 @@ type Options = {
   /** A long text is drawn a piece in each frame, so that the page never stands still. */
   batchRendering: boolean
 }
+type ShownText = { text: string; isWhole: boolean }
 
+/** Nobody reads faster for more than 30 updates a second, and each costs the page a layout. */
+const UPDATE_MS = 1000 / 30
 const PIECE = 16_000
 
-/** How much of a text is shown by now. It follows the text at most once a frame, however often more arrives. */
-export function useShownText(options: Readonly<Options>): Ref<{ text: string; isWhole: boolean }> {
+/** How much of a text is shown by now. */
+export function useShownText(options: Readonly<Options>): Ref<ShownText> {
   let length = 0
-  let lastArrival = 0
+  let frame = 0
+  let lastUpdate = -Infinity
+  let lastArrival = performance.now()
   /** Time between arrivals, averaged. */
   let interval = 0
-  let frame = 0
 
-  function next() {
+  function next(): ShownText {
     const { content, streaming, effects, batchRendering } = options
     const missing = content.length - length
-    let step = missing
     // What came in one gush is spread over the time until the next, most of it at once.
-    if (streaming && effects && interval > 25) step = Math.ceil((missing * 25) / interval)
-    if (batchRendering) step = Math.min(step, PIECE)
+    const share = streaming && effects ? Math.min(1, (1.5 * UPDATE_MS) / interval) : 1
+    const step = Math.min(Math.ceil(missing * share), batchRendering ? PIECE : Infinity)
     length = Math.max(0, length + step)
     // A character of two units comes whole.
     if (/[\ud800-\udbff]/.test(content[length - 1] ?? '')) length++
     length = Math.min(length, content.length)
-    if (length < content.length) frame ||= requestAnimationFrame(update)
+    if (length < content.length) requestUpdate()
     return { text: content.slice(0, length), isWhole: !streaming && length === content.length }
   }
-  function update() {
+
+  function requestUpdate() {
+    frame ||= requestAnimationFrame((time) => {
+      frame = 0
+      // A frame comes a little early or late.
+      if (options.streaming && time - lastUpdate < UPDATE_MS - 5) return requestUpdate()
+      lastUpdate = time
+      shown.value = next()
+    })
+  }
+  function updateNow() {
+    cancelAnimationFrame(frame)
     frame = 0
     shown.value = next()
   }
-  const shown = ref(next())
 
+  const shown = shallowRef(next())
   watch(
     () => options.content,
     () => {
       const now = performance.now()
       interval = 0.7 * interval + 0.3 * Math.min(now - lastArrival, 400)
       lastArrival = now
+      if (options.streaming) requestUpdate()
+      else updateNow()
     },
   )
-  watch(
-    () => [options.content, options.streaming, options.effects],
-    () => {
-      if (options.streaming && options.effects) frame ||= requestAnimationFrame(update)
-      else {
-        cancelAnimationFrame(frame)
-        update()
-      }
-    },
-  )
+  watch(() => [options.streaming, options.effects], updateNow)
   onBeforeUnmount(() => cancelAnimationFrame(frame))
   return shown
 }
