@@ -1,9 +1,9 @@
 import type { Platform } from './platform'
 
-/** From the wish to quit to the end of the process, whatever hangs. */
-export const QUIT_TIMEOUT_MS = 5000
+/** Whatever hangs, the process is gone within 5 s of the wish to quit. The system needs a moment to end it, too. */
+export const QUIT_TIMEOUT_MS = 4500
 /** The rest is for the windows, which have things to save. */
-export const QUIT_CLEANUP_TIMEOUT_MS = 2000
+export const QUIT_CLEANUP_TIMEOUT_MS = 1000
 /** An installer that took over has the application to replace. Nobody sees it wait. */
 export const INSTALLER_TIMEOUT_MS = 60_000
 
