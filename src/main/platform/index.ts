@@ -179,6 +179,8 @@ export interface ChildView {
 
 export interface ChildViews {
   create(owner: AppWindow): ChildView
+  /** Takes the keyboard from the views back to the page under them. */
+  focusPage(owner: AppWindow): void
   /** Size and zoom of the page over which the views lie. */
   area(owner: AppWindow): Size & { zoom: number }
 }

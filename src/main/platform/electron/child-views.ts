@@ -37,6 +37,7 @@ export const childViews: ChildViews = {
       },
     }
   },
+  focusPage: (owner) => browserWindowOf(owner).webContents.focus(),
   area(owner) {
     const window = browserWindowOf(owner)
     const [width = 0, height = 0] = window.getContentSize()
