@@ -1,0 +1,74 @@
+import { expect, it } from 'vitest'
+import { usePinnedBots } from '@/composables/usePinnedBots'
+import { notifyAuthSessionCleared } from '@/lib/auth-session'
+import type { SessionSummary } from '@/store/chat/types'
+import { switcherBots } from './bot-switcher-list'
+import { computeMarqueeMotion } from './marquee-motion'
+import { recentSessions } from './recent-sessions'
+import { sessionHandle, sessionTitle } from './session-titles'
+import { minWidthFor } from './use-column-width'
+
+const ids = (items: { id: string }[]) => items.map(({ id }) => id).join(' ')
+
+it.each([
+  ['as the server has them, pinned ones first', [], 'gamma alpha beta'],
+  ['as somebody arranged them, also against a pin', ['beta', 'alpha'], 'beta alpha gamma'],
+  ['new ones behind those that were arranged', ['beta', 'gone'], 'beta gamma alpha'],
+])('lists bots %s', (_case, order, shown) => {
+  const { togglePin, sortBots } = usePinnedBots()
+  togglePin('gamma')
+  const bots = [{ id: 'alpha' }, { id: 'beta' }, { id: 'gamma' }, { id: 'delta', status: 'deleting' }]
+  expect(ids(switcherBots(bots, sortBots, order))).toBe(shown)
+  togglePin('gamma')
+})
+
+it('forgets the pinned bots of somebody who signed out', () => {
+  const { pinnedBotIds, togglePin } = usePinnedBots()
+  togglePin('alpha')
+  notifyAuthSessionCleared('logout')
+  expect(pinnedBotIds.value).toEqual([])
+})
+
+it.each([
+  [1, 0, false, 0, 0],
+  [1, 24, true, 25, 2467],
+  [-40, 24, false, 0, 0],
+  [18, 0, true, 18, 2000],
+])(
+  'moves a text that is %i px too wide, with %i px covered',
+  (overflow, inset, truncated, travelPx, durationMs) => {
+    expect(computeMarqueeMotion(overflow, inset)).toEqual({ truncated, travelPx, durationMs })
+  },
+)
+
+it('lists conversations and schedules, newest first, without a chat that is only about to begin', () => {
+  const sessions: SessionSummary[] = [
+    { id: 'old', updated_at: '2026-01-01' },
+    { id: 'agent', type: 'acp_agent', created_at: '2026-01-03' },
+    { id: 'sub', type: 'subagent', updated_at: '2026-01-04' },
+    { id: 'schedule', type: 'schedule', updated_at: '2026-01-02' },
+    { id: 'tentative', updated_at: '2026-01-05' },
+  ]
+  expect(ids(recentSessions(sessions, (id) => id === 'tentative'))).toBe('agent schedule old')
+})
+
+const route = { sender_display_name: 'Anna', sender_username: '@anna' }
+it.each<[Partial<SessionSummary>, string, string]>([
+  [{ title: ' Plan ' }, 'Plan', ''],
+  [{ route_metadata: route }, 'Anna', ''],
+  [{ route_metadata: route, channel_type: 'Telegram' }, 'Anna', '@anna'],
+  [{ channel_type: 'slack', route_metadata: { conversation_name: 'ops' } }, 'ops', '@ops'],
+  [{ channel_type: 'slack' }, '', ''],
+])('names the session %j', (session, title, handle) => {
+  expect(sessionTitle({ id: 's', ...session })).toBe(title)
+  expect(sessionHandle({ id: 's', ...session })).toBe(handle)
+})
+
+it.each([
+  ['en', 12, 304],
+  ['en', 17, 323],
+  ['zh', 20, 320],
+  ['ja', 19, 409],
+])('leaves room for labels in %s at %i px', (locale, fontSize, width) => {
+  expect(minWidthFor(locale, fontSize)).toBe(width)
+})
