@@ -1,0 +1,76 @@
+import { expect, it } from 'vitest'
+import type { MessageCatalog } from '../catalogs'
+import en from './en'
+import ja from './ja'
+import zh from './zh'
+
+type Texts = Record<string, string>
+
+function leaves(catalog: MessageCatalog, path = ''): Texts {
+  const found: Texts = {}
+  for (const [name, value] of Object.entries(catalog)) {
+    if (typeof value === 'string') found[path + name] = value
+    else Object.assign(found, leaves(value, `${path}${name}.`))
+  }
+  return found
+}
+
+const english = leaves(en)
+const languages: [string, Texts][] = [
+  ['zh', leaves(zh)],
+  ['ja', leaves(ja)],
+]
+
+/** The keys whose texts break a rule, with the text: an empty list reads best when a test fails. */
+const breaking = (texts: Texts, rule: (text: string, key: string) => boolean) =>
+  Object.entries(texts).filter(([key, text]) => !rule(text, key))
+
+const placeholders = (text: string) => [...new Set(text.match(/\{\w+\}|\{'@'\}/g))].sort().join(' ')
+const lines = (text: string) => text.split('\n').length
+const isPlural = (text: string) => text.includes(' | ')
+/** Their wording changes with the count in every language; elsewhere a measure word serves all counts. */
+const PLURAL_EVERYWHERE = /^billing\.period(Suffix|Name)\./
+
+it.each(languages)('%s has the same texts to fill in as English', (_language, texts) => {
+  expect(Object.keys(texts).sort()).toEqual(Object.keys(english).sort())
+  expect(breaking(texts, (text, key) => placeholders(text) === placeholders(english[key]!))).toEqual([])
+  expect(breaking(texts, (text, key) => lines(text) === lines(english[key]!))).toEqual([])
+  expect(
+    breaking(
+      texts,
+      (text, key) => isPlural(text) === (isPlural(english[key]!) && PLURAL_EVERYWHERE.test(key)),
+    ),
+  ).toEqual([])
+})
+
+it.each([['en', english] as [string, Texts], ...languages])(
+  '%s holds nothing that the message format would take for syntax',
+  (_language, texts) => {
+    const withoutSyntax = (text: string) => text.replace(/\{\w+\}|\{'@'\}| \| /g, '')
+    expect(breaking(texts, (text) => text !== '' && !/[{}@|]/.test(withoutSyntax(text)))).toEqual([])
+  },
+)
+
+it.each(languages)('%s is set as its readers expect', (_language, texts) => {
+  const fullWidth = /[\uff10-\uff19\uff21-\uff3a\uff41-\uff5a\uff66-\uff9f\u3000]/
+  expect(breaking(texts, (text) => !fullWidth.test(text))).toEqual([])
+  expect(breaking(texts, (text) => !/\d %/.test(text))).toEqual([])
+  if (texts === languages[0]![1]) {
+    expect(
+      breaking(texts, (text) => !/\p{Script=Han}[A-Za-z0-9]|[A-Za-z0-9]\p{Script=Han}/u.test(text)),
+    ).toEqual([])
+    expect(breaking(texts, (text) => !/\p{Script=Han}\?/u.test(text))).toEqual([])
+  }
+})
+
+it.each(languages)('%s leaves no sentence in English', (_language, texts) => {
+  // Sample commands and addresses stay as they are.
+  const isSentence = (text: string) => /[a-z]+ [a-z]+ [a-z]+/i.test(text.replace(/\{\w+\}/g, ''))
+  expect(
+    breaking(
+      texts,
+      (text, key) =>
+        !isSentence(english[key]!) || /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/u.test(text),
+    ),
+  ).toEqual([])
+})
