@@ -16,7 +16,7 @@ export interface RuntimeAbortDeps {
     'abortWebSocketRun' | 'withdrawWebSocketRequest' | 'runtimeProjection'
   >
   chatViews: Pick<ChatViewRegistry, 'prune'>
-  firstSend: Pick<FirstSendTracker, 'isAwaitingConfirmation'>
+  firstSend: Pick<FirstSendTracker, 'isAwaitingConfirmation' | 'entryFor'>
   normalizeTarget: (target?: ChatViewTargetInput) => ChatViewTarget
   hasVisibleAssistantBlocks: (turn: ChatAssistantTurn) => boolean
   createControlId: () => string
@@ -59,9 +59,10 @@ export function createRuntimeAbortController(deps: RuntimeAbortDeps): RuntimeAbo
   function streamsToStop(target: ChatViewTargetInput | undefined): AssistantStream[] {
     const { botId, sessionId, viewId } = deps.normalizeTarget(target)
     if (sessionId) return assistantStreams.assistantStreamsForSession(botId, sessionId)
-    return assistantStreams
-      .activeUnboundInvocationIds(botId, target && `${botId}:${viewId}`)
-      .flatMap((id) => assistantStreams.getAssistantStream(id) ?? [])
+    const unbound = assistantStreams.activeUnboundInvocationIds(botId, target && `${botId}:${viewId}`)
+    // The first message may have its session already while the view still is a draft.
+    const first = deps.firstSend.entryFor({ botId, viewId })?.invocationId ?? ''
+    return [...new Set([...unbound, first])].flatMap((id) => assistantStreams.getAssistantStream(id) ?? [])
   }
 
   /** Stops whatever runs in the session, also what somebody else started. Answers the run, and whether it was told. */

@@ -1,55 +1,17 @@
 // @vitest-environment node
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { configureRuntime } from '@/lib/api-client'
-import { Chance } from './chance'
-import { VirtualClock } from './clock'
-import { Network } from './network'
+import { createWorld } from '../virtual-world'
+import { expect, it } from 'vitest'
 import { Story } from './story'
 
-const world = vi.hoisted(() => ({ nextId: (): string => '' }))
-vi.mock('node:crypto', async (original) => ({
-  ...(await original<object>()),
-  randomUUID: () => world.nextId(),
-}))
-vi.mock('@/utils/random-uuid', () => ({ randomUUID: () => world.nextId() }))
-vi.mock('node:timers/promises', () => {
-  const wait = (ms: number, value: unknown, { signal }: { signal?: AbortSignal } = {}) =>
-    new Promise((resolve, reject) => {
-      const fail = () => reject(new Error('aborted'))
-      if (signal?.aborted) return fail()
-      signal?.addEventListener('abort', fail)
-      setTimeout(() => {
-        signal?.removeEventListener('abort', fail)
-        resolve(value)
-      }, ms)
-    })
-  return { setTimeout: wait, setImmediate: (value: unknown, options?: object) => wait(0, value, options) }
-})
-vi.mock('../../../../../dev/server/seed/read', () => import('./seed'))
-vi.mock('@/i18n/catalogs', () => ({ renderI18nMessage: (key: string) => key }))
-vi.mock('@/store/user', () => ({ useUserStore: () => ({ userInfo: { id: '' } }) }))
-
+/** How long to play, and which order to play again. */
 const SECONDS = Number(process.env.CHAT_ORDERS_SECONDS ?? 4)
-const SEED = process.env.CHAT_ORDERS_SEED
+const SEED = Number(process.env.CHAT_ORDERS_SEED)
 
-beforeEach(() => {
-  configureRuntime({ publicOrigin: 'http://localhost' })
-  vi.stubGlobal('document', Object.assign(new EventTarget(), { visibilityState: 'visible' }))
-  for (const method of ['error', 'warn'] as const) vi.spyOn(console, method).mockImplementation(() => {})
-})
-afterEach(() => {
-  vi.useRealTimers()
-  vi.unstubAllGlobals()
-})
-
-async function play(seed: number) {
-  const chance = new Chance(seed)
-  world.nextId = () => chance.uuid()
-  const clock = new VirtualClock()
-  clock.install()
-  const network = await Network.open(chance)
+/** What went wrong in this order, with its story; nothing when all is well. */
+async function play(seed: number, isTold = false): Promise<string> {
+  const { chance, clock, network } = await createWorld(seed)
   const story = new Story(network, clock, chance)
-  if (SEED) network.trace = (line) => story.events.push(`${new Date().toISOString().slice(14, 23)} ${line}`)
+  if (isTold) network.trace = (line) => story.note(line)
   await story.play()
   const faults = await story.faults()
   story.close()
@@ -57,27 +19,19 @@ async function play(seed: number) {
   return faults.length > 0 ? `CHAT_ORDERS_SEED=${seed}\n${story.toString()}\n\n${faults.join('\n')}` : ''
 }
 
-const hrtime = () => Number(process.hrtime.bigint()) / 1e9
+const seconds = () => Number(process.hrtime.bigint()) / 1e9
 
 it(
   'keeps every message, once, whatever people, the network and the server do',
   async () => {
-    if (SEED) return expect(await play(Number(SEED))).toBe('')
-    const first = Math.floor(hrtime() * 1e6) % 1e9
-    const started = hrtime()
+    if (SEED) return expect(await play(SEED, true)).toBe('')
+    const first = Math.floor(seconds() * 1e6) % 1e9
+    const end = seconds() + SECONDS
     let seed = first
-    const failures: string[] = []
-    do {
-      const failure = await play(seed++)
-      if (failure) failures.push(failure)
-    } while (hrtime() - started < SECONDS && failures.length < 200)
-    process.stdout.write(`${seed - first} orders from seed ${first}, failures ${failures.length}\n`)
-    if (process.env.ALL)
-      for (const f of failures)
-        process.stdout.write(
-          f.split('\n')[0] + ' | ' + f.split('\n\n')[1]?.split('\n')[0]?.slice(0, 120) + '\n',
-        )
-    expect(failures[0] ?? '').toBe('')
+    let failure = ''
+    while (!failure && seconds() < end) failure = await play(seed++)
+    process.stdout.write(`played ${seed - first} orders from CHAT_ORDERS_SEED=${first} on\n`)
+    expect(failure).toBe('')
   },
   (SECONDS + 60) * 1000,
 )

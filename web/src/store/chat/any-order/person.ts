@@ -1,6 +1,6 @@
 import type { SendMessageResult, ToolCallBlock, UserInputQuestion } from '../types'
-import type { Chance } from './chance'
-import type { ChatWindow } from './window'
+import type { Chance } from '../virtual-world/chance'
+import type { ChatWindow } from '../virtual-world/window'
 
 /** Something that a person wrote, and what they were told about it. */
 export interface Typed {

@@ -4,11 +4,11 @@ import { setPace } from '../../../../../dev/server/chat/pace'
 import { botIds } from '../../../../../dev/server/world/bots'
 import { chats } from '../../../../../dev/server/world/chats'
 import type { UITurn } from '../types'
-import type { Chance } from './chance'
-import type { VirtualClock } from './clock'
-import { FINE, type Network, type Weather } from './network'
+import type { Chance } from '../virtual-world/chance'
+import type { VirtualClock } from '../virtual-world/clock'
+import { FINE, type Network, type Weather } from '../virtual-world/network'
 import { Person, type Typed } from './person'
-import { openWindow } from './window'
+import { openWindow } from '../virtual-world/window'
 
 const STORM: Weather = { latencyMs: 400, failsOneIn: 6, garblesOneIn: 5 }
 const RAIN: Weather = { latencyMs: 120, failsOneIn: 40, garblesOneIn: 15 }
@@ -17,13 +17,17 @@ const BOTS = [botIds.atlas, botIds.mira]
 /** People, the network and the server, all doing what they like. Afterwards everybody has to agree. */
 export class Story {
   readonly people: Person[] = []
-  readonly events: string[] = []
+  readonly #events: string[] = []
 
   constructor(
     readonly network: Network,
     readonly clock: VirtualClock,
     readonly chance: Chance,
   ) {}
+
+  note(what: string) {
+    this.#events.push(`${new Date().toISOString().slice(14, 23)} ${what}`)
+  }
 
   async play() {
     const { chance, clock, network } = this
@@ -48,7 +52,7 @@ export class Story {
   #disturb() {
     const { chance, network } = this
     const kind = chance.pick(['cut', 'restart', 'outage'])
-    this.events.push(`${new Date().toISOString().slice(14, 23)} ${kind}`)
+    this.note(kind)
     if (kind === 'restart') network.restartServer()
     else network.cutLines()
     if (kind !== 'outage') return
@@ -180,7 +184,7 @@ export class Story {
 
   toString() {
     const did = this.people.flatMap((person, index) => person.did.map((what) => `${what} (window ${index})`))
-    return [...did, ...this.events].sort().join('\n')
+    return [...did, ...this.#events].sort().join('\n')
   }
 }
 

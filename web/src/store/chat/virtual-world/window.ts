@@ -44,15 +44,17 @@ function apiOver(network: Network): ChatSurroundings['api'] {
 const TABS = ['left', 'right'] as const
 
 /** One window of a person, with two chats side by side, as the workbench keeps them. */
-export function openWindow(network: Network, botId: string) {
+export function openWindow(network: Network, botId: string, workdirId = '') {
   const selection = {
     currentBotId: ref<string | null>(botId),
     sessionId: ref<string | null>(null),
     explicitSelection: ref(false),
     draftIntent: ref(false),
   }
+  const errors: string[] = []
+  const signOut = new EventTarget()
   const scope = effectScope()
-  const chat = scope.run(() => openChat(network, selection))!
+  const chat = scope.run(() => openChat(network, selection, workdirId, errors, signOut))!
   /** What each tab shows, by bot. */
   const shown = new Map<string, string | null>()
   let active: string = TABS[0]
@@ -113,6 +115,9 @@ export function openWindow(network: Network, botId: string) {
     chat,
     selection,
     network,
+    /** The toasts. */
+    errors,
+    signOut: () => signOut.dispatchEvent(new Event('out')),
     get target() {
       return targetOf(active)
     },
@@ -126,7 +131,13 @@ export function openWindow(network: Network, botId: string) {
   }
 }
 
-function openChat(network: Network, selection: ChatSelection) {
+function openChat(
+  network: Network,
+  selection: ChatSelection,
+  workdirId: string,
+  errors: string[],
+  signOut: EventTarget,
+) {
   return createChat({
     selection,
     api: apiOver(network),
@@ -145,10 +156,13 @@ function openChat(network: Network, selection: ChatSelection) {
       useRetryingStream,
     },
     unread: { markRead() {}, remove() {} },
-    workdirs: { sessionWorkdirIdFor: () => '', workingWorkdirFor: () => undefined },
-    onAuthSessionCleared: () => () => {},
-    showError() {},
-    reportApiError() {},
+    workdirs: { sessionWorkdirIdFor: () => workdirId, workingWorkdirFor: () => undefined },
+    onAuthSessionCleared(callback) {
+      signOut.addEventListener('out', callback)
+      return () => signOut.removeEventListener('out', callback)
+    },
+    showError: (message) => errors.push(message),
+    reportApiError: (_failure, fallback) => errors.push(fallback),
   })
 }
 

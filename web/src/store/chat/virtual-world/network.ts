@@ -41,6 +41,8 @@ const EVENTS_IN_ANY_ORDER =
 export class Network {
   weather = FINE
   isServerUp = true
+  /** How much later than usual a frame reaches the page. */
+  holdBack = (_frame: string) => 0
   /** Hears of every frame that arrives. */
   trace?: (line: string) => void
   readonly state: State
@@ -176,9 +178,10 @@ class Line extends EventTarget {
       this.#carry('server', () => this.#server.emit('message', Buffer.from(text), false))
   }
 
+  /** What was sent before still arrives. */
   close() {
     this.readyState = 2
-    this.cut()
+    setTimeout(() => this.cut(), this.#arrivals.server - Date.now())
   }
 
   cut() {
@@ -197,10 +200,10 @@ class Line extends EventTarget {
       this.network.trace?.(`<- ${text.slice(0, 300)}`)
       this.dispatchEvent(new MessageEvent('message', { data: text }))
     }
-    const { chance, weather } = this.network
+    const { chance, weather, holdBack } = this.network
     const isGarbled = chance.oneIn(weather.garblesOneIn) && EVENTS_IN_ANY_ORDER.test(text)
     if (isGarbled) this.#carry('page', arrive, chance.upTo(300))
-    if (!isGarbled || chance.oneIn(2)) this.#carry('page', arrive)
+    if (!isGarbled || chance.oneIn(2)) this.#carry('page', arrive, holdBack(text))
   }
 
   /** In the order of sending, unless it is held back. */
