@@ -23,7 +23,7 @@ export const shouldPrefetchToFillViewport = ({
 }: ScrollState & { loading: boolean }) =>
   hasMore && !loading && viewportHeight > 0 && contentHeight <= viewportHeight
 
-export interface LoadProgress {
+interface LoadProgress {
   wasLoadingMore: boolean
   isLoadingMore: boolean
   previousCursor?: string | null

@@ -1,0 +1,56 @@
+import { mount } from '@vue/test-utils'
+import { createPinia, setActivePinia } from 'pinia'
+import { beforeEach, expect, it } from 'vitest'
+import { shallowRef } from 'vue'
+import { i18n } from '@/i18n'
+import type { SessionSummary } from '@/store/chat/types'
+import { SessionBotAgentsKey } from './session-context'
+import SessionItem from './session-item.vue'
+
+beforeEach(() => setActivePinia(createPinia()))
+
+const agents = shallowRef([{ id: 'a', metadata: { provider: 'claude-code' } }])
+const mountRow = (session: Partial<SessionSummary> = {}) =>
+  mount(SessionItem, {
+    props: { session: { id: 's', title: 'Plan', ...session }, isActive: false, streaming: false },
+    global: { plugins: [i18n], provide: { [SessionBotAgentsKey as symbol]: agents } },
+  })
+
+it.each<[string, string, object, string[]]>([
+  ['a click', 'click', {}, ['select']],
+  ['a click with Control', 'click', { ctrlKey: true }, ['openNewTab']],
+  ['a click with Command', 'click', { metaKey: true }, ['openNewTab']],
+  ['a middle click', 'auxclick', { button: 1 }, ['openNewTab']],
+  ['Enter', 'keydown', { key: 'Enter' }, ['select']],
+  ['Enter with Shift', 'keydown', { key: 'Enter', shiftKey: true }, []],
+  ['Space with Control', 'keydown', { key: ' ', ctrlKey: true }, ['select']],
+])('answers %s', async (_gesture, event, options, emitted) => {
+  const row = mountRow()
+  await row.trigger(event, options)
+  expect(Object.keys(row.emitted()).filter((name) => name === 'select' || name === 'openNewTab')).toEqual(
+    emitted,
+  )
+})
+
+it('leaves keys on its actions button to the button', async () => {
+  const row = mountRow()
+  await row.get('button').trigger('keydown', { key: 'Enter' })
+  expect(row.emitted('select')).toBeUndefined()
+})
+
+it.each<[string, Partial<SessionSummary>, string | undefined, string]>([
+  ['an agent', { runtime_type: 'acp_agent', bot_agent_id: 'a' }, 'Claude Code', 'Plan — Claude Code'],
+  ['an unknown agent', { type: 'acp_agent' }, 'Agent', 'Plan — Agent'],
+  ['a schedule', { type: 'schedule' }, 'Schedule', 'Plan'],
+  [
+    'a messaging platform',
+    { channel_type: 'telegram', route_metadata: { conversation_handle: '@anna' } },
+    undefined,
+    'Plan — @anna',
+  ],
+  ['nothing it knows', { title: ' ' }, undefined, 'Untitled Session'],
+])('marks a session of %s', (_origin, session, mark, tooltip) => {
+  const row = mountRow(session)
+  expect(row.findAll('[role=img]').map((image) => image.attributes('aria-label'))).toEqual(mark ? [mark] : [])
+  expect(row.attributes('title')).toBe(tooltip)
+})
