@@ -1,6 +1,7 @@
 /** Follows the runs of the sessions that are shown: their words into the transcript, their ends to whoever waits. */
 import type { AssistantStream } from './assistant-streams'
 import { keepTrying } from './keep-trying'
+import { trimmedText } from './open-records'
 import { isRuntimeRunActive } from './run-status'
 import type { RuntimeProjectionChange } from './runtime-client'
 import type { RuntimeIntegration, RuntimeIntegrationDeps } from './runtime-integration'
@@ -29,6 +30,8 @@ export function createRunChanges(deps: RuntimeIntegrationDeps): RunChanges {
       const { invocationId } = stream
       if (isRunOf(stream, run)) {
         followed.add(stream)
+        // The run can be over before its acceptance arrives.
+        stream.assistantTurn.turnId ||= trimmedText(run!.turn_id)
         if (!isRuntimeRunActive(run!.status)) settle(stream, run!)
       } else if (followed.has(stream)) assistantStreams.resolveAssistantStream(invocationId)
       else if (stream.runId) expectRun(stream)

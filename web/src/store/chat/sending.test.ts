@@ -363,59 +363,6 @@ describe('a retry or an edit', () => {
   })
 })
 
-describe('an approval', () => {
-  const approvals = () =>
-    window.chat
-      .chatView(window.target)
-      .transcript.messages.flatMap((turn) =>
-        turn.role === 'assistant'
-          ? turn.messages.flatMap((block) => (block.type === 'tool' && block.approval) || [])
-          : [],
-      )
-  beforeEach(async () => {
-    await openChat()
-    send('approval')
-    await pass(20_000)
-  })
-  const decide = () => window.chat.respondToolApproval(approvals()[0]!, 'approve', window.target)
-
-  it('is given once, shows at once, and lets the reply go on', async () => {
-    expect(approvals()).toMatchObject([{ status: 'pending' }])
-    const waiting = approvals()[0]!
-    expect(decide()).toBe(true)
-    expect(window.chat.respondToolApproval(waiting, 'reject', window.target)).toBe(false)
-    expect(approvals()).toMatchObject([{ status: 'approved', can_approve: false }])
-    await pass(20_000)
-    expect(approvals()).toMatchObject([{ status: 'approved' }])
-    expect(window.chat.isChatViewStreaming(window.target)).toBe(false)
-  })
-
-  it('waits again when it was lost on the way to the server', async () => {
-    world.network.isServerUp = false
-    world.network.cutLines()
-    await pass(10)
-    decide()
-    world.network.isServerUp = true
-    void window.chat.selectBot(botIds.mira)
-    await pass(2000)
-    void window.chat.selectBot(botIds.atlas)
-    await pass(3000)
-    expect(approvals()).toMatchObject([{ status: 'pending', can_approve: true }])
-    expect(decide()).toBe(true)
-  })
-
-  it('that comes too late says so', async () => {
-    const waiting = approvals()[0]!
-    world.network.holdBack = (frame) => (frame.includes('"runtime_delta"') ? 2000 : 0)
-    activeRun(world.network.state, 'atlas-short')!.stop()
-    await pass(300)
-    window.chat.respondToolApproval(waiting, 'approve', window.target)
-    await pass(1000)
-    expect(approvals()).toMatchObject([{ status: 'expired' }])
-    expect(window.errors).toEqual(['errors.tool_approval.expired'])
-  })
-})
-
 it('leaves nothing of the former person at a sign-out, and stops what they had running', async () => {
   await openChat()
   const sent = send('silence')

@@ -43,6 +43,8 @@ export class Network {
   isServerUp = true
   /** How much later than usual a frame reaches the page. */
   holdBack = (_frame: string) => 0
+  /** Lets a test put other words into the server's mouth. */
+  rewrite = (frame: string) => frame
   /** Hears of every frame that arrives. */
   trace?: (line: string) => void
   readonly state: State
@@ -195,7 +197,8 @@ class Line extends EventTarget {
     })
   }
 
-  #toPage(text: string) {
+  #toPage(frame: string) {
+    const text = this.network.rewrite(frame)
     const arrive = () => {
       this.network.trace?.(`<- ${text.slice(0, 300)}`)
       this.dispatchEvent(new MessageEvent('message', { data: text }))
