@@ -5,6 +5,7 @@ import { createI18n } from 'vue-i18n'
 import ChatCodeBlock from '@/components/chat-code-block/index.vue'
 import MdImage from '@/components/markdown/md-image.vue'
 import { setGlobalNodeComponents } from '@/components/markdown/renderer/component-tables'
+import MarkdownPreview from '@/components/markdown-preview/index.vue'
 import MarkdownRender from '@/components/markdown/renderer/MarkdownRender'
 import { registerSharedMarkdownComponents } from '@/components/markdown/shared-components'
 import ThemedMermaidBlock from '@/components/themed-mermaid-block/index.vue'
@@ -61,6 +62,7 @@ const Page = defineComponent(() => {
       effects: streaming.value,
     })
   const plainText = () => h('p', { class: 'text-reading whitespace-pre-wrap' }, text.value)
+  if (query.has('file')) return () => h(MarkdownPreview, { content: text.value, class: 'h-screen' })
   return () =>
     h('main', { class: 'mx-auto min-h-screen max-w-170 bg-surface px-6 py-10' }, [
       query.has('plain') ? plainText() : richText(),

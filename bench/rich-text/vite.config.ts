@@ -3,7 +3,8 @@
  *
  *   npx vite bench/rich-text            then open the address it prints
  *
- * The address takes ?text=reply&theme=dark&scheme=ocean&lang=ja&stream (writes the text as a bot would).
+ * The address takes ?text=reply&theme=dark&scheme=ocean&lang=ja; with &stream the text is written before your eyes,
+ * with &file it stands as a file's preview.
  */
 import { fileURLToPath } from 'node:url'
 import tailwindcss from '@tailwindcss/vite'

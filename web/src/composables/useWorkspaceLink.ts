@@ -1,20 +1,22 @@
 import { toast } from '@tavro/ui'
-import { inject } from 'vue'
+import { getActivePinia } from 'pinia'
 import { useI18n } from 'vue-i18n'
-import { workspaceOpenerKey } from '@/lib/workspace-opener'
+import { useWorkspaceTabsStore } from '@/store/workspace-tabs'
 import { classifyWorkspaceLink } from '@/utils/workspace-link'
 
 /** Opens links to the bot's files and servers in the workbench. All others keep their usual way. */
 export function useWorkspaceLink() {
   const { t } = useI18n()
-  const workbench = inject(workspaceOpenerKey, undefined)
+  const pinia = getActivePinia()
 
   return (event: MouseEvent, href: string) => {
     const link = classifyWorkspaceLink(href)
     if (event.button > 1 || (link?.kind !== 'file' && link?.kind !== 'browser')) return
     event.preventDefault()
-    const opened =
-      link.kind === 'file' ? workbench?.openFile(link.path) : workbench?.openBrowserAt(link.address)
-    if (!opened) toast.error(t('chat.workspaceLinkUnavailable'))
+    // Only now: release notes and the like have links, too, and need no workbench to show them.
+    const workbench = useWorkspaceTabsStore(pinia)
+    const isOpen =
+      link.kind === 'file' ? workbench.openFile(link.path) : workbench.openBrowserAt(link.address)
+    if (!isOpen) toast.error(t('chat.workspaceLinkUnavailable'))
   }
 }

@@ -4,7 +4,6 @@ import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { defineComponent, h, nextTick } from 'vue'
 import { createI18n } from 'vue-i18n'
 import errors from '@/i18n/locales/en/errors.json'
-import { workspaceOpenerKey } from '@/lib/workspace-opener'
 import MdImage from './md-image.vue'
 import MarkdownRender from './renderer/MarkdownRender'
 import { registerSharedMarkdownComponents, textNodeRouter } from './shared-components'
@@ -20,17 +19,18 @@ const Code = defineComponent({
 })
 registerSharedMarkdownComponents('test', { code_block: Code, image: MdImage })
 
-const opener = { openFile: vi.fn(), openBrowserAt: vi.fn() }
+const workbench = vi.hoisted(() => ({ openFile: vi.fn(), openBrowserAt: vi.fn() }))
+vi.mock('@/store/workspace-tabs', () => ({ useWorkspaceTabsStore: () => workbench }))
 beforeEach(() => {
   getSiteIcon.mockReset().mockResolvedValue({ data: undefined })
-  opener.openFile.mockReturnValue(true)
+  workbench.openFile.mockReturnValue(true)
 })
 
 function render(content: string, props = {}) {
   const i18n = createI18n({ legacy: false, locale: 'en', messages: { en: { errors } } })
   return mount(MarkdownRender, {
     props: { content, customId: 'test', ...props },
-    global: { plugins: [createPinia(), i18n], provide: { [workspaceOpenerKey]: opener } },
+    global: { plugins: [createPinia(), i18n] },
     attachTo: document.body,
   })
 }
@@ -40,9 +40,9 @@ describe('links', () => {
     const text = render('[file](/data/a%20b.txt) [app](http://localhost:3000) [site](https://example.com)')
     const [file, app, site] = text.findAll('a')
     await file!.trigger('click')
-    expect(opener.openFile).toHaveBeenCalledWith('/data/a b.txt')
+    expect(workbench.openFile).toHaveBeenCalledWith('/data/a b.txt')
     await app!.trigger('auxclick', { button: 1 })
-    expect(opener.openBrowserAt).toHaveBeenCalledWith('localhost:3000/')
+    expect(workbench.openBrowserAt).toHaveBeenCalledWith('localhost:3000/')
     expect(lastToast).toHaveBeenCalledTimes(1)
     expect(site!.attributes()).toMatchObject({ target: '_blank', rel: 'noopener noreferrer' })
   })

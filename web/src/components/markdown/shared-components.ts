@@ -28,8 +28,8 @@ export function registerSharedMarkdownComponents(customId: string, extra: Compon
 /** Code that ends up where words are expected is still drawn as code. */
 export function textNodeRouter(codeBlock?: Component): Component {
   if (!codeBlock) return MdText
-  const MdTextRouter: FunctionalComponent<{ node: MarkdownNode }> = ({ node }, { attrs }) =>
-    h(node.type === 'code_block' ? codeBlock : MdText, { ...attrs, node } as never)
+  const MdTextRouter: FunctionalComponent<{ node: MarkdownNode }> = ({ node }, context) =>
+    node.type === 'text' ? MdText({ node }, context) : h(codeBlock, { ...context.attrs, node } as never)
   MdTextRouter.displayName = 'MdTextRouter'
   MdTextRouter.inheritAttrs = false
   MdTextRouter.props = { node: { type: Object, required: true } }

@@ -88,8 +88,12 @@ export function buildBlocks(source: BlockSource, previous: readonly MarkdownNode
       }
       case 'hr':
         return { type: 'thematic_break' }
-      case 'html_block':
-        return { type: 'html_block', tag: 'div', attributes: {}, children: blockHtmlNodes(token.content) }
+      case 'html_block': {
+        const children = blockHtmlNodes(token.content)
+        // Comments and closing tags leave nothing to draw.
+        const isEmpty = children.every((child) => child.type === 'text' && !child.content.trim())
+        return isEmpty ? undefined : { type: 'html_block', tag: 'div', attributes: {}, children }
+      }
       default:
         return undefined
     }

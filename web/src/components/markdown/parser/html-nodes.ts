@@ -22,7 +22,10 @@ const VOID = new Set(['br', 'hr', 'wbr'])
 const MAX_DEPTH = 60
 
 export function blockHtmlNodes(html: string): MarkdownNode[] {
-  return childNodes(new DOMParser().parseFromString(html, 'text/html').body, 0)
+  // Markdown may stand between the tags of a disclosure, in blocks of its own: then nothing can be folded away.
+  const isCut = /<details\b/i.test(html) && !/<\/details\b/i.test(html)
+  const whole = isCut ? html.replace(/<(\/?)(?:details|summary)\b/gi, '<$1div') : html
+  return childNodes(new DOMParser().parseFromString(whole, 'text/html').body, 0)
 }
 
 /** One tag between words. `undefined`: not on the list, so it was probably meant to be read. */
@@ -34,7 +37,9 @@ export function inlineHtmlTag(
   const tag = name.toLowerCase()
   if (tag !== 'a' && tag !== 'img' && !INLINE.has(tag)) return undefined
   if (slash) return { tag, closes: true }
-  return { tag, closes: false, node: blockHtmlNodes(html)[0] ?? { type: 'text', content: '' } }
+  const hasAddress = tag === 'a' || tag === 'img'
+  const node = hasAddress ? blockHtmlNodes(html)[0] : undefined
+  return { tag, closes: false, node: node ?? { type: 'html_inline', tag, attributes: {}, children: [] } }
 }
 
 function childNodes(parent: Node, depth: number): MarkdownNode[] {

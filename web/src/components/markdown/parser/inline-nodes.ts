@@ -4,6 +4,8 @@ import { type MarkdownNode, plainText } from './nodes'
 
 type Frame = { closing: string; children: MarkdownNode[]; finish: (children: MarkdownNode[]) => MarkdownNode }
 
+/** Thousands of tags in one another would exhaust whoever draws them. */
+const MAX_DEPTH = 50
 const SPANS = { strong: 'strong', em: 'emphasis', s: 'strikethrough' } as const
 
 /** Nodes of one run of text. `arriving`: more may follow at its end. */
@@ -32,7 +34,8 @@ export function inlineNodes(tokens: readonly Token[], arriving: boolean): Markdo
       text += '\n'
       continue
     }
-    const tag = token.type === 'html_inline' ? inlineHtmlTag(token.content) : undefined
+    const isTag = token.type === 'html_inline' && frames.length < MAX_DEPTH
+    const tag = isTag ? inlineHtmlTag(token.content) : undefined
     if (token.type === 'html_inline' && !tag) {
       text += token.content
       continue

@@ -156,6 +156,12 @@ describe('foreign text', () => {
     expect(parse('```\nnever closed')).toMatchObject([{ code: 'never closed' }])
   })
 
+  it('leaves nothing of comments, and hides nothing behind a disclosure that is cut in pieces', () => {
+    const nodes = parse('<!-- note -->\n\n<details><summary>More</summary>\n\n**text**\n\n</details>')
+    expect(nodes.map(({ type }) => type)).toEqual(['html_block', 'paragraph'])
+    expect(JSON.stringify(nodes)).not.toContain('details')
+  })
+
   it('shows unknown tags as text, and lets none do anything', () => {
     expect(read(parse('Map<string> <script>alert(1)</script>'))).toBe('Map<string><script>alert(1)</script>')
     const html = `<div onclick="x()" style="position:fixed"><script>x()</script><object data="/"></object>
