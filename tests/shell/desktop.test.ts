@@ -46,12 +46,22 @@ async function launchAgain(...args: string[]) {
 }
 
 /** Follows the provider's page in the browser to the link that leads back. */
-async function signInAsElena(address: string): Promise<string> {
+async function signInAs(name: string, address: string): Promise<string> {
   const choices = await (await fetch(address)).text()
-  const choice = /href="(callback\?[^"]*elena[^"]*)"/.exec(choices)?.[1]?.replaceAll('&#38;', '&')
+  const links = [...choices.matchAll(/href="(callback[^"]*)"/g)].map(([, link = '']) => link)
+  const choice = links.find((link) => link.includes(`as=${name}`))?.replaceAll('&#38;', '&')
   const answer = await fetch(new URL(choice ?? '', address), { redirect: 'manual' })
   return answer.headers.get('location') ?? ''
 }
+
+it('asks for the second factor of somebody who has one', async () => {
+  const { page, opened } = shell
+  await page.getByRole('button', { name: 'Google' }).click()
+  await expect.poll(() => opened).toHaveLength(1)
+  await launchAgain(await signInAs('amara', opened[0]!))
+  await page.getByText('Two-factor authentication').waitFor()
+  await page.getByRole('button', { name: 'Use another' }).click()
+})
 
 it('signs in through the browser, which brings the person back', async () => {
   const { page, opened } = shell
@@ -60,7 +70,7 @@ it('signs in through the browser, which brings the person back', async () => {
   expect(new URL(opened[0]!).searchParams.get('return_to')).toBe('tavro-cloud://auth/callback')
   expect(page.url()).toBe(`${shell.platform.pageOrigin}/`)
 
-  await launchAgain(await signInAsElena(opened[0]!))
+  await launchAgain(await signInAs('elena', opened[0]!))
   await page.getByText('Elena Krüger').first().waitFor()
 })
 

@@ -87,7 +87,7 @@ export async function startTestShell({
     argv: [],
   })
   const page = platform.windows()[0]?.page as Page
-  await page.waitForURL(`${platform.pageOrigin}/**`)
+  await page.waitForURL(`${platform.pageOrigin}/`)
   return {
     platform,
     page,
