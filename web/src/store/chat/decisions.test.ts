@@ -56,10 +56,12 @@ describe('an approval', () => {
   })
 
   it('stays given while the run still calls it open', async () => {
-    world.network.holdBack = (frame) => (frame.includes('"approved"') ? 5000 : 0)
+    world.network.rewrite = (frame) =>
+      frame.replaceAll('"status":"approved","can_approve":false', '"status":"pending","can_approve":true')
     approve()
+    await pass(100)
     world.network.cutLines()
-    await pass(3000)
+    await pass(1500)
     expect(approvals()).toMatchObject([{ status: 'approved' }])
   })
 

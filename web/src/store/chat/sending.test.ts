@@ -92,8 +92,18 @@ describe('the first message of a new chat', () => {
     expect(storedTexts().filter((text) => text === 'hello')).toHaveLength(1)
   })
 
+  it('that never reached the server is not sent once its person has it back', async () => {
+    const sent = send('hello')
+    world.network.cutLines()
+    await pass(30_000)
+    expect(sent.result?.error).toBe('chat.sendOutcomeUnknown')
+    expect(storedTexts()).not.toContain('hello')
+  })
+
   it('names its chat when it has to go out again, instead of making another', async () => {
     world.network.holdBack = (frame) => (frame.includes('"run_accepted"') ? 3000 : 0)
+    const frames: string[] = []
+    world.network.trace = (frame) => frame.includes('"type":"message"') && frames.push(frame)
     const sent = send('hello')
     await pass(500)
     world.network.cutLines()
@@ -101,6 +111,32 @@ describe('the first message of a new chat', () => {
     await pass(10_000)
     expect(sent.result?.ok).toBe(true)
     expect(storedTexts().filter((text) => text === 'hello')).toHaveLength(1)
+    const { sessionId } = window.target
+    expect(frames.map((frame) => frame.includes(sessionId!))).toEqual([false, true])
+  })
+
+  it('arrives although the window was still being opened', async () => {
+    window.close()
+    world.network.weather = { latencyMs: 1000, failsOneIn: Infinity, garblesOneIn: Infinity }
+    window = openWindow(world.network, botIds.atlas)
+    await pass(600)
+    const sent = send('hello')
+    await pass(60_000)
+    expect(sent.result).toEqual({ ok: true, messageSent: true })
+  })
+
+  it('leaves the next new chat alone when the server repeats itself', async () => {
+    let created = {}
+    world.network.trace = (frame) => {
+      if (frame.includes('"session_created"')) created = JSON.parse(frame.slice(3)) as object
+    }
+    send('silence')
+    await pass(1000)
+    window.show(null)
+    await pass(100)
+    world.network.say(created)
+    await pass(1000)
+    expect([window.target.sessionId, window.selection.sessionId.value]).toEqual([null, null])
   })
 
   it('comes back after half a minute without an answer', async () => {
@@ -197,6 +233,18 @@ describe('a message', () => {
     await pass(3000)
     expect(sent.result?.ok).toBe(true)
     expect(shown().at(-1)).toHaveLength(4002)
+  })
+
+  it('is settled on that return also when its chat stays closed', async () => {
+    const sent = send('long 4000 100')
+    await pass(800)
+    void window.chat.selectBot(botIds.mira)
+    await pass(10_000)
+    window.chat.unbindChatView('left')
+    void window.chat.selectBot(botIds.atlas)
+    window.show('atlas-long')
+    await pass(3000)
+    expect(sent.result?.ok).toBe(true)
   })
 
   it('is settled when the next reply begins in the same moment in which its own ends', async () => {
@@ -361,6 +409,25 @@ describe('a retry or an edit', () => {
     for (const { result } of [older, blank]) expect(result).toMatchObject({ ok: false, stage: 'startup' })
     expect(shown()).toHaveLength(4)
   })
+})
+
+it('catches up with another window when the history can be read again', async () => {
+  const other = openWindow(world.network, botIds.atlas)
+  await openChat()
+  await pass(1000)
+  world.network.isServerUp = false
+  world.network.cutLines()
+  await pass(10)
+  world.network.command('message', { session: 'atlas-short', text: 'from elsewhere' })
+  await pass(5000)
+  world.network.isServerUp = true
+  world.network.refuses = (address) => address.includes('/messages')
+  await pass(20_000)
+  world.network.refuses = () => false
+  await pass(60_000)
+  const turns = window.chat.chatView(window.target).transcript.messages
+  expect(turns.map(({ settled }) => settled)).toEqual([true, true, true, true])
+  other.close()
 })
 
 it('leaves nothing of the former person at a sign-out, and stops what they had running', async () => {

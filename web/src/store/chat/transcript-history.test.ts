@@ -89,6 +89,16 @@ describe('a page that arrives while a run writes', () => {
     expect(lines(transcript.messages)[3]).toContain('answer turn2')
   })
 
+  it('goes without what nobody waits for any more', () => {
+    const { transcript } = openTranscript({ isSendPending: (id) => id === 'pending' })
+    for (const id of ['pending', 'over']) {
+      transcript.appendToView(transcript.createOptimisticUserTurn(id, undefined, id))
+    }
+    transcript.replaceMessages(exchanges(1, 1))
+    expect(lines(transcript.messages).at(-1)).toMatch(/pending$/)
+    expect(transcript.messages).toHaveLength(3)
+  })
+
   it('takes everything away when the view starts over', () => {
     const { transcript } = running()
     transcript.replaceMessages(exchanges(1, 1), { preserveLive: false })

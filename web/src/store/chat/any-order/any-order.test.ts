@@ -11,7 +11,7 @@ const SEED = Number(process.env.CHAT_ORDERS_SEED)
 async function play(seed: number, isTold = false): Promise<string> {
   const { chance, clock, network } = await createWorld(seed)
   const story = new Story(network, clock, chance)
-  if (isTold) network.trace = (line) => story.note(line)
+  if (isTold) network.trace = (line) => story.note(line.slice(0, 300))
   await story.play()
   const faults = await story.faults()
   story.close()

@@ -43,6 +43,8 @@ export class Network {
   isServerUp = true
   /** How much later than usual a frame reaches the page. */
   holdBack = (_frame: string) => 0
+  /** Calls that fail on their way. */
+  refuses = (_address: string) => false
   /** Lets a test put other words into the server's mouth. */
   rewrite = (frame: string) => frame
   /** Hears of every frame that arrives. */
@@ -63,6 +65,11 @@ export class Network {
   static async open(chance: Chance) {
     await loadRoutes()
     return new Network(chance)
+  }
+
+  /** The server says this on every line. */
+  say(frame: object) {
+    for (const line of this.#lines) line.arrive(JSON.stringify(frame))
   }
 
   command(name: string, args: object) {
@@ -108,7 +115,8 @@ export class Network {
   async request<Body>(method: string, address: string, body?: unknown): Promise<Body> {
     await this.delay()
     const isLost = this.chance.oneIn(this.weather.failsOneIn)
-    if (!this.isServerUp || (isLost && this.chance.oneIn(2))) throw new TypeError('fetch failed')
+    if (!this.isServerUp || this.refuses(address) || (isLost && this.chance.oneIn(2)))
+      throw new TypeError('fetch failed')
     let answer: string
     try {
       const { call, handler } = this.#call(method, address, body, this.#streams.signal)
@@ -176,8 +184,11 @@ class Line extends EventTarget {
   }
 
   send(text: string) {
-    if (this.readyState === 1)
-      this.#carry('server', () => this.#server.emit('message', Buffer.from(text), false))
+    if (this.readyState !== 1) return
+    this.#carry('server', () => {
+      this.network.trace?.(`-> ${text}`)
+      this.#server.emit('message', Buffer.from(text), false)
+    })
   }
 
   /** What was sent before still arrives. */
@@ -197,12 +208,14 @@ class Line extends EventTarget {
     })
   }
 
+  arrive(text: string) {
+    this.network.trace?.(`<- ${text}`)
+    this.dispatchEvent(new MessageEvent('message', { data: text }))
+  }
+
   #toPage(frame: string) {
     const text = this.network.rewrite(frame)
-    const arrive = () => {
-      this.network.trace?.(`<- ${text.slice(0, 300)}`)
-      this.dispatchEvent(new MessageEvent('message', { data: text }))
-    }
+    const arrive = () => this.arrive(text)
     const { chance, weather, holdBack } = this.network
     const isGarbled = chance.oneIn(weather.garblesOneIn) && EVENTS_IN_ANY_ORDER.test(text)
     if (isGarbled) this.#carry('page', arrive, chance.upTo(300))
