@@ -36,8 +36,10 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId }: ChatS
   let isOwnScroll = false
   let isScrollingSmoothly = false
   let lastScrollTop = 0
-  /** Where the end was in the last moments: somebody who scrolls there finds that a reply has grown on. */
-  let recentBottoms: { at: number; top: number }[] = []
+  /** Which way it turned last. What moves the other way then is the page, keeping in place what is read. */
+  let wheel: 'up' | 'down' | undefined
+  /** Where the end was in the last moments: who turns the wheel to get there finds that a reply has grown on. */
+  let recentEnds: { at: number; top: number }[] = []
   let cancelMotion = () => {}
   let stopRestoring = () => {}
   let refreshFrame = 0
@@ -60,12 +62,10 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId }: ChatS
     scrollAtOnce(root, top) {
       isOwnScroll = true
       root.scrollTop = top
-      requestAnimationFrame(() => {
-        if (isScrollingSmoothly) return
-        isOwnScroll = false
-        lastScrollTop = root.scrollTop
-        refreshAtBottom()
-      })
+      lastScrollTop = root.scrollTop
+      refreshAtBottom()
+      // By then the browser has reported the scroll.
+      requestAnimationFrame(() => (isOwnScroll = isScrollingSmoothly))
     },
     stickToBottom() {
       const root = scrollEl.value
@@ -91,23 +91,35 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId }: ChatS
   function followUser(isUpward: boolean) {
     const root = scrollEl.value
     if (!root || isLocked) return
-    const bottoms = [lowestScrollTop(root), ...recentBottoms.filter(isRecent).map(({ top }) => top)]
     if (isUpward) scroller.isFollowing = false
-    else if (Math.min(...bottoms) - root.scrollTop < NEAR_BOTTOM_THRESHOLD_PX) scroller.isFollowing = true
+    if (isUpward || wheel === 'up') return
+    const ends = wheel === 'down' ? recentEnds.filter(isRecent).map(({ top }) => top) : []
+    const end = Math.min(lowestScrollTop(root), ...ends)
+    if (end - root.scrollTop < NEAR_BOTTOM_THRESHOLD_PX) scroller.isFollowing = true
   }
 
   const gestures = createScrollGestures({
-    onTakeOver: () => void (isOwnScroll = false),
-    onWheel: followUser,
+    onTakeOver() {
+      isOwnScroll = false
+      wheel = undefined
+    },
+    onWheel(isUpward) {
+      wheel = isUpward ? 'up' : 'down'
+      followUser(isUpward)
+    },
   })
 
+  function measureReadingSoon() {
+    clearTimeout(idleTimer)
+    idleTimer = setTimeout(() => isWatching() && reading.measureAgain(), SCROLL_IDLE_MS)
+  }
+
   function onScroll(root: HTMLElement) {
+    if (isOwnScroll) return
     const isUpward = root.scrollTop < lastScrollTop
     lastScrollTop = root.scrollTop
     refreshAtBottom()
-    clearTimeout(idleTimer)
-    idleTimer = setTimeout(() => !isLocked && isActive() && reading.measureAgain(), SCROLL_IDLE_MS)
-    if (isOwnScroll) return
+    measureReadingSoon()
     if (gestures.isScrollingByHand()) followUser(isUpward)
     else if (scroller.isFollowing && !isLocked && !isNearBottom(root)) scroller.stickToBottom()
   }
@@ -118,7 +130,7 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId }: ChatS
   function onContentResized() {
     const root = scrollEl.value
     if (!root || !isWatching()) return
-    recentBottoms = [...recentBottoms.filter(isRecent), { at: performance.now(), top: lowestScrollTop(root) }]
+    recentEnds = [...recentEnds.filter(isRecent), { at: performance.now(), top: lowestScrollTop(root) }]
     if (pins.tryApply()) return
     if (scroller.isFollowing) scroller.stickToBottom()
     else refreshAtBottom()
@@ -146,6 +158,7 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId }: ChatS
       if (mayFollow && scrollEl.value === root && !isNearBottom(root)) scroller.stickToBottom()
       onRelease()
       refreshAtBottomSoon()
+      measureReadingSoon()
     })
     cancelMotion = () => {
       cancelMotion = () => {}

@@ -1,0 +1,301 @@
+/** A conversation with a bot, as somebody at the keyboard has it, in one window and in two. */
+import type { Browser, Locator, Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest'
+import { launchBrowser, openSignedIn, startTestServer, type TestServer } from './support/browser'
+
+let server: TestServer
+let browser: Browser
+
+beforeAll(async () => {
+  ;[server, browser] = await Promise.all([startTestServer(), launchBrowser()])
+})
+afterAll(async () => {
+  await browser?.close()
+  await server?.close()
+})
+beforeEach(() => control('reseed'))
+afterEach(() => Promise.all(browser.contexts().map((context) => context.close())))
+
+async function control(command: string, args: object = {}) {
+  const body = JSON.stringify({ do: command, ...args })
+  const answer = await fetch(`${server.url}/__control`, { method: 'POST', body })
+  if (!answer.ok) throw new Error(await answer.text())
+}
+
+const open = (path = '/bot/mira') => openSignedIn(browser, server, { path, reducedMotion: 'reduce' })
+
+/** Another window of the same person, on the same chat. */
+async function openBeside(page: Page) {
+  const other = await page.context().newPage()
+  await other.goto(page.url())
+  return other
+}
+
+const composer = (page: Page) => page.getByRole('textbox', { name: 'Ask anything' })
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+const prompts = (page: Page) => page.locator('[data-role=user] [data-slot=user-bubble]')
+const replies = (page: Page) => page.locator('[data-role=assistant]')
+const alert = (page: Page) => page.getByRole('alert')
+
+async function send(page: Page, text: string) {
+  await composer(page).fill(text)
+  await page.keyboard.press('Enter')
+}
+
+/** Until the bot has said everything. */
+const finished = (page: Page) =>
+  replies(page).last().locator('[data-slot=message-actions]:not([inert])').waitFor()
+
+const says = (page: Page, text: string) => replies(page).getByText(text).first().waitFor()
+
+const transcript = (page: Page) =>
+  page.locator('[data-message-id]').evaluateAll((messages) => messages.map((each) => each.textContent))
+
+it('begins a chat, names it, and finds it again after a reload', async () => {
+  const page = await open()
+  await send(page, 'plain')
+  await finished(page)
+  expect(await prompts(page).allTextContents()).toEqual(['plain'])
+  await expect.poll(() => replies(page).textContent()).toContain('Leave the price for the end.')
+  await page.getByRole('tab', { name: 'Before the call with Wismar' }).waitFor()
+  await expect.poll(() => page.title()).toContain('· Before the call with Wismar')
+
+  await send(page, 'Thank you')
+  await expect.poll(() => replies(page).count()).toBe(2)
+  await finished(page)
+  const said = await transcript(page)
+  await page.reload()
+  await expect.poll(() => transcript(page)).toEqual(said)
+})
+
+it('stops a reply, and gives back a message that was stopped before the reply began', async () => {
+  const page = await open()
+  await send(page, 'long 20000 20')
+  await says(page, 'In short')
+  // The keyboard can't stop by accident, also with something typed.
+  await send(page, 'And another thing')
+  await button(page, 'Stop generating response').click()
+  await finished(page)
+  expect(await composer(page).inputValue()).toBe('And another thing')
+  expect(await alert(page).count()).toBe(0)
+
+  await send(page, 'silence')
+  await button(page, 'Stop generating response').click()
+  await expect.poll(() => composer(page).inputValue()).toBe('silence')
+  expect(await prompts(page).allTextContents()).toEqual(['long 20000 20'])
+})
+
+it('answers again, and answers what was changed', async () => {
+  const page = await open()
+  await send(page, 'First try')
+  await finished(page)
+  await button(page, 'Try again').click()
+  await finished(page)
+  expect(await transcript(page)).toHaveLength(2)
+
+  await prompts(page).hover()
+  await button(page, 'Edit').click()
+  const editor = page.getByRole('textbox', { name: 'Edit' })
+  await editor.fill('Second try')
+  await page.keyboard.press('Control+Enter')
+  await expect.poll(() => prompts(page).allTextContents()).toEqual(['Second try'])
+  await expect.poll(() => replies(page).textContent()).toContain('Second try')
+  await finished(page)
+  await page.reload()
+  await expect.poll(() => prompts(page).allTextContents()).toEqual(['Second try'])
+})
+
+it('asks before a bot does something, and tells it why not', async () => {
+  const page = await open()
+  await send(page, 'approvals')
+  const pending = page.getByRole('group', { name: 'Pending items' })
+  await pending.getByText('git push origin v4.2.1').waitFor()
+  await pending.getByRole('button', { name: /^Allow once/ }).click()
+  await pending.getByText('#harbour-masters').waitFor()
+  await button(page, 'Reject').click()
+  await page.getByRole('textbox', { name: 'Reason for rejection' }).fill('Not before noon')
+  await button(page, 'Reject').click()
+  await expect.poll(() => pending.count()).toBe(0)
+  await says(page, 'what you declined is untouched')
+})
+
+it('asks in place of the composer, and gives that back on demand', async () => {
+  const page = await open()
+  await send(page, 'question')
+  await page.getByRole('radio', { name: 'Friday, 16:00' }).click()
+  expect(await composer(page).isVisible()).toBe(false)
+  expect(await button(page, 'Submit').isDisabled()).toBe(true)
+  await page.getByRole('checkbox', { name: 'Incidents' }).click()
+  const wish = page.getByRole('textbox', { name: /Is there a report/ })
+  await compose(wish, 'はる', '春')
+  await page.keyboard.press('Enter')
+  await says(page, "I'll set it up like this")
+  expect(await replies(page).textContent()).toContain('春')
+  await finished(page)
+
+  await send(page, 'question short')
+  await button(page, 'Cancel').click()
+  await expect.poll(() => composer(page).evaluate((field) => field === document.activeElement)).toBe(true)
+  await says(page, 'Then it keeps its name.')
+})
+
+/** Types a word through an input method, and presses Enter while it is still being composed. */
+async function compose(field: Locator, typed: string, chosen: string) {
+  const page = field.page()
+  await field.focus()
+  const input = await page.context().newCDPSession(page)
+  await input.send('Input.imeSetComposition', {
+    text: typed,
+    selectionStart: typed.length,
+    selectionEnd: typed.length,
+  })
+  await page.keyboard.press('Enter')
+  await input.send('Input.insertText', { text: chosen })
+}
+
+describe('what was typed', () => {
+  it('is not sent while a word is being composed', async () => {
+    const page = await open()
+    await compose(composer(page), 'こうほう', '港')
+    expect(await prompts(page).count()).toBe(0)
+    await page.keyboard.press('Enter')
+    await expect.poll(() => prompts(page).allTextContents()).toEqual(['港'])
+  })
+
+  it('comes back before newer text when it could not be sent', async () => {
+    const page = await open()
+    await send(page, 'Hello')
+    await finished(page)
+    await control('fail', { call: 'SOCKET *', delay: 1000 })
+    await control('drop')
+    await send(page, 'refuse')
+    await composer(page).fill('and something newer')
+    await alert(page).waitFor()
+    expect(await composer(page).inputValue()).toBe('refuse\n\nand something newer')
+    expect(await prompts(page).allTextContents()).toEqual(['Hello'])
+    await button(page, 'Dismiss').click()
+    expect(await alert(page).count()).toBe(0)
+  })
+
+  it('stays with its tab, also over a reload', async () => {
+    const page = await open()
+    await composer(page).fill('Half a thought')
+    await page.getByText('What others charge small harbours').click()
+    await replies(page).first().waitFor()
+    await page.reload()
+    await replies(page).first().waitFor()
+    await expect.poll(() => composer(page).inputValue()).toBe('Half a thought')
+  })
+})
+
+describe('a long chat', () => {
+  const view = (page: Page) => page.locator('[data-slot=scroll-area-viewport]:has([data-chat-turn])')
+  const distanceToEnd = (page: Page) =>
+    view(page).evaluate((each) => Math.round(each.scrollHeight - each.clientHeight - each.scrollTop))
+  const topOf = (message: Locator) => message.evaluate((each) => Math.round(each.getBoundingClientRect().top))
+
+  async function openLongChat() {
+    const page = await open('/bot/atlas')
+    await page.getByText('Move the harbour API, address by address').click()
+    await replies(page).first().waitFor()
+    return page
+  }
+
+  it('opens at its end, and grows at its beginning without moving what is read', async () => {
+    const page = await openLongChat()
+    await expect.poll(() => distanceToEnd(page)).toBe(0)
+    const turns = page.locator('[data-chat-turn]')
+    const count = await turns.count()
+
+    await page.mouse.move(800, 400)
+    await page.mouse.wheel(0, -100)
+    await button(page, 'Scroll to latest message').waitFor()
+    await view(page).evaluate((each) => each.scrollTo({ top: 390 }))
+    const oldest = page.locator(
+      `[data-message-id="${await page.locator('[data-message-id]').first().getAttribute('data-message-id')}"]`,
+    )
+    // Far from the beginning nothing is loaded.
+    await expect.poll(() => view(page).evaluate((each) => each.scrollTop)).toBe(390)
+    const top = await topOf(oldest)
+    expect(await turns.count()).toBe(count)
+
+    await page.mouse.wheel(0, -390)
+    await expect.poll(() => turns.count()).toBeGreaterThan(count)
+    await expect.poll(async () => Math.abs((await topOf(oldest)) - top - 390)).toBeLessThan(4)
+  })
+
+  it('follows a reply until somebody scrolls up, and leaves them alone then', async () => {
+    const page = await open()
+    await send(page, 'long 30000 60')
+    await says(page, 'The estimate')
+    // A new message rests near the top, and its reply grows below it.
+    const prompt = prompts(page).first()
+    const parkedAt = await topOf(prompt)
+    await says(page, 'It reads what this query gives')
+    expect(await topOf(prompt)).toBe(parkedAt)
+
+    await button(page, 'Scroll to latest message').click()
+    await expect.poll(() => prompt.isVisible().then(() => distanceToEnd(page))).toBe(0)
+    await says(page, 'What is left to do')
+    await expect.poll(() => distanceToEnd(page)).toBeLessThan(30)
+
+    await page.mouse.move(800, 400)
+    await page.mouse.wheel(0, -100)
+    await button(page, 'Scroll to latest message').waitFor()
+    const read = replies(page).getByText('What is left to do').first()
+    const top = await topOf(read)
+    const height = () => view(page).evaluate((each) => each.scrollHeight)
+    const before = await height()
+    await expect.poll(height).toBeGreaterThan(before + 300)
+    expect(await topOf(read)).toBe(top)
+  })
+})
+
+describe('with two windows on one chat', () => {
+  it('shows the same words in both while they arrive, and after one was loaded anew', async () => {
+    const page = await open()
+    await send(page, 'long 1200 20')
+    await says(page, 'In short')
+    const other = await openBeside(page)
+    await says(other, 'In short')
+    await page.reload()
+    await Promise.all([finished(page), finished(other)])
+    await expect.poll(() => transcript(page)).toEqual(await transcript(other))
+  })
+
+  it('ends with the same words when the server restarts in the middle', async () => {
+    const page = await open()
+    await send(page, 'long 20000 50')
+    await says(page, 'The estimate')
+    const other = await openBeside(page)
+    await says(other, 'The estimate')
+    await control('restart')
+    await Promise.all([finished(page), finished(other)])
+    await expect.poll(() => transcript(other)).toEqual(await transcript(page))
+    await send(other, 'Are you there?')
+    await expect.poll(() => prompts(page).count()).toBe(2)
+    await Promise.all([finished(page), finished(other)])
+    await expect.poll(() => transcript(other)).toEqual(await transcript(page))
+  })
+})
+
+describe('addresses', () => {
+  it('choose a bot by name or id, and say when there is none', async () => {
+    const page = await open('/bot/nobody?from=mail')
+    await page.getByText('Bot not found').waitFor()
+    expect(new URL(page.url()).pathname).toBe('/bot/nobody')
+    await page.goto(`${server.url}/`)
+    await page.waitForURL('**/bot/mira')
+    await composer(page).waitFor()
+  })
+
+  it('lead to the session of a notification', async () => {
+    const page = await open('/bot/atlas')
+    await page.getByText('Move the harbour API, address by address').click()
+    await replies(page).first().waitFor()
+    const sessionId = await page.evaluate(() => sessionStorage.getItem('chat-session-id'))
+    const elsewhere = await open(`/bot/atlas?session=${sessionId}&notice=1&kept=yes`)
+    await replies(elsewhere).first().waitFor()
+    await elsewhere.waitForURL('**/bot/atlas?kept=yes')
+  })
+})
