@@ -1,30 +1,11 @@
 /** The left column: its sessions, by mouse and by keyboard, and its width. */
-import type { Browser, Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest'
+import type { Page } from 'playwright-core'
+import { expect, it } from 'vitest'
 import { people } from '../dev/server/world/accounts'
 import { botIds } from '../dev/server/world/bots'
 import { chats } from '../dev/server/world/chats'
 import { newSession } from '../dev/server/world/session'
-import { launchBrowser, openSignedIn, startTestServer, type TestServer } from './support/browser'
-
-let server: TestServer
-let browser: Browser
-
-beforeAll(async () => {
-  ;[server, browser] = await Promise.all([startTestServer(), launchBrowser()])
-})
-afterAll(async () => {
-  await browser?.close()
-  await server?.close()
-})
-beforeEach(() => control('reseed'))
-afterEach(() => Promise.all(browser.contexts().map((context) => context.close())))
-
-async function control(command: string, args: object = {}) {
-  const body = JSON.stringify({ do: command, ...args })
-  const answer = await fetch(`${server.url}/__control`, { method: 'POST', body })
-  if (!answer.ok) throw new Error(await answer.text())
-}
+import { control, openWorkspace, server } from './support/world'
 
 function addSessions(count: number) {
   for (let index = 0; index < count; index++) {
@@ -38,8 +19,8 @@ function addSessions(count: number) {
   }
 }
 
-const open = (options: Parameters<typeof openSignedIn>[2] = {}) =>
-  openSignedIn(browser, server, { path: '/bot/mira', reducedMotion: 'reduce', ...options })
+const open = (options: Parameters<typeof openWorkspace>[0] = {}) =>
+  openWorkspace({ path: '/bot/mira', ...options })
 
 const column = (page: Page) => page.getByRole('complementary', { name: 'Navigation' })
 const row = (page: Page, title: string) =>
