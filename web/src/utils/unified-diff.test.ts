@@ -17,7 +17,9 @@ it('numbers the rows of a diff from each hunk on', () => {
     '\\ No newline at end of file',
     '',
   )
-  expect(parseUnifiedDiffRows(diff).map(({ kind, lineNumber, text }) => `${kind} ${lineNumber} ${text}`)).toEqual([
+  expect(
+    parseUnifiedDiffRows(diff).map(({ kind, lineNumber, text }) => `${kind} ${lineNumber} ${text}`),
+  ).toEqual([
     'context 3 same',
     'remove 4 old',
     'remove 5 -- gone',
@@ -48,7 +50,15 @@ describe('what changed inside a line', () => {
 })
 
 describe('the files of a diff', () => {
-  const first = ['--- a/one.ts', '+++ b/one.ts', '@@ -1,2 +1,2 @@', ' same', '-old', '+new', '\\ No newline at end of file']
+  const first = [
+    '--- a/one.ts',
+    '+++ b/one.ts',
+    '@@ -1,2 +1,2 @@',
+    ' same',
+    '-old',
+    '+new',
+    '\\ No newline at end of file',
+  ]
   const second = ['--- /dev/null', '+++ b/two.ts', '@@ -0,0 +1 @@', '+new']
 
   it('are told apart', () => {
