@@ -1,0 +1,45 @@
+/** The workspace and the settings are usable for everybody, in both themes. */
+import axe, { type AxeResults } from 'axe-core'
+import type { Page } from 'playwright-core'
+import { expect, it } from 'vitest'
+import { openWorkspace } from './support/world'
+
+async function seriousFindings(page: Page): Promise<string[]> {
+  await page.evaluate(axe.source)
+  const { violations } = await page.evaluate(() =>
+    (window as unknown as { axe: { run: () => Promise<AxeResults> } }).axe.run(),
+  )
+  return (
+    violations
+      .filter(({ impact }) => impact === 'serious' || impact === 'critical')
+      .flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))
+      // Rows of sessions and tool calls act as a whole, with a smaller button inside that Tab reaches by itself.
+      .filter((finding) => !/^nested-interactive: .*(sidebar-session-row|process-line)/.test(finding))
+  )
+}
+
+async function expectAccessible(page: Page) {
+  for (const colorScheme of ['light', 'dark'] as const) {
+    await page.emulateMedia({ colorScheme })
+    await page.locator(`html${colorScheme === 'dark' ? '.dark' : ':not(.dark)'}`).waitFor()
+    expect(await seriousFindings(page), colorScheme).toEqual([])
+  }
+}
+
+it('holds for a chat with open tools, and for its tabs', async () => {
+  const page = await openWorkspace({ path: '/bot/mira' })
+  await page.getByText('Night shift Wismar').dblclick()
+  await page.getByRole('button', { name: 'New Chat' }).first().click()
+  await page.getByRole('textbox').fill('tools')
+  await page.keyboard.press('Enter')
+  const group = page.getByRole('button', { name: /Explored/ })
+  await group.click()
+  await group.locator('xpath=following::*[@role="button"]').first().click()
+  await expectAccessible(page)
+})
+
+it.each(['appearance', 'keyboard'])('holds for the settings of %s', async (name) => {
+  const page = await openWorkspace({ path: `/settings/${name}` })
+  await page.getByRole('heading', { level: 1 }).first().waitFor()
+  await expectAccessible(page)
+})
