@@ -3,7 +3,7 @@ import { people, type User } from './accounts'
 import { daysAgo, NORTHWIND } from './teams'
 
 /** Every permission, in the order in which lists name them. */
-export const BOT_PERMISSIONS = [
+const BOT_PERMISSIONS = [
   'chat',
   'workspace_read',
   'workspace_write',
@@ -106,7 +106,7 @@ export function botOf(state: State, teamId: string, idOrName: string): Bot | und
 }
 
 /** "manage" implies everything, writing implies reading. */
-export function expandPermissions(given: Iterable<string>): BotPermission[] {
+function expandPermissions(given: Iterable<string>): BotPermission[] {
   const held = new Set(given)
   if (held.has('manage')) return [...BOT_PERMISSIONS]
   if (held.has('workspace_write')) held.add('workspace_read')

@@ -31,7 +31,7 @@ export interface Team {
 }
 
 export const NORTHWIND = '7d1f0a34-2b77-4b0e-8a55-6f2f1d9c2001'
-export const FJORD = '7d1f0a34-2b77-4b0e-8a55-6f2f1d9c2002'
+const FJORD = '7d1f0a34-2b77-4b0e-8a55-6f2f1d9c2002'
 
 const GIB = 1024 ** 3
 

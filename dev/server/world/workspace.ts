@@ -9,7 +9,7 @@ import type { Bot } from './bots'
 export const WORKSPACE_ROOT = '/data'
 
 /** The real folder behind a bot's `/data`, with its first files at first use. */
-export function workspaceFolder({ options }: State, bot: Bot): string {
+function workspaceFolder({ options }: State, bot: Bot): string {
   const folder = join(options.files, bot.id)
   if (existsSync(folder)) return folder
   mkdirSync(folder, { recursive: true })

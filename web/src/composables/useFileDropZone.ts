@@ -19,7 +19,7 @@ const EXIT_DELAY_MS = 80
 /** Takes the drag away from the zone that has it. */
 let releaseClaimant: (() => void) | undefined
 
-export const carriesFiles = ({ dataTransfer }: DragEvent) => Boolean(dataTransfer?.types.includes('Files'))
+const carriesFiles = ({ dataTransfer }: DragEvent) => Boolean(dataTransfer?.types.includes('Files'))
 
 export function useFileDropZone({ disabled = () => false, onDrop, measureTarget }: FileDropZoneOptions) {
   const active = shallowRef(false)

@@ -22,7 +22,7 @@ export type ApiAddress = {
 
 const DEFAULT_API_BASE = '/api/tavro'
 const PLATFORM_BASE = '/api/v1'
-export const CURRENT_TEAM_STORAGE_KEY = 'tavro.current_team_id'
+const CURRENT_TEAM_STORAGE_KEY = 'tavro.current_team_id'
 
 let runtime: RuntimeConfig = {}
 let onUnauthorized: (() => void) | undefined

@@ -7,11 +7,11 @@ export type Typography = {
   codeFontSizePx: number
 }
 
-export const DEFAULT_UI_FONT_SIZE_PX = 16
-export const DEFAULT_CODE_FONT_SIZE_PX = 13
-export const MAX_FONT_SIZE_PX = 20
-export const MIN_UI_FONT_SIZE_PX = 12
-export const MIN_CODE_FONT_SIZE_PX = 11
+const DEFAULT_UI_FONT_SIZE_PX = 16
+const DEFAULT_CODE_FONT_SIZE_PX = 13
+const MAX_FONT_SIZE_PX = 20
+const MIN_UI_FONT_SIZE_PX = 12
+const MIN_CODE_FONT_SIZE_PX = 11
 
 export const normalizeUiFontSizePx = (size: unknown) =>
   normalizeFontSizePx(size, MIN_UI_FONT_SIZE_PX, DEFAULT_UI_FONT_SIZE_PX)

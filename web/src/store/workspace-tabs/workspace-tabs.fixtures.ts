@@ -16,7 +16,7 @@ type SignalName =
   'draftPromoted' | 'userSentInSession' | 'draftViewRequested' | 'forkedSessionRequested' | 'deletedSession'
 type SignalFields<Name extends SignalName> = Omit<NonNullable<WorkbenchChat[Name]>, 'seq'>
 
-export const EVERYTHING = ['manage']
+const EVERYTHING = ['manage']
 
 export function createTestChat(bots: Record<string, string[]> = { mira: EVERYTHING, juno: EVERYTHING }) {
   let seq = 0
