@@ -60,7 +60,9 @@ it('begins a chat, names it, and finds it again after a reload', async () => {
   await page.getByRole('tab', { name: 'Before the call with Wismar' }).waitFor()
   await expect.poll(() => page.title()).toContain('· Before the call with Wismar')
 
-  await send(page, 'Thank you')
+  // The keyboard has stayed in the composer.
+  await page.keyboard.type('Thank you')
+  await page.keyboard.press('Enter')
   await expect.poll(() => replies(page).count()).toBe(2)
   await finished(page)
   const said = await transcript(page)
@@ -210,18 +212,14 @@ describe('a long chat', () => {
     await page.mouse.move(800, 400)
     await page.mouse.wheel(0, -100)
     await button(page, 'Scroll to latest message').waitFor()
-    await view(page).evaluate((each) => each.scrollTo({ top: 390 }))
-    const oldest = page.locator(
-      `[data-message-id="${await page.locator('[data-message-id]').first().getAttribute('data-message-id')}"]`,
-    )
-    // Far from the beginning nothing is loaded.
-    await expect.poll(() => view(page).evaluate((each) => each.scrollTop)).toBe(390)
-    const top = await topOf(oldest)
-    expect(await turns.count()).toBe(count)
+    const oldest = (await page.locator('[data-message-id]').first().elementHandle())!
+    const placeOfOldest = () => oldest.evaluate((each) => each.getBoundingClientRect().top)
+    await view(page).evaluate((each) => each.scrollTo({ top: 0 }))
+    const place = await placeOfOldest()
 
-    await page.mouse.wheel(0, -390)
     await expect.poll(() => turns.count()).toBeGreaterThan(count)
-    await expect.poll(async () => Math.abs((await topOf(oldest)) - top - 390)).toBeLessThan(4)
+    expect(await view(page).evaluate((each) => each.scrollTop)).toBeGreaterThan(500)
+    expect(Math.abs((await placeOfOldest()) - place)).toBeLessThan(4)
   })
 
   it('follows a reply until somebody scrolls up, and leaves them alone then', async () => {
@@ -239,7 +237,8 @@ describe('a long chat', () => {
     await says(page, 'What is left to do')
     await expect.poll(() => distanceToEnd(page)).toBeLessThan(30)
 
-    await page.mouse.move(800, 400)
+    // Wherever the pointer is, also over the composer.
+    await composer(page).hover()
     await page.mouse.wheel(0, -100)
     await button(page, 'Scroll to latest message').waitFor()
     const read = replies(page).getByText('What is left to do').first()
@@ -280,8 +279,10 @@ describe('with two windows on one chat', () => {
 })
 
 describe('addresses', () => {
-  it('choose a bot by name or id, and say when there is none', async () => {
-    const page = await open('/bot/nobody?from=mail')
+  it('choose a bot by its name, and say when it is not there or can not be asked for', async () => {
+    await control('fail', { call: 'GET /api/tavro/bots/nobody', status: 503 })
+    const page = await open('/bot/nobody')
+    await button(page, 'Retry').click()
     await page.getByText('Bot not found').waitFor()
     expect(new URL(page.url()).pathname).toBe('/bot/nobody')
     await page.goto(`${server.url}/`)

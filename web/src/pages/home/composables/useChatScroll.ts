@@ -4,9 +4,8 @@
  */
 import { useResizeObserver } from '@vueuse/core'
 import { computed, nextTick, onScopeDispose, proxyRefs, ref, type Ref, watch } from 'vue'
-import { prefersReducedMotion } from '@/utils/environment'
 import { createReadingPlace } from './chat-scroll/reading-place'
-import { createScrollGestures, isScrollKey } from './chat-scroll/scroll-gestures'
+import { createScrollGestures, isScrollableInside, isScrollKey } from './chat-scroll/scroll-gestures'
 import { lowestScrollTop, nativeScrollTo } from './chat-scroll/smooth-scroll'
 import { findMessageElement, messageJumpTarget } from './chat-scroll/transcript-places'
 import { createTurnPins, type Scroller } from './chat-scroll/turn-pins'
@@ -72,7 +71,7 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId }: ChatS
       if (root && !isScrollingSmoothly) scroller.scrollAtOnce(root, lowestScrollTop(root))
     },
   }
-  const pins = createTurnPins({ scroller, messages, prefersReducedMotion })
+  const pins = createTurnPins({ scroller, messages })
 
   const isNearBottom = (root: HTMLElement, ignored = 0) =>
     lowestScrollTop(root) - ignored - root.scrollTop < NEAR_BOTTOM_THRESHOLD_PX
@@ -264,6 +263,13 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId }: ChatS
     suppressAutoScrollForPrepend() {
       // Who reads at the end stays there, since the view is held by its end.
       if (!isAtBottom.value) scroller.isFollowing = false
+    },
+    /** The wheel turned over something that lies on the transcript. */
+    passWheelOn(event: WheelEvent) {
+      const root = scrollEl.value
+      if (!root || isScrollableInside(event)) return
+      root.dispatchEvent(new WheelEvent('wheel', event))
+      root.scrollBy({ top: event.deltaY, behavior: 'instant' })
     },
     markEscaped: () => void (scroller.isFollowing = false),
     onMessageActive(isVisible: boolean, { id }: { id: string }) {

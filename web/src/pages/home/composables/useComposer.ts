@@ -1,6 +1,5 @@
 /** The text of a pane's composer, and what went wrong with it last. */
 import { computed, proxyRefs, ref, watch } from 'vue'
-import { useI18n } from 'vue-i18n'
 import { useApiErrorState } from '@/composables/useApiErrorState'
 import { useChatStore } from '@/store/chat-list'
 import { SHARED_COMPOSER_SCOPE } from '../components/chat-pane-send'
@@ -17,7 +16,6 @@ export function withTextGivenBack(lost: string, typed: string): string {
 }
 
 export function useComposer(pane: ChatPane) {
-  const { t } = useI18n()
   const chat = useChatStore()
   const text = ref('')
   const { inputDraftKey } = useComposerDrafts({
@@ -26,7 +24,7 @@ export function useComposer(pane: ChatPane) {
     inputText: text,
   })
   const scope = computed(() => inputDraftKey.value || SHARED_COMPOSER_SCOPE)
-  const { error, setError, setErrorMessage, message } = useApiErrorState()
+  const { error, setErrorMessage, message } = useApiErrorState()
   /** The first message of a new chat has left, and is not on screen yet. */
   const isStartingDraft = ref(false)
 
@@ -55,7 +53,6 @@ export function useComposer(pane: ChatPane) {
     scope,
     error,
     errorMessage: message,
-    setError: (cause: unknown) => setError(cause, t('chat.sendFailed')),
     setErrorMessage,
     clearError: () => void (message.value = ''),
     isStartingDraft,

@@ -10,6 +10,19 @@ const OWN_KEYS = 'input, textarea, select, [contenteditable]:not([contenteditabl
 export const isScrollKey = ({ key, target }: KeyboardEvent) =>
   SCROLL_KEYS.has(key) && !(target instanceof Element && target.closest(OWN_KEYS))
 
+/** The wheel has something to scroll within the element that hears of it. */
+export function isScrollableInside(event: WheelEvent): boolean {
+  const path = event.composedPath()
+  return path
+    .slice(0, path.indexOf(event.currentTarget!))
+    .some(
+      (each) =>
+        each instanceof Element &&
+        each.scrollHeight > each.clientHeight &&
+        /auto|scroll/.test(getComputedStyle(each).overflowY),
+    )
+}
+
 export interface ScrollGestureHandlers {
   /** A hand is at the wheel, the screen or a key: whatever the page was scrolling no longer counts. */
   onTakeOver: () => void

@@ -3,6 +3,7 @@
  * reserve), so that the reply grows into sight instead of pushing the message away.
  */
 import { nextTick, shallowReactive, watch } from 'vue'
+import { prefersReducedMotion } from '@/utils/environment'
 import { animateTurnEntrance } from './send-motion'
 import { lowestScrollTop } from './smooth-scroll'
 import {
@@ -36,10 +37,9 @@ export interface Scroller {
 export interface TurnPinsOptions {
   scroller: Scroller
   messages: () => readonly { id: string; role: string }[]
-  prefersReducedMotion: () => boolean
 }
 
-export function createTurnPins({ scroller, messages, prefersReducedMotion }: TurnPinsOptions) {
+export function createTurnPins({ scroller, messages }: TurnPinsOptions) {
   /** The least height of a turn, in whole pixels. */
   const turnReserves = shallowReactive(new Map<string, number>())
   /** The pin that waits for its message to be drawn: any but `anchorId`. */
