@@ -212,13 +212,16 @@ describe('a long chat', () => {
     await page.mouse.move(800, 400)
     await page.mouse.wheel(0, -100)
     await button(page, 'Scroll to latest message').waitFor()
+    await control('fail', { call: 'GET /api/tavro/bots/*/messages', delay: 1000 })
+    // Step by step, as the height of what was never in sight is only an estimate.
+    const scrollTop = () => view(page).evaluate((each) => each.scrollTop)
+    while ((await scrollTop()) > 0) await page.mouse.wheel(0, -200)
     const oldest = (await page.locator('[data-message-id]').first().elementHandle())!
     const placeOfOldest = () => oldest.evaluate((each) => each.getBoundingClientRect().top)
-    await view(page).evaluate((each) => each.scrollTo({ top: 0 }))
     const place = await placeOfOldest()
 
     await expect.poll(() => turns.count()).toBeGreaterThan(count)
-    expect(await view(page).evaluate((each) => each.scrollTop)).toBeGreaterThan(500)
+    expect(await scrollTop()).toBeGreaterThan(500)
     expect(Math.abs((await placeOfOldest()) - place)).toBeLessThan(4)
   })
 

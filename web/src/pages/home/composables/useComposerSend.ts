@@ -84,21 +84,28 @@ export function useComposerSend(pane: ChatPane, composer: Composer, scroll: Chat
     const context = captureChatPaneSendContext(pane.target, composer.scope)
     const { target, composerScope } = context
     composer.clearError()
-    if (target.sessionId) composer.takeOut(composerScope, text)
-    else composer.isStartingDraft = true
+    /** A new chat keeps its first message in the composer until it is on screen. */
+    let isInComposer = !target.sessionId
+    const takeOut = () => {
+      composer.takeOut(composerScope, text)
+      isInComposer = composer.isStartingDraft = false
+    }
+    if (isInComposer) composer.isStartingDraft = true
+    else takeOut()
     let rollBackScroll = () => {}
 
     const result = await chat.sendMessage(text, undefined, {
       target,
       composerScope,
       onBeforeTurnAppend() {
-        if (!target.sessionId) composer.takeOut(composerScope, text)
-        composer.isStartingDraft = false
+        if (isInComposer) takeOut()
         if (isShownAtAppend(context)) rollBackScroll = scroll.pinAfterSend()
       },
       onTurnAppendAborted: () => rollBackScroll(),
     })
     composer.isStartingDraft = false
+    // A command was carried out, and never became a message.
+    if (result.ok && isInComposer) takeOut()
 
     const restore = composerRestoreForSendResult(result, text, t('chat.sendFailed'))
     // Neither a text nor a reason comes back to somebody who has signed out.
