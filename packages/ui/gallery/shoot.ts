@@ -1,17 +1,16 @@
 /**
  * Takes pictures of gallery pages in both themes.
  *
- *   npx tsx packages/ui/gallery/shoot.ts FAMILY... --out DIR [--size 1280x800] [--scheme ocean] [--lang ja] [--open BUTTON]
+ *   npx tsx packages/ui/gallery/shoot.ts [FAMILY...] --out DIR [--size 1280x800] [--scheme ocean] [--lang ja] [--open BUTTON]
  *
- * writes DIR/FAMILY-light.png and DIR/FAMILY-dark.png. --open presses the button with that text first
- * (dialogs, menus). Errors of the page are printed, and end the script with code 1.
+ * writes DIR/FAMILY-light.png and DIR/FAMILY-dark.png, of every family when none is named. --open presses the button
+ * with that text first (dialogs, menus). Errors of the page are printed, and end the script with code 1.
  */
-import { mkdirSync } from 'node:fs'
-import { join } from 'node:path'
-import { fileURLToPath } from 'node:url'
+import { mkdirSync, readdirSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import { parseArgs } from 'node:util'
 import { chromium } from 'playwright-core'
-import { createServer } from 'vite'
+import { serveGallery } from './serve'
 
 const { values, positionals } = parseArgs({
   allowPositionals: true,
@@ -25,19 +24,15 @@ const { values, positionals } = parseArgs({
 })
 const [width = 1280, height = 800] = values.size.split('x').map(Number)
 mkdirSync(values.out, { recursive: true })
+const families = positionals.length
+  ? positionals
+  : readdirSync(join(import.meta.dirname, 'pages')).map((file) => basename(file, '.vue'))
 
-// A cache of its own: two scripts that share one would rewrite each other's prepared packages.
-process.env.GALLERY_CACHE = join(values.out, '.vite')
-const server = await createServer({
-  configFile: fileURLToPath(new URL('./vite.config.ts', import.meta.url)),
-  logLevel: 'error',
-  server: { port: 0, hmr: false, watch: null },
-})
-await server.listen()
+const gallery = await serveGallery()
 const browser = await chromium.launch({ executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium' })
 let failed = false
 
-for (const family of positionals) {
+async function shoot(family: string) {
   for (const theme of ['light', 'dark']) {
     const page = await browser.newPage({ viewport: { width, height } })
     const report = (text: string) => {
@@ -48,13 +43,12 @@ for (const family of positionals) {
     page.on('console', (message) => {
       if (message.type() === 'error' || message.type() === 'warning') report(message.text())
     })
-    const query = new URLSearchParams({ family, theme, scheme: values.scheme, lang: values.lang })
-    await page.goto(`${server.resolvedUrls!.local[0]}?${query}`, { waitUntil: 'networkidle' })
+    await page.goto(gallery.address({ family, theme, scheme: values.scheme, lang: values.lang }))
+    await page.locator('main > *').first().waitFor()
     await page.evaluate(() => document.fonts.ready)
-    if (values.open) {
-      await page.getByRole('button', { name: values.open, exact: true }).first().click()
-      await page.waitForTimeout(400)
-    }
+    if (values.open) await page.getByRole('button', { name: values.open, exact: true }).first().click()
+    // What opens is in place by then, and pictures of the page have arrived.
+    await page.waitForTimeout(400)
     const file = join(values.out, `${family}-${theme}.png`)
     await page.screenshot({ path: file, fullPage: !values.open })
     console.log(file)
@@ -62,6 +56,14 @@ for (const family of positionals) {
   }
 }
 
+// Four at a time: more would only wait for each other.
+const waiting = [...families]
+await Promise.all(
+  Array.from({ length: 4 }, async () => {
+    for (let family = waiting.shift(); family; family = waiting.shift()) await shoot(family)
+  }),
+)
+
 await browser.close()
-await server.close()
+await gallery.close()
 process.exit(failed ? 1 : 0)
