@@ -1,4 +1,5 @@
 export * from './lib'
+export * from './components/config'
 export * from './components/buttons'
 export * from './components/toasts'
 export * from './components/clipboard'

@@ -17,7 +17,7 @@ import {
   Terminal,
 } from '@lucide/vue'
 import * as glyphs from './glyphs'
-import { withUiStroke } from './with-ui-stroke'
+import { withStroke, withUiStroke } from './with-ui-stroke'
 
 export { withUiStroke }
 export { default as CopyConnectedIcon } from './CopyConnectedIcon.vue'
@@ -46,4 +46,4 @@ export const SupportIcon = /* @__PURE__ */ withUiStroke(BookOpen)
 export const FeedbackIcon = /* @__PURE__ */ withUiStroke(Mail)
 export const InfoIcon = /* @__PURE__ */ withUiStroke(Info)
 export const LogoutIcon = /* @__PURE__ */ withUiStroke(glyphs.Logout)
-export const ErrorIcon = glyphs.ErrorGlyph
+export const ErrorIcon = /* @__PURE__ */ withStroke(glyphs.ErrorGlyph, 2)

@@ -1,10 +1,11 @@
 import type { LucideIcon } from '@lucide/vue'
 import { h } from 'vue'
 
-/** Draws an icon with the interface's finer line, unless the caller gives a stroke width of its own. */
-export function withUiStroke(icon: LucideIcon): LucideIcon {
-  return (props, { slots }) => {
-    const width = 'stroke-width' in props ? {} : { strokeWidth: 1.75 }
-    return h(icon, { ...width, ...props }, slots)
-  }
+/** Draws an icon with a line of this width, unless the caller gives one of its own. */
+export function withStroke(icon: LucideIcon, width: number): LucideIcon {
+  return (props, { slots }) => h(icon, { 'stroke-width': width, ...props }, slots)
 }
+
+/** The finer line of the interface. */
+export const UI_STROKE_WIDTH = 1.75
+export const withUiStroke = (icon: LucideIcon) => withStroke(icon, UI_STROKE_WIDTH)

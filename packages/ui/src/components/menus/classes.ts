@@ -1,3 +1,5 @@
+import { UI_STROKE_WIDTH } from '../icons/with-ui-stroke'
+
 /** The look that menus share with the panels built like them: selects, command lists, searchable pickers. */
 
 const shell =
@@ -37,7 +39,7 @@ export const menuSearchInputClass =
   'h-full w-full min-w-0 flex-1 bg-transparent text-control outline-hidden placeholder:text-muted-foreground pointer-coarse:text-title'
 
 export const menuItemClass = [
-  'menu-item relative min-h-(--menu-leading) w-full min-w-0 cursor-default rounded-sm text-control outline-hidden select-none',
+  'menu-item relative min-h-(--menu-leading) w-full min-w-0 cursor-default rounded-md text-control outline-hidden select-none',
   'transition-colors duration-[60ms] data-highlighted:bg-accent data-disabled:pointer-events-none data-disabled:opacity-40',
   "[&_svg]:pointer-events-none [&_svg]:shrink-0 [&_svg:not([class*='size-'])]:size-4 [&_svg:not([class*='text-'])]:text-foreground",
 ].join(' ')
@@ -52,7 +54,7 @@ export const menuSeparatorClass = 'pointer-events-none h-px shrink-0 bg-border-s
 export const menuLabelClass = 'px-2 py-1.5 font-medium text-body text-muted-foreground select-none'
 
 /** Stroke width of the small marks in rows, such as a submenu's chevron. */
-export const menuIndicatorStrokeWidth = 1.75
+export const menuIndicatorStrokeWidth = UI_STROKE_WIDTH
 
 /** A trigger that looks like a field and shows a choice: selects, date ranges, pickers. */
 export const selectTriggerClass = [
