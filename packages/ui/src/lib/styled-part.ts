@@ -1,18 +1,26 @@
-import { h, type FunctionalComponent } from 'vue'
+import { h, type Component, type FunctionalComponent } from 'vue'
 import { cn, type ClassValue } from './cn'
 
+type Marks = Readonly<Record<string, string>>
+
 /**
- * A component that is one styled element around its content: its own classes first, the caller's last. `marks` are
- * further attributes that other styles select on.
+ * A part that is one element, or one part of the toolkit, under the kit's mark: its own classes first, the caller's
+ * last. Whatever else the caller gives goes to that element. `marks` are further attributes that styles select on.
  */
 export function styledPart(
   slot: string,
   tag: string,
   classes: ClassValue,
-  marks: Readonly<Record<string, string>> = {},
-) {
+  marks?: Marks,
+): FunctionalComponent<{ class?: ClassValue }>
+export function styledPart<Part extends Component>(slot: string, part: Part, classes?: ClassValue): Part
+export function styledPart(slot: string, element: string | Component, classes?: ClassValue, marks?: Marks) {
   const Part: FunctionalComponent<{ class?: ClassValue }> = (props, { slots }) =>
-    h(tag, { 'data-slot': slot, ...marks, class: cn(classes, props.class) }, slots.default?.())
+    h(
+      element as Component,
+      { 'data-slot': slot, ...marks, class: cn(classes, props.class) || undefined },
+      typeof element === 'string' ? slots.default?.() : slots,
+    )
   Part.props = ['class']
   Part.displayName = slot
   return Part

@@ -1,12 +1,14 @@
-export { default as Accordion } from './Accordion.vue'
+export {
+  Accordion,
+  AccordionItem,
+  Avatar,
+  Collapsible,
+  CollapsibleContent,
+  CollapsibleTrigger,
+} from './parts'
 export { default as AccordionContent } from './AccordionContent.vue'
-export { default as AccordionItem } from './AccordionItem.vue'
 export { default as AccordionTrigger } from './AccordionTrigger.vue'
 export { default as AutoHeight } from './AutoHeight.vue'
-export { default as Avatar } from './Avatar.vue'
 export { default as AvatarFallback } from './AvatarFallback.vue'
 export { default as AvatarImage } from './AvatarImage.vue'
 export { default as Checkbox } from './Checkbox.vue'
-export { default as Collapsible } from './Collapsible.vue'
-export { default as CollapsibleContent } from './CollapsibleContent.vue'
-export { default as CollapsibleTrigger } from './CollapsibleTrigger.vue'

@@ -1,8 +1,13 @@
 export { Empty, EmptyContent, EmptyDescription, EmptyHeader, emptyMediaVariants, EmptyTitle } from './empty'
 export { default as EmptyMedia } from './EmptyMedia.vue'
-export { PaginationFirst, PaginationLast, PaginationNext, PaginationPrevious } from './pagination-steps'
+export {
+  PaginationContent,
+  PaginationFirst,
+  PaginationLast,
+  PaginationNext,
+  PaginationPrevious,
+} from './pagination-parts'
 export { default as Pagination } from './Pagination.vue'
-export { default as PaginationContent } from './PaginationContent.vue'
 export { default as PaginationEllipsis } from './PaginationEllipsis.vue'
 export { default as PaginationItem } from './PaginationItem.vue'
 export { default as PanePlaceholder } from './PanePlaceholder.vue'

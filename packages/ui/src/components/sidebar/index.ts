@@ -1,3 +1,4 @@
+export { DialogRoot as Sheet } from 'reka-ui'
 export {
   SIDEBAR_COOKIE_MAX_AGE,
   SIDEBAR_COOKIE_NAME,
@@ -7,7 +8,10 @@ export {
   type SidebarContext,
 } from './context'
 export {
+  SheetDescription,
   SheetHeader,
+  SheetOverlay,
+  SheetTitle,
   SidebarFooter,
   SidebarGroup,
   SidebarGroupContent,
@@ -17,11 +21,7 @@ export {
   SidebarMenuItem,
 } from './parts'
 export { createScrollHover } from './scroll-hover'
-export { default as Sheet } from './Sheet.vue'
 export { default as SheetContent } from './SheetContent.vue'
-export { default as SheetDescription } from './SheetDescription.vue'
-export { default as SheetOverlay } from './SheetOverlay.vue'
-export { default as SheetTitle } from './SheetTitle.vue'
 export { default as Sidebar } from './Sidebar.vue'
 export { default as SidebarContent } from './SidebarContent.vue'
 export { default as SidebarGroupLabel } from './SidebarGroupLabel.vue'

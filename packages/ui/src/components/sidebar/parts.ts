@@ -1,5 +1,8 @@
+import { DialogOverlay, DialogTitle } from 'reka-ui'
 import type { ClassValue } from '../../lib'
 import { styledPart } from '../../lib/styled-part'
+import { DialogDescription } from '../dialogs'
+import { scrimClass } from '../dialogs/classes'
 
 /** Marked twice: data-slot for all parts of the kit, data-sidebar for styles that reach into a column. */
 const part = (name: string, tag: string, classes: ClassValue) =>
@@ -20,3 +23,13 @@ export const SidebarInset = styledPart('sidebar-inset', 'main', [
 ])
 
 export const SheetHeader = styledPart('sheet-header', 'div', 'flex flex-col gap-1.5 p-4')
+export const SheetOverlay = styledPart('sheet-overlay', DialogOverlay, [
+  scrimClass,
+  '[--motion-duration:150ms]',
+])
+export const SheetTitle = styledPart(
+  'sheet-title',
+  DialogTitle,
+  'text-title font-semibold text-foreground wrap-anywhere',
+)
+export const SheetDescription = styledPart('sheet-description', DialogDescription)

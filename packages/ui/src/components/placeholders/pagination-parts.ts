@@ -2,14 +2,22 @@ import { ChevronsLeft, ChevronsRight } from '@lucide/vue'
 import {
   PaginationFirst as First,
   PaginationLast as Last,
+  PaginationList,
   PaginationNext as Next,
   PaginationPrev as Previous,
 } from 'reka-ui'
 import { h, type Component, type FunctionalComponent } from 'vue'
 import type { ClassValue } from '../../lib'
+import { styledPart } from '../../lib/styled-part'
 import type { ButtonSize } from '../buttons'
 import { BackIcon, ForwardIcon, withUiStroke } from '../icons'
 import PageButton from './PageButton.vue'
+
+export const PaginationContent = styledPart(
+  'pagination-content',
+  PaginationList,
+  'flex flex-wrap items-center justify-center gap-1',
+)
 
 type StepProps = { size?: ButtonSize; class?: ClassValue }
 

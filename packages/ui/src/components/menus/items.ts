@@ -1,0 +1,37 @@
+import {
+  ContextMenuItem as ContextItem,
+  DropdownMenuItem as DropdownItem,
+  type DropdownMenuItemEmits,
+  type DropdownMenuItemProps,
+} from 'reka-ui'
+import { h, type Component, type FunctionalComponent } from 'vue'
+import { cn, type ClassValue } from '../../lib'
+import { menuDestructiveItemClass, menuInsetClass, menuItemClass } from './classes'
+
+interface ItemProps extends DropdownMenuItemProps {
+  /** Lines the text up with rows that begin with an icon. */
+  inset?: boolean
+  variant?: 'default' | 'destructive'
+  class?: ClassValue
+}
+
+/** A row of a menu that can be chosen. What the toolkit knows of it goes there as it comes. */
+function menuItem(slot: string, item: Component) {
+  const Item: FunctionalComponent<ItemProps, DropdownMenuItemEmits> = (props, { slots }) =>
+    h(
+      item,
+      {
+        'data-slot': slot,
+        'data-inset': props.inset ? '' : undefined,
+        'data-variant': props.variant ?? 'default',
+        class: cn(menuItemClass, menuInsetClass, menuDestructiveItemClass, props.class),
+      },
+      slots,
+    )
+  Item.props = { inset: Boolean, variant: String, class: null } as never
+  Item.displayName = slot
+  return Item
+}
+
+export const ContextMenuItem = menuItem('context-menu-item', ContextItem)
+export const DropdownMenuItem = menuItem('dropdown-menu-item', DropdownItem)
