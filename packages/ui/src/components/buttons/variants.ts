@@ -55,7 +55,7 @@ export const buttonVariants = cva(
         ],
         'link-draw': link,
         brand:
-          'bg-brand text-brand-foreground transition-colors duration-100 hover:bg-brand-hover active:bg-brand-hover/90',
+          'bg-brand-fill text-brand-foreground transition-colors duration-100 hover:bg-brand-hover active:bg-brand-hover/90',
       },
       shape: {
         default: '',
