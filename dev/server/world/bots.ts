@@ -3,13 +3,7 @@ import { people, type User } from './accounts'
 import { daysAgo, NORTHWIND } from './teams'
 
 /** Every permission, in the order in which lists name them. */
-const BOT_PERMISSIONS = [
-  'chat',
-  'workspace_read',
-  'workspace_write',
-  'workspace_exec',
-  'manage',
-] as const
+const BOT_PERMISSIONS = ['chat', 'workspace_read', 'workspace_write', 'workspace_exec', 'manage'] as const
 export type BotPermission = (typeof BOT_PERMISSIONS)[number]
 
 export interface BotGrant {
