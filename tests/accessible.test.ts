@@ -1,28 +1,21 @@
 /** The workspace and the settings are usable for everybody, in both themes. */
-import axe, { type AxeResults } from 'axe-core'
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
+import { seriousFindings } from './support/findings'
 import { openWorkspace } from './support/world'
 
-async function seriousFindings(page: Page): Promise<string[]> {
-  await page.evaluate(axe.source)
-  const { violations } = await page.evaluate(() =>
-    (window as unknown as { axe: { run: () => Promise<AxeResults> } }).axe.run(),
-  )
-  return (
-    violations
-      .filter(({ impact }) => impact === 'serious' || impact === 'critical')
-      .flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))
-      // Rows of sessions and tool calls act as a whole, with a smaller button inside that Tab reaches by itself.
-      .filter((finding) => !/^nested-interactive: .*(sidebar-session-row|process-line)/.test(finding))
-  )
-}
+// Rows of sessions and tool calls act as a whole, with a smaller button inside that Tab reaches by itself.
+const accepted = /^nested-interactive: .*(sidebar-session-row|process-line)/
 
 async function expectAccessible(page: Page) {
   for (const colorScheme of ['light', 'dark'] as const) {
     await page.emulateMedia({ colorScheme })
     await page.locator(`html${colorScheme === 'dark' ? '.dark' : ':not(.dark)'}`).waitFor()
-    expect(await seriousFindings(page), colorScheme).toEqual([])
+    const findings = await seriousFindings(page)
+    expect(
+      findings.filter((finding) => !accepted.test(finding)),
+      colorScheme,
+    ).toEqual([])
   }
 }
 
