@@ -14,10 +14,7 @@ import { defineConfig } from 'vite'
 
 export default defineConfig({
   root: fileURLToPath(new URL('.', import.meta.url)),
-  // Several galleries may run from one checkout, each started by somebody else.
-  cacheDir:
-    process.env.GALLERY_CACHE ??
-    fileURLToPath(new URL('../../../node_modules/.vite-gallery', import.meta.url)),
+  cacheDir: fileURLToPath(new URL('../../../node_modules/.vite-gallery', import.meta.url)),
   plugins: [vue(), tailwindcss()],
   resolve: { dedupe: ['vue'] },
   // All packages are found before the first page opens: finding one later reloads it.
