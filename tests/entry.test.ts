@@ -182,11 +182,15 @@ it('shows the next person nothing of the one before', async () => {
       dispatchEvent(new PopStateEvent('popstate', { state: null }))
     }, path)
   await expect
-    .poll(async () => {
-      if (new URL(page.url()).pathname === '/login') return true
-      await moveTo(page.url().endsWith('/people') ? '/settings/usage' : '/settings/people')
-      return false
-    })
+    .poll(
+      async () => {
+        if (new URL(page.url()).pathname === '/login') return true
+        await moveTo(page.url().endsWith('/people') ? '/settings/usage' : '/settings/people')
+        return false
+      },
+      // Each move calls off the one before: it needs time to be answered.
+      { interval: 2000 },
+    )
     .toBe(true)
   await enterPassword(page, 'kenji')
   await pathIs(page, '/create-team')
