@@ -52,6 +52,12 @@ function send(text: string, options: SendMessageOptions = {}, attachments?: Outg
 const givenBack = (viewId = 'left', botId: string = botIds.atlas) =>
   window.chat.startupSendFailureFor({ botId, sessionId: null, viewId }, `${botId}:${viewId}`)?.restoreInput
 
+const queue = (text: string) =>
+  world.network.request('POST', `/bots/${botIds.atlas}/sessions/${window.target.sessionId}/follow-up-queue`, {
+    invocation_id: text,
+    text,
+  })
+
 const restart = () => world.network.restartServer()
 
 describe('the first message of a new chat', () => {
@@ -247,23 +253,32 @@ describe('a message', () => {
     expect(sent.result?.ok).toBe(true)
   })
 
-  it('is settled when the next reply begins in the same moment in which its own ends', async () => {
-    const sent = send('long 4000 100')
+  it.each(['here', 'elsewhere'])(
+    'sent %s is followed to its end when the next reply begins in the same moment',
+    async (place) => {
+      const sent = place === 'here' ? send('long 4000 100') : undefined
+      if (!sent) world.network.command('message', { session: 'atlas-short', text: 'long 4000 100' })
+      await pass(500)
+      void queue('silence')
+      await pass(100)
+      setPace(world.network.state, 0)
+      await pass(3000)
+      if (sent) expect(sent.result).toEqual({ ok: true, messageSent: true })
+      const reply = expect.stringMatching(/^> .{4000}$/s) as string
+      expect(shown().slice(2)).toEqual(['long 4000 100', reply, 'silence', '> '])
+    },
+  )
+
+  it('comes back when its chat is deleted in another window', async () => {
+    const sent = send('silence')
     await pass(500)
-    const body = { invocation_id: 'next', text: 'silence' }
-    await Promise.all([
-      world.network.request('POST', `/bots/${botIds.atlas}/sessions/atlas-short/follow-up-queue`, body),
-      pass(100),
-    ])
-    setPace(world.network.state, 0)
-    await pass(3000)
-    expect(sent.result).toEqual({ ok: true, messageSent: true })
-    expect(shown().slice(2)).toEqual([
-      'long 4000 100',
-      expect.stringMatching(/^> .{4000}$/s),
-      'silence',
-      '> ',
-    ])
+    world.network.isServerUp = false
+    world.network.cutLines()
+    chats(world.network.state).delete('atlas-short')
+    world.network.isServerUp = true
+    await pass(20_000)
+    expect(sent.result).toMatchObject({ ok: false, error: 'errors.session.not_found' })
+    expect(givenBack()).toBe('silence')
   })
 
   it('is refused without a frame while the chat is busy or unknown', async () => {
@@ -310,6 +325,19 @@ describe('a stop', () => {
     await pass(1000)
     expect(sent.result).toMatchObject({ ok: false, stage: 'startup', error: '', restoreInput: 'silence' })
     expect([shown(), givenBack()]).toEqual([FIRST, 'silence'])
+  })
+
+  it('leaves a new chat in which more was written since', async () => {
+    window.show(null)
+    send('silence')
+    await pass(1000)
+    const { sessionId } = window.target
+    void queue('hello')
+    await pass(100)
+    stop()
+    await pass(10_000)
+    expect(stored(sessionId!).map(({ text }) => text)).toEqual(['hello', undefined])
+    expect([shown(), givenBack()]).toEqual([['hello', '> hello'], 'silence'])
   })
 
   it('leaves what the reply has said, and is no failure', async () => {
@@ -432,6 +460,7 @@ it('catches up with another window when the history can be read again', async ()
 
 it('leaves nothing of the former person at a sign-out, and stops what they had running', async () => {
   await openChat()
+  world.network.holdBack = (frame) => (frame.includes('"session_created"') ? 5000 : 0)
   const sent = send('silence')
   const first = send('hello', { target: { botId: botIds.atlas, sessionId: null, viewId: 'right' } })
   await pass(500)

@@ -49,8 +49,7 @@ export function createServerEvents(
     const stream = assistantStreams.getAssistantStream(invocationId)
     if (!stream) return aborts.replayDeferredAbort(invocationId, reported)
     const botId = botOf(stream.botId, sourceBotId)
-    // Told again: the view may have gone on to another chat by now.
-    if (!botId || stream.sessionId) return
+    if (!botId) return
 
     const sessionId = assistantStreams.recordCreatedSession(invocationId, reported) || reported
     const workdirId = trimmedText(frame.workdir_id)

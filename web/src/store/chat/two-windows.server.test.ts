@@ -56,7 +56,10 @@ function openWindow({ url, state, as }: Server) {
         ? turn.messages.map((block) => (block.type === 'text' ? block.content : '')).join('')
         : turn.role === 'user' && turn.text,
     )
-  return { chat, selection, words, close: () => scope.stop() }
+  const show = (sessionId: string | null) =>
+    chat.bindChatView('chat', { botId: botIds.atlas, sessionId, viewId: 'chat' })
+  show(null)
+  return { chat, selection, words, show, close: () => scope.stop() }
 }
 
 it('ends on the same words in two windows when the server goes down in mid-reply', async () => {
@@ -75,6 +78,7 @@ it('ends on the same words in two windows when the server goes down in mid-reply
   const sent = writer.chat.sendMessage('long 6000 100')
   const sessionId = await vi.waitUntil(() => writer.selection.sessionId.value, patient)
   await reader.chat.selectSession(sessionId)
+  reader.show(sessionId)
   await vi.waitUntil(() => [writer, reader].every(({ words }) => String(words()[1]).length > 500), patient)
   await server.control({ do: 'restart' })
 
@@ -85,13 +89,16 @@ it('ends on the same words in two windows when the server goes down in mid-reply
     return block?.type === 'text' && block.content
   }
   await vi.waitFor(() => {
-    for (const { words } of [writer, reader]) expect(words()).toEqual(['long 6000 100', stored()])
+    for (const { chat, words } of [writer, reader]) {
+      expect(words()).toEqual(['long 6000 100', stored()])
+      expect(chat.isChatViewStreaming()).toBe(false)
+    }
   }, patient)
 
   // And the chat goes on.
-  const next = reader.chat.sendMessage('hello')
-  await vi.waitFor(() => expect(writer.words().at(-1)).toBe('hello'), patient)
-  expect(await next).toMatchObject({ ok: true })
+  expect(await reader.chat.sendMessage('hello')).toMatchObject({ ok: true })
+  expect(reader.words()).toEqual(['long 6000 100', stored(), 'hello', expect.stringMatching(/./)])
+  await vi.waitFor(() => expect(writer.words()).toEqual(reader.words()), patient)
 
   for (const { close } of [writer, reader]) close()
   await server.close()
