@@ -419,13 +419,34 @@ describe('a retry or an edit', () => {
     expect([edited.result, shown()]).toEqual([{ ok: true }, ['better', '> better']])
   })
 
-  it('puts the old turns back when it is refused or stopped before it says anything', async () => {
+  it.each(['here', 'in another window'])(
+    'puts the old turns back when it is stopped %s before it says anything',
+    async (place) => {
+      const other = openWindow(world.network, botIds.atlas)
+      other.show('atlas-short')
+      const edited = edit('silence')
+      await pass(500)
+      const { chat, target } = place === 'here' ? window : other
+      chat.abort(target, { awaitOutcome: true })
+      await pass(2000)
+      expect(edited.result).toEqual({ ok: false, stage: 'startup', error: '', restoreInput: 'silence' })
+      expect(shown()).toEqual(FIRST)
+      other.close()
+    },
+  )
+
+  it('gives its text back when it was stopped elsewhere while the connection was down', async () => {
     const edited = edit('silence')
     await pass(500)
-    window.chat.abort(window.target, { awaitOutcome: true })
-    await pass(2000)
-    expect(edited.result).toEqual({ ok: false, stage: 'startup', error: '', restoreInput: 'silence' })
-    expect(shown()).toEqual(FIRST)
+    world.network.isServerUp = false
+    world.network.cutLines()
+    activeRun(world.network.state, 'atlas-short')!.stop()
+    await pass(500)
+    world.network.command('message', { session: 'atlas-short', text: 'hello' })
+    world.network.isServerUp = true
+    await pass(20_000)
+    expect(edited.result).toMatchObject({ ok: false, restoreInput: 'silence' })
+    expect(shown()).toEqual([...FIRST, 'hello', '> hello'])
   })
 
   it('is for the latest turns only', async () => {
