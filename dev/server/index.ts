@@ -22,6 +22,8 @@ export interface ServerOptions {
   page?: string
   /** Password of every seeded user. */
   password?: string
+  /** File that keeps who is signed in over a restart. */
+  sessions?: string
   quiet?: boolean
   /** Routes beside those of the folder, for tests of the server itself. */
   families?: Family[]
@@ -36,6 +38,7 @@ export async function startServer(options: ServerOptions = {}) {
   const state = new State({
     files,
     password: options.password ?? 'northwind',
+    sessions: options.sessions,
     log: options.quiet ? () => {} : (line) => console.log(line),
   })
 

@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { parseArgs } from 'node:util'
 import { startServer } from './index'
 import { users } from './world/accounts'
@@ -15,6 +16,7 @@ const server = await startServer({
   ...values,
   port: Number(values.port),
   password: process.env.TAVRO_DEV_PASSWORD,
+  sessions: join(import.meta.dirname, `../../node_modules/.cache/tavro-sessions-${values.port}.json`),
 })
 console.log(`Tavro's stand-in server: ${server.url}`)
 console.log(`Password of everybody: ${server.state.options.password}`)

@@ -6,6 +6,8 @@ export interface StateOptions {
   files: string
   /** Password of every seeded user. */
   password: string
+  /** File that keeps who is signed in over a restart; forgotten without one. */
+  sessions?: string
   log: (line: string) => void
 }
 
