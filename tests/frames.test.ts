@@ -39,6 +39,8 @@ async function choose(page: Page, label: string, option: string) {
 
 it('leads from the chat into the settings and back, and finds each page as it was left', async () => {
   const page = await open('/')
+  // A new chat takes the focus once it is ready.
+  await expect.poll(() => isFocused(page.locator('textarea').first())).toBe(true)
   await button(page, 'Bot Settings').focus()
   await page.keyboard.press('Control+K')
   await pathIs(page, '/settings/bots')

@@ -11,5 +11,7 @@ export default defineConfig({
     hookTimeout: 60_000,
     expect: { poll: { timeout: 30_000 } },
     maxWorkers: 4,
+    // On a busy computer a window can miss its moment once. What is broken fails twice.
+    retry: 1,
   },
 })

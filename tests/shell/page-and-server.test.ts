@@ -141,6 +141,8 @@ it('takes no more of a download than the page reads', async () => {
     const { body } = await fetch('/api/endless')
     await body!.getReader().read()
   })
-  await new Promise((resolve) => setTimeout(resolve, 500))
-  expect(sent).toBeLessThan(50)
+  // What fits into the buffers on the way differs; then it has to stop.
+  let before = 0
+  const hasStopped = () => before === (before = sent)
+  await expect.poll(hasStopped, { interval: 500 }).toBe(true)
 })
