@@ -46,10 +46,13 @@ const scroller = `(() => {
   while (node.scrollHeight <= node.clientHeight || getComputedStyle(node).overflowY === 'visible') node = node.parentElement
   return node
 })()`
-for (let known = 0; known < (await turns.count());) {
-  known = await turns.count()
-  await page.evaluate(`${scroller}.scrollTop = 0`)
-  await page.waitForTimeout(700)
+await page.mouse.move(800, 400)
+for (let known = 0, idle = 0; idle < 3;) {
+  await page.mouse.wheel(0, -20_000)
+  await page.waitForTimeout(400)
+  const count = await turns.count()
+  idle = count === known ? idle + 1 : 0
+  known = count
 }
 await page.waitForTimeout(3000)
 await page.evaluate(`{ const node = ${scroller}; node.scrollTop = node.scrollHeight }`)

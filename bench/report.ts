@@ -8,7 +8,7 @@ export function report(what: string, ours: number, baseline: number, unit: strin
 
 export const median = (values: number[]) => percentile(values, 0.5)
 
-function percentile(values: number[], share: number): number {
+export function percentile(values: number[], share: number): number {
   const sorted = [...values].sort((a, b) => a - b)
   return sorted[Math.min(sorted.length - 1, Math.floor(sorted.length * share))] ?? Number.NaN
 }
