@@ -11,7 +11,7 @@ export default defineConfig({
     hookTimeout: 60_000,
     expect: { poll: { timeout: 30_000 } },
     maxWorkers: 4,
-    // On a busy computer a window can miss its moment once. What is broken fails twice.
+    // A busy computer can make a window miss its moment. The report names every test that needed this: look into it.
     retry: 1,
   },
 })

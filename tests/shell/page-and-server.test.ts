@@ -141,8 +141,9 @@ it('takes no more of a download than the page reads', async () => {
     const { body } = await fetch('/api/endless')
     await body!.getReader().read()
   })
-  // What fits into the buffers on the way differs; then it has to stop.
+  // Once the buffers on the way are full, at some 70 MB, it has to stop.
   let before = 0
   const hasStopped = () => before === (before = sent)
   await expect.poll(hasStopped, { interval: 500 }).toBe(true)
+  expect(sent).toBeLessThan(100)
 })
