@@ -6,7 +6,7 @@ import { defineConfig } from 'vite'
 const at = (path: string) => fileURLToPath(new URL(path, import.meta.url))
 
 /** Shared by the page's build and the unit tests. */
-export const alias = { '@': at('web/src'), '@shared': at('src/shared') }
+export const alias = { '@': at('web/src'), '@dev': at('dev'), '@shared': at('src/shared') }
 
 /** The page: the same build serves the desktop window and an ordinary browser. */
 export default defineConfig({

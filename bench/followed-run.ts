@@ -3,9 +3,9 @@
  * more than the first.
  */
 import './page'
-import { createRuntimeClient } from '@/store/chat/runtime-client'
-import { readServerFrame } from '@/store/chat/server-frames'
-import { createTranscriptController } from '@/store/chat/transcript'
+import { createRuntimeClient } from '@/store/chat/runtime/runtime-client'
+import { readServerFrame } from '@/store/chat/wire/server-frames'
+import { createTranscriptController } from '@/store/chat/transcript/transcript'
 import type { RunView, RuntimeFrame } from '@/store/chat/types'
 import { median, report } from './report'
 

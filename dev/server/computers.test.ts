@@ -1,6 +1,6 @@
 // @vitest-environment node
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
-import { RuntimeSession } from '../../src/main/runtime-session'
+import { RuntimeSession } from '../../src/main/remote-runtime/runtime-session'
 import { startTestServer } from './testing'
 import { botIds } from './world/bots'
 

@@ -1,16 +1,16 @@
 import { join } from 'node:path'
-import { buildAppMenu } from './app-menu'
-import { createChatWindows, DESKTOP_PRODUCT_NAME } from './chat-window'
-import { createExternalLinks } from './external-links'
+import { buildAppMenu } from './window/app-menu'
+import { createChatWindows, DESKTOP_PRODUCT_NAME } from './window/chat-window'
+import { createExternalLinks } from './window/external-links'
 import { createPageChannels } from './page-channels'
 import type { AppWindow, Platform } from './platform'
 import { createQuitSequence } from './quit'
-import { openRoute } from './renderer-navigation'
+import { openRoute } from './window/renderer-navigation'
 import { isTrustedRendererUrl, type RendererTrustOptions } from './renderer-trust'
-import { createServerConnection } from './server-connection'
+import { createServerConnection } from './server/server-connection'
 import type { Shell } from './shell'
-import { createAppTray } from './tray'
-import { createWindowStates } from './window-state'
+import { createAppTray } from './window/tray'
+import { createWindowStates } from './window/window-state'
 
 export interface ShellOptions {
   /** The folder of the built page. */

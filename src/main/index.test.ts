@@ -4,9 +4,9 @@ import { startShell } from '.'
 import type { Platform } from './platform'
 import { fakePlatform } from './platform/platform.fixtures'
 import type { Shell } from './shell'
-import { registerDesktopUpdates } from './updates'
+import { registerDesktopUpdates } from './updates/updates'
 
-vi.mock('./updates', () => ({ registerDesktopUpdates: vi.fn() }))
+vi.mock('./updates/updates', () => ({ registerDesktopUpdates: vi.fn() }))
 
 const LINK = 'tavro-cloud://auth/callback?handoff_token=1'
 const tray = { setMenu() {}, popUp() {} }

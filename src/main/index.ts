@@ -1,26 +1,26 @@
-import { createApiProxy } from './api-proxy'
-import { installAppProtocol } from './app-protocol'
-import { registerAttention } from './attention'
+import { createApiProxy } from './server/api-proxy'
+import { installAppProtocol } from './server/app-protocol'
+import { registerAttention } from './window/attention'
 import { registerBrowserPreviews } from './browser-preview'
-import { focusWindow } from './chat-window'
+import { focusWindow } from './window/chat-window'
 import { createCrashLog, installMainProcessErrorHandlers } from './crash-log'
 import { createShell, type ShellOptions } from './create-shell'
-import { createDeepLinkQueue, deepLinkFromArgv, DESKTOP_PROTOCOL } from './deep-links'
-import { registerMenuShortcuts } from './menu-shortcuts'
-import { maybePromptAppleSiliconBuild } from './native-build'
+import { createDeepLinkQueue, deepLinkFromArgv, DESKTOP_PROTOCOL } from './server/deep-links'
+import { registerMenuShortcuts } from './window/menu-shortcuts'
+import { maybePromptAppleSiliconBuild } from './updates/native-build'
 import type { Platform } from './platform'
 import { registerRemoteIcons } from './remote-icon'
-import { registerRemoteRuntime } from './remote-runtime'
-import { dispatchRendererNavigate } from './renderer-navigation'
+import { registerRemoteRuntime } from './remote-runtime/remote-runtime'
+import { dispatchRendererNavigate } from './window/renderer-navigation'
 import { isAllowedMainFramePermissionRequest } from './renderer-trust'
 import {
   maybeSelfInstallMacOS,
   shouldPromptRunningInstall,
   showQuitRunningInstancePromptDetached,
-} from './self-install'
+} from './updates/self-install'
 import { registerShellChannels } from './shell-channels'
-import { registerSignIn } from './sign-in'
-import { registerDesktopUpdates } from './updates'
+import { registerSignIn } from './server/sign-in'
+import { registerDesktopUpdates } from './updates/updates'
 
 /** Runs the shell for the life of the process: one instance, one window, one server. */
 export async function startShell(platform: Platform, options: ShellOptions) {

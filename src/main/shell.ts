@@ -1,11 +1,11 @@
 import type { DesktopRuntimeState } from '../shared/bridge'
-import type { ChatWindow } from './chat-window'
-import type { createExternalLinks } from './external-links'
+import type { ChatWindow } from './window/chat-window'
+import type { createExternalLinks } from './window/external-links'
 import type { PageChannels } from './page-channels'
 import type { AppWindow, Navigation, Platform } from './platform'
 import type { QuitSequence } from './quit'
-import type { ServerConnection } from './server-connection'
-import type { AppTray } from './tray'
+import type { ServerConnection } from './server/server-connection'
+import type { AppTray } from './window/tray'
 
 /** What the shell's concerns share. Each register function takes it and may provide one of the optional members. */
 export interface Shell {

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
-import { applyRunPatch } from '@/store/chat/run-patch'
-import { readServerFrame } from '@/store/chat/server-frames'
+import { applyRunPatch } from '@/store/chat/runtime/run-patch'
+import { readServerFrame } from '@/store/chat/wire/server-frames'
 import type { ChatClientFrame, ChatServerFrame, RunView } from '@/store/chat/types'
 import type { startTestServer } from '../testing'
 

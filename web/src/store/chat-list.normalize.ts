@@ -1,6 +1,6 @@
 /** The rules that every transcript shares: its order, the identity of turns, and the plain form of their parts. */
 import { trimmedText } from './chat/open-records'
-import { RUNTIME_STEER_TURN_PREFIX } from './chat/run-transcript'
+import { RUNTIME_STEER_TURN_PREFIX } from './chat/runtime/run-transcript'
 import type {
   BotRecord,
   ChatAttachment,

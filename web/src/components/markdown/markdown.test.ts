@@ -5,7 +5,7 @@ import { defineComponent, h, nextTick } from 'vue'
 import { createI18n } from 'vue-i18n'
 import errors from '@/i18n/locales/en/errors.json'
 import MdImage from './md-image.vue'
-import MarkdownRender from './renderer/MarkdownRender'
+import MarkdownRender from './renderer/markdown-render'
 import { registerSharedMarkdownComponents, textNodeRouter } from './shared-components'
 
 const getSiteIcon = vi.hoisted(() => vi.fn())

@@ -6,7 +6,7 @@ import { switcherBots } from './bot-switcher-list'
 import { computeMarqueeMotion } from './marquee-motion'
 import { recentSessions } from './recent-sessions'
 import { sessionHandle, sessionTitle } from './session-titles'
-import { minWidthFor } from './use-column-width'
+import { minWidthFor } from './useColumnWidth'
 
 const ids = (items: { id: string }[]) => items.map(({ id }) => id).join(' ')
 

@@ -1,7 +1,7 @@
 import { shallowMount } from '@vue/test-utils'
 import { createPinia, setActivePinia } from 'pinia'
 import { expect, it } from 'vitest'
-import MermaidDiagram from '@/components/markdown/renderer/MermaidDiagram.vue'
+import MermaidDiagram from '@/components/markdown/renderer/mermaid-diagram.vue'
 import { type MermaidTheme, useSettingsStore } from '@/store/settings'
 import ThemedMermaidBlock from './index.vue'
 

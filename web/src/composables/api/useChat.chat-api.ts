@@ -33,7 +33,7 @@ import {
 import { isRecord } from '@/lib/api-error'
 import { normalizeRequestedSkills } from '@/store/chat-list.normalize'
 import { DEFAULT_SESSION_TYPES } from '@/store/chat-list.utils'
-import type { QuickActionOptions } from '@/store/chat/commands'
+import type { QuickActionOptions } from '@/store/chat/send/commands'
 import { trimmedText } from '@/store/chat/open-records'
 import type {
   ACPRuntimeStatus,

@@ -1,7 +1,7 @@
 /** Reads a session's history. Every turn carries its time as text of one form, so that times compare as text. */
 import { getBotsByBotIdMessages, getBotsByBotIdMessagesLocate } from '@tavro/sdk'
 import { isRecord } from '@/lib/api-error'
-import type { FetchMessages, LocateMessage } from '@/store/chat/transcript'
+import type { FetchMessages, LocateMessage } from '@/store/chat/transcript/transcript'
 import type { LocatedMessages, UITurn } from '@/store/chat/types'
 
 const PAGE_SIZE = 30

@@ -3,7 +3,7 @@
  * and goes out again, unchanged, each time the socket opens: the server knows a repeated one by its id.
  */
 import { sdkWebSocketUrl, withWsTicket } from '@/lib/api-client'
-import { readServerFrame } from '@/store/chat/server-frames'
+import { readServerFrame } from '@/store/chat/wire/server-frames'
 import type { ChatClientFrame, ChatServerFrame, UnacknowledgedRequests } from '@/store/chat/types'
 
 export interface ChatSocketHandle {

@@ -1,8 +1,8 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { ref, shallowRef } from 'vue'
 import { type ChatBootstrap, type ChatBootstrapDeps, createChatBootstrap } from './bootstrap'
-import { createSessionList, type SessionList } from './session-list'
-import { pendingAnswer } from './transcript.fixtures'
+import { createSessionList, type SessionList } from './sessions/session-list'
+import { pendingAnswer } from './transcript/transcript.fixtures'
 import type { ExternalAgentInput, SessionsPage } from './types'
 
 const selection = {

@@ -1,10 +1,10 @@
 import { ref, type Ref } from 'vue'
 import type { ExternalAgentController } from './external-agent-controller'
-import type { ChatRefreshCoordinator } from './list-refresh'
+import type { ChatRefreshCoordinator } from './sessions/list-refresh'
 import { trimmedText } from './open-records'
-import type { ChatRealtimeController } from './realtime'
-import type { SessionActivity } from './session-activity'
-import type { SessionList } from './session-list'
+import type { ChatRealtimeController } from './runtime/realtime'
+import type { SessionActivity } from './sessions/session-activity'
+import type { SessionList } from './sessions/session-list'
 import type {
   ChatSelection,
   FetchSessionsOptions,
@@ -12,7 +12,7 @@ import type {
   SessionsPage,
   UserScopeGeneration,
 } from './types'
-import type { ChatViews } from './views'
+import type { ChatViews } from './views/views'
 
 export interface ChatBootstrapDeps
   extends

@@ -3,8 +3,8 @@
  * has a default one; emptying the composer already works, since plain drafts need it as well.
  */
 import { type Ref, shallowReadonly, shallowRef } from 'vue'
-import { StreamFailureError } from './send-failures'
-import type { SessionList } from './session-list'
+import { StreamFailureError } from './send/send-failures'
+import type { SessionList } from './sessions/session-list'
 import type {
   ACPRuntimeStatus,
   ChatSelection,
@@ -18,7 +18,7 @@ import type {
   Signal,
   UserScopeGeneration,
 } from './types'
-import type { ChatViews } from './views'
+import type { ChatViews } from './views/views'
 
 export interface ExternalAgentControllerDeps
   extends

@@ -5,15 +5,15 @@
  * its identity is unchanged. That is how a screen knows what it need not draw again.
  */
 import type { Ref, ShallowRef } from 'vue'
-import type { ComposerPairSync } from './composer-pair-sync'
-import type { OutgoingAttachment } from './frame-types'
-import type { TranscriptController } from './transcript'
-import type { RequestedSkill } from './turn-types'
+import type { ComposerPairSync } from './send/composer-pair-sync'
+import type { OutgoingAttachment } from './wire/frame-types'
+import type { TranscriptController } from './transcript/transcript'
+import type { RequestedSkill } from './wire/turn-types'
 
-export type * from './turn-types'
-export type * from './run-types'
-export type * from './frame-types'
-export type * from './session-types'
+export type * from './wire/turn-types'
+export type * from './wire/run-types'
+export type * from './wire/frame-types'
+export type * from './wire/session-types'
 
 /** The address of one chat: a session, or without one the draft that a view shows. */
 export interface ChatViewTarget {

@@ -3,9 +3,9 @@
  * selection in no other way.
  */
 import type { DraftViewRequest, EmptyComposerOptions } from '../chat/external-agent-controller'
-import type { DeletedSession, ForkedSession } from '../chat/session-actions'
+import type { DeletedSession, ForkedSession } from '../chat/sessions/session-actions'
 import type { BotRecord } from '../chat/types'
-import type { DraftPromotion, UserSent } from '../chat/views'
+import type { DraftPromotion, UserSent } from '../chat/views/views'
 import type { SessionSource } from '@/workbench/titles'
 
 /** The latest of its kind; each is a new record. */

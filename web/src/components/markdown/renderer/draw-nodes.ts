@@ -9,8 +9,8 @@ import {
 } from 'vue'
 import type { MarkdownNode, TableCell } from '../parser/nodes'
 import { type ComponentTable, nodeComponents } from './component-tables'
-import MarkdownImage from './MarkdownImage.vue'
-import MathNode from './MathNode.vue'
+import MarkdownImage from './markdown-image.vue'
+import MathNode from './math-node.vue'
 
 /** What the nodes of one rendered text have in common. */
 export type Surface = { renderId: string; isDark: boolean; components: ComponentTable }

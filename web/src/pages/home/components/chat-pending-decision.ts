@@ -1,5 +1,5 @@
 import type { ChatMessage, ToolApprovalState, UserInputState } from '@/store/chat/types'
-import { waitingToolCalls, waitsForAnswer } from '../composables/waiting-tool-calls'
+import { waitingToolCalls, waitsForAnswer } from '../composables/tool-calls/waiting-tool-calls'
 
 /** What a bot waits for before it goes on. */
 export type PendingChatDecision =

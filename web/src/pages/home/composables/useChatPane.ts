@@ -9,7 +9,7 @@ import { useChatStore } from '@/store/chat-list'
 import type { ChatViewTarget } from '@/store/chat/types'
 import { findLatestPendingChatDecision } from '../components/chat-pending-decision'
 import { provideChatViewTarget } from './useChatViewContext'
-import { usePendingApprovals } from './usePendingApprovals'
+import { usePendingApprovals } from './composer/usePendingApprovals'
 
 export interface ChatPaneProps {
   /** Without one the pane follows the bot that the window has selected. */

@@ -1,12 +1,12 @@
 /** Answers the latest message again, as it is or changed. */
 import { computed, proxyRefs } from 'vue'
 import { useChatStore } from '@/store/chat-list'
-import { hasUserTurnForAssistant, isUserInLatestTurn } from '@/store/chat/transcript-queries'
+import { hasUserTurnForAssistant, isUserInLatestTurn } from '@/store/chat/transcript/transcript-queries'
 import type { ChatMessage, SendMessageResult } from '@/store/chat/types'
 import type { ChatPane } from './useChatPane'
-import type { ChatScroll } from './useChatScroll'
-import type { Composer } from './useComposer'
-import type { MessageTurns } from './useMessageTurns'
+import type { ChatScroll } from './transcript/useChatScroll'
+import type { Composer } from './composer/useComposer'
+import type { MessageTurns } from './transcript/useMessageTurns'
 
 export type TurnReplacement = ReturnType<typeof useTurnReplacement>
 

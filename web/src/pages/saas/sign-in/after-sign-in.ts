@@ -1,6 +1,6 @@
 import { useRoute } from 'vue-router'
-import { OAUTH_SIGNIN_PENDING_KEY, syncBrowserTimezone } from '@/lib/browser-timezone'
-import { confirmPerson, expectAnotherPerson } from '@/lib/person'
+import { OAUTH_SIGNIN_PENDING_KEY, syncBrowserTimezone } from '@/store/auth/browser-timezone'
+import { confirmPerson, expectAnotherPerson } from '@/store/auth/person'
 import { useTeamStore } from '@/store/team'
 import { useUserStore } from '@/store/user'
 import { safeSessionRemove } from '@/utils/safe-storage'

@@ -1,0 +1,214 @@
+import { liveSession } from '../../server/chat/live'
+import { activeRun } from '../../server/chat/run'
+import { setPace } from '../../server/chat/pace'
+import { botIds } from '../../server/world/bots'
+import { chats } from '../../server/world/chats'
+import type { UITurn } from '@/store/chat/types'
+import type { Chance } from '../chance'
+import type { VirtualClock } from '../clock'
+import { FINE, type Network, type Weather } from '../network'
+import { Person, type Typed } from './person'
+import { openWindow } from '../window'
+
+const STORM: Weather = { latencyMs: 400, failsOneIn: 6, garblesOneIn: 5 }
+const RAIN: Weather = { latencyMs: 120, failsOneIn: 40, garblesOneIn: 15 }
+const BOTS = [botIds.atlas, botIds.mira]
+
+/** People, the network and the server, all doing what they like. Afterwards everybody has to agree. */
+export class Story {
+  readonly people: Person[] = []
+  readonly #events: string[] = []
+
+  constructor(
+    readonly network: Network,
+    readonly clock: VirtualClock,
+    readonly chance: Chance,
+  ) {}
+
+  note(what: string) {
+    this.#events.push(`${new Date().toISOString().slice(14, 23)} ${what}`)
+  }
+
+  async play() {
+    const { chance, clock, network } = this
+    setPace(network.state, chance.pick([0, 0.05, 1]))
+    const windows = chance.oneIn(3) ? 2 : 1
+    let written = 0
+    for (let index = 0; index < windows; index++) {
+      const window = openWindow(network, chance.pick(BOTS))
+      this.people.push(new Person(window, chance, BOTS, () => ++written))
+    }
+    await clock.advance(chance.upTo(1500))
+    network.weather = chance.pick([FINE, RAIN, STORM])
+    const steps = 4 + chance.upTo(16)
+    for (let step = 0; step < steps; step++) {
+      if (chance.oneIn(6)) this.#disturb()
+      else chance.pick(this.people).act()
+      await clock.advance(chance.oneIn(4) ? chance.upTo(8000) : chance.upTo(400))
+    }
+    await this.#calmDown()
+  }
+
+  #disturb() {
+    const { chance, network } = this
+    const kind = chance.pick(['cut', 'restart', 'outage'])
+    this.note(kind)
+    if (kind === 'restart') network.restartServer()
+    else network.cutLines()
+    if (kind !== 'outage') return
+    network.isServerUp = false
+    setTimeout(() => (network.isServerUp = true), chance.upTo(20_000))
+  }
+
+  /** The network recovers, and what would wait for ever is stopped by somebody else. */
+  async #calmDown() {
+    const { clock, network } = this
+    await clock.advance(20_000)
+    network.weather = FINE
+    for (let round = 0; round < 20; round++) {
+      await clock.advance(20_000)
+      const running = [...chats(network.state).keys()].flatMap((id) => activeRun(network.state, id) ?? [])
+      if (running.length === 0) break
+      for (const run of running) run.stop()
+    }
+    await clock.advance(60_000)
+  }
+
+  /** What is wrong, in words. */
+  async faults(): Promise<string[]> {
+    // A reply that was left behind in another bot's chat is settled once its person comes back.
+    const disagreements = await this.#disagreements()
+    return [...disagreements, ...this.#hangingCalls(), ...this.#lostAndDoubled()]
+  }
+
+  #hangingCalls() {
+    return this.people.flatMap(({ typed }) =>
+      typed.filter(({ result }) => !result).map(({ text }) => `still waits for "${text}"`),
+    )
+  }
+
+  async #disagreements() {
+    const faults: string[] = []
+    for (const person of this.people) {
+      const { sessionId } = person.target
+      await this.#retryFailedLoad(person)
+      if (sessionId) faults.push(...this.#compare(person, sessionId, 'on screen'))
+      for (const botId of BOTS) {
+        person.switchBot(botId)
+        await this.clock.advance(8000)
+        const sessions = [...chats(this.network.state).values()].filter(
+          ({ record }) => record.bot_id === botId,
+        )
+        for (const { record } of sessions) {
+          if (!this.#wasTouched(record.id)) continue
+          person.window.show(record.id)
+          await this.clock.advance(1000)
+          await this.#retryFailedLoad(person)
+          faults.push(...this.#compare(person, record.id, 'opened again'))
+        }
+      }
+    }
+    return faults
+  }
+
+  /** The screen says that the history could not be read, and offers to try again. */
+  async #retryFailedLoad({ window, target }: Person) {
+    if (!target.sessionId || !window.chat.chatView(target).initialLoadFailed.value) return
+    window.chat.retryInitialSessionLoad(target.botId, target.sessionId).catch(() => {})
+    await this.clock.advance(1000)
+  }
+
+  #wasTouched(sessionId: string) {
+    const turns = chats(this.network.state).get(sessionId)?.turns ?? []
+    return turns.some(({ timestamp }) => timestamp >= '2024-05-06T08')
+  }
+
+  #compare(person: Person, sessionId: string, when: string) {
+    const { window, target } = person
+    const stored = wordsOf(chats(this.network.state).get(sessionId)?.turns.slice(-PAGE_SIZE) ?? [])
+    if (!chats(this.network.state).has(sessionId)) return []
+    // Older turns may be there as well, when some have been added since the page was read.
+    const shown = wordsOf(this.#stayingTurns(person, sessionId)).slice(-stored.length || undefined)
+    if (JSON.stringify(stored) === JSON.stringify(shown)) return []
+    const same = stored.toReversed().findIndex((line, index) => line !== shown.at(-1 - index))
+    const tail = (lines: string[]) =>
+      lines
+        .slice(0, lines.length - Math.max(0, same))
+        .slice(-3)
+        .map((line) => line.slice(0, 80))
+    const { loadingMessages } = window.chat.chatView(target).transcript
+    const state = loadingMessages.value ? 'still loading' : when
+    return [
+      `${state}, window ${this.people.findIndex((each) => each.window === window)} shows of ${sessionId}, but for the last ${same} lines,\n  ${tail(shown).join('\n  ')}\nand the server has\n  ${tail(stored).join('\n  ')}`,
+    ]
+  }
+
+  /** A retry or an edit that failed at once is shown until the next reply, though the history has the old turns. */
+  #stayingTurns({ turns: all }: Person, sessionId: string) {
+    const { run } = liveSession(this.network.state, '', sessionId)
+    const isStored = chats(this.network.state)
+      .get(sessionId)
+      ?.turns.some(({ turn_id }) => turn_id === run?.turn_id)
+    const turns = all.filter((turn) => isStored || !run || turn.runtimeRunId !== run.run_id)
+    return turns as readonly UITurn[]
+  }
+
+  #lostAndDoubled() {
+    const stored = [...chats(this.network.state).values()].flatMap(({ turns }) =>
+      turns.flatMap(({ role, text }) => (role === 'user' && text ? text : [])),
+    )
+    const typed = this.people.flatMap((person) => person.typed).filter(({ text }) => text)
+    const restored = this.people.flatMap((person) => person.restoredTexts())
+    const deleted = new Set(this.people.flatMap((person) => [...person.deleted]))
+    const givenUp = [
+      ...this.people.flatMap((person) => person.givenUp),
+      ...typed.filter(({ sessionId }) => deleted.has(sessionId ?? '')).map(({ text }) => text),
+    ]
+    const count = (texts: string[], text: string) => texts.filter((each) => each === text).length
+    return [...new Set(typed.map(({ text }) => text))].flatMap((text) => {
+      const sends = typed.filter((each) => each.text === text)
+      const kept = count(stored, text)
+      if (kept > sends.length)
+        return `"${text}" was sent ${sends.length} times and stands there ${kept} times`
+      const isLost = kept + count(restored, text) + count(givenUp, text) < sends.length
+      if (isLost && deleted.size === 0) return `"${text}" is lost`
+      return kept > 0 && sends.every(isSurelyUnsent)
+        ? `"${text}" is said to have failed, and stands there`
+        : []
+    })
+  }
+
+  close() {
+    for (const { window } of this.people) window.close()
+  }
+
+  toString() {
+    const did = this.people.flatMap((person, index) => person.did.map((what) => `${what} (window ${index})`))
+    return [...did, ...this.#events].sort().join('\n')
+  }
+}
+
+const PAGE_SIZE = 30
+
+/** A transcript as a person reads it. */
+function wordsOf(turns: readonly UITurn[]): string[] {
+  return turns
+    .map(({ role, text, messages = [] }) => {
+      const words = messages.map((block) =>
+        block.type === 'text' || block.type === 'reasoning'
+          ? block.content
+          : block.type === 'tool'
+            ? block.name
+            : '',
+      )
+      return `${role}: ${role === 'user' ? text : words.join('')}`
+    })
+    .filter((line) => !/^(system|assistant: $)/.test(line))
+}
+
+/** Whoever reads this sends the text again. */
+const isSurelyUnsent = ({ result }: Typed) =>
+  result?.ok === false &&
+  result.stage === 'startup' &&
+  !!result.error &&
+  result.error !== 'chat.sendOutcomeUnknown'

@@ -1,0 +1,36 @@
+import { parseUrl } from '../addresses'
+
+export const DESKTOP_PROTOCOL = 'tavro-cloud'
+
+/** The one address through which the system browser hands a sign-in back. */
+function isDesktopDeepLink(raw: unknown): raw is string {
+  const url = parseUrl(raw)
+  return url?.protocol === `${DESKTOP_PROTOCOL}:` && url.host === 'auth' && url.pathname === '/callback'
+}
+
+export function deepLinkFromArgv(argv: readonly string[]): string | undefined {
+  return argv.find(isDesktopDeepLink)
+}
+
+/** Holds links back until there is a window to act on: before that, only the latest is kept. */
+export function createDeepLinkQueue(dispatchDeepLink: (link: string) => void) {
+  let pendingDeepLink: string | undefined
+  let isOpen = false
+
+  return {
+    queueOrDispatchDeepLink(raw: string) {
+      if (!isDesktopDeepLink(raw)) return
+      if (isOpen) dispatchDeepLink(raw)
+      else pendingDeepLink = raw
+    },
+    hasPending: () => pendingDeepLink !== undefined,
+    /** From now on links are acted on at once. Answers the one that waited. */
+    open(): string | undefined {
+      isOpen = true
+      const link = pendingDeepLink
+      pendingDeepLink = undefined
+      return link
+    },
+    isOpen: () => isOpen,
+  }
+}

@@ -1,0 +1,55 @@
+/** What a person sees of a tool call before they allow it. */
+import { trimmedText } from '@/store/chat/open-records'
+import type { ToolCallBlock } from '@/store/chat/types'
+import { getToolDisplay, type ToolDetail } from '../tool-calls/tool-display'
+import type { PendingApprovalItem } from './usePendingApprovals'
+
+type Translate = (key: string, parameters?: Record<string, unknown>) => string
+type HasText = (key: string) => boolean
+
+export interface ApprovalPreview {
+  title: string
+  target: string
+  fullTarget?: string
+  code?: { text: string; language: string }
+  detail?: ToolDetail
+}
+
+const isText = (value: unknown) => typeof value === 'string' && value !== ''
+const CHANGES: Record<string, (input: Record<string, unknown>) => boolean> = {
+  write: ({ content }) => isText(content),
+  edit: ({ old_text, new_text }) => typeof old_text === 'string' || typeof new_text === 'string',
+  apply_patch: ({ patch }) => isText(patch),
+}
+
+export function approvalPreview(
+  { toolName, input = {}, block }: PendingApprovalItem,
+  t: Translate,
+  te: HasText,
+): ApprovalPreview {
+  if (toolName === 'permission') {
+    const request = trimmedText(input.request)
+    return {
+      title: trimmedText(input.title) || t('chat.approval.permissionRequest'),
+      target: '',
+      code: request ? { text: request, language: trimmedText(input.request_lang) || 'text' } : undefined,
+    }
+  }
+  const { actionKey, actionParams, target, fullTarget, detail } = getToolDisplay(block)
+  const capability = `bots.toolApproval.toolNames.${toolName}`
+  const { command } = input
+  const isCommand = toolName === 'exec'
+  return {
+    title: te(capability) ? t(capability) : t(`chat.tools.${actionKey}`, actionParams ?? {}),
+    target: isCommand ? '' : target,
+    fullTarget,
+    code: isCommand && isText(command) ? { text: String(command), language: 'bash' } : undefined,
+    detail: CHANGES[toolName]?.(input) ? detail : undefined,
+  }
+}
+
+/** Where the tool would run. */
+export function executionPlace({ execution_location: place }: ToolCallBlock, t: Translate): string {
+  if (!place) return ''
+  return place.kind === 'native' ? t('bots.remoteRuntime.nativeWorkspace') : (place.name?.trim() ?? '')
+}

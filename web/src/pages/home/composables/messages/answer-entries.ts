@@ -1,0 +1,62 @@
+import { asRecord, structuredToolResult } from '@/store/chat/open-records'
+import type { ToolCallBlock, UserInputAnswer } from '@/store/chat/types'
+import { pickString } from '../tool-calls/tool-values'
+
+type Translate = (key: string) => string
+
+export interface AnswerEntry {
+  id: string
+  question: string
+  answer: string
+  unanswered: boolean
+}
+
+/** The questions that a bot asked, with what people answered. */
+export function answerEntries(block: ToolCallBlock, t: Translate): AnswerEntry[] {
+  const { result, userInput } = block
+  const outcome = structuredToolResult(result)
+  const reported = Array.isArray(outcome.answers) ? (outcome.answers as UserInputAnswer[]) : []
+  const answers = userInput?.answers?.length ? userInput.answers : reported
+  if (answers.length > 0) {
+    return answers.map((answer, index) => ({
+      id: `a${index}`,
+      question: answer.question ?? '',
+      answer: answerText(answer, t),
+      unanswered: answer.skipped === true,
+    }))
+  }
+  const note = t(noteKey(userInput?.status ?? outcome.status))
+  return questionsOf(block).map((question, index) => ({
+    id: `q${index}`,
+    question,
+    answer: note,
+    unanswered: true,
+  }))
+}
+
+function answerText({ selected = [], custom_text, text, skipped }: UserInputAnswer, t: Translate): string {
+  if (skipped) return t('chat.answers.skipped')
+  const labels = selected.map(({ label, label_key }) => (label_key ? t(label_key) : label))
+  return [...labels, custom_text, text].filter(Boolean).join(', ')
+}
+
+function noteKey(status: unknown): string {
+  switch (status) {
+    case 'canceled':
+      return 'chat.answers.cancelled'
+    case 'expired':
+      return 'chat.tools.userInputExpired'
+    case 'failed':
+      return 'chat.tools.userInputFailed'
+    default:
+      return 'chat.tools.userInputSubmitted'
+  }
+}
+
+function questionsOf({ input, userInput }: ToolCallBlock): string[] {
+  if (userInput?.questions?.length) return userInput.questions.map(({ text }) => text)
+  const { questions, question } = asRecord(input)
+  if (Array.isArray(questions))
+    return questions.map((each) => pickString(asRecord(each), 'text')).filter(Boolean)
+  return typeof question === 'string' ? [question] : []
+}

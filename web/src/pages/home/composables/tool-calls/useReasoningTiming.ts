@@ -1,0 +1,28 @@
+import { type Ref, watch } from 'vue'
+import type { ChatAssistantTurn } from '@/store/chat/types'
+import { lastOutputIndex } from '../messages/message-render-nodes'
+import { finalizeReasoning, markReasoningSeen } from './reasoning-timing'
+
+/** Measures how long a bot thinks while its reply is watched, from the first sight of a thought to what follows it. */
+export function useReasoningTiming(turn: Readonly<Ref<ChatAssistantTurn>>) {
+  const outputOf = ({ id, messages }: ChatAssistantTurn) =>
+    [
+      id,
+      ...messages.filter(({ type }) => type !== 'status').map(({ type, id: block }) => type + block),
+    ].join()
+
+  // Before the blocks are drawn: they read what is measured here.
+  watch(
+    () => turn.value.streaming && outputOf(turn.value),
+    (isStreaming) => {
+      const { id, messages } = turn.value
+      const last = lastOutputIndex(messages)
+      messages.forEach((block, index) => {
+        if (block.type !== 'reasoning') return
+        if (isStreaming) markReasoningSeen(id, block)
+        if (!isStreaming || index < last) finalizeReasoning(id, block)
+      })
+    },
+    { immediate: true },
+  )
+}

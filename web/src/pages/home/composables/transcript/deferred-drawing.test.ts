@@ -1,0 +1,72 @@
+import { afterEach, expect, it, vi } from 'vitest'
+import { defineComponent, effectScope, h, nextTick, ref } from 'vue'
+import { mount } from '@vue/test-utils'
+import { useDeferredDrawing } from './useDeferredDrawing'
+import { useLongPress } from '../messages/useLongPress'
+
+afterEach(() => {
+  vi.unstubAllGlobals()
+  vi.useRealTimers()
+})
+
+const Turn = defineComponent({
+  props: { height: { type: Number, required: true } },
+  setup(props) {
+    const place = ref<HTMLElement | null>(null)
+    const { isDrawn } = useDeferredDrawing(place, props.height)
+    return () => h('p', { ref: place }, isDrawn.value ? 'X' : '.')
+  },
+})
+
+function showTurns(count: number) {
+  const idle: IdleRequestCallback[] = []
+  vi.stubGlobal('requestIdleCallback', (callback: IdleRequestCallback) => idle.push(callback))
+  // As a browser does that tells which turns are near.
+  Object.defineProperty(document, 'oncontentvisibilityautostatechange', { value: null, configurable: true })
+  const list = mount(() =>
+    Array.from({ length: count }, (_, key) => h(Turn, { key, height: window.innerHeight / 2 })),
+  )
+  const rest = async (timeRemaining: number) => {
+    idle.shift()?.({ didTimeout: false, timeRemaining: () => timeRemaining })
+    await nextTick()
+  }
+  return { list, rest }
+}
+
+it('shows the end of a long transcript first, and the rest when there is time', async () => {
+  const { list, rest } = showTurns(8)
+  await nextTick()
+  expect(list.text()).toBe('.....XXX')
+  await rest(5)
+  expect(list.text()).toBe('.....XXX')
+  await rest(40)
+  expect(list.text()).toBe('....XXXX')
+
+  // The reader scrolls to the beginning.
+  const near = Object.assign(new Event('contentvisibilityautostatechange'), { skipped: false })
+  list.findAll('p')[0]!.element.dispatchEvent(near)
+  await vi.waitFor(() => expect(list.text()).toBe('X...XXXX'))
+  list.unmount()
+})
+
+it('takes a finger that rests for a long press, and one that moves for scrolling', () => {
+  vi.useFakeTimers()
+  const onLongPress = vi.fn()
+  const press = effectScope().run(() => useLongPress(onLongPress))!
+  const at = (clientX: number, pointerType = 'touch') =>
+    ({ clientX, clientY: 0, pointerType, isPrimary: true }) as PointerEvent
+
+  press.pointerdown(at(0))
+  press.pointermove(at(10))
+  vi.advanceTimersByTime(500)
+  expect(onLongPress).toHaveBeenCalledTimes(1)
+  for (const interrupt of [() => press.pointermove(at(11)), press.pointerup, press.pointercancel]) {
+    press.pointerdown(at(0))
+    vi.advanceTimersByTime(490)
+    interrupt()
+    vi.advanceTimersByTime(500)
+  }
+  press.pointerdown(at(0, 'mouse'))
+  vi.advanceTimersByTime(1000)
+  expect(onLongPress).toHaveBeenCalledTimes(1)
+})

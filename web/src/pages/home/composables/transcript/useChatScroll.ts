@@ -1,0 +1,283 @@
+/**
+ * The one owner of where a transcript stands. It follows the end while somebody reads there, and leaves the view alone
+ * as soon as they scroll away.
+ */
+import { useResizeObserver } from '@vueuse/core'
+import { computed, nextTick, onScopeDispose, proxyRefs, ref, type Ref, watch } from 'vue'
+import { createReadingPlace } from './reading-place'
+import { createScrollGestures, isScrollableInside, isScrollKey } from './scroll-gestures'
+import { lowestScrollTop, nativeScrollTo } from './smooth-scroll'
+import { findMessageElement, messageJumpTarget } from './transcript-places'
+import { createTurnPins, type Scroller } from './turn-pins'
+
+const NEAR_BOTTOM_THRESHOLD_PX = 30
+const HIGHLIGHT_MS = 1800
+const SCROLL_IDLE_MS = 150
+const MOMENT_MS = 700
+const LISTENING = { passive: true } as const
+
+const isRecent = ({ at }: { at: number }) => performance.now() - at < MOMENT_MS
+
+export interface ChatScrollOptions {
+  scrollEl: Readonly<Ref<HTMLElement | null>>
+  messages: () => readonly { id: string; role: string }[]
+  /** The pane is on screen. */
+  isActive: () => boolean
+  /** The session, or for a new chat "draft:" and its view. */
+  sessionId: () => string
+}
+
+export function useChatScroll({ scrollEl, messages, isActive, sessionId }: ChatScrollOptions) {
+  const isAtBottom = ref(true)
+  const highlightedMessageId = ref('')
+  /** Until a pane that was hidden shows again what it showed, nothing that moves counts. */
+  let isLocked = true
+  let isOwnScroll = false
+  let isScrollingSmoothly = false
+  let lastScrollTop = 0
+  /** Which way it turned last. What moves the other way then is the page, keeping in place what is read. */
+  let wheel: 'up' | 'down' | undefined
+  /** Where the end was in the last moments: who turns the wheel to get there finds that a reply has grown on. */
+  let recentEnds: { at: number; top: number }[] = []
+  let cancelMotion = () => {}
+  let stopRestoring = () => {}
+  let refreshFrame = 0
+  let highlightTimer: ReturnType<typeof setTimeout> | undefined
+  let idleTimer: ReturnType<typeof setTimeout> | undefined
+
+  const reading = createReadingPlace(() => scrollEl.value)
+  const scroller: Scroller = {
+    root: () => scrollEl.value,
+    isFollowing: true,
+    cancel: () => cancelMotion(),
+    scrollSmoothly: startSmoothScroll,
+    alongside(stop) {
+      const cancelScroll = cancelMotion
+      cancelMotion = () => {
+        cancelScroll()
+        stop()
+      }
+    },
+    scrollAtOnce(root, top) {
+      isOwnScroll = true
+      root.scrollTop = top
+      lastScrollTop = root.scrollTop
+      refreshAtBottom()
+      // By then the browser has reported the scroll.
+      requestAnimationFrame(() => (isOwnScroll = isScrollingSmoothly))
+    },
+    stickToBottom() {
+      const root = scrollEl.value
+      if (root && !isScrollingSmoothly) scroller.scrollAtOnce(root, lowestScrollTop(root))
+    },
+  }
+  const pins = createTurnPins({ scroller, messages })
+
+  const isNearBottom = (root: HTMLElement, ignored = 0) =>
+    lowestScrollTop(root) - ignored - root.scrollTop < NEAR_BOTTOM_THRESHOLD_PX
+
+  /** Room that was kept for a reply is nothing to scroll down to. */
+  function refreshAtBottom() {
+    const root = scrollEl.value
+    if (root && !isScrollingSmoothly) isAtBottom.value = isNearBottom(root, pins.emptyReserve(root))
+  }
+
+  function refreshAtBottomSoon() {
+    cancelAnimationFrame(refreshFrame)
+    refreshFrame = requestAnimationFrame(refreshAtBottom)
+  }
+
+  function followUser(isUpward: boolean) {
+    const root = scrollEl.value
+    if (!root || isLocked) return
+    if (isUpward) scroller.isFollowing = false
+    if (isUpward || wheel === 'up') return
+    const ends = wheel === 'down' ? recentEnds.filter(isRecent).map(({ top }) => top) : []
+    const end = Math.min(lowestScrollTop(root), ...ends)
+    if (end - root.scrollTop < NEAR_BOTTOM_THRESHOLD_PX) scroller.isFollowing = true
+  }
+
+  const gestures = createScrollGestures({
+    onTakeOver() {
+      isOwnScroll = false
+      wheel = undefined
+    },
+    onWheel(isUpward) {
+      wheel = isUpward ? 'up' : 'down'
+      followUser(isUpward)
+    },
+  })
+
+  function measureReadingSoon() {
+    clearTimeout(idleTimer)
+    idleTimer = setTimeout(() => isWatching() && reading.measureAgain(), SCROLL_IDLE_MS)
+  }
+
+  function onScroll(root: HTMLElement) {
+    if (isOwnScroll) return
+    const isUpward = root.scrollTop < lastScrollTop
+    lastScrollTop = root.scrollTop
+    refreshAtBottom()
+    measureReadingSoon()
+    if (gestures.isScrollingByHand()) followUser(isUpward)
+    else if (scroller.isFollowing && !isLocked && !isNearBottom(root)) scroller.stickToBottom()
+  }
+
+  const isWatching = () => !!scrollEl.value && !isLocked && isActive()
+
+  /** The page is laid out by now, and not painted yet: nobody sees it anywhere but at its end. */
+  function onContentResized() {
+    const root = scrollEl.value
+    if (!root || !isWatching()) return
+    recentEnds = [...recentEnds.filter(isRecent), { at: performance.now(), top: lowestScrollTop(root) }]
+    if (pins.tryApply()) return
+    if (scroller.isFollowing) scroller.stickToBottom()
+    else refreshAtBottom()
+  }
+
+  function startSmoothScroll(root: HTMLElement, target: () => number, onRelease = () => {}) {
+    cancelMotion()
+    isScrollingSmoothly = true
+    isOwnScroll = true
+    let isCancelled = false
+    const interruption = new AbortController()
+    const interrupt = () => {
+      scroller.isFollowing = false
+      cancelMotion()
+    }
+    const options = { ...LISTENING, signal: interruption.signal }
+    for (const name of ['wheel', 'touchstart', 'pointerdown']) root.addEventListener(name, interrupt, options)
+    window.addEventListener('keydown', (event) => isScrollKey(event) && interrupt(), options)
+
+    const cancelScroll = nativeScrollTo(root, target, () => {
+      isScrollingSmoothly = isOwnScroll = false
+      interruption.abort()
+      lastScrollTop = root.scrollTop
+      const mayFollow = !isCancelled && scroller.isFollowing && !isLocked && isActive()
+      if (mayFollow && scrollEl.value === root && !isNearBottom(root)) scroller.stickToBottom()
+      onRelease()
+      refreshAtBottomSoon()
+      measureReadingSoon()
+    })
+    cancelMotion = () => {
+      cancelMotion = () => {}
+      isCancelled = true
+      cancelScroll()
+    }
+  }
+
+  async function scrollToMessage(messageId: string): Promise<boolean> {
+    await nextTick()
+    const root = scrollEl.value
+    if (!root || !findMessageElement(root, messageId)) return false
+    scroller.isFollowing = false
+    startSmoothScroll(root, () => messageJumpTarget(root, messageId))
+    highlightedMessageId.value = messageId
+    clearTimeout(highlightTimer)
+    highlightTimer = setTimeout(() => (highlightedMessageId.value = ''), HIGHLIGHT_MS)
+    return true
+  }
+
+  /** Brings back what was on screen, once the transcript is there to show it. */
+  function onActivatedRestoreScroll(isLoading: () => boolean) {
+    if (!isActive()) return
+    stopRestoring = watch(
+      [isLoading, scrollEl],
+      ([isStillLoading, root]) => {
+        if (isStillLoading || !root || !isLocked) return
+        scroller.isFollowing = !reading.restore()
+        isLocked = false
+        if (scroller.isFollowing) return scroller.stickToBottom()
+        // What lies above the view is laid out only now, and may turn out to be higher than it was thought to be.
+        requestAnimationFrame(() => {
+          reading.restore()
+          scroller.isFollowing = isNearBottom(root)
+          refreshAtBottom()
+        })
+      },
+      { immediate: true, flush: 'post' },
+    )
+  }
+
+  function onDeactivatedResetScroll() {
+    stopRestoring()
+    cancelMotion()
+    isLocked = true
+    if (isAtBottom.value) reading.forget()
+    scroller.isFollowing = true
+  }
+
+  watch(
+    scrollEl,
+    (root, _, onCleanup) => {
+      if (!root) return
+      const ending = new AbortController()
+      gestures.listen(root, ending.signal)
+      root.addEventListener('scroll', () => onScroll(root), { ...LISTENING, signal: ending.signal })
+      // A message that takes the place of another may leave the size as it was.
+      const mutations = new MutationObserver(() => isWatching() && pins.tryApply())
+      mutations.observe(root, { childList: true, subtree: true })
+      onCleanup(() => {
+        cancelMotion()
+        ending.abort()
+        mutations.disconnect()
+      })
+    },
+    { immediate: true },
+  )
+  useResizeObserver(
+    computed(() => [scrollEl.value, scrollEl.value?.firstElementChild as HTMLElement | null]),
+    onContentResized,
+  )
+  watch(sessionId, (next, previous) => {
+    const isFirstSend = previous.startsWith('draft:') && !next.startsWith('draft:')
+    if (isFirstSend && pins.hasPin()) return
+    cancelMotion()
+    reading.forget()
+    pins.forget()
+    scroller.isFollowing = true
+  })
+  onScopeDispose(() => {
+    cancelMotion()
+    cancelAnimationFrame(refreshFrame)
+    clearTimeout(highlightTimer)
+    clearTimeout(idleTimer)
+  })
+
+  return proxyRefs({
+    highlightedMessageId,
+    showJumpToBottom: computed(() => isActive() && messages().length > 0 && !isAtBottom.value),
+    turnReserveStyle: pins.turnReserveStyle,
+    pinAfterSend: pins.pinAfterSend,
+    pinAfterEdit: pins.pinAfterEdit,
+    pinAfterRetry: pins.pinAfterRetry,
+    scrollToMessage,
+    scrollToBottom() {
+      const root = scrollEl.value
+      if (!root) return
+      scroller.isFollowing = true
+      const bottom = lowestScrollTop(root)
+      startSmoothScroll(root, () => bottom)
+    },
+    /** Before older messages arrive: they must not pull the view down to the end. */
+    suppressAutoScrollForPrepend() {
+      // Who reads at the end stays there, since the view is held by its end.
+      if (!isAtBottom.value) scroller.isFollowing = false
+    },
+    /** The wheel turned over something that lies on the transcript. */
+    passWheelOn(event: WheelEvent) {
+      const root = scrollEl.value
+      if (!root || isScrollableInside(event)) return
+      root.dispatchEvent(new WheelEvent('wheel', event))
+      root.scrollBy({ top: event.deltaY, behavior: 'instant' })
+    },
+    markEscaped: () => void (scroller.isFollowing = false),
+    onMessageActive(isVisible: boolean, { id }: { id: string }) {
+      if (!isLocked) reading.note(id, isVisible)
+    },
+    onActivatedRestoreScroll,
+    onDeactivatedResetScroll,
+  })
+}
+
+export type ChatScroll = ReturnType<typeof useChatScroll>

@@ -1,0 +1,50 @@
+import { type Ref, watch } from 'vue'
+import { useChatStore } from '@/store/chat-list'
+import type { ChatPane } from '../useChatPane'
+import type { ChatScroll } from './useChatScroll'
+
+/** How far above the view the beginning of the loaded history may be when the next page is fetched. */
+const REACH = '200px 0px 0px 0px'
+
+/** Loads older history while somebody scrolls towards its beginning, which `sentinel` marks. */
+export function useOlderMessages(
+  pane: ChatPane,
+  scroll: ChatScroll,
+  scrollEl: Readonly<Ref<HTMLElement | null>>,
+  sentinel: Readonly<Ref<HTMLElement | null>>,
+) {
+  const chat = useChatStore()
+
+  async function ensureOlderLoaded() {
+    if (pane.loadingOlder || !pane.hasMoreOlder || pane.messages.length === 0) return
+    scroll.suppressAutoScrollForPrepend()
+    try {
+      await chat.loadOlderMessages(pane.target)
+    } catch (error) {
+      console.error('Failed to load older messages:', error)
+    }
+  }
+
+  const oldestId = () => pane.messages[0]?.id
+  watch(oldestId, () => {
+    const root = scrollEl.value
+    // A browser keeps what is read in its place only where something has been scrolled.
+    if (root?.scrollTop === 0) root.scrollTop = 1
+  })
+  // Anew for each page: one that doesn't fill a tall window leaves the mark in sight, and nothing would report it again.
+  watch(
+    [scrollEl, sentinel, () => pane.isVisible, oldestId],
+    ([root, mark, isVisible], _, onCleanup) => {
+      if (!root || !mark || !isVisible) return
+      const observer = new IntersectionObserver(
+        (entries) => {
+          if (entries.at(-1)?.isIntersecting) void ensureOlderLoaded()
+        },
+        { root, rootMargin: REACH },
+      )
+      observer.observe(mark)
+      onCleanup(() => observer.disconnect())
+    },
+    { immediate: true, flush: 'post' },
+  )
+}

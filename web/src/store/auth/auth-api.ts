@@ -1,0 +1,147 @@
+/**
+ * Sign-in and sign-out. The session itself lives in a cookie that the page never sees.
+ */
+import { useTeamStore } from '@/store/team'
+import { useUserStore } from '@/store/user'
+import { safeLocalRemove, safeSessionGet, safeSessionRemove, safeSessionSet } from '@/utils/safe-storage'
+import {
+  getPublicOrigin,
+  platformApiUrl,
+  platformFetchUnscoped,
+  resetUnauthorizedNotice,
+} from '@/lib/api-client'
+import { isRecord } from '@/lib/api-error'
+import { notifyAuthSessionCleared } from '@/lib/auth-session'
+import { expectAnotherPerson } from './person'
+import { jsonBody } from '@/lib/platform-api'
+import {
+  cancelPendingQueryCacheSave,
+  clearQueryCache,
+  removeQueryCacheFromDisk,
+} from '@/lib/query-cache-persistence'
+
+const FORCE_ONBOARDING_KEY = 'tavro:dev:force-onboarding'
+/** Set while the server has not heard of a sign-out. */
+const SIGN_OUT_OWED_KEY = 'tavro:sign-out-owed'
+const SIGN_IN_TIMEOUT_MS = 30_000
+const SIGN_OUT_TIMEOUT_MS = 5000
+
+const post = (path: string, body: unknown, timeoutMs = SIGN_IN_TIMEOUT_MS) =>
+  platformFetchUnscoped(path, { ...jsonBody('POST', body), signal: AbortSignal.timeout(timeoutMs) })
+
+/** For the calls that open a session: what the former account saw must be gone before the caller goes on. */
+async function signIn(path: string, body: unknown): Promise<Response> {
+  const response = await post(path, body)
+  if (response.ok) {
+    safeSessionRemove(SIGN_OUT_OWED_KEY)
+    resetUnauthorizedNotice()
+    clearQueryCache()
+    expectAnotherPerson()
+  }
+  return response
+}
+
+export function loginWithPassword(identifier: string, password: string): Promise<Response> {
+  const name = identifier.trim()
+  return signIn('/auth/login', { [name.includes('@') ? 'email' : 'username']: name, password })
+}
+
+export const sendLoginEmailCode = (email: string, locale = '') =>
+  post('/auth/email-code/send', { email, preferred_locale: locale })
+
+export const verifyLoginEmailCode = (email: string, code: string) =>
+  signIn('/auth/email-code/verify', { email, code })
+
+export const verifyLoginMfa = (mfaToken: string, totpCode: string) =>
+  signIn('/auth/verify-mfa', { mfa_token: mfaToken, totp_code: totpCode })
+
+export const loginWithGoogleOneTap = (credential: string) =>
+  signIn('/auth/oauth/google/one-tap', { credential })
+
+/** Read-only probes never fail: without an answer the page falls back to e-mail sign-in. */
+async function probe(path: string): Promise<Record<string, unknown> | undefined> {
+  try {
+    const response = await platformFetchUnscoped(path, { signal: AbortSignal.timeout(SIGN_IN_TIMEOUT_MS) })
+    const body: unknown = response.ok ? await response.json() : undefined
+    return isRecord(body) ? body : undefined
+  } catch {
+    return undefined
+  }
+}
+
+const withOrigin = (path: string) => `${path}?${new URLSearchParams({ origin: getPublicOrigin() })}`
+
+export async function fetchGoogleOneTapConfig(): Promise<{ clientId: string; nonce: string } | null> {
+  const answer = await probe(withOrigin('/auth/oauth/google/one-tap'))
+  const { enabled, client_id: clientId, nonce } = answer ?? {}
+  if (enabled !== true || typeof clientId !== 'string' || typeof nonce !== 'string') return null
+  return clientId && nonce ? { clientId, nonce } : null
+}
+
+export async function fetchEnabledOAuthProviders(): Promise<string[]> {
+  const providers = (await probe(withOrigin('/auth/oauth-providers')))?.providers
+  return (Array.isArray(providers) ? providers : [])
+    .map((item: unknown) => {
+      if (typeof item === 'string') return item
+      return isRecord(item) && item.provider ? String(item.provider) : ''
+    })
+    .filter(Boolean)
+    .map((name) => name.toUpperCase())
+}
+
+export type SaaSAuthConfig = {
+  loginMethod: 'password' | 'email'
+  /** The server could not be asked: it may want the other method. */
+  unanswered?: true
+}
+
+export async function fetchSaaSAuthConfig(): Promise<SaaSAuthConfig> {
+  const answer = await probe('/auth/config')
+  if (!answer) return { loginMethod: 'email', unanswered: true }
+  return { loginMethod: answer.login_method === 'password' ? 'password' : 'email' }
+}
+
+/** Leaves the page for the provider; the desktop shell opens it in the person's own browser instead. */
+export function startOAuthSignIn(provider: string, returnTo = `${window.location.origin}/login`) {
+  cancelPendingQueryCacheSave()
+  removeQueryCacheFromDisk()
+  const path = platformApiUrl(`/auth/oauth/${encodeURIComponent(provider.toLowerCase())}/login`)
+  const address = new URL(path, getPublicOrigin())
+  address.searchParams.set('return_to', returnTo)
+  window.location.assign(address.href)
+}
+
+export async function isPlatformSessionValid(): Promise<boolean> {
+  try {
+    // Whoever signed out without a connection must not be let in again by the old session.
+    if (safeSessionGet(SIGN_OUT_OWED_KEY) && !(await endSession())) return false
+    return (await platformFetchUnscoped('/users/me', { signal: AbortSignal.timeout(SIGN_IN_TIMEOUT_MS) })).ok
+  } catch {
+    return false
+  }
+}
+
+/** Tells whether the server has heard of the sign-out. */
+async function endSession(): Promise<boolean> {
+  safeSessionSet(SIGN_OUT_OWED_KEY, '1')
+  const response = await post('/auth/logout', {}, SIGN_OUT_TIMEOUT_MS).catch(() => undefined)
+  const heard = response !== undefined && (response.ok || response.status === 401)
+  if (heard) safeSessionRemove(SIGN_OUT_OWED_KEY)
+  return heard
+}
+
+/** Each step is tried whatever the others do, and the page always ends on the sign-in page. */
+export async function performLogout() {
+  await endSession()
+  try {
+    useUserStore().clearUserInfo()
+    useTeamStore().reset({ preserveCurrentTeam: true })
+  } catch (error) {
+    console.warn('Stores were not reset at sign-out:', error)
+  }
+  safeLocalRemove(FORCE_ONBOARDING_KEY)
+  cancelPendingQueryCacheSave()
+  removeQueryCacheFromDisk()
+  notifyAuthSessionCleared('logout')
+  window.location.replace('/login')
+}

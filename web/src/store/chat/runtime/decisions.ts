@@ -1,0 +1,253 @@
+import { isPendingApproval } from '../../chat-list.normalize'
+import { trimmedText } from '../open-records'
+import { isRuntimeRunActive } from './run-status'
+import { StreamFailureError } from '../send/send-failures'
+import type { TranscriptController } from '../transcript/transcript'
+import type {
+  ChatClientFrame,
+  ChatViewTarget,
+  ChatViewTargetInput,
+  ControlAckFrame,
+  OutgoingAnswer,
+  RunView,
+  ToolApprovalResponseFrame,
+  ToolApprovalState,
+  ToolCallBlock,
+  UserInputResponseFrame,
+  UserInputState,
+} from '../types'
+
+export interface ChatDecisionsDeps {
+  normalizeTarget: (target?: ChatViewTargetInput) => ChatViewTarget
+  transcriptForTarget: (target?: ChatViewTargetInput) => TranscriptController
+  currentRun: (sessionId: string) => RunView | null
+  ensureWebSocket: (botId: string) => boolean
+  send: (botId: string, frame: ChatClientFrame) => boolean
+  createControlId: () => string
+  connectionLostMessage: () => string
+  resolveErrorMessage: (failure: unknown, fallback: string) => string
+  showError: (message: string, failure: unknown) => void
+}
+
+export interface UserInputPayload {
+  answers?: OutgoingAnswer[]
+  canceled?: boolean
+  reason?: string
+}
+
+/** Sends the person's answers to approvals and questions, and follows each until the run shows its outcome. */
+export interface ChatDecisions {
+  /** False when nothing was sent, so that the buttons work again. */
+  respondToolApproval: (
+    approval: ToolApprovalState,
+    decision: 'approve' | 'reject',
+    target?: ChatViewTargetInput,
+    optionId?: string,
+    reason?: string,
+  ) => boolean
+  respondUserInput: (
+    userInput: UserInputState,
+    payload: UserInputPayload,
+    target?: ChatViewTargetInput,
+  ) => void
+  trackAbort: (controlId: string, sessionId: string, runId: string) => void
+  handleControlAck: (frame: ControlAckFrame) => boolean
+  observeRun: (sessionId: string, run: RunView | null) => void
+  /** Their socket is gone for good: what was decided is taken back, since nobody will confirm it. */
+  abandon: (controlIds: readonly string[]) => void
+  reset: () => void
+}
+
+type DecisionFrame = ToolApprovalResponseFrame | UserInputResponseFrame
+
+/** How one kind of decision shows in a transcript. */
+interface Marks {
+  show: () => void
+  rollback: () => void
+  expire: () => void
+  /** The server's own account of the request says that it is settled. */
+  isSettledIn: (tools: readonly ToolCallBlock[]) => boolean
+}
+
+interface PendingDecision extends Marks {
+  frame: DecisionFrame
+}
+
+interface PendingAbort {
+  sessionId: string
+  runId: string
+}
+
+/** Nobody can decide about these any more. */
+const closedDecisionCodes = new Set(['tool_approval.expired', 'user_input.expired'])
+
+const APPROVAL_NOT_SENT = 'Failed to send tool approval response.'
+const ANSWER_NOT_SENT = 'Failed to send user input response.'
+const NOT_APPLIED = 'The response was not applied.'
+
+export function createChatDecisions(deps: ChatDecisionsDeps): ChatDecisions {
+  const pendingDecisions = new Map<string, PendingDecision>()
+  const pendingAborts = new Map<string, PendingAbort>()
+
+  const isPending = ({ type, decision_id }: DecisionFrame) =>
+    [...pendingDecisions.values()].some(
+      ({ frame }) => frame.type === type && frame.decision_id === decision_id,
+    )
+
+  function showFailure(failure: unknown, fallback: string) {
+    const message = deps.resolveErrorMessage(failure, fallback)
+    if (message) deps.showError(message, failure)
+  }
+
+  /** The session and run that a decision is for; none when there is nothing to decide. */
+  function placeOf(target: ChatViewTargetInput | undefined, decisionId: string) {
+    const view = deps.normalizeTarget(target)
+    const run = view.sessionId ? deps.currentRun(view.sessionId) : null
+    if (!view.sessionId || !run || !decisionId) return undefined
+    return {
+      view,
+      ids: {
+        session_id: view.sessionId,
+        run_id: run.run_id,
+        decision_id: decisionId,
+        control_id: deps.createControlId(),
+      },
+      // Looked up each time: the view may have been closed and opened again.
+      transcript: () => deps.transcriptForTarget(view),
+    }
+  }
+
+  function submit(botId: string, frame: DecisionFrame, marks: Marks, fallback: string): boolean {
+    pendingDecisions.set(frame.control_id, { frame, ...marks })
+    marks.show()
+    try {
+      if (deps.send(botId, frame)) return true
+      throw new StreamFailureError('WebSocket is not connected', 'startup')
+    } catch (failure) {
+      finish(frame.control_id, { rollback: true })
+      showFailure(failure, fallback)
+      return false
+    }
+  }
+
+  function finish(controlId: string, { rollback = false } = {}) {
+    const pending = pendingDecisions.get(controlId)
+    pendingDecisions.delete(controlId)
+    if (rollback) pending?.rollback()
+  }
+
+  function isConnected(botId: string) {
+    if (deps.ensureWebSocket(botId)) return true
+    deps.showError(deps.connectionLostMessage(), undefined)
+    return false
+  }
+
+  return {
+    respondToolApproval(approval, decision, target, optionId, reason) {
+      const id = trimmedText(approval.approval_id)
+      const place = placeOf(target, id)
+      if (!place || !isPendingApproval(approval) || approval.can_approve === false) return false
+      const { view, ids, transcript } = place
+      const frame: ToolApprovalResponseFrame = {
+        type: 'tool_approval_response',
+        ...ids,
+        decision,
+        ...(optionId && { option_id: optionId }),
+        ...(trimmedText(reason) && { reason: trimmedText(reason) }),
+      }
+      if (isPending(frame) || !isConnected(view.botId)) return false
+      const before = transcript().snapshotToolApprovalStates(id)
+      const status = decision === 'approve' ? 'approved' : 'rejected'
+      const marks: Marks = {
+        show: () => transcript().markToolApprovalDecision(id, status),
+        rollback: () => transcript().restoreToolApprovalStates(before),
+        expire: () => transcript().markToolApprovalDecision(id, 'expired'),
+        isSettledIn: (tools) =>
+          tools.some(
+            ({ approval: known }) =>
+              trimmedText(known?.approval_id) === id &&
+              (!isPendingApproval(known) || known?.can_approve === false),
+          ),
+      }
+      return submit(view.botId, frame, marks, APPROVAL_NOT_SENT)
+    },
+
+    respondUserInput(userInput, { answers, canceled, reason }, target) {
+      const id = trimmedText(userInput.user_input_id)
+      const place = placeOf(target, id)
+      if (!place || userInput.status !== 'pending' || userInput.can_respond === false) return
+      const { view, ids, transcript } = place
+      const frame: UserInputResponseFrame = {
+        type: 'user_input_response',
+        ...ids,
+        ...(!canceled && answers && { answers }),
+        canceled: canceled === true,
+        ...(reason && { reason }),
+      }
+      if (isPending(frame) || !isConnected(view.botId)) return
+      const before = transcript().snapshotUserInputStates(id)
+      const status = canceled ? 'canceled' : 'submitted'
+      const marks: Marks = {
+        show: () => transcript().markUserInputDecision(id, status, answers),
+        rollback: () => transcript().restoreUserInputStates(before),
+        expire: () => transcript().markUserInputDecision(id, 'expired'),
+        isSettledIn: (tools) =>
+          tools.some(
+            ({ user_input: known }) =>
+              trimmedText(known?.user_input_id) === id && known?.status !== 'pending',
+          ),
+      }
+      submit(view.botId, frame, marks, ANSWER_NOT_SENT)
+    },
+
+    trackAbort(controlId, sessionId, runId) {
+      pendingAborts.set(controlId.trim(), { sessionId: sessionId.trim(), runId: runId.trim() })
+    },
+
+    handleControlAck(ack) {
+      const id = trimmedText(ack.control_id)
+      const isFor = (sessionId: string, runId: string) =>
+        trimmedText(ack.session_id) === sessionId && trimmedText(ack.run_id) === runId
+
+      const abort = pendingAborts.get(id)
+      if (abort) {
+        if (ack.control !== 'abort' || !isFor(abort.sessionId, abort.runId)) return false
+        pendingAborts.delete(id)
+        if (ack.applied === false && trimmedText(ack.code)) showFailure(ack, NOT_APPLIED)
+        return true
+      }
+
+      const decision = pendingDecisions.get(id)
+      if (!decision || decision.frame.type !== ack.control) return false
+      if (!isFor(decision.frame.session_id, decision.frame.run_id)) return false
+      // An applied one stays until the run shows it: an update on its way may still call the request pending.
+      if (ack.applied) return true
+      const isClosed = closedDecisionCodes.has(trimmedText(ack.code))
+      finish(id, { rollback: !isClosed })
+      if (isClosed) decision.expire()
+      showFailure(ack, NOT_APPLIED)
+      return true
+    },
+
+    observeRun(sessionId, run) {
+      for (const [controlId, { frame, show, isSettledIn }] of pendingDecisions) {
+        if (frame.session_id !== sessionId) continue
+        const isOver = run?.run_id !== frame.run_id || !isRuntimeRunActive(run.status)
+        if (isOver || isSettledIn(run.messages.filter((block) => block.type === 'tool'))) finish(controlId)
+        else show()
+      }
+    },
+
+    abandon(controlIds) {
+      for (const id of controlIds) {
+        pendingAborts.delete(id)
+        finish(id, { rollback: true })
+      }
+    },
+
+    reset() {
+      pendingDecisions.clear()
+      pendingAborts.clear()
+    },
+  }
+}

@@ -1,0 +1,292 @@
+import type { ChatSocketHandle } from '@/composables/api/useChat.ws'
+import { createRuntimeClient, type RuntimeProjectionChange } from './runtime-client'
+import type { CommitInitialHistory } from '../transcript/transcript'
+import type {
+  ChatClientFrame,
+  ChatEventFrame,
+  ChatServerFrame,
+  RuntimeFrame,
+  RuntimeProjection,
+  SessionActivityEvent,
+  UnacknowledgedRequests,
+} from '../types'
+
+export interface ChatRealtimeCallbacks {
+  onWebSocketEvent: (botId: string, frame: ChatEventFrame) => void
+  /** Loads a session's first history page, and applies it through `commit`. */
+  prepareSessionRuntime: (botId: string, sessionId: string, commit: CommitInitialHistory) => Promise<void>
+  onRuntimeProjection: (botId: string, sessionId: string, change: RuntimeProjectionChange) => void
+  onBotSessionsActivityEvent: (botId: string, event: SessionActivityEvent) => void
+  onWebSocketClosed?: (botId: string) => void
+  onActivityStreamCoverageChanged?: (botId: string, covered: boolean) => void
+  /** The socket is given up with requests that nobody will ever answer: their senders have to be told. */
+  onRequestsAbandoned: (botId: string, requests: UnacknowledgedRequests) => void
+}
+
+export interface RetryingStream {
+  start: (attempt: (signal: AbortSignal) => Promise<void>) => void
+  stop: () => void
+}
+
+export interface ChatRealtimeTransport {
+  connectWebSocket: (botId: string, onStreamEvent: (frame: ChatServerFrame) => void) => ChatSocketHandle
+  streamBotSessionsActivityEvents: (
+    botId: string,
+    signal: AbortSignal,
+    onEvent: (event: SessionActivityEvent) => void,
+  ) => Promise<void>
+  useRetryingStream: () => RetryingStream
+}
+
+/** The live connections of the selected bot. */
+export interface ChatRealtimeController {
+  startWebSocket: (botId: string) => void
+  stopWebSocket: () => void
+  ensureWebSocket: (botId: string) => boolean
+  isWebSocketOpen: (botId: string) => boolean
+  sendWebSocketMessage: (botId: string, frame: ChatClientFrame) => boolean
+  forgetWebSocketRequest: (botId: string, invocationId: string) => void
+  /** Takes back a request that never left the window; false when the server may have it. */
+  withdrawWebSocketRequest: (botId: string, invocationId: string) => boolean
+  bindWebSocketRequestSession: (botId: string, invocationId: string, sessionId: string) => void
+  /** False when nothing was sent: a stop is never kept for a later connection. */
+  abortWebSocketRun: (
+    runId: string,
+    botId: string | undefined,
+    sessionId: string,
+    controlId: string,
+  ) => boolean
+  startSessionRuntime: (botId: string, sessionId: string) => void
+  /** Without arguments, all of them. */
+  stopSessionRuntime: (botId?: string, sessionId?: string) => void
+  startBotSessionsActivityStream: (botId: string) => void
+  stopStreams: () => void
+  runtimeProjection: (sessionId: string) => RuntimeProjection | undefined
+}
+
+/** How long a first history page waits for the live run, so that it never covers newer words. */
+const INITIAL_SNAPSHOT_WAIT_MS = 8000
+
+interface SessionRuntime {
+  botId: string
+  sessionId: string
+  /** The first history load is over. Until then the changes of the run wait in `pending`. */
+  prepared: boolean
+  pending: RuntimeProjectionChange[]
+  initialSnapshotReady: Promise<void>
+  resolveInitialSnapshot: () => void
+}
+
+const runtimeKey = (botId: string, sessionId: string) => `${botId}\0${sessionId}`
+
+export function createChatRealtimeController(
+  callbacks: ChatRealtimeCallbacks,
+  transport: ChatRealtimeTransport,
+): ChatRealtimeController {
+  /** A line that was given up still reports: whoever hears it compares it with this one. */
+  let line: { botId: string; handle?: ChatSocketHandle } | undefined
+  const runtimes = new Map<string, SessionRuntime>()
+  const runtimeClient = createRuntimeClient({
+    send: (frame) => line?.handle?.send(frame),
+    onProjection: routeChange,
+  })
+  const activityStream = transport.useRetryingStream()
+  let activity: { botId: string } | undefined
+
+  function startWebSocket(botId: string) {
+    stopWebSocket()
+    const id = botId.trim()
+    if (!id) return
+    const own: NonNullable<typeof line> = { botId: id }
+    line = own
+    try {
+      own.handle = transport.connectWebSocket(id, (frame) => {
+        if (line !== own) return
+        if (isRuntimeFrame(frame)) runtimeClient.handleEvent(frame)
+        else callbacks.onWebSocketEvent(id, frame)
+      })
+    } catch (error) {
+      line = undefined
+      throw error
+    }
+    let wasOpen = false
+    const onOpen = () => {
+      if (line !== own) return
+      wasOpen = true
+      runtimeClient.onConnected()
+    }
+    own.handle.onOpen = onOpen
+    own.handle.onClose = () => {
+      if (line !== own) return
+      runtimeClient.onDisconnected()
+      // Nothing has gone out on a connection that never opened, so nobody has to worry about it.
+      if (wasOpen) callbacks.onWebSocketClosed?.(id)
+      wasOpen = false
+    }
+    if (own.handle.connected) onOpen()
+  }
+
+  function stopWebSocket() {
+    const stopped = line
+    line = undefined
+    runtimeClient.onDisconnected()
+    const abandoned = stopped?.handle?.close()
+    if (stopped && abandoned) callbacks.onRequestsAbandoned(stopped.botId, abandoned)
+  }
+
+  function ensureWebSocket(botId: string) {
+    const id = botId.trim()
+    if (!id) return false
+    if (line?.botId !== id) startWebSocket(id)
+    return line?.handle !== undefined
+  }
+
+  const handleOf = (botId: string) => (line?.botId === botId.trim() ? line.handle : undefined)
+
+  function startSessionRuntime(botId: string, sessionId: string) {
+    const [bot, session] = [botId.trim(), sessionId.trim()]
+    const key = runtimeKey(bot, session)
+    if (!bot || !session || runtimes.has(key)) return
+    const runtime: SessionRuntime = {
+      botId: bot,
+      sessionId: session,
+      prepared: false,
+      pending: [],
+      ...signalWithin(INITIAL_SNAPSHOT_WAIT_MS),
+    }
+    runtimes.set(key, runtime)
+    runtimeClient.subscribe(session)
+    void prepare(runtime, () => runtimes.get(key) === runtime)
+  }
+
+  async function prepare(runtime: SessionRuntime, isCurrent: () => boolean) {
+    try {
+      await callbacks.prepareSessionRuntime(runtime.botId, runtime.sessionId, async (applyHistory) => {
+        await runtime.initialSnapshotReady
+        if (!isCurrent()) return
+        applyHistory()
+        deliverPending(runtime)
+      })
+    } catch (error) {
+      console.error('Failed to load session messages:', error)
+    }
+    runtime.resolveInitialSnapshot()
+    if (!isCurrent()) return
+    runtime.prepared = true
+    deliverPending(runtime)
+  }
+
+  function deliverPending({ botId, sessionId, pending }: SessionRuntime) {
+    while (pending.length > 0) callbacks.onRuntimeProjection(botId, sessionId, pending.shift()!)
+  }
+
+  function routeChange(sessionId: string, change: RuntimeProjectionChange) {
+    const runtime = line && runtimes.get(runtimeKey(line.botId, sessionId))
+    if (!runtime) return
+    const isSnapshot = change.event.type === 'runtime_snapshot'
+    if (runtime.prepared) {
+      const reported = isSnapshot ? { ...change, reconnected: true } : change
+      callbacks.onRuntimeProjection(runtime.botId, sessionId, reported)
+      return
+    }
+    runtime.pending.push(change)
+    if (isSnapshot) runtime.resolveInitialSnapshot()
+  }
+
+  function stopSessionRuntime(botId?: string, sessionId?: string) {
+    const stopped =
+      botId === undefined && sessionId === undefined
+        ? [...runtimes.values()]
+        : [runtimes.get(runtimeKey(botId?.trim() ?? '', sessionId?.trim() ?? ''))]
+    for (const runtime of stopped) {
+      if (!runtime) continue
+      runtimes.delete(runtimeKey(runtime.botId, runtime.sessionId))
+      runtime.resolveInitialSnapshot()
+      runtimeClient.unsubscribe(runtime.sessionId)
+    }
+  }
+
+  const reportCoverage = (botId: string, covered: boolean) =>
+    callbacks.onActivityStreamCoverageChanged?.(botId, covered)
+
+  function startBotSessionsActivityStream(botId: string) {
+    stopActivityStream()
+    const id = botId.trim()
+    if (!id) return
+    const own = { botId: id }
+    activity = own
+    reportCoverage(id, false)
+    activityStream.start(async (signal) => {
+      let hasEnded = false
+      const isCurrent = () => !hasEnded && !signal.aborted && activity === own
+      if (!isCurrent()) return
+      try {
+        await transport.streamBotSessionsActivityEvents(id, signal, (event) => {
+          if (!isCurrent()) return
+          if (event.type === 'activity_ready') reportCoverage(id, event.cache_invalidation === true)
+          callbacks.onBotSessionsActivityEvent(id, event)
+        })
+      } finally {
+        hasEnded = true
+        if (activity === own) {
+          reportCoverage(id, false)
+          // Nobody tells any more when a compaction is over.
+          callbacks.onBotSessionsActivityEvent(id, { type: 'session_compaction', session_ids: [] })
+        }
+      }
+    })
+  }
+
+  function stopActivityStream() {
+    const stopped = activity
+    activity = undefined
+    activityStream.stop()
+    if (stopped) reportCoverage(stopped.botId, false)
+  }
+
+  return {
+    startWebSocket,
+    stopWebSocket,
+    ensureWebSocket,
+    isWebSocketOpen: (botId) => handleOf(botId)?.connected ?? false,
+    sendWebSocketMessage(botId, frame) {
+      if (!ensureWebSocket(botId)) return false
+      line!.handle!.send(frame)
+      return true
+    },
+    forgetWebSocketRequest: (botId, invocationId) => handleOf(botId)?.forget(invocationId),
+    withdrawWebSocketRequest: (botId, invocationId) => handleOf(botId)?.withdraw(invocationId) ?? false,
+    bindWebSocketRequestSession: (botId, invocationId, sessionId) =>
+      handleOf(botId)?.bindSession(invocationId, sessionId),
+    abortWebSocketRun(runId, botId, sessionId, controlId) {
+      const handle = botId?.trim() ? handleOf(botId) : line?.handle
+      if (!handle?.connected || ![runId, sessionId, controlId].every((id) => id.trim())) return false
+      handle.abort(runId, sessionId, controlId)
+      return true
+    },
+    startSessionRuntime,
+    stopSessionRuntime,
+    startBotSessionsActivityStream,
+    stopStreams() {
+      stopSessionRuntime()
+      runtimeClient.reset()
+      if (line?.handle?.connected) runtimeClient.onConnected()
+      stopActivityStream()
+    },
+    runtimeProjection: runtimeClient.projection,
+  }
+}
+
+const isRuntimeFrame = (frame: ChatServerFrame): frame is RuntimeFrame => frame.type.startsWith('runtime_')
+
+/** A signal that fires by itself when nobody else does. */
+function signalWithin(ms: number) {
+  let resolve = () => {}
+  const initialSnapshotReady = new Promise<void>((done) => (resolve = done))
+  const timer = setTimeout(resolve, ms)
+  const resolveInitialSnapshot = () => {
+    clearTimeout(timer)
+    resolve()
+  }
+  return { initialSnapshotReady, resolveInitialSnapshot }
+}

@@ -1,0 +1,136 @@
+/** Follows the runs of the sessions that are shown: their words into the transcript, their ends to whoever waits. */
+import type { AssistantStream } from '../send/assistant-streams'
+import { keepTrying } from '../send/keep-trying'
+import { trimmedText } from '../open-records'
+import { isRuntimeRunActive } from './run-status'
+import type { RuntimeProjectionChange } from './runtime-client'
+import type { RuntimeIntegration, RuntimeIntegrationDeps } from './runtime-integration'
+import { failureStage, StopError, StreamFailureError } from '../send/send-failures'
+import type { ChatView, RunView } from '../types'
+
+/** A run that was accepted shows within moments. One that does not was over before anybody could follow it. */
+const RUN_APPEARANCE_MS = 5000
+
+export interface RunChanges extends Pick<RuntimeIntegration, 'handleProjection' | 'prepareSessionRuntime'> {
+  /** Ends an accepted send whose run never shows. */
+  expectRun: (stream: AssistantStream) => void
+}
+
+export function createRunChanges(deps: RuntimeIntegrationDeps): RunChanges {
+  const { assistantStreams, chatViews, realtime } = deps
+  /** Sends whose run has shown itself: when another one stands there, theirs is over. */
+  const followed = new WeakSet<AssistantStream>()
+
+  const isRunOf = ({ runId, invocationId }: AssistantStream, run: RunView | null) =>
+    !!run && (run.run_id === runId || run.invocation_id?.trim() === invocationId)
+
+  /** Ends the sends whose run is over, also when nobody saw its end: the next run can begin in the same moment. */
+  function settleSends(botId: string, sessionId: string, run: RunView | null) {
+    for (const stream of assistantStreams.assistantStreamsForSession(botId, sessionId)) {
+      const { invocationId } = stream
+      if (isRunOf(stream, run)) {
+        followed.add(stream)
+        // The run can be over before its acceptance arrives.
+        stream.assistantTurn.turnId ||= trimmedText(run!.turn_id)
+        if (!isRuntimeRunActive(run!.status)) settle(stream, run!)
+      } else if (followed.has(stream)) assistantStreams.resolveAssistantStream(invocationId)
+      else if (stream.runId) expectRun(stream)
+    }
+  }
+
+  function expectRun(stream: AssistantStream) {
+    const { invocationId, botId, sessionId } = stream
+    setTimeout(() => {
+      const isWaiting = assistantStreams.getAssistantStream(invocationId) === stream && !followed.has(stream)
+      const projection = realtime.runtimeProjection(sessionId)
+      // Without a connection there is no news; the next one brings some.
+      if (!isWaiting || !projection?.epoch || !realtime.isWebSocketOpen(botId)) return
+      if (!isRunOf(stream, projection.currentRunView)) assistantStreams.resolveAssistantStream(invocationId)
+    }, RUN_APPEARANCE_MS)
+  }
+
+  function settle({ invocationId, assistantTurn, replacesTurn }: AssistantStream, run: RunView) {
+    if (run.status === 'completed') return assistantStreams.resolveAssistantStream(invocationId)
+    const message = deps.resolveErrorMessage(run, deps.sendFailedMessage())
+    const showsOutput = run.messages.some(({ type }) => type !== 'status')
+    const failure =
+      run.status === 'aborted'
+        ? new StopError('ended', message)
+        : new StreamFailureError(message, failureStage(assistantTurn, replacesTurn, showsOutput), run)
+    assistantStreams.rejectAssistantStream(invocationId, failure)
+  }
+
+  /** Until it works: the last words of a reply are in the history only. */
+  async function refresh(view: ChatView, sessionId: string, change?: RuntimeProjectionChange) {
+    await keepTrying(
+      () =>
+        change
+          ? deps.resyncRuntimeTranscript(view.botId, sessionId, change.current.transcript)
+          : deps.refreshCurrentSession(view.botId, sessionId),
+      () => chatViews.entries().includes(view),
+    )
+    deps.releaseHiddenSessionView(view)
+  }
+
+  function handleProjection(botId: string, sessionId: string, change: RuntimeProjectionChange) {
+    const view = chatViews.getSession(botId, sessionId)
+    const { currentRunView: run, transcript } = change.current
+    const previous = change.previous.currentRunView
+    deps.bumpProjectionVersion()
+    const isPlaced = !view || run?.configuration_only || view.transcript.applyRuntimeTranscript(transcript)
+    deps.decisions.observeRun(sessionId, run)
+    settleSends(botId, sessionId, run)
+
+    const isActive = isRuntimeRunActive(run?.status)
+    const ended = endedRun(previous, run)
+    if (view && (ended || !isPlaced)) void refresh(view, sessionId, isPlaced ? undefined : change)
+    else if (ended) deps.touchSessionInList(sessionId, ended.updated_at)
+    if (change.reconnected && !run?.configuration_only) {
+      const alreadyRefreshedMessages = !!view && (!!ended || !isPlaced)
+      deps.onRuntimeSnapshotReconnected(botId, sessionId, {
+        hasActiveRun: isActive,
+        alreadyRefreshedMessages,
+      })
+    }
+  }
+
+  async function prepareSessionRuntime(
+    botId: string,
+    sessionId: string,
+    commit: Parameters<RuntimeIntegration['prepareSessionRuntime']>[2],
+  ) {
+    const [bot, session] = [botId.trim(), sessionId.trim()]
+    if (!bot || !session) return
+    try {
+      await deps.loadInitialMessages(bot, session, commit)
+    } finally {
+      reattachSends(bot, session)
+    }
+  }
+
+  /** A view that was built anew shows again what its sends wait for, unless the history has it already. */
+  function reattachSends(botId: string, sessionId: string) {
+    const transcript = chatViews.getSession(botId, sessionId)?.transcript
+    const waiting = assistantStreams.assistantStreamsForSession(botId, sessionId)
+    if (!transcript || waiting.length === 0) return
+    for (const { assistantTurn } of waiting) {
+      const stored = transcript.findTurnByTurnId(assistantTurn.turnId ?? '', 'assistant')
+      if (!stored?.settled) deps.reattachTurnToSession(botId, sessionId, assistantTurn)
+    }
+    const projection = realtime.runtimeProjection(sessionId)
+    if (projection) transcript.applyRuntimeTranscript(projection.transcript)
+  }
+
+  return { handleProjection, prepareSessionRuntime, expectRun }
+}
+
+/** The run that this change ended; also one that arrives ended, since nobody here knows its last words. */
+function endedRun(previous: RunView | null, run: RunView | null): RunView | null {
+  const isReply = (each: RunView | null): each is RunView => !!each && !each.configuration_only
+  const wasActive = isReply(previous) && isRuntimeRunActive(previous.status)
+  if (previous?.run_id !== run?.run_id && wasActive) return previous
+  if (!run) return isReply(previous) ? previous : null
+  const isNews =
+    isReply(run) && !isRuntimeRunActive(run.status) && (previous?.run_id !== run.run_id || wasActive)
+  return isNews ? run : null
+}

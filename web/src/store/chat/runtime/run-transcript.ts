@@ -1,0 +1,225 @@
+/** Lays a run out as the turns that it adds to the transcript. */
+import { trimmedText } from '../open-records'
+import { userTurnsForRun } from './run-patch'
+import { isRuntimeRunActive } from './run-status'
+import type {
+  ErrorBlock,
+  RuntimeTranscript,
+  RuntimeTurn,
+  RunView,
+  SteerTurn,
+  UIMessage,
+  UITurn,
+} from '../types'
+
+/** The turn id of a live steer that has no durable turn yet begins with it. */
+export const RUNTIME_STEER_TURN_PREFIX = 'queue-steer:'
+
+export const EMPTY_TRANSCRIPT: RuntimeTranscript = Object.freeze({
+  runId: '',
+  turnId: '',
+  invocationId: '',
+  continuation: false,
+  steerTurnIds: [],
+  status: null,
+  operation: null,
+  turns: [],
+  streaming: false,
+})
+
+const renderId = (turnId: string, role: RuntimeTurn['role']) => `runtime:${turnId}:${role}`
+
+/** The turn id of a steer until the server gives it a durable one. */
+export const provisionalSteerTurnId = ({ item_id }: SteerTurn) =>
+  RUNTIME_STEER_TURN_PREFIX + trimmedText(item_id)
+
+/**
+ * The turns of a run. Given what was laid out before, every turn that stayed the same is the same object, so
+ * that a reply that grows touches nothing but its own turn.
+ */
+export function transcriptForRun(run: RunView | null, previous?: RuntimeTranscript): RuntimeTranscript {
+  if (!run || run.configuration_only) return EMPTY_TRANSCRIPT
+  const streaming = isRuntimeRunActive(run.status)
+  const turnId = trimmedText(run.resume_turn?.turn_id) || trimmedText(run.turn_id)
+  const turnPosition = run.resume_turn?.turn_position ?? run.turn_position
+  const reply = replyOfRun(run, streaming)
+  const steers = reply ? shownSteers(run, streaming) : []
+  const layout: Layout = { run, streaming, turnId, turnPosition, steers }
+
+  const turns = [...plainUserTurns(layout), ...(reply ? replyTurns(layout, reply) : [])]
+  return {
+    runId: run.run_id,
+    turnId,
+    ...(turnPosition !== undefined && { turnPosition }),
+    invocationId: trimmedText(run.invocation_id),
+    continuation: false,
+    steerTurnIds: steers.map(steerTurnId),
+    status: run.status || null,
+    operation: run.operation ?? null,
+    turns: keepUnchanged(previous?.turns, turns),
+    streaming,
+  }
+}
+
+interface Layout {
+  run: RunView
+  streaming: boolean
+  turnId: string
+  turnPosition: number | undefined
+  /** In the order in which they were written. */
+  steers: readonly SteerTurn[]
+}
+
+interface Reply {
+  blocks: readonly UIMessage[]
+  /** What the run is doing right now: it stays at the end. */
+  status: UIMessage | undefined
+  /** How many blocks of an earlier reply stand before those of the run. */
+  offset: number
+}
+
+const steerTurnId = (steer: SteerTurn) => trimmedText(steer.turn_id) || provisionalSteerTurnId(steer)
+
+/** What was put into the run; once it ended, only what became part of it. */
+function shownSteers(run: RunView, streaming: boolean): SteerTurn[] {
+  const shown = (run.steer_turns ?? []).filter(({ status }) => streaming || status === 'applied')
+  return shown.sort(
+    (a, b) =>
+      (a.after_message_id ?? 0) - (b.after_message_id ?? 0) ||
+      Date.parse(a.timestamp ?? '') - Date.parse(b.timestamp ?? '') ||
+      (a.item_id < b.item_id ? -1 : 1),
+  )
+}
+
+const userTurnWithId = (run: RunView, turnId: string): UITurn | undefined =>
+  turnId ? userTurnsForRun(run).find(({ turn_id }) => trimmedText(turn_id) === turnId) : undefined
+
+function positionOf({ run, turnId, turnPosition }: Layout, id: string): number | undefined {
+  if (!id) return undefined
+  const own = userTurnWithId(run, id)?.turn_position
+  if (own !== undefined) return own
+  if (id === turnId) return turnPosition
+  return run.steer_turns?.find((steer) => trimmedText(steer.turn_id) === id)?.turn_position
+}
+
+/** The inputs that stand before the reply: all but those that were put into it. */
+function plainUserTurns(layout: Layout): RuntimeTurn[] {
+  const steered = new Set(layout.steers.map(({ turn_id }) => trimmedText(turn_id)).filter(Boolean))
+  return userTurnsForRun(layout.run)
+    .filter(({ turn_id }) => !steered.has(trimmedText(turn_id)))
+    .map((turn) => {
+      const turnId = trimmedText(turn.turn_id) || layout.turnId
+      return {
+        ...turn,
+        id: renderId(turnId, 'user'),
+        turn_id: turnId,
+        turn_position: turn.turn_position ?? positionOf(layout, turnId),
+        role: 'user',
+      }
+    })
+}
+
+/** The blocks of the reply; none while an ended run has nothing to show. */
+function replyOfRun(run: RunView, streaming: boolean): Reply | undefined {
+  const earlier = run.resume_turn?.messages ?? []
+  const offset = earlier.length
+  const live = run.messages.map((block) => renumbered(block, block.id + offset))
+  const blocks = [...earlier.map(renumbered), ...live.filter(({ type }) => type !== 'status')]
+  const code = run.error_code
+  if (code && !blocks.some(({ type }) => type === 'error')) {
+    const highestId = [...blocks, ...live].reduce((highest, { id }) => Math.max(highest, id), -1)
+    blocks.push(errorOfRun(run, code, highestId + 1))
+  }
+  if (!streaming && blocks.length === 0) return undefined
+  return { blocks, status: streaming ? live.find(({ type }) => type === 'status') : undefined, offset }
+}
+
+const errorOfRun = (run: RunView, code: string, id: number): ErrorBlock => ({
+  id,
+  type: 'error',
+  code,
+  content: '',
+  ...(run.request_id && { request_id: run.request_id }),
+  ...(run.trace_id && { trace_id: run.trace_id }),
+})
+
+/** The reply, split where something was put into it while it was written. */
+function replyTurns(layout: Layout, { blocks, status, offset }: Reply): RuntimeTurn[] {
+  const { run, streaming, steers } = layout
+  const turns: RuntimeTurn[] = []
+  const addSegment = (turnId: string, timestamp: string | undefined, messages: readonly UIMessage[]) =>
+    turns.push({
+      id: renderId(turnId, 'assistant'),
+      turn_id: turnId,
+      turn_position: positionOf(layout, turnId),
+      role: 'assistant',
+      timestamp,
+      messages,
+    })
+
+  let start = 0
+  let segmentId = layout.turnId
+  let writtenAt = run.resume_turn?.timestamp ?? run.started_at
+  for (const steer of steers) {
+    const lastBefore = (steer.after_message_id ?? 0) + offset
+    const next = blocks.findIndex(({ id }, index) => index >= start && id > lastBefore)
+    const end = next < 0 ? blocks.length : next
+    if (end > start) addSegment(segmentId, writtenAt, blocks.slice(start, end))
+    start = end
+    segmentId = steerTurnId(steer)
+    writtenAt = steer.timestamp
+    turns.push(steerUserTurn(run, steer))
+  }
+
+  const rest = status ? [...blocks.slice(start), status] : blocks.slice(start)
+  const hasReply = turns.some(({ role }) => role === 'assistant')
+  if (streaming || rest.length > 0 || !hasReply) addSegment(segmentId, writtenAt, rest)
+  return turns
+}
+
+function steerUserTurn(run: RunView, steer: SteerTurn): RuntimeTurn {
+  const durable = userTurnWithId(run, trimmedText(steer.turn_id))
+  return {
+    ...(durable ?? { text: steer.text, timestamp: steer.timestamp }),
+    // Not from the durable turn's id: it arrives while the steer is on screen already.
+    id: renderId(provisionalSteerTurnId(steer), 'user'),
+    turn_id: steerTurnId(steer),
+    turn_position: durable?.turn_position ?? steer.turn_position,
+    role: 'user',
+  }
+}
+
+const renumberedBlocks = new WeakMap<UIMessage, UIMessage>()
+
+/** The block under another id: the same copy each time, since its identity says that nothing changed. */
+function renumbered(block: UIMessage, id: number): UIMessage {
+  if (block.id === id) return block
+  const known = renumberedBlocks.get(block)
+  if (known?.id === id) return known
+  const copy = { ...block, id }
+  renumberedBlocks.set(block, copy)
+  return copy
+}
+
+function keepUnchanged(previous: readonly RuntimeTurn[] | undefined, turns: RuntimeTurn[]) {
+  if (!previous) return turns
+  const next = turns.map((turn) => {
+    const known = previous.find(({ id }) => id === turn.id)
+    return known && isSameTurn(known, turn) ? known : turn
+  })
+  const isSame = next.length === previous.length && next.every((turn, index) => turn === previous[index])
+  return isSame ? previous : next
+}
+
+function isSameTurn(known: RuntimeTurn, turn: RuntimeTurn): boolean {
+  const fields = Object.keys(turn) as (keyof RuntimeTurn)[]
+  return (
+    fields.length === Object.keys(known).length &&
+    fields.every((field) =>
+      field === 'messages' ? isSameList(known.messages, turn.messages) : known[field] === turn[field],
+    )
+  )
+}
+
+const isSameList = (a: readonly UIMessage[] = [], b: readonly UIMessage[] = []) =>
+  a === b || (a.length === b.length && a.every((block, index) => block === b[index]))

@@ -1,0 +1,131 @@
+import type { AcceptedRun, AssistantStream, AssistantStreamRegistry } from '../send/assistant-streams'
+import type { ChatDecisions } from './decisions'
+import type { FirstSendTracker } from '../send/first-send'
+import { trimmedText } from '../open-records'
+import type { ChatRealtimeController } from './realtime'
+import { isRuntimeRunActive } from './run-status'
+import { StopError } from '../send/send-failures'
+import type { ChatAssistantTurn, ChatViewTarget, ChatViewTargetInput } from '../types'
+import type { ChatViewRegistry } from '../views/view-registry'
+
+export interface RuntimeAbortDeps {
+  assistantStreams: AssistantStreamRegistry
+  decisions: Pick<ChatDecisions, 'trackAbort'>
+  realtime: Pick<
+    ChatRealtimeController,
+    'abortWebSocketRun' | 'withdrawWebSocketRequest' | 'runtimeProjection'
+  >
+  chatViews: Pick<ChatViewRegistry, 'prune'>
+  firstSend: Pick<FirstSendTracker, 'isAwaitingConfirmation' | 'entryFor'>
+  normalizeTarget: (target?: ChatViewTargetInput) => ChatViewTarget
+  hasVisibleAssistantBlocks: (turn: ChatAssistantTurn) => boolean
+  createControlId: () => string
+}
+
+/** Stops runs, and ends the sends that wait for them. */
+export interface RuntimeAbortController {
+  /** With `awaitOutcome` a reply that shows nothing yet may end as the server decides, for at most 15 s. */
+  abort: (target?: ChatViewTargetInput, options?: { awaitOutcome?: boolean }) => void
+  abortAllAssistantStreams: () => void
+  abortRun: (invocationId: string) => boolean
+  replayDeferredAbort: (invocationId: string, sessionId: string) => void
+  recordAcceptedAbort: (accepted: AcceptedRun | undefined, sourceBotId: string, sessionId: string) => void
+}
+
+/** How long a reply that shows nothing yet may take to end as the server decides. */
+const STOP_CONFIRM_TIMEOUT_MS = 15_000
+
+export function createRuntimeAbortController(deps: RuntimeAbortDeps): RuntimeAbortController {
+  const { assistantStreams, realtime } = deps
+  /** Stops of runs whose session is not known yet, by invocation. */
+  const deferredAborts = new Map<string, { runId: string; botId: string }>()
+
+  function sendAbortControl(runId: string, botId: string, sessionId: string): boolean {
+    const controlId = deps.createControlId()
+    const isSent = realtime.abortWebSocketRun(runId, botId, sessionId, controlId)
+    if (isSent) deps.decisions.trackAbort(controlId, sessionId, runId)
+    return isSent
+  }
+
+  function abortRun(invocationId: string): boolean {
+    const runId = assistantStreams.requestAbort(invocationId)
+    if (!runId) return true
+    const stream = assistantStreams.getAssistantStream(invocationId)
+    if (stream?.sessionId) return sendAbortControl(runId, stream.botId, stream.sessionId)
+    deferredAborts.set(invocationId.trim(), { runId, botId: stream?.botId ?? '' })
+    return true
+  }
+
+  function streamsToStop(target: ChatViewTargetInput | undefined): AssistantStream[] {
+    const { botId, sessionId, viewId } = deps.normalizeTarget(target)
+    if (sessionId) return assistantStreams.assistantStreamsForSession(botId, sessionId)
+    const unbound = assistantStreams.activeUnboundInvocationIds(botId, target && `${botId}:${viewId}`)
+    // The first message may have its session already while the view still is a draft.
+    const first = deps.firstSend.entryFor({ botId, viewId })?.invocationId ?? ''
+    return [...new Set([...unbound, first])].flatMap((id) => assistantStreams.getAssistantStream(id) ?? [])
+  }
+
+  /** Stops whatever runs in the session, also what somebody else started. Answers the run, and whether it was told. */
+  function abortSessionRun(target: ChatViewTargetInput | undefined) {
+    const { botId, sessionId } = deps.normalizeTarget(target)
+    const run = sessionId && realtime.runtimeProjection(sessionId)?.currentRunView
+    if (!run || !isRuntimeRunActive(run.status)) return undefined
+    return { run, isTold: sendAbortControl(run.run_id, botId, sessionId) }
+  }
+
+  /** Leaves the send to end with what becomes of its run; false when there is nothing to find out. */
+  function awaitStopOutcome({ invocationId, replacesTurn, assistantTurn }: AssistantStream): boolean {
+    if (replacesTurn || deps.hasVisibleAssistantBlocks(assistantTurn)) return false
+    if (deps.firstSend.isAwaitingConfirmation(invocationId)) return false
+    if (!assistantStreams.markStopping(invocationId)) return false
+    setTimeout(() => {
+      if (!assistantStreams.getAssistantStream(invocationId)?.stopping) return
+      assistantStreams.clearStopping(invocationId)
+      assistantStreams.rejectAssistantStream(invocationId, new StopError('open'))
+    }, STOP_CONFIRM_TIMEOUT_MS)
+    return true
+  }
+
+  function stopStream(stream: AssistantStream, isTold: boolean, awaitOutcome: boolean) {
+    const { invocationId, botId, runId } = stream
+    const isUnsent = !runId && realtime.withdrawWebSocketRequest(botId, invocationId)
+    const isAsked = isUnsent || isTold || abortRun(invocationId)
+    if (awaitOutcome && isAsked && !isUnsent && awaitStopOutcome(stream)) return
+    assistantStreams.clearStopping(invocationId)
+    assistantStreams.rejectAssistantStream(invocationId, new StopError(isUnsent ? 'unsent' : 'open'))
+  }
+
+  return {
+    abort(target, { awaitOutcome = false } = {}) {
+      const stopped = abortSessionRun(target)
+      for (const stream of streamsToStop(target)) {
+        const isItsRun =
+          stream.runId === stopped?.run.run_id || stream.invocationId === stopped?.run.invocation_id
+        stopStream(stream, isItsRun && stopped?.isTold === true, awaitOutcome)
+      }
+      deps.chatViews.prune()
+    },
+
+    abortAllAssistantStreams() {
+      assistantStreams.rejectAllStreams(new StopError('dropped'), abortRun)
+      deferredAborts.clear()
+    },
+
+    abortRun,
+
+    replayDeferredAbort(invocationId, sessionId) {
+      const id = invocationId.trim()
+      const deferred = deferredAborts.get(id)
+      deferredAborts.delete(id)
+      if (deferred) sendAbortControl(deferred.runId, deferred.botId, sessionId)
+    },
+
+    recordAcceptedAbort(accepted, sourceBotId, sessionId) {
+      if (!accepted?.abortRequested) return
+      const { invocationId, runId } = accepted
+      const botId = accepted.botId || sourceBotId
+      if (trimmedText(sessionId)) sendAbortControl(runId, botId, sessionId)
+      else deferredAborts.set(invocationId, { runId, botId })
+    },
+  }
+}

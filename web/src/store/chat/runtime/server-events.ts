@@ -1,0 +1,168 @@
+/** What the frames of the chat socket do, apart from those of a followed run. */
+import { apiErrorCorrelation } from '@/lib/api-error'
+import type { AssistantStream } from '../send/assistant-streams'
+import type { FirstSendConfirmation } from '../send/first-send-confirmation'
+import { commandActionErrorMessage } from '../messages'
+import { stringRecord, trimmedText } from '../open-records'
+import type { RunChanges } from './run-changes'
+import type { RuntimeAbortController } from './runtime-abort'
+import type { RuntimeIntegrationDeps } from './runtime-integration'
+import { fillRunErrorDetails } from './runtime-transcript-merge'
+import { CommandStreamError, failureStage, StreamFailureError } from '../send/send-failures'
+import type {
+  ChatEventFrame,
+  CommandErrorEvent,
+  CommandEvent,
+  ErrorFrame,
+  RunAcceptedFrame,
+  RunRejectedFrame,
+  SessionCreatedFrame,
+} from '../types'
+
+const SESSION_NOT_FOUND = 'session.not_found'
+
+export type HandleWebSocketEvent = (frame: ChatEventFrame, sourceBotId?: string) => void
+
+export function createServerEvents(
+  deps: RuntimeIntegrationDeps,
+  aborts: RuntimeAbortController,
+  confirmation: FirstSendConfirmation,
+  { expectRun }: Pick<RunChanges, 'expectRun'>,
+): HandleWebSocketEvent {
+  const { assistantStreams, firstSend, realtime, chatViews, currentBotId, focusedViewId } = deps
+
+  const botOf = (known: string | undefined, sourceBotId: string) =>
+    known || sourceBotId.trim() || trimmedText(currentBotId.value)
+
+  /** A message that went out twice may have been taken the first time, whatever is said of the second. */
+  function reject({ invocationId }: AssistantStream, refusal: StreamFailureError) {
+    const failure = firstSend.isResent(invocationId)
+      ? new StreamFailureError(deps.sendOutcomeUnknownMessage(), 'startup', undefined, true)
+      : refusal
+    assistantStreams.rejectAssistantStream(invocationId, failure)
+  }
+
+  function onSessionCreated(frame: SessionCreatedFrame, sourceBotId: string) {
+    const reported = trimmedText(frame.session_id)
+    const invocationId = trimmedText(frame.invocation_id)
+    if (!reported) return
+    const stream = assistantStreams.getAssistantStream(invocationId)
+    if (!stream) return aborts.replayDeferredAbort(invocationId, reported)
+    const botId = botOf(stream.botId, sourceBotId)
+    if (!botId) return
+
+    const sessionId = assistantStreams.recordCreatedSession(invocationId, reported) || reported
+    const workdirId = trimmedText(frame.workdir_id)
+    const requestedWorkdirId = firstSend.requestedWorkdirFor(invocationId)
+    if (requestedWorkdirId && requestedWorkdirId !== workdirId) {
+      realtime.forgetWebSocketRequest(botId, invocationId)
+      aborts.abortRun(invocationId)
+      const failure = new StreamFailureError(deps.workdirMismatchMessage(), 'startup', frame)
+      return assistantStreams.rejectAssistantStream(invocationId, failure)
+    }
+    firstSend.admit(invocationId, sessionId, workdirId)
+    realtime.bindWebSocketRequestSession(botId, invocationId, sessionId)
+    aborts.replayDeferredAbort(invocationId, sessionId)
+    confirmation.revealConfirmedFirstSend(invocationId, sourceBotId)
+  }
+
+  function onRunAccepted(frame: RunAcceptedFrame, sourceBotId: string) {
+    const invocationId = trimmedText(frame.invocation_id)
+    const turnId = trimmedText(frame.turn_id)
+    if (!turnId) {
+      const failure = new StreamFailureError(deps.sendFailedMessage(), 'startup', frame)
+      return assistantStreams.rejectAssistantStream(invocationId, failure)
+    }
+    const runId = trimmedText(frame.run_id)
+    const accepted = assistantStreams.bindRunId(invocationId, runId, turnId)
+    firstSend.accept(invocationId)
+    confirmation.revealConfirmedFirstSend(invocationId, sourceBotId)
+
+    const sessionId = trimmedText(frame.session_id)
+    const botId = botOf(accepted?.botId, sourceBotId)
+    const stream = assistantStreams.getAssistantStream(invocationId)
+    if (stream) expectRun(stream)
+    if (botId && sessionId) {
+      const view = stream
+        ? chatViews.getOrCreate({ botId, sessionId, viewId: focusedViewId.value })
+        : chatViews.getSession(botId, sessionId)
+      view?.transcript.bindRuntimeTurn(invocationId, turnId, runId, frame.turn_position)
+    }
+    aborts.recordAcceptedAbort(accepted, sourceBotId, sessionId)
+  }
+
+  function onRefusal(stream: AssistantStream, frame: RunRejectedFrame | ErrorFrame) {
+    const { assistantTurn, replacesTurn, botId, sessionId } = stream
+    const showsOutput = deps.hasVisibleAssistantBlocks(assistantTurn)
+    const stage = failureStage(assistantTurn, replacesTurn, showsOutput)
+    // An accepted run that failed with a code has something to say in its reply.
+    const hasReason = frame.type === 'error' && !!assistantTurn.runtimeRunId && !!trimmedText(frame.code)
+    if (!showsOutput && !hasReason) deps.removeTurnFromSession(botId, sessionId, assistantTurn)
+    const message = deps.resolveErrorMessage(frame, deps.sendFailedMessage())
+    reject(stream, new StreamFailureError(message, stage, frame))
+  }
+
+  /** Deleted elsewhere: its runs are over, and nobody will tell of them. */
+  function onSessionGone(botId: string, sessionId: string, frame: ErrorFrame) {
+    const message = deps.resolveErrorMessage(frame, deps.sendFailedMessage())
+    for (const { invocationId } of assistantStreams.assistantStreamsForSession(botId, sessionId)) {
+      const failure = new StreamFailureError(message, 'startup', frame)
+      assistantStreams.rejectAssistantStream(invocationId, failure)
+    }
+  }
+
+  function onError(frame: ErrorFrame, sourceBotId: string) {
+    const stream = assistantStreams.getAssistantStream(assistantStreams.invocationIdForEvent(frame))
+    if (stream) return onRefusal(stream, frame)
+    if (trimmedText(frame.code) === SESSION_NOT_FOUND) {
+      return onSessionGone(sourceBotId, trimmedText(frame.session_id), frame)
+    }
+    // The send has ended; its reply shows the failure, and this is what it was.
+    const view = chatViews.getSession(sourceBotId, trimmedText(frame.session_id))
+    if (!view) return
+    const { requestId, traceId } = apiErrorCorrelation(frame)
+    fillRunErrorDetails(view.transcript.messages, trimmedText(frame.run_id), {
+      code: trimmedText(frame.code) || undefined,
+      content: deps.resolveErrorMessage(frame, deps.sendFailedMessage()),
+      args: stringRecord(frame.args),
+      request_id: requestId,
+      trace_id: traceId,
+    })
+  }
+
+  function onCommandEvent(event: CommandEvent, sourceBotId: string) {
+    const stream = assistantStreams.getAssistantStream(trimmedText(event.invocation_id))
+    deps.rememberCommandEvent(event, {
+      botId: stream?.botId || sourceBotId,
+      sessionId: event.session_id || stream?.sessionId,
+      composerScope: stream?.composerScope || event.composer_scope,
+    })
+    if (stream && isCommandError(event)) {
+      reject(stream, new CommandStreamError(commandActionErrorMessage(event), event))
+    }
+  }
+
+  return (frame, sourceBotId = '') => {
+    switch (frame.type) {
+      case 'control_ack':
+        return void deps.decisions.handleControlAck(frame)
+      case 'session_created':
+        return onSessionCreated(frame, sourceBotId)
+      case 'model_preference_settled':
+        return assistantStreams.settleModelPreference(frame)
+      case 'run_accepted':
+        return onRunAccepted(frame, sourceBotId)
+      case 'run_rejected': {
+        const stream = assistantStreams.getAssistantStream(trimmedText(frame.invocation_id))
+        return stream && onRefusal(stream, frame)
+      }
+      case 'command_result':
+      case 'command_error':
+        return onCommandEvent(frame, sourceBotId)
+      case 'error':
+        return onError(frame, sourceBotId)
+    }
+  }
+}
+
+const isCommandError = (event: CommandEvent): event is CommandErrorEvent => event.type === 'command_error'

@@ -1,0 +1,248 @@
+import { shallowReactive } from 'vue'
+import { trimmedText } from '../open-records'
+import type { ChatAssistantTurn, ModelPreferenceSettledFrame } from '../types'
+
+/** A send, retry or edit whose run has not ended yet. */
+export interface AssistantStream {
+  readonly invocationId: string
+  runId: string
+  readonly assistantTurn: ChatAssistantTurn
+  /** A retry or an edit. */
+  readonly replacesTurn: boolean
+  readonly botId: string
+  /** Empty until the server made the session of a new chat. */
+  sessionId: string
+  readonly composerScope: string
+  readonly viewId: string
+  /** A stop was asked for, and its outcome is awaited. */
+  stopping: boolean
+  onModelPreferenceSettled?: () => void
+}
+
+export interface TrackAssistantStreamOptions {
+  invocationId: string
+  assistantTurn: ChatAssistantTurn
+  replacesTurn?: boolean
+  botId: string
+  sessionId: string
+  composerScope?: string
+  viewId?: string
+  onModelPreferenceSettled?: () => void
+}
+
+/** What is known of an invocation whose run the server accepted. */
+export interface AcceptedRun {
+  invocationId: string
+  runId: string
+  botId: string
+  sessionId: string
+  /** A stop was asked for before the run was known. */
+  abortRequested: boolean
+}
+
+export interface AssistantStreamRegistry {
+  /** Settles when the run has ended, or when the record is dropped. */
+  trackAssistantStream: (options: TrackAssistantStreamOptions) => Promise<void>
+  bindRunId: (invocationId: string, runId: string, turnId: string) => AcceptedRun | undefined
+  settleModelPreference: (frame: ModelPreferenceSettledFrame) => void
+  recordCreatedSession: (invocationId: string, sessionId: string) => string
+  createdSessionIdForInvocation: (invocationId: string) => string
+  forgetCreatedSession: (invocationId: string) => void
+  /** The run to stop; the empty text when the stop has to wait until the run is known. */
+  requestAbort: (invocationId: string) => string
+  markStopping: (invocationId: string) => boolean
+  clearStopping: (invocationId: string) => void
+  takeStopRequest: (invocationId: string) => boolean
+  getAssistantStream: (invocationId: string) => AssistantStream | undefined
+  resolveAssistantStream: (invocationId: string) => void
+  rejectAssistantStream: (invocationId: string, failure: Error) => void
+  discardAssistantStream: (invocationId: string) => void
+  rejectAllStreams: (failure: Error, beforeReject?: (invocationId: string) => void) => void
+  activeUnboundInvocationIds: (botId: string, composerScope?: string) => string[]
+  assistantStreamsForSession: (botId: string, sessionId: string) => AssistantStream[]
+  isUnboundComposerStreaming: (botId: string, composerScope?: string) => boolean
+  isSessionStopping: (botId: string, sessionId: string) => boolean
+  invocationIdForEvent: (event: { run_id?: string; invocation_id?: string }) => string
+  clearStreamHistory: () => void
+}
+
+export interface AssistantStreamRegistryDeps {
+  /** Ends the turn's streaming in whichever transcript holds it. */
+  finishAssistantTurn: (turn: ChatAssistantTurn) => void
+}
+
+interface PendingStream extends AssistantStream {
+  resolve: () => void
+  reject: (failure: Error) => void
+}
+
+/**
+ * Holds every send until its run has ended. What it knows of an invocation outlives the wait: the sender reads it
+ * afterwards, and a run that is accepted late may still have to be stopped.
+ */
+export function createAssistantStreamRegistry({
+  finishAssistantTurn,
+}: AssistantStreamRegistryDeps): AssistantStreamRegistry {
+  const streams = shallowReactive(new Map<string, PendingStream>())
+  const invocationByRun = new Map<string, string>()
+  const runByInvocation = new Map<string, string>()
+  /** Stops that wait for their run to be known. */
+  const abortRequests = new Map<string, { botId: string; sessionId: string }>()
+  const createdSessions = new Map<string, string>()
+  const stoppedInvocations = new Set<string>()
+
+  const streamOf = (invocationId: string) => streams.get(invocationId.trim())
+
+  function take(invocationId: string): PendingStream | undefined {
+    const stream = streamOf(invocationId)
+    if (!stream) return undefined
+    streams.delete(stream.invocationId)
+    const { assistantTurn } = stream
+    const isShared = [...streams.values()].some((other) => other.assistantTurn === assistantTurn)
+    if (!isShared) finishAssistantTurn(assistantTurn)
+    return stream
+  }
+
+  const rejectAssistantStream = (invocationId: string, failure: Error) => take(invocationId)?.reject(failure)
+  const resolveAssistantStream = (invocationId: string) => take(invocationId)?.resolve()
+
+  function activeUnboundInvocationIds(botId: string, composerScope?: string) {
+    const [bot, scope] = [botId.trim(), trimmedText(composerScope)]
+    return [...streams.values()]
+      .filter((stream) => stream.botId === bot && !stream.sessionId)
+      .filter((stream) => !scope || stream.composerScope === scope)
+      .map(({ invocationId }) => invocationId)
+  }
+
+  function assistantStreamsForSession(botId: string, sessionId: string) {
+    const [bot, session] = [botId.trim(), sessionId.trim()]
+    if (!bot || !session) return []
+    return [...streams.values()].filter((stream) => stream.botId === bot && stream.sessionId === session)
+  }
+
+  return {
+    async trackAssistantStream(options) {
+      const invocationId = options.invocationId.trim()
+      if (!invocationId) throw new Error('invocation_id is required')
+      if (streams.has(invocationId)) throw new Error(`invocation_id ${invocationId} is already active`)
+      await new Promise<void>((resolve, reject) => {
+        const stream: PendingStream = {
+          invocationId,
+          runId: '',
+          assistantTurn: options.assistantTurn,
+          replacesTurn: options.replacesTurn === true,
+          botId: options.botId.trim(),
+          sessionId: options.sessionId.trim(),
+          composerScope: trimmedText(options.composerScope) || 'chat',
+          viewId: trimmedText(options.viewId) || 'chat',
+          stopping: false,
+          onModelPreferenceSettled: options.onModelPreferenceSettled,
+          resolve,
+          reject,
+        }
+        streams.set(invocationId, shallowReactive(stream))
+      })
+    },
+
+    bindRunId(invocationId, runId, turnId) {
+      const [invocation, run, turn] = [invocationId.trim(), runId.trim(), turnId.trim()]
+      if (!invocation || !run || !turn) return undefined
+      const stream = streams.get(invocation)
+      if (stream) {
+        stream.runId ||= run
+        stream.assistantTurn.turnId = turn
+        stream.assistantTurn.runtimeRunId = run
+        invocationByRun.set(run, invocation)
+        runByInvocation.set(invocation, run)
+      }
+      const abortRequest = abortRequests.get(invocation)
+      abortRequests.delete(invocation)
+      return {
+        invocationId: invocation,
+        runId: run,
+        botId: stream?.botId || abortRequest?.botId || '',
+        sessionId: stream?.sessionId || abortRequest?.sessionId || '',
+        abortRequested: abortRequest !== undefined,
+      }
+    },
+
+    settleModelPreference(frame) {
+      const stream = streamOf(trimmedText(frame.invocation_id))
+      if (!stream?.runId || trimmedText(frame.run_id) !== stream.runId) return
+      if (trimmedText(frame.session_id) !== stream.sessionId) return
+      const notify = stream.onModelPreferenceSettled
+      stream.onModelPreferenceSettled = undefined
+      notify?.()
+    },
+
+    recordCreatedSession(invocationId, sessionId) {
+      const [invocation, reported] = [invocationId.trim(), sessionId.trim()]
+      if (!invocation || !reported) return ''
+      const stream = streams.get(invocation)
+      // A message makes one session: when it went out twice, the first answer holds.
+      const session = createdSessions.get(invocation) || stream?.sessionId || reported
+      if (stream) stream.sessionId ||= session
+      createdSessions.set(invocation, session)
+      return session
+    },
+
+    createdSessionIdForInvocation: (invocationId) => createdSessions.get(invocationId.trim()) ?? '',
+    forgetCreatedSession: (invocationId) => void createdSessions.delete(invocationId.trim()),
+
+    requestAbort(invocationId) {
+      const id = invocationId.trim()
+      const run = runByInvocation.get(id) ?? ''
+      if (!id || run) return run
+      const { botId = '', sessionId = '' } = streams.get(id) ?? {}
+      abortRequests.set(id, { botId, sessionId })
+      return ''
+    },
+
+    markStopping(invocationId) {
+      const stream = streamOf(invocationId)
+      if (!stream || stream.stopping) return false
+      stream.stopping = true
+      stoppedInvocations.add(stream.invocationId)
+      return true
+    },
+
+    clearStopping(invocationId) {
+      const stream = streamOf(invocationId)
+      if (stream) stream.stopping = false
+      stoppedInvocations.delete(invocationId.trim())
+    },
+
+    takeStopRequest: (invocationId) => stoppedInvocations.delete(invocationId.trim()),
+
+    getAssistantStream: streamOf,
+    resolveAssistantStream,
+    rejectAssistantStream,
+    discardAssistantStream: resolveAssistantStream,
+
+    rejectAllStreams(failure, beforeReject) {
+      for (const invocationId of streams.keys()) {
+        beforeReject?.(invocationId)
+        stoppedInvocations.delete(invocationId)
+        rejectAssistantStream(invocationId, failure)
+      }
+    },
+
+    activeUnboundInvocationIds,
+    assistantStreamsForSession,
+    isUnboundComposerStreaming: (botId, composerScope) =>
+      activeUnboundInvocationIds(botId, composerScope).length > 0,
+    isSessionStopping: (botId, sessionId) =>
+      assistantStreamsForSession(botId, sessionId).some(({ stopping }) => stopping),
+
+    invocationIdForEvent({ run_id, invocation_id }) {
+      const run = trimmedText(run_id)
+      return invocationByRun.get(run) || trimmedText(invocation_id) || run
+    },
+
+    clearStreamHistory() {
+      for (const history of [invocationByRun, runByInvocation, abortRequests, createdSessions])
+        history.clear()
+      stoppedInvocations.clear()
+    },
+  }
+}

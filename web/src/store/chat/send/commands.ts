@@ -1,0 +1,189 @@
+import { apiErrorCorrelation } from '@/lib/api-error'
+import { resolveApiErrorMessage } from '@/lib/api-error-text'
+import { DIRECT_BOT_AGENT_RUNTIMES, isDirectBotAgentRuntime } from '@/utils/bot-agent-runtimes'
+import type { CommandEventRegistry } from './command-events'
+import type { ExternalAgentController } from '../external-agent-controller'
+import { createInvocationId } from '../ids'
+import { commandActionErrorMessage, commandErrorMessage } from '../messages'
+import { trimmedText } from '../open-records'
+import type {
+  ChatSelection,
+  ChatTarget,
+  ChatViewTarget,
+  ChatViewTargetInput,
+  CommandEvent,
+  OutgoingAttachment,
+  UserScopeGeneration,
+} from '../types'
+import { UNBOUND_BOT_ID } from '../views/views'
+
+export interface QuickActionOptions {
+  invocationId?: string
+  composerScope?: string
+  sessionId?: string
+  skillActivationAllowed?: boolean
+  modeId?: string
+}
+
+export interface ChatCommandsDeps
+  extends
+    Readonly<Pick<ChatSelection, 'currentBotId'>>,
+    Pick<CommandEventRegistry, 'showCommandError' | 'rememberCommandEvent'>,
+    Pick<ExternalAgentController, 'beginDraftViewCommand' | 'requestDraftView'> {
+  userScopeGeneration: UserScopeGeneration
+  isFocusedTarget: (target?: ChatViewTargetInput) => boolean
+  normalizeTarget: (target?: ChatViewTargetInput) => ChatViewTarget
+  chatTargetFor: (target?: ChatViewTargetInput) => ChatTarget
+  ensureBot: () => Promise<string | null>
+  settingsForAgent: ExternalAgentController['defaults']['settingsForAgent']
+  refreshACPRuntimeFor: ExternalAgentController['runtimeRegistry']['refreshACPRuntimeFor']
+  executeQuickAction: (botId: string, actionId: string, options?: QuickActionOptions) => Promise<CommandEvent>
+}
+
+/** "none": not a command of this client, so the text goes on as a message. */
+export type SlashCommandOutcome =
+  | { kind: 'none' }
+  | { kind: 'handled' }
+  | { kind: 'error'; message: string; requestId?: string; traceId?: string }
+
+export interface ChatCommands {
+  handleWebNewCommand: (
+    text: string,
+    attachments: readonly OutgoingAttachment[] | undefined,
+    target: ChatViewTargetInput,
+  ) => Promise<SlashCommandOutcome>
+  handleWebSlashCommand: (
+    text: string,
+    hasRequestedSkills?: boolean,
+    composerScope?: string,
+    target?: ChatViewTargetInput,
+  ) => Promise<SlashCommandOutcome>
+}
+
+const HANDLED: SlashCommandOutcome = { kind: 'handled' }
+const refused = (message: string, failure?: unknown): SlashCommandOutcome => ({
+  kind: 'error',
+  message,
+  ...apiErrorCorrelation(failure),
+})
+
+const AGENT_COMMANDS = DIRECT_BOT_AGENT_RUNTIMES.map((runtime) => `/new ${runtime}`).join(', ')
+
+export function createChatCommands(deps: ChatCommandsDeps): ChatCommands {
+  const { userScopeGeneration, normalizeTarget, beginDraftViewCommand, requestDraftView } = deps
+
+  /** The bot of a chat, or the one that a chat without a bot would get. */
+  async function botFor(target: ChatViewTargetInput): Promise<string> {
+    const { botId } = normalizeTarget(target)
+    if (botId !== UNBOUND_BOT_ID) return botId
+    return trimmedText(await deps.ensureBot().catch(() => null))
+  }
+
+  async function handleWebNewCommand(
+    text: string,
+    attachments: readonly OutgoingAttachment[] | undefined,
+    target: ChatViewTargetInput,
+  ): Promise<SlashCommandOutcome> {
+    const command = parseWebNewCommand(text)
+    if (!command) return { kind: 'none' }
+    const { mode, agentId } = command
+    const generation = userScopeGeneration()
+    const isActivated = deps.isFocusedTarget(target)
+    if (attachments?.length) return refused('Attachments are not supported with /new')
+    if (!agentId && mode === 'discuss') {
+      return refused('Discuss External Agent sessions require an agent, for example /new discuss codex')
+    }
+    if (agentId && !isDirectBotAgentRuntime(agentId)) {
+      return refused(
+        `Unknown agent "${agentId}" — use one of ${AGENT_COMMANDS}, or pick an agent from the composer`,
+      )
+    }
+
+    // Also for an empty draft: an earlier command that still waits for this view is overtaken.
+    const draftCommand = beginDraftViewCommand(target)
+    try {
+      if (!agentId) {
+        requestDraftView(target, null, isActivated)
+        return HANDLED
+      }
+      const botId = await botFor(target)
+      if (!botId) return refused('Bot not ready')
+      const defaults = await deps.settingsForAgent(botId, agentId).catch(() => ({}))
+      const isCurrent =
+        generation === userScopeGeneration() &&
+        trimmedText(deps.currentBotId.value) === botId &&
+        draftCommand.isCurrent()
+      if (isCurrent) {
+        const input = { ...defaults, agentId, runtime: agentId, sessionMode: mode || 'chat' } as const
+        requestDraftView({ ...normalizeTarget(target), botId }, input, isActivated)
+      }
+      return HANDLED
+    } finally {
+      draftCommand.finish()
+    }
+  }
+
+  async function handleWebSlashCommand(
+    text: string,
+    hasRequestedSkills = false,
+    composerScope = 'chat',
+    target?: ChatViewTargetInput,
+  ): Promise<SlashCommandOutcome> {
+    if (!isWebSlashInput(text) || hasRequestedSkills) return { kind: 'none' }
+    const { botId, sessionId } = normalizeTarget(target)
+    if (botId === UNBOUND_BOT_ID) return refused('Bot not selected')
+    const actionId = quickActionIDForSlash(text)
+    if (!actionId) return { kind: 'none' }
+
+    const scope = { botId, sessionId: sessionId ?? undefined, composerScope: composerScope.trim() || 'chat' }
+    const { kind, isExternalAgent } = deps.chatTargetFor(target)
+    const generation = userScopeGeneration()
+    const isOver = () => generation !== userScopeGeneration()
+    let answer: CommandEvent
+    try {
+      answer = await deps.executeQuickAction(botId, actionId, {
+        invocationId: createInvocationId(),
+        composerScope: scope.composerScope,
+        sessionId: scope.sessionId,
+        skillActivationAllowed: !(kind === 'session' && isExternalAgent),
+        modeId: actionId === 'permission' ? text.trim().replace(/^\S+\s*/, '') || undefined : undefined,
+      })
+    } catch (failure) {
+      if (isOver()) return HANDLED
+      const message = resolveApiErrorMessage(failure, commandErrorMessage('generic'))
+      deps.showCommandError('generic', message, scope, failure)
+      return refused(message, failure)
+    }
+    if (isOver()) return HANDLED
+    deps.rememberCommandEvent(answer, scope)
+    if (answer.type === 'command_error') return refused(commandActionErrorMessage(answer), answer)
+    if (actionId === 'permission' && sessionId) {
+      await deps.refreshACPRuntimeFor(botId, sessionId).catch(() => {})
+    }
+    return HANDLED
+  }
+
+  return { handleWebNewCommand, handleWebSlashCommand }
+}
+
+export const isWebSlashInput = (text: string) => text.trim().startsWith('/')
+
+export function quickActionIDForSlash(text: string): 'help' | 'skill.list' | 'permission' | '' {
+  const words = text.trim().toLowerCase().split(/\s+/)
+  const [command, argument] = words
+  if (command === '/help' && words.length === 1) return 'help'
+  if (command === '/skill' && (!argument || argument === 'list')) return 'skill.list'
+  return command === '/permission' ? 'permission' : ''
+}
+
+export function parseWebNewCommand(
+  text: string,
+): { mode: 'chat' | 'discuss' | ''; agentId: string } | undefined {
+  const [command, ...rest] = text.trim().split(/\s+/)
+  if (command !== '/new') return undefined
+  const [first = '', second = ''] = rest
+    .filter((word) => !word.startsWith('-'))
+    .map((word) => word.toLowerCase())
+  if (first === 'chat' || first === 'discuss') return { mode: first, agentId: second }
+  return { mode: '', agentId: first }
+}

@@ -1,0 +1,94 @@
+/** Follows the first message of a new chat until the server has confirmed it, and then shows it as a session. */
+import { provisionalSessionTitle } from '../../chat-list.utils'
+import { trimmedText } from '../open-records'
+import type { RuntimeAbortController } from '../runtime/runtime-abort'
+import type { RuntimeIntegrationDeps } from '../runtime/runtime-integration'
+import { StreamFailureError } from './send-failures'
+import type { SessionSummary } from '../types'
+
+const FIRST_SEND_CONFIRM_TIMEOUT_MS = 30_000
+
+export interface FirstSendConfirmation {
+  /** Shows the message once the server both accepted its run and made its session. */
+  revealConfirmedFirstSend: (invocationId: string, sourceBotId: string) => void
+  handleWebSocketClosed: (botId: string) => void
+  watchFirstSendConfirmation: (invocationId: string) => () => void
+}
+
+export function createFirstSendConfirmation(
+  deps: RuntimeIntegrationDeps,
+  aborts: Pick<RuntimeAbortController, 'abortRun'>,
+): FirstSendConfirmation {
+  const { assistantStreams, firstSend, realtime, currentBotId, sessionId, focusedViewId } = deps
+
+  const outcomeUnknown = () =>
+    new StreamFailureError(deps.sendOutcomeUnknownMessage(), 'startup', undefined, true)
+
+  function revealConfirmedFirstSend(invocationId: string, sourceBotId: string) {
+    const entry = firstSend.entryForInvocation(invocationId)
+    if (!entry?.accepted || !entry.sessionId || entry.revealed) return
+    const stream = assistantStreams.getAssistantStream(invocationId)
+    const botId = stream?.botId || sourceBotId || trimmedText(currentBotId.value)
+    if (!botId || !firstSend.reveal(invocationId)) return
+    const viewId = stream?.viewId || focusedViewId.value
+    const view = deps.promoteDraftView({ botId, sessionId: null, viewId }, entry.sessionId)
+    realtime.startSessionRuntime(botId, entry.sessionId)
+
+    const isSelectedBot = () => trimmedText(currentBotId.value) === botId
+    if (!isSelectedBot()) return
+    if (!deps.sessionList.knownSessionSummary(entry.sessionId)) {
+      const title = provisionalSessionTitle(view.transcript.latestOptimisticUserText())
+      deps.sessionList.upsertSession(provisionalSummary(botId, entry.sessionId, entry.workdirId, title))
+    }
+    deps.recordUserSent(botId, entry.sessionId, viewId, true)
+    // Whoever has moved on meanwhile stays where they are.
+    if (!isSelectedBot() || focusedViewId.value !== viewId || trimmedText(sessionId.value)) return
+    if (stream) deps.rescopeSessionCommandEventToComposer(botId, entry.sessionId)
+    sessionId.value = entry.sessionId
+    deps.explicitSelection.value = true
+    deps.draftIntent.value = false
+  }
+
+  return {
+    revealConfirmedFirstSend,
+
+    handleWebSocketClosed(botId) {
+      for (const invocationId of firstSend.awaitingConfirmationIds()) {
+        if (assistantStreams.getAssistantStream(invocationId)?.botId !== botId.trim()) continue
+        if (firstSend.entryForInvocation(invocationId)?.sessionId) firstSend.markResent(invocationId)
+        else {
+          // Sent again, it could make a second session.
+          realtime.forgetWebSocketRequest(botId, invocationId)
+          assistantStreams.rejectAssistantStream(invocationId, outcomeUnknown())
+        }
+      }
+    },
+
+    watchFirstSendConfirmation(invocationId) {
+      const timer = setTimeout(() => {
+        const stream = assistantStreams.getAssistantStream(invocationId)
+        if (!stream || !firstSend.isAwaitingConfirmation(invocationId)) return
+        realtime.forgetWebSocketRequest(stream.botId, invocationId)
+        aborts.abortRun(invocationId)
+        assistantStreams.rejectAssistantStream(invocationId, outcomeUnknown())
+      }, FIRST_SEND_CONFIRM_TIMEOUT_MS)
+      return () => clearTimeout(timer)
+    },
+  }
+}
+
+/** Stands in the list until the server's record of the new session arrives. */
+function provisionalSummary(botId: string, id: string, workdirId: string, title: string): SessionSummary {
+  const now = new Date().toISOString()
+  return {
+    id,
+    bot_id: botId,
+    type: 'chat',
+    session_mode: 'chat',
+    runtime_type: 'model',
+    title,
+    ...(workdirId && { workdir_id: workdirId }),
+    created_at: now,
+    updated_at: now,
+  }
+}

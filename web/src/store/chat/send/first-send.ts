@@ -1,0 +1,127 @@
+import { shallowReactive } from 'vue'
+import type { ChatViewTarget } from '../types'
+
+/** The first message of a new chat, from its sending until the server confirmed it. */
+export interface FirstSendEntry {
+  readonly key: string
+  readonly invocationId: string
+  accepted: boolean
+  readonly requestedWorkdirId: string
+  sessionId: string
+  workdirId: string
+  /** The socket closed before the reveal, so the message goes out again. */
+  resent: boolean
+  revealed: boolean
+}
+
+type ViewOfBot = Pick<ChatViewTarget, 'botId' | 'viewId'>
+
+export interface FirstSendTracker {
+  begin: (target: ViewOfBot, invocationId: string, requestedWorkdirId: string, onReveal: () => void) => void
+  accept: (invocationId: string) => void
+  admit: (invocationId: string, sessionId: string, workdirId?: string) => void
+  markResent: (invocationId: string) => void
+  /** Shows the held turns, once; false when there is nothing to show. */
+  reveal: (invocationId: string) => boolean
+  isRevealed: (invocationId: string) => boolean
+  isAwaitingConfirmation: (invocationId: string) => boolean
+  isResent: (invocationId: string) => boolean
+  awaitingConfirmationIds: () => string[]
+  isSessionTentative: (sessionId: string) => boolean
+  requestedWorkdirFor: (invocationId: string) => string
+  entryForInvocation: (invocationId: string) => FirstSendEntry | undefined
+  finish: (invocationId: string) => void
+  entryFor: (target: ViewOfBot) => FirstSendEntry | undefined
+  reset: () => void
+}
+
+export const firstSendKey = ({ botId, viewId }: ViewOfBot) => `${botId.trim()}:${viewId.trim()}`
+
+export function createFirstSendTracker(): FirstSendTracker {
+  const entries = shallowReactive(new Map<string, FirstSendEntry>())
+  const revealSteps = new Map<string, () => void>()
+
+  function entryForInvocation(invocationId: string) {
+    const id = invocationId.trim()
+    return id ? [...entries.values()].find((entry) => entry.invocationId === id) : undefined
+  }
+
+  function awaiting(invocationId: string) {
+    const entry = entryForInvocation(invocationId)
+    return entry?.revealed ? undefined : entry
+  }
+
+  function remove(entry: FirstSendEntry | undefined) {
+    if (!entry) return
+    entries.delete(entry.key)
+    revealSteps.delete(entry.invocationId)
+  }
+
+  return {
+    begin(target, invocationId, requestedWorkdirId, onReveal) {
+      const key = firstSendKey(target)
+      remove(entries.get(key))
+      const entry: FirstSendEntry = {
+        key,
+        invocationId: invocationId.trim(),
+        accepted: false,
+        requestedWorkdirId: requestedWorkdirId.trim(),
+        sessionId: '',
+        workdirId: '',
+        resent: false,
+        revealed: false,
+      }
+      entries.set(key, shallowReactive(entry))
+      revealSteps.set(entry.invocationId, onReveal)
+    },
+
+    accept(invocationId) {
+      const entry = entryForInvocation(invocationId)
+      if (entry) entry.accepted = true
+    },
+
+    admit(invocationId, sessionId, workdirId = '') {
+      const entry = entryForInvocation(invocationId)
+      if (!entry || entry.sessionId) return
+      entry.sessionId = sessionId.trim()
+      entry.workdirId = workdirId.trim()
+    },
+
+    markResent(invocationId) {
+      const entry = entryForInvocation(invocationId)
+      if (entry) entry.resent = true
+    },
+
+    reveal(invocationId) {
+      const entry = awaiting(invocationId)
+      if (!entry) return false
+      entry.revealed = true
+      const showTurns = revealSteps.get(entry.invocationId)
+      revealSteps.delete(entry.invocationId)
+      showTurns?.()
+      return true
+    },
+
+    isRevealed: (invocationId) => entryForInvocation(invocationId)?.revealed ?? false,
+    isAwaitingConfirmation: (invocationId) => awaiting(invocationId) !== undefined,
+    isResent: (invocationId) => awaiting(invocationId)?.resent ?? false,
+    awaitingConfirmationIds: () =>
+      [...entries.values()].filter(({ revealed }) => !revealed).map(({ invocationId }) => invocationId),
+
+    isSessionTentative(sessionId) {
+      const id = sessionId.trim()
+      const entry = id && [...entries.values()].find((each) => each.sessionId === id)
+      return !!entry && !entry.revealed
+    },
+
+    requestedWorkdirFor: (invocationId) => entryForInvocation(invocationId)?.requestedWorkdirId ?? '',
+    entryForInvocation,
+    finish: (invocationId) => remove(entryForInvocation(invocationId)),
+    entryFor: (target) => entries.get(firstSendKey(target)),
+
+    reset() {
+      entries.clear()
+      revealSteps.clear()
+    },
+  }
+}

@@ -1,0 +1,245 @@
+/** Sends a message, and follows it until its run has ended. */
+import { resolveApiError } from '@/lib/api-error-text'
+import { requestedSkillRequestsForWire } from '../../chat-list.normalize'
+import { isWebSlashInput } from './commands'
+import { keepTrying } from './keep-trying'
+import { trimmedText } from '../open-records'
+import {
+  isEmptyMessage,
+  type OutgoingMessage,
+  readMessage,
+  refuseMessage,
+  runSlashCommand,
+} from './outgoing-message'
+import type { ChatSend, ChatSendDeps, RunOptions } from './send'
+import { failureStage, isAbortError, StopError, StreamFailureError } from './send-failures'
+import { giveBackInput, settleStoppedSend, type StoppedSend, undoStoppedSend } from './stop-outcome'
+import type {
+  ChatAssistantTurn,
+  ChatUserTurn,
+  ChatViewTarget,
+  MessageFrame,
+  SendMessageResult,
+} from '../types'
+
+/** One message on its way. */
+interface Delivery {
+  readonly message: OutgoingMessage
+  readonly invocationId: string
+  /** It begins a new chat. */
+  readonly isFirst: boolean
+  readonly assistantTurn: ChatAssistantTurn
+  target: ChatViewTarget
+  userTurn?: ChatUserTurn
+  hasAppended: boolean
+  readonly isSameUser: () => boolean
+}
+
+/** The choices that a send, a retry and an edit carry; none of them is sent empty. */
+export const runChoices = ({ modelId, reasoningEffort, workspaceTargetId }: RunOptions) => ({
+  model_id: trimmedText(modelId) || undefined,
+  reasoning_effort: trimmedText(reasoningEffort) || undefined,
+  workspace_target_id: trimmedText(workspaceTargetId) || undefined,
+})
+
+export const notConnected = () => new StreamFailureError('WebSocket is not connected', 'startup')
+
+/** How a failure reads; a stop is none to the person who stopped. */
+export function describeFailure(failure: Error, fallback: string) {
+  if (isAbortError(failure)) return { error: '' }
+  const { message, code, requestId, traceId } = resolveApiError(failure, failure.message || fallback)
+  return { error: message, errorCode: code, requestId, traceId }
+}
+
+export const asError = (thrown: unknown) => (thrown instanceof Error ? thrown : new Error('Unknown error'))
+
+export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
+  const { assistantStreams, firstSend } = deps
+
+  async function deliver(delivery: Delivery): Promise<SendMessageResult> {
+    let stopWatching = () => {}
+    try {
+      if (!delivery.target.sessionId && delivery.message.isExternalAgent) await makeAgentSession(delivery)
+      const completion = start(delivery)
+      if (!delivery.target.sessionId) stopWatching = deps.watchFirstSendConfirmation(delivery.invocationId)
+      await completion
+    } catch (thrown) {
+      stopWatching()
+      // Somebody else may be signed in by now: none of this is theirs.
+      if (!delivery.isSameUser()) return { ok: false, stage: 'startup', error: '' }
+      const result = await fail(delivery, asError(thrown))
+      // No run will end here that would let go of a session that nobody looks at.
+      const { botId, sessionId } = delivery.target
+      if (sessionId) deps.releaseSessionRuntime(botId, sessionId)
+      return result
+    }
+    stopWatching()
+    return (await settle(closedSend(delivery))) ?? { ok: true, messageSent: true }
+  }
+
+  async function makeAgentSession(delivery: Delivery) {
+    delivery.target = await deps.ensureChatViewSession(delivery.target, delivery.message.prompt)
+    if (!delivery.target.sessionId) throw new Error('Session not selected')
+    deps.chatView(delivery.target).clientBorn = true
+  }
+
+  /** Everything up to the moment from which the server has the word. */
+  function start(delivery: Delivery): Promise<void> {
+    const { message, invocationId, isFirst, assistantTurn, target } = delivery
+    const { botId, sessionId, viewId } = target
+    const { options, composerScope } = message
+    const transcript = deps.transcriptForTarget(target)
+    const workdirId = sessionId ? '' : deps.sessionWorkdirIdFor(botId).trim()
+
+    const append = () => {
+      delivery.hasAppended = true
+      options.onBeforeTurnAppend?.({ ...target })
+      if (message.activatesSkills) return
+      delivery.userTurn = transcript.createOptimisticUserTurn(
+        message.prompt,
+        message.attachments,
+        invocationId,
+      )
+      transcript.appendToView(delivery.userTurn, assistantTurn)
+    }
+    if (sessionId) {
+      deps.startSessionRuntime(botId, sessionId)
+      deps.recordUserSent(botId, sessionId, viewId, isFirst)
+    }
+    if (isFirst) firstSend.begin(target, invocationId, workdirId, append)
+    else append()
+    if (isFirst && sessionId) {
+      firstSend.admit(invocationId, sessionId)
+      firstSend.reveal(invocationId)
+    }
+
+    if (!deps.ensureWebSocket(botId)) throw notConnected()
+    const completion = assistantStreams.trackAssistantStream({
+      invocationId,
+      assistantTurn,
+      botId,
+      sessionId: sessionId ?? '',
+      composerScope,
+      viewId,
+      onModelPreferenceSettled: options.onModelPreferenceSettled,
+    })
+    if (deps.sendWebSocketMessage(botId, messageFrame(delivery, workdirId))) return completion
+    assistantStreams.discardAssistantStream(invocationId)
+    throw notConnected()
+  }
+
+  function messageFrame({ message, invocationId, target }: Delivery, workdirId: string): MessageFrame {
+    const { prompt, attachments = [], requestedSkills, composerScope, options } = message
+    return {
+      type: 'message',
+      invocation_id: invocationId,
+      composer_scope: composerScope,
+      text: prompt,
+      session_id: target.sessionId ?? undefined,
+      workdir_id: workdirId || undefined,
+      attachments: attachments.length > 0 ? attachments : undefined,
+      requested_skills:
+        requestedSkills.length > 0 ? requestedSkillRequestsForWire(requestedSkills) : undefined,
+      ...runChoices(options),
+    }
+  }
+
+  /** The send as it stands now that nobody waits for it any more. */
+  function closedSend(delivery: Delivery): StoppedSend {
+    const { target, invocationId, isFirst } = delivery
+    const send = {
+      ...delivery.message,
+      ...delivery,
+      botId: target.botId,
+      sessionId: target.sessionId || assistantStreams.createdSessionIdForInvocation(invocationId),
+      revealedFirstSend: isFirst && firstSend.isRevealed(invocationId),
+    }
+    firstSend.finish(invocationId)
+    assistantStreams.forgetCreatedSession(invocationId)
+    assistantStreams.takeStopRequest(invocationId)
+    return send
+  }
+
+  async function fail(delivery: Delivery, failure: Error) {
+    const { message, target, isFirst, assistantTurn, hasAppended } = delivery
+    const described = describeFailure(failure, deps.sendFailedMessage())
+    const isHeld = isFirst && !firstSend.isRevealed(delivery.invocationId)
+    const send = closedSend(delivery)
+    const { botId, sessionId, userTurn, composerScope } = send
+
+    if (isHeld) {
+      const isOutcomeUnknown = failure instanceof StreamFailureError && failure.outcomeUnknown
+      if (sessionId && !isOutcomeUnknown)
+        void deps.cleanupFailedDeferredSession(botId, sessionId, composerScope)
+      return giveBackInput(deps, send, described, '')
+    }
+    const isStop = isAbortError(failure)
+    const stage = isFirst ? 'stream' : stageOf(failure, assistantTurn)
+    const keepsTurn = !isStop && stage === 'stream'
+    deps.finalizeStreamFailure(assistantTurn, botId, sessionId, failure, keepsTurn)
+    if (isStop) return stopped(send, failure)
+    if (stage === 'stream') return { ok: false, stage, ...described }
+    if (userTurn?.__optimistic) deps.removeTurnFromSession(botId, sessionId, userTurn)
+    if (hasAppended) message.options.onTurnAppendAborted?.()
+    return giveBackInput(deps, send, described, target.sessionId ?? '')
+  }
+
+  const stageOf = (failure: Error, turn: ChatAssistantTurn) =>
+    failure instanceof StreamFailureError ? failure.stage : failureStage(turn, false, false)
+
+  async function stopped(send: StoppedSend, failure: Error) {
+    const outcome = failure instanceof StopError ? failure.outcome : 'ended'
+    if (outcome === 'unsent') return undoStoppedSend(deps, send)
+    if (outcome === 'open') void followStopped(send)
+    const undone = outcome === 'ended' ? await settle(send) : undefined
+    if (!undone && send.sessionId === trimmedText(deps.sessionId.value)) deps.unread.markRead(send.sessionId)
+    return undone ?? ({ ok: false, stage: 'stream', error: '' } as const)
+  }
+
+  /** The run of a stopped message goes on for now: what becomes of the text is seen once it ends. */
+  async function followStopped(send: StoppedSend) {
+    const { assistantTurn, invocationId } = send
+    let outcome: StopError['outcome'] = 'open'
+    while (outcome === 'open') {
+      const ended = assistantStreams.trackAssistantStream({ ...send, viewId: send.target.viewId })
+      const { turnId, runtimeRunId } = assistantTurn
+      if (turnId && runtimeRunId) assistantStreams.bindRunId(invocationId, runtimeRunId, turnId)
+      outcome = await ended.then(
+        () => 'ended',
+        (failure: unknown) => (failure instanceof StopError ? failure.outcome : 'ended'),
+      )
+    }
+    if (outcome !== 'dropped' && send.isSameUser()) await settle(send)
+  }
+
+  /** Sees to it that a message which the server dropped isn't lost. Without an answer it goes on asking. */
+  async function settle(send: StoppedSend): Promise<SendMessageResult | undefined> {
+    try {
+      return await settleStoppedSend(deps, send)
+    } catch {
+      void keepTrying(() => settleStoppedSend(deps, send), send.isSameUser)
+      return undefined
+    }
+  }
+
+  return async (text, attachments, options = {}) => {
+    const message = readMessage(deps, text, attachments, options)
+    if (isEmptyMessage(message)) return { ok: false, stage: 'startup' }
+    const handled = isWebSlashInput(message.prompt) ? await runSlashCommand(deps, message) : undefined
+    const refused = handled ?? refuseMessage(deps, message)
+    if (refused) return refused
+    options.onBeforeMessageSend?.()
+    const { target } = message
+    const invocationId = deps.createInvocationId()
+    const generation = deps.userScopeGeneration()
+    return deliver({
+      message,
+      invocationId,
+      isFirst: !target.sessionId,
+      assistantTurn: deps.transcriptForTarget(target).createOptimisticAssistantTurn(invocationId),
+      target,
+      hasAppended: false,
+      isSameUser: () => generation === deps.userScopeGeneration(),
+    })
+  }
+}

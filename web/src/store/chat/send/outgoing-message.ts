@@ -1,0 +1,117 @@
+/** What a composer hands over, and the reasons not to send it. */
+import { normalizeRequestedSkills } from '../../chat-list.normalize'
+import { isWebSlashInput, quickActionIDForSlash, type SlashCommandOutcome } from './commands'
+import { trimmedText } from '../open-records'
+import type { ChatSendDeps, SendMessageOptions } from './send'
+import { restorableInput } from './stop-outcome'
+import type {
+  ChatViewTarget,
+  CommandScope,
+  OutgoingAttachment,
+  RequestedSkill,
+  SendMessageResult,
+} from '../types'
+import { UNBOUND_BOT_ID } from '../views/views'
+
+export interface OutgoingMessage {
+  /** As the person left it in the composer. */
+  text: string
+  prompt: string
+  attachments?: OutgoingAttachment[]
+  requestedSkills: RequestedSkill[]
+  target: ChatViewTarget
+  composerScope: string
+  isExternalAgent: boolean
+  /** The server turns it into an activation of skills, so it can't be shown before. */
+  activatesSkills: boolean
+  options: SendMessageOptions
+}
+
+export function readMessage(
+  deps: ChatSendDeps,
+  text: string,
+  attachments: OutgoingAttachment[] | undefined,
+  options: SendMessageOptions,
+): OutgoingMessage {
+  const prompt = text.trim()
+  const requestedSkills = normalizeRequestedSkills(options.requestedSkills)
+  const target = deps.normalizeTarget(options.target)
+  const isExternalAgent = deps.isExternalAgentTarget(target)
+  const isSkillCommand = isWebSlashInput(prompt) && !quickActionIDForSlash(prompt) && !isExternalAgent
+  return {
+    text,
+    prompt,
+    attachments,
+    requestedSkills,
+    target,
+    composerScope:
+      trimmedText(options.composerScope) || (options.target ? `${target.botId}:${target.viewId}` : 'chat'),
+    isExternalAgent,
+    activatesSkills: requestedSkills.length > 0 || isSkillCommand,
+    options,
+  }
+}
+
+const SILENTLY: SendMessageResult = { ok: false, stage: 'startup' }
+
+const commandScopeOf = ({ target, composerScope }: OutgoingMessage): CommandScope => ({
+  botId: target.botId,
+  sessionId: target.sessionId ?? undefined,
+  composerScope,
+})
+
+const refusal = (message: OutgoingMessage, error: string): SendMessageResult => ({
+  ...SILENTLY,
+  error,
+  ...restorableInput(message),
+})
+
+function commandRefusal(deps: ChatSendDeps, message: OutgoingMessage, code: string): SendMessageResult {
+  const text = deps.commandErrorMessage(code)
+  deps.showCommandError(code, text, commandScopeOf(message))
+  return refusal(message, text)
+}
+
+export const isEmptyMessage = ({ prompt, attachments = [], requestedSkills }: OutgoingMessage) =>
+  !prompt && attachments.length === 0 && requestedSkills.length === 0
+
+/** Runs what the client understands itself. Without an answer the text goes on as a message. */
+export async function runSlashCommand(
+  deps: ChatSendDeps,
+  message: OutgoingMessage,
+): Promise<SendMessageResult | undefined> {
+  const { prompt, attachments = [], requestedSkills, target, composerScope, isExternalAgent } = message
+  if (requestedSkills.length > 0) return commandRefusal(deps, message, 'slash.skill_syntax_invalid')
+  if (attachments.length > 0 && (!isExternalAgent || quickActionIDForSlash(prompt))) {
+    return commandRefusal(deps, message, 'slash.attachments_unsupported')
+  }
+  const { handleWebNewCommand, handleWebSlashCommand } = deps.commands
+  return (
+    resultOfCommand(message, await handleWebNewCommand(prompt, attachments, target)) ??
+    resultOfCommand(message, await handleWebSlashCommand(prompt, false, composerScope, target))
+  )
+}
+
+function resultOfCommand(message: OutgoingMessage, outcome: SlashCommandOutcome) {
+  if (outcome.kind === 'none') return undefined
+  if (outcome.kind === 'handled') return { ok: true }
+  const { message: error, requestId, traceId } = outcome
+  return { ...refusal(message, error), requestId, traceId }
+}
+
+/** Why the message can't be sent now; none when it can. */
+export function refuseMessage(deps: ChatSendDeps, message: OutgoingMessage): SendMessageResult | undefined {
+  const { target, composerScope, activatesSkills } = message
+  if (target.sessionId && deps.chatReadOnlyFor(target)) return SILENTLY
+  deps.clearCommandEvent(commandScopeOf(message))
+  const isBusy =
+    target.botId === UNBOUND_BOT_ID ||
+    deps.isChatViewStreaming(target, composerScope) ||
+    deps.isCreatingDraft(target) ||
+    deps.transcriptForTarget(target).loadingMessages.value
+  if (isBusy) return SILENTLY
+  if (!target.sessionId && activatesSkills && deps.pendingExternalAgentStateFor(target)) {
+    return { ...commandRefusal(deps, message, 'slash.skill_activation_unsupported'), composerScope }
+  }
+  return undefined
+}

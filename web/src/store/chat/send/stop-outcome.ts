@@ -1,0 +1,127 @@
+/** What became of a message whose run is over, and whose reply said nothing. */
+import { cloneRequestedSkills } from '../../chat-list.normalize'
+import type { SendMessageOptions } from './send'
+import type { SessionActions } from '../sessions/session-actions'
+import type { StartupSendFailures } from './startup-send-failures'
+import { PAGE_SIZE } from '../transcript/transcript-paging'
+import type {
+  ChatAssistantTurn,
+  ChatMessage,
+  ChatUserTurn,
+  ChatViewTarget,
+  OutgoingAttachment,
+  RequestedSkill,
+  SendMessageResult,
+  UIMessage,
+  UITurn,
+} from '../types'
+
+interface Exchange {
+  botId: string
+  /** The send's, or the one that was made for it; may be empty. */
+  sessionId: string
+  assistantTurn: ChatAssistantTurn
+  /** False after a sign-out or a change of team: whatever is found out then is of no use to anybody. */
+  isSameUser: () => boolean
+}
+
+export interface StoppedSend extends Exchange {
+  invocationId: string
+  revealedFirstSend: boolean
+  target: ChatViewTarget
+  /** None when skills were activated: the run shows the message then. */
+  userTurn?: ChatUserTurn
+  composerScope: string
+  text: string
+  attachments?: OutgoingAttachment[]
+  requestedSkills: RequestedSkill[]
+  options: SendMessageOptions
+}
+
+export interface StopOutcomeDeps {
+  refreshCurrentSession: (botId?: string, sessionId?: string) => Promise<void>
+  fetchSessionWindow: (botId: string, sessionId: string) => Promise<UITurn[]>
+  removeTurnFromSession: (botId: string, sessionId: string, turn: ChatMessage) => void
+  cleanupFailedDeferredSession: SessionActions['cleanupFailedDeferredSession']
+  /** Something else is going on in the session, or waits for its turn there. */
+  isSessionInUse: (botId: string, sessionId: string) => Promise<boolean>
+  rememberStartupSendFailure: StartupSendFailures['remember']
+}
+
+/**
+ * Reads the history again. A message that the server dropped, as it does with one that was stopped before the reply
+ * began, is taken back; the answer is then the send's result. Fails when the server can't be asked.
+ */
+export async function settleStoppedSend(
+  deps: StopOutcomeDeps,
+  send: StoppedSend,
+): Promise<SendMessageResult | undefined> {
+  const { botId, sessionId } = send
+  if (!sessionId) return undoStoppedSend(deps, send)
+  await deps.refreshCurrentSession(botId, sessionId)
+  const dropped = await findDropped(deps, send)
+  if (!dropped) return undefined
+  return undoStoppedSend(deps, { ...send, revealedFirstSend: send.revealedFirstSend && dropped.isChatEmpty })
+}
+
+/** Tells of an exchange that the history lacks; nothing of one that it has. */
+export async function findDropped(
+  { fetchSessionWindow }: Pick<StopOutcomeDeps, 'fetchSessionWindow'>,
+  { botId, sessionId, assistantTurn, isSameUser }: Exchange,
+): Promise<{ isChatEmpty: boolean } | undefined> {
+  if (!isSameUser() || assistantTurn.messages.some(isOutput)) return undefined
+  // Asked for itself: the view may have started over, so that what it shows proves nothing.
+  const stored = await fetchSessionWindow(botId, sessionId)
+  return isSameUser() && isMissing(assistantTurn, stored) ? { isChatEmpty: stored.length === 0 } : undefined
+}
+
+const isOutput = ({ type }: UIMessage) => type !== 'status' && type !== 'error'
+
+function isMissing({ turnId, turnPosition = Infinity }: ChatAssistantTurn, stored: readonly UITurn[]) {
+  // After a long absence the newest page may begin after the message.
+  const isInReach = stored.length < PAGE_SIZE || (stored[0]?.turn_position ?? 0) <= turnPosition
+  // Without a turn the server never took it.
+  return !turnId || (isInReach && !stored.some(({ turn_id }) => turn_id === turnId))
+}
+
+/** Takes the message off the screen, and gives its text back to the composer. */
+export async function undoStoppedSend(deps: StopOutcomeDeps, send: StoppedSend): Promise<SendMessageResult> {
+  const { botId, sessionId, assistantTurn, userTurn, composerScope, options, revealedFirstSend } = send
+  for (const turn of [assistantTurn, userTurn]) {
+    if (turn) deps.removeTurnFromSession(botId, sessionId, turn)
+  }
+  // The chat that was made for the message goes with it, but not with what was written there since.
+  const isChatUndone = revealedFirstSend && !(await deps.isSessionInUse(botId, sessionId).catch(() => true))
+  if (isChatUndone) await deps.cleanupFailedDeferredSession(botId, sessionId, composerScope)
+  options.onTurnAppendAborted?.()
+  return giveBackInput(deps, send, { error: '' }, isChatUndone ? '' : sessionId)
+}
+
+type Described = Pick<SendMessageResult, 'error' | 'errorCode' | 'requestId' | 'traceId'>
+
+/** The result of a send that never began; its input waits until the composer that wrote it is there to take it. */
+export function giveBackInput(
+  { rememberStartupSendFailure }: Pick<StopOutcomeDeps, 'rememberStartupSendFailure'>,
+  send: Pick<StoppedSend, 'botId' | 'composerScope' | 'text' | 'attachments' | 'requestedSkills' | 'options'>,
+  failure: Described,
+  sessionId: string,
+): SendMessageResult {
+  const { botId, composerScope, options } = send
+  const input = restorableInput(send)
+  const isInputRemembered = options.restoreDraftOnFailure !== false
+  if (isInputRemembered) {
+    const { error = '', ...details } = failure
+    rememberStartupSendFailure({ botId, sessionId, composerScope, error, ...details, ...input })
+  }
+  return { ok: false, stage: 'startup', ...failure, ...input, composerScope, isInputRemembered }
+}
+
+export const restorableInput = ({
+  text,
+  attachments,
+  requestedSkills,
+}: Pick<StoppedSend, 'text' | 'attachments' | 'requestedSkills'>) => ({
+  restoreInput: text,
+  restoreAttachments: attachments,
+  restoreRequestedSkills: cloneRequestedSkills(requestedSkills),
+})

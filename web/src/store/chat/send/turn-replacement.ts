@@ -1,0 +1,150 @@
+/** Answers the latest message again, as it is or edited. The old turns come back when that never begins. */
+import { hasUserAttachments } from '../../chat-list.normalize'
+import { keepTrying } from './keep-trying'
+import { asError, describeFailure, notConnected, runChoices } from './message-send'
+import type { ChatSend, ChatSendDeps, RunOptions } from './send'
+import { failureStage, StreamFailureError } from './send-failures'
+import { findDropped } from './stop-outcome'
+import { hasUserTurnForAssistant, isUserInLatestTurn } from '../transcript/transcript-queries'
+import type {
+  ChatAssistantTurn,
+  ChatMessage,
+  ChatUserTurn,
+  ChatViewTargetInput,
+  EditMessageFrame,
+  RetryMessageFrame,
+  SendMessageResult,
+} from '../types'
+
+const REFUSED: SendMessageResult = { ok: false, stage: 'startup' }
+
+interface Replacement {
+  botId: string
+  sessionId: string
+  replaced: ChatMessage
+  userTurn?: ChatUserTurn
+  assistantTurn: ChatAssistantTurn
+  frame: RetryMessageFrame | EditMessageFrame
+  options: RunOptions
+}
+
+export function createTurnReplacement(
+  deps: ChatSendDeps,
+): Pick<ChatSend, 'retryLatestAssistant' | 'editLatestUser'> {
+  const { assistantStreams } = deps
+
+  /** The chat, when its latest turn may be replaced now. */
+  function replaceableChat(requested: ChatViewTargetInput | undefined) {
+    const target = deps.normalizeTarget(requested)
+    const { botId, sessionId } = target
+    if (!sessionId || deps.chatReadOnlyFor(target) || deps.isChatViewStreaming(target)) return undefined
+    const transcript = deps.transcriptForTarget(target)
+    return transcript.loadingMessages.value ? undefined : { botId, sessionId, transcript }
+  }
+
+  async function replace(replacement: Replacement): Promise<SendMessageResult> {
+    const { botId, sessionId, replaced, userTurn, assistantTurn, frame, options } = replacement
+    const transcript = deps.transcriptForTarget({ ...options.target, botId, sessionId })
+    const generation = deps.userScopeGeneration()
+    const isSameUser = () => generation === deps.userScopeGeneration()
+    const undoForkAnchor = deps.updateForkAnchorForReplacedMessage(sessionId, replaced, transcript.messages)
+    const made = userTurn ? [userTurn, assistantTurn] : [assistantTurn]
+    const oldTurns = transcript.replaceTailFromTurn(replaced, made)
+    try {
+      if (!deps.ensureWebSocket(botId)) throw notConnected()
+      const completion = assistantStreams.trackAssistantStream({
+        invocationId: frame.invocation_id,
+        assistantTurn,
+        replacesTurn: true,
+        botId,
+        sessionId,
+        onModelPreferenceSettled: options.onModelPreferenceSettled,
+      })
+      if (!deps.sendWebSocketMessage(botId, frame)) {
+        assistantStreams.discardAssistantStream(frame.invocation_id)
+        throw notConnected()
+      }
+      await completion
+    } catch (thrown) {
+      const failure = asError(thrown)
+      const showsOutput = deps.hasVisibleAssistantBlocks(assistantTurn)
+      const stage =
+        failure instanceof StreamFailureError ? failure.stage : failureStage(assistantTurn, true, showsOutput)
+      if (!isSameUser()) return { ok: false, stage, error: '' }
+      if (stage === 'startup') {
+        undoForkAnchor?.()
+        deps.restoreTailFromOptimistic(botId, sessionId, userTurn, assistantTurn, oldTurns)
+      } else deps.finalizeStreamFailure(assistantTurn, botId, sessionId, failure, false)
+      // A stop can come too late: the server may have replaced the turns all the same.
+      void keepTrying(() => deps.refreshCurrentSession(botId, sessionId), isSameUser)
+      return { ok: false, stage, ...describeFailure(failure, deps.sendFailedMessage()) }
+    }
+    // It may have been stopped elsewhere before the reply began: the old turns are there again then.
+    let isDropped = false
+    const exchange = { botId, sessionId, assistantTurn, isSameUser }
+    await keepTrying(async () => (isDropped = (await findDropped(deps, exchange)) !== undefined), isSameUser)
+    await deps
+      .refreshCurrentSession(botId, sessionId)
+      .catch((error: unknown) => console.error('Failed to refresh session messages:', error))
+    return isDropped ? { ok: false, stage: 'startup', error: '' } : { ok: true }
+  }
+
+  return {
+    async retryLatestAssistant(turnId, options = {}) {
+      const chat = replaceableChat(options.target)
+      const replaced = chat?.transcript.findTurnByTurnId(turnId, 'assistant')
+      if (!chat || !replaced) return REFUSED
+      const { botId, sessionId, transcript } = chat
+      const isRetryable =
+        transcript.isLatestVisibleAssistantTurn(replaced) &&
+        hasUserTurnForAssistant(transcript.messages, replaced)
+      if (!isRetryable) return REFUSED
+      const invocation_id = deps.createInvocationId()
+      return replace({
+        botId,
+        sessionId,
+        replaced,
+        assistantTurn: transcript.createOptimisticAssistantTurn(invocation_id),
+        frame: {
+          type: 'retry_message',
+          invocation_id,
+          session_id: sessionId,
+          turn_id: turnId.trim(),
+          ...runChoices(options),
+        },
+        options,
+      })
+    },
+
+    async editLatestUser(turnId, newText, options = {}) {
+      const text = newText.trim()
+      const chat = replaceableChat(options.target)
+      const replaced = chat?.transcript.findTurnByTurnId(turnId, 'user')
+      if (!text || !chat || !replaced) return REFUSED
+      const { botId, sessionId, transcript } = chat
+      const isEditable =
+        transcript.isLatestVisibleUserTurn(replaced) &&
+        isUserInLatestTurn(transcript.messages, replaced) &&
+        !hasUserAttachments(replaced)
+      if (!isEditable) return REFUSED
+      const invocation_id = deps.createInvocationId()
+      const result = await replace({
+        botId,
+        sessionId,
+        replaced,
+        userTurn: transcript.createOptimisticUserTurn(text, undefined, invocation_id),
+        assistantTurn: transcript.createOptimisticAssistantTurn(invocation_id),
+        frame: {
+          type: 'edit_message',
+          invocation_id,
+          session_id: sessionId,
+          turn_id: turnId.trim(),
+          text,
+          ...runChoices(options),
+        },
+        options,
+      })
+      return result.ok ? result : { ...result, restoreInput: newText }
+    },
+  }
+}

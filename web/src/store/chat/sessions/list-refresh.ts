@@ -1,0 +1,71 @@
+import { trimmedText } from '../open-records'
+import type { SessionList } from './session-list'
+import type { ChatSelection, FetchSessionsOptions, SessionsPage } from '../types'
+
+export interface SessionListSnapshotDeps extends Pick<SessionList, 'replaceSessions' | 'sessionsCursor'> {}
+
+/** Makes a page the whole list. */
+export function createSessionListSnapshot({ replaceSessions, sessionsCursor }: SessionListSnapshotDeps) {
+  return (page: SessionsPage) => {
+    replaceSessions(page.items)
+    sessionsCursor.value = page.nextCursor
+  }
+}
+
+export interface ChatRefreshCoordinatorDeps
+  extends Readonly<Pick<ChatSelection, 'currentBotId'>>, Pick<SessionList, 'currentSessionListRevision'> {
+  fetchSessions: (botId: string, options?: FetchSessionsOptions) => Promise<SessionsPage>
+  applySessionsSnapshot: (page: SessionsPage) => void
+}
+
+export interface ChatRefreshCoordinator {
+  /** Reloads the first page; calls meanwhile share one more pass. Never fails. */
+  refreshSessionsList: (botId: string) => Promise<void>
+  resetRefreshCoordinator: () => void
+}
+
+interface Refresh {
+  done: Promise<void>
+  /** Asked for again meanwhile. */
+  isDirty: boolean
+}
+
+export function createChatRefreshCoordinator(deps: ChatRefreshCoordinatorDeps): ChatRefreshCoordinator {
+  const { currentBotId, currentSessionListRevision, fetchSessions, applySessionsSnapshot } = deps
+  const refreshes = new Map<string, Refresh>()
+
+  async function refresh(botId: string, own: Refresh) {
+    try {
+      do {
+        own.isDirty = false
+        const revision = currentSessionListRevision()
+        const page = await fetchSessions(botId)
+        if (refreshes.get(botId) !== own || trimmedText(currentBotId.value) !== botId) return
+        // What was changed here while the page was on its way is newer than the page.
+        own.isDirty ||= revision !== currentSessionListRevision()
+        if (!own.isDirty) applySessionsSnapshot(page)
+      } while (own.isDirty)
+    } catch (failure) {
+      console.error('Failed to refresh sessions:', failure)
+    } finally {
+      if (refreshes.get(botId) === own) refreshes.delete(botId)
+    }
+  }
+
+  return {
+    async refreshSessionsList(bot) {
+      const botId = bot.trim()
+      if (!botId) return
+      const running = refreshes.get(botId)
+      if (running) {
+        running.isDirty = true
+        return running.done
+      }
+      const own: Refresh = { done: Promise.resolve(), isDirty: false }
+      refreshes.set(botId, own)
+      own.done = refresh(botId, own)
+      await own.done
+    },
+    resetRefreshCoordinator: () => refreshes.clear(),
+  }
+}

@@ -1,0 +1,194 @@
+import { describe, expect, it } from 'vitest'
+import { ref } from 'vue'
+import { createSessionActions, type SessionActionsDeps } from './session-actions'
+import { createSessionList } from './session-list'
+import { exchanges, keys, pendingAnswer } from '../transcript/transcript.fixtures'
+import type { SessionSummary } from '../types'
+import { BOT, openViews } from '../views/views.fixtures'
+
+/** The actions over real views and a real list: "a" and "b" are listed, and "a" is selected. */
+function openActions(deps: Partial<SessionActionsDeps> = {}) {
+  const { views, currentBotId, sessionId, history } = openViews()
+  const list = createSessionList({ currentBotId, sessionId, messages: views.messages })
+  const explicitSelection = ref(true)
+  const draftIntent = ref(false)
+  /** What reached the server and the other parts, in order. */
+  const calls: string[] = []
+  const scope = { generation: 0 }
+  const note =
+    (name: string) =>
+    async (...details: unknown[]) =>
+      void calls.push([name, ...details].join(' '))
+
+  list.replaceSessions(['a', 'b'].map((id) => ({ id, title: id, type: 'chat' })))
+  sessionId.value = 'a'
+  history.set('fork', exchanges(1, 1))
+
+  const actions = createSessionActions({
+    ...views,
+    ...list,
+    currentBotId,
+    sessionId,
+    explicitSelection,
+    draftIntent,
+    userScopeGeneration: () => scope.generation,
+    chatReadOnlyFor: () => false,
+    chatCanForkFor: (target) => list.knownSessionSummary(target?.sessionId)?.type === 'chat',
+    abort: (target) => void note('abort')(target?.sessionId),
+    stopSessionRuntime: () => {},
+    clearACPRuntimeStatus: () => {},
+    removeSessionView: views.chatViews.removeSession,
+    pruneViews: views.chatViews.prune,
+    refreshSessionsList: note('list'),
+    replaceSessionHistory: (botId, id, turns) => views.sessionTranscript(botId, id).replaceHistoryView(turns),
+    rescopeSessionCommandEventToComposer: () => '',
+    deleteSession: note('delete'),
+    updateSessionTitle: async (_bot, id, title) => ({ id, title, updated_at: '2024' }),
+    async forkSessionFromTurn(botId, source, turn) {
+      await note('fork')(botId, source, turn)
+      return { id: 'fork', title: 'Copy', type: 'chat' }
+    },
+    unread: { remove: (id) => void note('read')(id) },
+    forkFailedMessage: () => 'Failed to fork',
+    reportApiError: (_failure, fallback) => void note('toast')(fallback),
+    ...deps,
+  })
+  const ids = () => list.sessions.value.map(({ id }) => id)
+  return { actions, views, list, ids, currentBotId, sessionId, explicitSelection, draftIntent, calls, scope }
+}
+
+describe('deleting', () => {
+  it('leaves the selected session for an empty chat', async () => {
+    const { actions, views, list, ids, sessionId, explicitSelection, calls } = openActions()
+    views.chatView()
+    await actions.removeSession(' a ')
+    expect(calls).toEqual(['abort a', 'delete bot a', 'read a'])
+    expect([ids(), sessionId.value, explicitSelection.value]).toEqual([['b'], null, false])
+    expect(views.chatViews.getSession(BOT, 'a')).toBeUndefined()
+    expect(actions.deletedSession.value).toEqual({ id: 'a', botId: BOT, seq: 1 })
+    list.upsertSession({ id: 'a' })
+    expect(ids()).toEqual(['b'])
+  })
+
+  it('changes nothing when the server refuses', async () => {
+    const { actions, ids, sessionId } = openActions({ deleteSession: () => Promise.reject(new Error('no')) })
+    await expect(actions.removeSession('a')).rejects.toThrow('no')
+    expect([ids(), sessionId.value, actions.deletedSession.value]).toEqual([['a', 'b'], 'a', null])
+  })
+
+  it('leaves the sessions of another bot alone', async () => {
+    const answer = pendingAnswer<void>()
+    const { actions, ids, currentBotId, sessionId } = openActions({ deleteSession: () => answer.promise })
+    const done = actions.removeSession('a')
+    currentBotId.value = 'other'
+    answer.resolve()
+    await done
+    expect([ids(), sessionId.value, actions.deletedSession.value?.botId]).toEqual([['a', 'b'], 'a', BOT])
+  })
+
+  it('takes several one by one, the open one last, and tells which ones are left', async () => {
+    const deleted: string[] = []
+    const { actions, ids } = openActions({
+      async deleteSession(_bot, id) {
+        deleted.push(id)
+        if (id === 'b' || id === 'x') throw new Error(`not ${id}`)
+      },
+    })
+    const outcome = await actions.removeSessions(['a', ' b ', '', 'a', 'x'])
+    expect(outcome).toEqual({ failed: ['b', 'x'], error: new Error('not b') })
+    expect([deleted, ids()]).toEqual([['b', 'x', 'a'], ['b']])
+  })
+
+  it('needs a bot', async () => {
+    const { actions, currentBotId } = openActions()
+    currentBotId.value = null
+    await expect(actions.removeSession('a')).rejects.toThrow('Bot not selected')
+    await expect(actions.removeSessions([])).rejects.toThrow('Bot not selected')
+  })
+})
+
+it('renames a session as the server says', async () => {
+  const { actions, list } = openActions()
+  expect(await actions.renameSession(' b ', ' New ')).toMatchObject({ title: 'New' })
+  expect(list.knownSessionSummary('b')).toMatchObject({ title: 'New', updated_at: '2024' })
+  await expect(actions.renameSession(' ', 'New')).rejects.toThrow('Session not selected')
+})
+
+describe('forking', () => {
+  it('opens the copy with the turns that it inherits', async () => {
+    const { actions, views, ids, calls } = openActions()
+    expect(await actions.forkTurn(' turn ', { title: 'Asked for' })).toBe(true)
+    expect([ids(), calls]).toEqual([
+      ['fork', 'a', 'b'],
+      ['fork bot a turn', 'list bot'],
+    ])
+    expect(actions.forkedSessionRequested.value).toEqual({
+      botId: BOT,
+      viewId: 'chat',
+      expectedSessionId: 'a',
+      sessionId: 'fork',
+      title: 'Copy',
+      explicitSelection: true,
+      activate: true,
+      seq: 1,
+    })
+    const { transcript } = views.chatView({ sessionId: 'fork' })
+    void views.loadInitialMessages(BOT, 'fork', async () => {})
+    expect(keys(transcript.visibleMessages.value)).toEqual(['u1', 'a1'])
+  })
+
+  it('opens the copy also when its turns cannot be read yet', async () => {
+    const { actions, calls } = openActions({ fetchSessionWindow: () => Promise.reject(new Error('offline')) })
+    expect(await actions.forkTurn('turn', { target: { viewId: 'tab' } })).toBe(true)
+    expect(actions.forkedSessionRequested.value).toMatchObject({ sessionId: 'fork', activate: false })
+    expect(calls).not.toContain('toast Failed to fork')
+  })
+
+  it('says when it failed, and can be tried again', async () => {
+    const { actions, calls } = openActions({ forkSessionFromTurn: () => Promise.reject(new Error('no')) })
+    expect([await actions.forkTurn('turn'), await actions.forkTurn('turn')]).toEqual([false, false])
+    expect(calls).toEqual(['toast Failed to fork', 'toast Failed to fork'])
+  })
+
+  it.each<[string, (opened: ReturnType<typeof openActions>) => unknown]>([
+    ['a draft', ({ sessionId }) => (sessionId.value = null)],
+    ['a discussion', ({ list }) => list.patchSessionInList('a', { type: 'discuss' })],
+    [
+      'a chat whose history is on its way',
+      ({ views }) => void views.loadInitialMessages(BOT, 'a', async () => {}),
+    ],
+    [
+      'a chat that is at work',
+      ({ views }) => views.firstSend.begin({ botId: BOT, viewId: 'chat' }, 'x', '', () => {}),
+    ],
+    ['a turn that is being forked', ({ actions }) => void actions.forkTurn('turn')],
+  ])('is not done for %s', async (_name, arrange) => {
+    const opened = openActions()
+    arrange(opened)
+    const before = opened.calls.length
+    expect(await opened.actions.forkTurn('turn')).toBe(false)
+    expect(opened.calls.slice(before).filter((call) => call.startsWith('fork'))).toEqual([])
+  })
+
+  it('changes nothing here after a sign-out', async () => {
+    const answer = pendingAnswer<SessionSummary>()
+    const { actions, ids, scope } = openActions({ forkSessionFromTurn: () => answer.promise })
+    const done = actions.forkTurn('turn')
+    scope.generation++
+    answer.resolve({ id: 'fork' })
+    expect([await done, ids(), actions.forkedSessionRequested.value]).toEqual([true, ['a', 'b'], null])
+  })
+})
+
+it('takes back the session of a failed first message, and returns to its composer', async () => {
+  const { actions, ids, sessionId, draftIntent, calls } = openActions({
+    deleteSession: () => Promise.reject(new Error('offline')),
+  })
+  await actions.cleanupFailedDeferredSession(BOT, 'a', ' bot:tab ')
+  expect([ids(), sessionId.value, draftIntent.value]).toEqual([['b'], null, true])
+  expect(actions.deletedSession.value).toEqual({ id: 'a', botId: BOT, composerScope: 'bot:tab', seq: 1 })
+  await actions.cleanupFailedDeferredSession(BOT, ' ')
+  expect(calls).toEqual(['abort a', 'read a'])
+  actions.reset()
+  expect(actions.deletedSession.value).toBeNull()
+})

@@ -1,0 +1,286 @@
+import { shallowReactive, type ShallowRef, shallowRef } from 'vue'
+import { renderI18nMessage } from '@/i18n/catalogs'
+import { trimmedText } from '../open-records'
+import type { SessionList } from './session-list'
+import type {
+  ChatSelection,
+  FetchSessionsOptions,
+  ReportApiError,
+  SelectSessionRequests,
+  SessionActivityEvent,
+  SessionsPage,
+  SessionSummary,
+  UserScopeGeneration,
+} from '../types'
+import type { ChatViewRegistry } from '../views/view-registry'
+
+export interface SessionActivityDeps
+  extends
+    Readonly<Pick<ChatSelection, 'currentBotId' | 'sessionId'>>,
+    Pick<SelectSessionRequests, 'currentSelectSessionRequest'>,
+    Pick<
+      SessionList,
+      | 'knownSessionSummary'
+      | 'rememberSession'
+      | 'appendSessions'
+      | 'hasListedSession'
+      | 'touchKnownSession'
+      | 'updateKnownSessionTitle'
+      | 'currentSessionListRevision'
+      | 'sessionsCursor'
+      | 'hasMoreSessions'
+      | 'loadingMoreSessions'
+    >,
+    Pick<ChatViewRegistry, 'markSessionStale' | 'markAllSessionsStale'> {
+  userScopeGeneration: UserScopeGeneration
+  fetchSession: (botId: string, sessionId: string) => Promise<SessionSummary>
+  fetchSessions: (botId: string, options?: FetchSessionsOptions) => Promise<SessionsPage>
+  refreshSessionsList: (botId: string) => Promise<void>
+  canRefreshIdleSession: (botId: string, sessionId: string) => boolean
+  /** Does nothing for a session that no view shows. */
+  refreshSessionMessages: (botId: string, sessionId: string) => Promise<void>
+  /** Catch up when the window becomes visible again. */
+  reconcileOnVisible: boolean
+  reportApiError: ReportApiError
+}
+
+export interface ReconnectedRun {
+  hasActiveRun: boolean
+  alreadyRefreshedMessages: boolean
+}
+
+/** Keeps the store in step with what happens to a bot's sessions elsewhere. */
+export interface SessionActivity {
+  readonly scheduleActivityRevisions: Readonly<ShallowRef<Readonly<Record<string, number>>>>
+  handleActivity: (botId: string, event: SessionActivityEvent) => void
+  handleRuntimeSnapshotReconnected: (botId: string, sessionId: string, run: ReconnectedRun) => void
+  ensureSessionSummary: (
+    botId: string,
+    sessionId: string,
+    requestId?: number,
+  ) => Promise<SessionSummary | undefined>
+  ensureVisibleSessionSummary: (botId: string, sessionId: string) => Promise<SessionSummary | undefined>
+  visibleSessionSummaryFailed: (botId: string, sessionId: string) => boolean
+  loadMoreSessions: () => Promise<void>
+  isSessionCompacting: (botId: string, sessionId: string) => boolean
+  beginSessionCompaction: (botId: string, sessionId: string) => (() => void) | undefined
+  dispose: () => void
+  reset: (options?: { userScope?: boolean }) => void
+}
+
+const summaryKey = (botId: string, sessionId: string) => `${botId.trim()}\0${sessionId.trim()}`
+
+export function createSessionActivity(deps: SessionActivityDeps): SessionActivity {
+  const { currentBotId, sessionId, userScopeGeneration, refreshSessionsList } = deps
+  const scheduleActivityRevisions = shallowRef<Readonly<Record<string, number>>>({})
+  const compactingSessions = shallowRef<Readonly<Record<string, readonly string[]>>>({})
+  /** Compactions that were started here. */
+  const ownCompactions = shallowReactive(new Map<string, object>())
+  const failedSummaries = shallowReactive(new Set<string>())
+  const summaryRequests = new Map<string, Promise<SessionSummary | undefined>>()
+  const messageRefreshes = new Map<string, { isAskedAgain: boolean }>()
+  const connectedBots = new Set<string>()
+  let latestPageRequest = 0
+
+  const isSelectedBot = (botId: string) => trimmedText(currentBotId.value) === botId
+  const isSelectedSession = (botId: string, session: string) =>
+    isSelectedBot(botId) && trimmedText(sessionId.value) === session
+
+  function raiseScheduleRevision(botId: string) {
+    const revisions = scheduleActivityRevisions.value
+    scheduleActivityRevisions.value = { ...revisions, [botId]: (revisions[botId] ?? 0) + 1 }
+  }
+
+  async function refreshMessages(botId: string, session: string) {
+    const key = summaryKey(botId, session)
+    const running = messageRefreshes.get(key)
+    if (running) {
+      running.isAskedAgain = true
+      return
+    }
+    const own = { isAskedAgain: false }
+    const generation = userScopeGeneration()
+    messageRefreshes.set(key, own)
+    try {
+      do {
+        own.isAskedAgain = false
+        await deps.refreshSessionMessages(botId, session)
+      } while (own.isAskedAgain && generation === userScopeGeneration())
+    } catch (failure) {
+      console.error('Failed to refresh persisted session:', failure)
+    } finally {
+      if (messageRefreshes.get(key) === own) messageRefreshes.delete(key)
+    }
+  }
+
+  /** Events may have been missed: reads again what they would have told. */
+  function reconcile(bot: string, session = sessionId.value, includesMessages = true) {
+    const botId = bot.trim()
+    if (!botId) return
+    raiseScheduleRevision(botId)
+    void refreshSessionsList(botId)
+    const id = trimmedText(session)
+    if (includesMessages && id && isSelectedSession(botId, id) && deps.canRefreshIdleSession(botId, id)) {
+      void refreshMessages(botId, id)
+    }
+  }
+
+  function handleTouched(botId: string, session: string, { reason, updated_at }: SessionActivityEvent) {
+    if (!session) return
+    deps.markSessionStale(botId, session)
+    const isOpenSchedule =
+      isSelectedSession(botId, session) && deps.knownSessionSummary(session)?.type === 'schedule'
+    // Nobody follows these runs, so that only the history has their turns.
+    if (reason === 'background_task' || isOpenSchedule) void refreshMessages(botId, session)
+    const { source, visibleInRecents } = deps.touchKnownSession(session, updated_at)
+    if (source === 'unknown' || (source === 'remembered' && visibleInRecents)) void refreshSessionsList(botId)
+  }
+
+  function handleActivity(bot: string, event: SessionActivityEvent) {
+    const botId = bot.trim()
+    const session = trimmedText(event.session_id)
+    switch (event.type) {
+      case 'activity_ready':
+        if (connectedBots.has(botId)) reconcile(botId)
+        connectedBots.add(botId)
+        return
+      case 'session_invalidated':
+        if (session) deps.markSessionStale(botId, session)
+        else deps.markAllSessionsStale(botId)
+        return
+      case 'session_compaction':
+        compactingSessions.value = { ...compactingSessions.value, [botId]: event.session_ids ?? [] }
+        return
+      case 'ping':
+        return
+      case 'schedule_changed':
+        raiseScheduleRevision(botId)
+        return
+      case 'dropped':
+        deps.markAllSessionsStale(botId)
+        raiseScheduleRevision(botId)
+        void refreshSessionsList(botId)
+        return
+      case 'session_touched':
+        handleTouched(botId, session, event)
+        return
+      case 'session_title_changed':
+        deps.updateKnownSessionTitle(session, trimmedText(event.title))
+        return
+      default:
+        if (session && !deps.hasListedSession(session)) void refreshSessionsList(botId)
+    }
+  }
+
+  async function readSummary(botId: string, session: string, isCurrent: () => boolean) {
+    const key = summaryKey(botId, session)
+    try {
+      const summary = await deps.fetchSession(botId, session)
+      if (!isCurrent()) return undefined
+      deps.rememberSession(summary)
+      failedSummaries.delete(key)
+      return summary
+    } catch {
+      if (isCurrent()) failedSummaries.add(key)
+      return undefined
+    }
+  }
+
+  /** With every new attempt the earlier failure is forgotten. */
+  function recallSummary(botId: string, session: string) {
+    failedSummaries.delete(summaryKey(botId, session))
+    return deps.knownSessionSummary(session)
+  }
+
+  async function ensureSessionSummary(bot: string, id: string, requestId?: number) {
+    const [botId, session] = [bot.trim(), id.trim()]
+    if (!botId || !session) return undefined
+    const isCurrent = () =>
+      isSelectedSession(botId, session) &&
+      (requestId === undefined || requestId === deps.currentSelectSessionRequest())
+    return recallSummary(botId, session) ?? readSummary(botId, session, isCurrent)
+  }
+
+  async function ensureVisibleSessionSummary(bot: string, id: string) {
+    const [botId, session] = [bot.trim(), id.trim()]
+    if (!botId || !session) return undefined
+    const known = recallSummary(botId, session)
+    if (known) return known
+    const key = summaryKey(botId, session)
+    const generation = userScopeGeneration()
+    const isCurrent = () => generation === userScopeGeneration() && isSelectedBot(botId)
+    const request = summaryRequests.get(key) ?? readSummary(botId, session, isCurrent)
+    summaryRequests.set(key, request)
+    const summary = await request
+    if (summaryRequests.get(key) === request) summaryRequests.delete(key)
+    return summary
+  }
+
+  async function loadMoreSessions() {
+    const { sessionsCursor, loadingMoreSessions, currentSessionListRevision } = deps
+    const botId = trimmedText(currentBotId.value)
+    const cursor = sessionsCursor.value
+    if (!botId || !cursor || loadingMoreSessions.value) return
+    const request = ++latestPageRequest
+    const [generation, revision] = [userScopeGeneration(), currentSessionListRevision()]
+    loadingMoreSessions.value = true
+    const isCurrent = () =>
+      request === latestPageRequest && generation === userScopeGeneration() && isSelectedBot(botId)
+    try {
+      const page = await deps.fetchSessions(botId, { cursor })
+      // A list that changed meanwhile is asked for again while its end is on screen.
+      const isUnchanged = cursor === sessionsCursor.value && revision === currentSessionListRevision()
+      if (!isCurrent() || !isUnchanged) return
+      deps.appendSessions(page.items)
+      sessionsCursor.value = page.nextCursor
+    } catch (failure) {
+      if (isCurrent()) deps.reportApiError(failure, renderI18nMessage('chat.sessionsLoadFailed'))
+    } finally {
+      if (request === latestPageRequest) loadingMoreSessions.value = false
+    }
+  }
+
+  const isSessionCompacting = (botId: string, session: string) =>
+    ownCompactions.has(summaryKey(botId, session)) ||
+    (compactingSessions.value[botId.trim()] ?? []).includes(session.trim())
+
+  function beginSessionCompaction(botId: string, session: string) {
+    if (!botId.trim() || !session.trim() || isSessionCompacting(botId, session)) return undefined
+    const key = summaryKey(botId, session)
+    const claim = {}
+    ownCompactions.set(key, claim)
+    return () => {
+      if (ownCompactions.get(key) === claim) ownCompactions.delete(key)
+    }
+  }
+
+  let wasHidden = document.visibilityState !== 'visible'
+  function followVisibility() {
+    const isHidden = document.visibilityState !== 'visible'
+    if (!isHidden && wasHidden) reconcile(trimmedText(currentBotId.value))
+    wasHidden = isHidden
+  }
+  if (deps.reconcileOnVisible) document.addEventListener('visibilitychange', followVisibility)
+
+  return {
+    scheduleActivityRevisions,
+    handleActivity,
+    handleRuntimeSnapshotReconnected: (botId, session, { hasActiveRun, alreadyRefreshedMessages }) =>
+      reconcile(botId, session, !hasActiveRun && !alreadyRefreshedMessages),
+    ensureSessionSummary,
+    ensureVisibleSessionSummary,
+    visibleSessionSummaryFailed: (botId, session) => failedSummaries.has(summaryKey(botId, session)),
+    loadMoreSessions,
+    isSessionCompacting,
+    beginSessionCompaction,
+    dispose: () => document.removeEventListener('visibilitychange', followVisibility),
+    reset({ userScope = false } = {}) {
+      scheduleActivityRevisions.value = {}
+      compactingSessions.value = {}
+      for (const state of [ownCompactions, summaryRequests, messageRefreshes, connectedBots]) state.clear()
+      latestPageRequest++
+      deps.loadingMoreSessions.value = false
+      if (userScope) failedSummaries.clear()
+    },
+  }
+}

@@ -1,0 +1,111 @@
+import { shallowRef } from 'vue'
+import { apiErrorCorrelation, type CorrelationIds, hasApiErrorCorrelation } from '@/lib/api-error'
+import { sortByRecency } from '../../chat-list.utils'
+import { trimmedText } from '../open-records'
+import type { SessionList } from './session-list'
+import type {
+  ChatSelection,
+  FetchSessionsOptions,
+  SessionsPage,
+  SessionSummary,
+  UserScopeGeneration,
+} from '../types'
+
+export interface WorkdirSessionsDeps
+  extends
+    Readonly<Pick<ChatSelection, 'currentBotId'>>,
+    Pick<SessionList, 'sessions' | 'rememberSession' | 'knownSessionSummary'> {
+  userScopeGeneration: UserScopeGeneration
+  fetchSessions: (botId: string, options?: FetchSessionsOptions) => Promise<SessionsPage>
+}
+
+export interface WorkdirSessionsState {
+  loading: boolean
+  hasMore: boolean
+  loaded: boolean
+  cursor: string | null
+  error: boolean
+  errorDetails?: CorrelationIds
+}
+
+/** The sessions of each working folder, paged on their own. */
+export interface WorkdirSessions {
+  workdirSessionsFor: (workdirId: string) => readonly SessionSummary[]
+  workdirSessionsState: (workdirId: string) => WorkdirSessionsState
+  ensureWorkdirSessions: (workdirId: string) => Promise<void>
+  loadMoreWorkdirSessions: (workdirId: string) => Promise<void>
+  reset: () => void
+}
+
+interface Folder extends Omit<WorkdirSessionsState, 'hasMore'> {
+  sessionIds: readonly string[]
+}
+
+const EMPTY_STATE: Folder = { sessionIds: [], loading: false, loaded: false, cursor: null, error: false }
+
+export function createWorkdirSessions(deps: WorkdirSessionsDeps): WorkdirSessions {
+  const { currentBotId, sessions, rememberSession, knownSessionSummary, userScopeGeneration } = deps
+  const folders = shallowRef<ReadonlyMap<string, Folder>>(new Map())
+  let resets = 0
+
+  const folderOf = (workdirId: string) => folders.value.get(workdirId) ?? EMPTY_STATE
+
+  function patchFolder(workdirId: string, fields: Partial<Folder>) {
+    folders.value = new Map(folders.value).set(workdirId, { ...folderOf(workdirId), ...fields })
+  }
+
+  function workdirSessionsFor(workdirId: string) {
+    const id = workdirId.trim()
+    if (!id) return []
+    const paged = folderOf(id)
+      .sessionIds.map(knownSessionSummary)
+      .filter((session) => session !== undefined)
+    // One that was made here, or moved into the folder, is listed before the folder is read again.
+    const listed = sessions.value.filter((session) => session.workdir_id?.trim() === id)
+    return sortByRecency([...new Map([...paged, ...listed].map((session) => [session.id, session])).values()])
+  }
+
+  function workdirSessionsState(workdirId: string): WorkdirSessionsState {
+    const { sessionIds: _ids, ...state } = folderOf(workdirId.trim())
+    return { ...state, hasMore: state.cursor !== null }
+  }
+
+  async function loadPage(workdirId: string, next: 'first' | 'more') {
+    const botId = trimmedText(currentBotId.value)
+    const id = workdirId.trim()
+    const { loading, loaded, cursor } = folderOf(id)
+    if (!botId || !id || loading || (next === 'first' ? loaded : !cursor)) return
+
+    const [reset, userScope] = [resets, userScopeGeneration()]
+    patchFolder(id, { loading: true, error: false, errorDetails: undefined })
+    try {
+      const page = await deps.fetchSessions(botId, { workdirId: id, cursor: next === 'more' ? cursor : null })
+      const isLate = userScope !== userScopeGeneration() || botId !== trimmedText(currentBotId.value)
+      if (reset !== resets || isLate) return
+      page.items.forEach(rememberSession)
+      const before = next === 'more' ? folderOf(id).sessionIds : []
+      const sessionIds = [...new Set([...before, ...page.items.map((session) => session.id)])]
+      patchFolder(id, { sessionIds, cursor: page.nextCursor, loaded: true })
+    } catch (error) {
+      console.error('Failed to load workdir sessions:', error)
+      if (reset !== resets) return
+      patchFolder(id, {
+        error: true,
+        errorDetails: hasApiErrorCorrelation(error) ? apiErrorCorrelation(error) : undefined,
+      })
+    } finally {
+      if (reset === resets) patchFolder(id, { loading: false })
+    }
+  }
+
+  return {
+    workdirSessionsFor,
+    workdirSessionsState,
+    ensureWorkdirSessions: (workdirId) => loadPage(workdirId, 'first'),
+    loadMoreWorkdirSessions: (workdirId) => loadPage(workdirId, 'more'),
+    reset() {
+      resets++
+      folders.value = new Map()
+    },
+  }
+}

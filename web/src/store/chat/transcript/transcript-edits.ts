@@ -1,0 +1,94 @@
+import { messageIdentityId } from '../../chat-list.normalize'
+import type { TurnList } from './turn-list'
+import type { ChatAssistantTurn, ChatMessage, ChatUserTurn } from '../types'
+
+export interface TranscriptEditsDeps {
+  list: TurnList
+  isActiveSessionTarget: (botId: string, sessionId: string) => boolean
+}
+
+/** Puts single turns in and takes them out. What is meant for another session changes nothing. */
+export interface TranscriptEdits {
+  appendTurnToSession: (botId: string, sessionId: string, turn: ChatMessage) => void
+  appendToView: (...turns: ChatMessage[]) => void
+  prependToView: (...turns: ChatMessage[]) => void
+  removeFromView: (turn: ChatMessage) => void
+  removeTurnFromSession: (botId: string, sessionId: string, turn: ChatMessage) => void
+  /** Shows the turn that a send holds in place of any other copy of it. */
+  reattachTurnToSession: (botId: string, sessionId: string, turn: ChatMessage) => void
+  /** Answers the turns that made way, for `restoreTailFromOptimistic`. */
+  replaceTailFromTurn: (turn: ChatMessage, replacements: readonly ChatMessage[]) => ChatMessage[]
+  restoreTailFromOptimistic: (
+    botId: string,
+    sessionId: string,
+    userTurn: ChatUserTurn | undefined,
+    assistantTurn: ChatAssistantTurn,
+    replacedTurns: readonly ChatMessage[],
+  ) => void
+  /** Removes an exchange. */
+  removeRuntimeTurn: (turnId: string) => void
+}
+
+export function createTranscriptEdits({ list, isActiveSessionTarget }: TranscriptEditsDeps): TranscriptEdits {
+  const removeWhere = (isMeant: (turn: ChatMessage) => boolean) =>
+    list.show(list.turns.filter((turn) => !isMeant(turn)))
+
+  const appendToView = (...turns: ChatMessage[]) => list.show([...list.turns, ...turns])
+
+  /** The turn may have been replaced by its stored copy, which has the same key or the server's id of it. */
+  function indexOf(turn: ChatMessage): number {
+    const index = list.turns.indexOf(turn)
+    if (index >= 0) return index
+    const identity = messageIdentityId(turn)
+    return list.turns.findIndex((each) => each.id === turn.id || messageIdentityId(each) === identity)
+  }
+
+  return {
+    appendToView,
+    prependToView: (...turns) => list.show([...turns, ...list.turns]),
+    removeFromView: (turn) => removeWhere((each) => each === turn),
+
+    appendTurnToSession(botId, sessionId, turn) {
+      if (isActiveSessionTarget(botId, sessionId)) appendToView(turn)
+    },
+
+    removeTurnFromSession(botId, sessionId, turn) {
+      const isElsewhere = botId.trim() && sessionId.trim() && !isActiveSessionTarget(botId, sessionId)
+      if (!isElsewhere) removeWhere((each) => each === turn)
+    },
+
+    reattachTurnToSession(botId, sessionId, turn) {
+      if (!isActiveSessionTarget(botId, sessionId) || list.turns.includes(turn)) return
+      const sameKey = list.turns.findIndex(({ id }) => id === turn.id)
+      const isSameTurn = ({ role, turnId }: ChatMessage) =>
+        role !== 'system' && role === turn.role && !!turnId && turnId === turn.turnId
+      const index = sameKey < 0 ? list.turns.findIndex(isSameTurn) : sameKey
+      if (index < 0) appendToView(turn)
+      else list.show(list.turns.with(index, turn))
+    },
+
+    replaceTailFromTurn(turn, replacements) {
+      const index = indexOf(turn)
+      const start = index < 0 ? list.turns.length : index
+      const replaced = list.turns.slice(start)
+      list.show([...list.turns.slice(0, start), ...replacements])
+      return replaced
+    },
+
+    restoreTailFromOptimistic(botId, sessionId, userTurn, assistantTurn, replacedTurns) {
+      if (!isActiveSessionTarget(botId, sessionId)) return
+      // The reply may be gone already, and a page of history may have brought the old turns back.
+      const made = [userTurn, assistantTurn].flatMap((turn) => (turn && list.turns[indexOf(turn)]) ?? [])
+      const place = made[0] ? list.turns.indexOf(made[0]) : list.turns.length
+      const next = list.turns.filter((turn) => !made.includes(turn))
+      const shownIds = new Set(next.map(({ id }) => id))
+      next.splice(place, 0, ...replacedTurns.filter(({ id }) => !shownIds.has(id)))
+      list.show(next)
+    },
+
+    removeRuntimeTurn(turnId) {
+      const id = turnId.trim()
+      if (id) removeWhere((turn) => turn.role !== 'system' && turn.turnId === id)
+    },
+  }
+}

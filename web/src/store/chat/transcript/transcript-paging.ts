@@ -1,0 +1,304 @@
+import { computed, type ComputedRef, type Ref, ref } from 'vue'
+import { renderI18nMessage } from '@/i18n/catalogs'
+import { messageIdentityId } from '../../chat-list.normalize'
+import type { TranscriptHistory } from './transcript-history'
+import type { TurnList } from './turn-list'
+import type { ChatMessage, LocatedMessages, ReportApiError, UITurn } from '../types'
+
+/** The turns of a history page; a located window has so many on each side. */
+export const PAGE_SIZE = 30
+/** How many older pages one load reads at most when they bring nothing new. */
+const MAX_OLDER_PAGES = 4
+
+/** Read when a history fetch starts, and handed back once its page was applied. */
+export type HistoryRefreshToken = number
+
+export type FetchMessages = (
+  botId: string,
+  sessionId: string,
+  options?: { limit?: number; beforeMessageId?: string },
+) => Promise<UITurn[]>
+
+export type LocateMessage = (
+  botId: string,
+  sessionId: string,
+  externalMessageId: string,
+  before?: number,
+  after?: number,
+) => Promise<LocatedMessages>
+
+export type RefreshAppliedHook = (
+  sessionId: string,
+  newestTurnAt: string | undefined,
+  token: HistoryRefreshToken | undefined,
+) => void
+
+/** Waits until live state has arrived, then calls the function that applies the page. */
+export type CommitInitialHistory = (applyHistory: () => void) => Promise<void>
+
+export interface TranscriptPagingDeps extends Pick<
+  TranscriptHistory,
+  'normalizeTurns' | 'replaceMessages' | 'mergeMessages'
+> {
+  list: TurnList
+  botId: string
+  sessionId: string
+  isActiveSessionTarget: (botId: string, sessionId: string) => boolean
+  fetchMessages: FetchMessages
+  locateMessage: LocateMessage
+  historyRefreshToken: () => HistoryRefreshToken
+  /** Another number whenever the live run changed the transcript. */
+  runRevision: () => number
+  reportApiError: ReportApiError
+}
+
+/** Reads the session's history. Answers that come after the view started over are dropped. */
+export interface TranscriptPaging {
+  /** The turns, or none while a masked first load runs. */
+  readonly visibleMessages: ComputedRef<readonly ChatMessage[]>
+  readonly loadingMessages: Readonly<Ref<boolean>>
+  readonly loadingOlder: Readonly<Ref<boolean>>
+  readonly hasMoreOlder: Readonly<Ref<boolean>>
+  readonly hasLoadedOlder: Ref<boolean>
+  setRefreshAppliedHook: (hook: RefreshAppliedHook) => void
+
+  /** Reads the newest page. Calls that come together share one fetch; a failure reaches all of them. */
+  refreshCurrentSession: (botId?: string, sessionId?: string, afterHistory?: () => void) => Promise<void>
+  loadInitialMessages: (
+    botId: string,
+    sessionId: string,
+    commitInitialHistory: CommitInitialHistory,
+    options?: { mask?: boolean; onError?: (failure: unknown) => void },
+  ) => Promise<void>
+  /** Answers how many turns were added. */
+  loadOlderMessages: () => Promise<number>
+  locateMessageByExternalId: (externalMessageId: string) => Promise<string | undefined>
+  findMessageIdByExternalId: (externalMessageId: string) => string | undefined
+  /** The newest page as it is, without showing it. */
+  fetchSessionWindow: (botId: string, sessionId: string) => Promise<UITurn[]>
+  replaceHistoryView: (turns: readonly UITurn[]) => void
+  clearHistoryView: (options?: { hasMoreOlder?: boolean }) => void
+  prepareForInitialization: () => void
+  markHistoryEmpty: () => void
+  resetUserScope: () => void
+}
+
+interface NewestPage {
+  turns: UITurn[]
+  /** In the order of the requests. */
+  request: number
+  generation: number
+  token: HistoryRefreshToken
+}
+
+interface Refresh {
+  done: Promise<void>
+  afterHistory: Set<() => void>
+  /** Where the live run stood when the page was asked for. */
+  runRevision: number
+  isOvertaken: boolean
+}
+
+export function createTranscriptPaging(deps: TranscriptPagingDeps): TranscriptPaging {
+  const { list, botId: ownBotId, sessionId: ownSessionId, isActiveSessionTarget } = deps
+  const loadingMessages = ref(false)
+  const loadingOlder = ref(false)
+  const hasMoreOlder = ref(true)
+  const hasLoadedOlder = ref(false)
+  let refreshApplied: RefreshAppliedHook = () => {}
+
+  let generation = 0
+  let initialLoad = 0
+  let olderLoad = 0
+  let requests = 0
+  let shownRequest = 0
+  let refresh: Refresh | undefined
+
+  async function fetchNewestPage(): Promise<NewestPage> {
+    const asked = { request: ++requests, generation, token: deps.historyRefreshToken() }
+    return { ...asked, turns: await deps.fetchMessages(ownBotId, ownSessionId, { limit: PAGE_SIZE }) }
+  }
+
+  function showNewestPage(page: NewestPage) {
+    // A first load waits for the live run, and a refresh may have been faster.
+    if (page.generation !== generation || page.request < shownRequest) return
+    shownRequest = page.request
+    hasLoadedOlder.value = deps.replaceMessages(page.turns, { keepEarlier: hasLoadedOlder.value })
+    if (!hasLoadedOlder.value) hasMoreOlder.value = true
+    refreshApplied(ownSessionId, list.turns.at(-1)?.timestamp, page.token)
+  }
+
+  async function refreshCurrentSession(
+    botId = ownBotId,
+    sessionId = ownSessionId,
+    afterHistory?: () => void,
+  ): Promise<void> {
+    if (!isActiveSessionTarget(botId, sessionId)) return
+    if (!refresh) {
+      refresh = { done: Promise.resolve(), afterHistory: new Set(), runRevision: 0, isOvertaken: false }
+      refresh.done = runRefresh(refresh)
+    } else if (refresh.runRevision !== deps.runRevision()) refresh.isOvertaken = true
+    if (afterHistory) refresh.afterHistory.add(afterHistory)
+    await refresh.done
+  }
+
+  async function runRefresh(own: Refresh) {
+    try {
+      let page: NewestPage
+      do {
+        own.isOvertaken = false
+        own.runRevision = deps.runRevision()
+        page = await fetchNewestPage()
+        if (page.generation !== generation) return
+        // The run went on and somebody asked again: this page may lack the reply that is on screen by now.
+      } while (own.isOvertaken)
+      showNewestPage(page)
+      for (const callback of own.afterHistory) callback()
+    } finally {
+      if (refresh === own) refresh = undefined
+    }
+  }
+
+  async function loadInitialMessages(
+    botId: string,
+    sessionId: string,
+    commitInitialHistory: CommitInitialHistory,
+    { mask = true, onError }: { mask?: boolean; onError?: (failure: unknown) => void } = {},
+  ) {
+    if (!isActiveSessionTarget(botId, sessionId)) return
+    const load = mask ? ++initialLoad : undefined
+    const started = generation
+    if (mask) loadingMessages.value = true
+    try {
+      const page = await fetchNewestPage()
+      if (page.generation === generation) await commitInitialHistory(() => showNewestPage(page))
+    } catch (failure) {
+      if (started === generation) onError?.(failure)
+      throw failure
+    } finally {
+      if (load === initialLoad) loadingMessages.value = false
+    }
+  }
+
+  async function loadOlderMessages(): Promise<number> {
+    const oldest = list.turns.find(({ settled }) => settled)
+    const cursor = oldest && messageIdentityId(oldest)
+    if (!cursor || !ownSessionId || loadingOlder.value || !hasMoreOlder.value) return 0
+    const load = ++olderLoad
+    const started = generation
+    loadingOlder.value = true
+    try {
+      const older = await fetchOlderTurns(cursor, started)
+      if (started !== generation) return 0
+      if (older.length === 0) hasMoreOlder.value = false
+      else {
+        list.show([...older, ...list.turns])
+        hasLoadedOlder.value = true
+      }
+      return older.length
+    } catch (failure) {
+      if (started === generation) {
+        deps.reportApiError(failure, renderI18nMessage('chat.loadOlderFailed'))
+      }
+      return 0
+    } finally {
+      if (load === olderLoad) loadingOlder.value = false
+    }
+  }
+
+  /** The next older turns that are not on screen yet; none at the beginning of the history. */
+  async function fetchOlderTurns(cursor: string, started: number): Promise<ChatMessage[]> {
+    let beforeMessageId = cursor
+    for (let pages = 0; pages < MAX_OLDER_PAGES; pages++) {
+      const options = { limit: PAGE_SIZE, beforeMessageId }
+      const turns = await deps.fetchMessages(ownBotId, ownSessionId, options)
+      if (started !== generation) return []
+      const shownIds = new Set(list.turns.flatMap((turn) => [turn.id, messageIdentityId(turn)]))
+      const page = deps.normalizeTurns(turns)
+      const older = page.filter(({ id }) => !shownIds.has(id))
+      if (older.length > 0) return older
+      const next = page[0]?.id
+      if (!next || next === beforeMessageId) return []
+      beforeMessageId = next
+    }
+    return []
+  }
+
+  function findMessageIdByExternalId(externalMessageId: string) {
+    const id = externalMessageId.trim()
+    if (!id) return undefined
+    return list.turns.find((turn) => turn.role !== 'system' && turn.externalMessageId === id)?.id
+  }
+
+  async function locateMessageByExternalId(externalMessageId: string) {
+    const id = externalMessageId.trim()
+    const shown = findMessageIdByExternalId(id)
+    if (shown || !id || !ownSessionId) return shown
+    const started = generation
+    try {
+      const found = await deps.locateMessage(ownBotId, ownSessionId, id, PAGE_SIZE, PAGE_SIZE)
+      if (started !== generation || found.items.length === 0) return undefined
+      deps.mergeMessages(found.items)
+      hasMoreOlder.value = true
+      hasLoadedOlder.value = true
+      const target = found.target_id?.trim()
+      if (!target) return undefined
+      return list.turns.find((turn) => messageIdentityId(turn) === target)?.id ?? target
+    } catch (failure) {
+      if (started === generation) {
+        deps.reportApiError(failure, renderI18nMessage('chat.locateMessageFailed'))
+      }
+      return undefined
+    }
+  }
+
+  /** What is still on its way belongs to the view as it was. */
+  function startOver() {
+    generation++
+    olderLoad++
+    refresh = undefined
+    hasLoadedOlder.value = false
+    loadingOlder.value = false
+  }
+
+  function prepareForInitialization() {
+    startOver()
+    initialLoad++
+    loadingMessages.value = false
+  }
+
+  function clearHistoryView(options: { hasMoreOlder?: boolean } = {}) {
+    prepareForInitialization()
+    list.show([])
+    hasMoreOlder.value = options.hasMoreOlder === true
+  }
+
+  return {
+    visibleMessages: computed(() => (loadingMessages.value ? [] : list.turns)),
+    loadingMessages,
+    loadingOlder,
+    hasMoreOlder,
+    hasLoadedOlder,
+    setRefreshAppliedHook(hook) {
+      refreshApplied = hook
+    },
+    refreshCurrentSession,
+    loadInitialMessages,
+    loadOlderMessages,
+    locateMessageByExternalId,
+    findMessageIdByExternalId,
+    fetchSessionWindow: (botId, sessionId) => deps.fetchMessages(botId, sessionId, { limit: PAGE_SIZE }),
+    replaceHistoryView(turns) {
+      startOver()
+      deps.replaceMessages(turns, { preserveLive: false })
+      hasMoreOlder.value = true
+    },
+    clearHistoryView,
+    prepareForInitialization,
+    markHistoryEmpty() {
+      hasMoreOlder.value = false
+      hasLoadedOlder.value = false
+    },
+    resetUserScope: () => clearHistoryView({ hasMoreOlder: true }),
+  }
+}

@@ -1,0 +1,162 @@
+import { apiErrorCorrelation, parseTavroError } from '@/lib/api-error'
+import { mergeApprovalState } from '../../chat-list.normalize'
+import type { FsChangeBeacon } from '../runtime/fs-beacon'
+import { nextId } from '../ids'
+import { stringRecord, trimmedText } from '../open-records'
+import { fillTurnErrorDetails, nextAssistantMessageId } from '../runtime/runtime-transcript-merge'
+import type { TranscriptEdits } from './transcript-edits'
+import { chatTurn, type TurnNormalizer } from './turn-normalize'
+import type {
+  ChatAssistantTurn,
+  ChatUserTurn,
+  ErrorDetails,
+  OutgoingAttachment,
+  ToolCallBlock,
+  UIMessage,
+} from '../types'
+
+export interface TranscriptSendsDeps
+  extends
+    Pick<TranscriptEdits, 'removeRuntimeTurn' | 'removeTurnFromSession'>,
+    Pick<TurnNormalizer, 'normalizeUIMessage'> {
+  bumpFsChangedAtIfFsMutation: FsChangeBeacon['bumpFsChangedAtIfFsMutation']
+}
+
+/** The turns that a send makes before the server knows them, and what becomes of its reply. */
+export interface TranscriptSends {
+  createOptimisticUserTurn: (
+    text: string,
+    attachments?: readonly OutgoingAttachment[],
+    invocationId?: string,
+  ) => ChatUserTurn
+  createOptimisticAssistantTurn: (invocationId?: string) => ChatAssistantTurn
+  upsertAssistantUIMessage: (turn: ChatAssistantTurn, block: UIMessage) => void
+  hasVisibleAssistantBlocks: (turn: ChatAssistantTurn) => boolean
+  finishAssistantTurn: (turn: ChatAssistantTurn) => void
+  /** `keepTurn`: the message is sent, so that the reply stays and says what went wrong. */
+  finalizeStreamFailure: (
+    turn: ChatAssistantTurn,
+    botId: string,
+    sessionId: string,
+    failure: Error,
+    keepTurn?: boolean,
+  ) => void
+}
+
+const hasVisibleAssistantBlocks = ({ messages }: ChatAssistantTurn) =>
+  messages.some((block) => {
+    if (block.type === 'error') return !!block.code || !!block.content
+    return block.type !== 'status'
+  })
+
+function optimisticFields(invocationId?: string) {
+  const fields = { id: nextId(), timestamp: new Date().toISOString(), __optimistic: true }
+  return { ...fields, invocationId: trimmedText(invocationId) || undefined }
+}
+
+export function createTranscriptSends(deps: TranscriptSendsDeps): TranscriptSends {
+  return {
+    createOptimisticUserTurn: (text, attachments = [], invocationId) =>
+      chatTurn<ChatUserTurn>({
+        ...optimisticFields(invocationId),
+        role: 'user',
+        text,
+        attachments: attachments.map(({ type, base64, name, mime }) => ({
+          type,
+          base64,
+          name: name || '',
+          mime: mime || '',
+        })),
+        streaming: false,
+        isSelf: true,
+      }),
+
+    createOptimisticAssistantTurn: (invocationId) =>
+      chatTurn<ChatAssistantTurn>({
+        ...optimisticFields(invocationId),
+        role: 'assistant',
+        messages: [],
+        streaming: true,
+      }),
+
+    upsertAssistantUIMessage(turn, block) {
+      turn.messages = withBlock(turn.messages, deps.normalizeUIMessage(block))
+      deps.bumpFsChangedAtIfFsMutation(block)
+    },
+
+    hasVisibleAssistantBlocks,
+
+    finishAssistantTurn(turn) {
+      turn.streaming = false
+    },
+
+    finalizeStreamFailure(turn, botId, sessionId, failure, keepTurn = false) {
+      const isStop = failure.name === 'AbortError'
+      const details = errorDetailsOf(failure)
+      if (hasVisibleAssistantBlocks(turn)) {
+        if (!isStop && !fillTurnErrorDetails(turn, details)) appendError(turn, details)
+      } else if (isStop) {
+        // The message itself stays: only the history can tell whether the server kept it.
+        deps.removeTurnFromSession(botId, sessionId, turn)
+      } else if (details.code || keepTurn) appendError(turn, details)
+      else if (turn.turnId) deps.removeRuntimeTurn(turn.turnId)
+      else deps.removeTurnFromSession(botId, sessionId, turn)
+    },
+  }
+}
+
+function errorDetailsOf(failure: Error): ErrorDetails {
+  const decoded = parseTavroError(failure)
+  const { requestId, traceId } = apiErrorCorrelation(failure)
+  return {
+    code: decoded?.code,
+    content: failure.message.trim(),
+    args: stringRecord(decoded?.args),
+    request_id: requestId,
+    trace_id: traceId,
+  }
+}
+
+function appendError(turn: ChatAssistantTurn, details: ErrorDetails) {
+  if (!details.code && !details.content) return
+  turn.messages = [...turn.messages, { ...details, id: nextAssistantMessageId(turn.messages), type: 'error' }]
+}
+
+/** The blocks with this one at its place: that of the same tool call, else that of its number. */
+function withBlock(blocks: UIMessage[], block: UIMessage): UIMessage[] {
+  if (block.type === 'tool' && block.toolCallId) {
+    for (const [index, known] of blocks.entries()) {
+      if (known.type !== 'tool' || known.toolCallId !== block.toolCallId) continue
+      return blocks.with(index, mergeToolCallBlock(known, block))
+    }
+  }
+  const index = blocks.findIndex(({ id }) => id === block.id)
+  return index < 0 ? [...blocks, block].sort((a, b) => a.id - b.id) : blocks.with(index, block)
+}
+
+const KEPT_WITHOUT_NEWS = [
+  'input',
+  'result',
+  'output',
+  'execution_location',
+  'elapsed_time_seconds',
+  'userInput',
+  'user_input',
+  'backgroundTask',
+  'background_task',
+  'progress',
+] as const satisfies (keyof ToolCallBlock)[]
+
+/** A later account of a call: it may leave out what an earlier one said. */
+function mergeToolCallBlock(known: ToolCallBlock, block: ToolCallBlock): ToolCallBlock {
+  const kept = KEPT_WITHOUT_NEWS.filter((field) => block[field] === undefined || block[field] === null)
+  return {
+    ...known,
+    ...block,
+    ...Object.fromEntries(kept.map((field) => [field, known[field]])),
+    id: known.id,
+    name: block.name || known.name,
+    toolName: block.toolName || known.toolName,
+    approval: mergeApprovalState(known.approval, block.approval),
+  }
+}

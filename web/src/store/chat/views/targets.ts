@@ -1,0 +1,80 @@
+import { computed, type ComputedRef, type Ref } from 'vue'
+import { isDirectBotAgentRuntime } from '@/utils/bot-agent-runtimes'
+import { isAgentRuntimeType, isReadOnlySession, normalizedRuntimeType } from '../../chat-list.utils'
+import { asRecord, trimmedText } from '../open-records'
+import type { SessionList } from '../sessions/session-list'
+import type {
+  ChatSelection,
+  ChatTarget,
+  ChatViewTarget,
+  ChatViewTargetInput,
+  PendingExternalAgentState,
+} from '../types'
+
+export interface ChatTargetsDeps
+  extends
+    Readonly<Pick<ChatSelection, 'currentBotId' | 'explicitSelection'>>,
+    Pick<SessionList, 'knownSessionSummary'> {
+  focusedViewId: Readonly<Ref<string>>
+  normalizeTarget: (target?: ChatViewTargetInput) => ChatViewTarget
+  pendingExternalAgentStateFor: (target: ChatViewTargetInput) => PendingExternalAgentState | undefined
+}
+
+export interface ChatTargets {
+  targetFor: (target?: ChatViewTargetInput) => ChatTarget
+  readonly activeTarget: ComputedRef<ChatTarget>
+  /** True as well for a session whose summary is not known yet. */
+  readOnlyFor: (target?: ChatViewTargetInput) => boolean
+  canForkFor: (target?: ChatViewTargetInput) => boolean
+}
+
+export function createChatTargets(deps: ChatTargetsDeps): ChatTargets {
+  const { normalizeTarget, knownSessionSummary } = deps
+
+  function targetFor(target?: ChatViewTargetInput): ChatTarget {
+    const meant = normalizeTarget(target)
+    const isFocusedView =
+      meant.viewId === deps.focusedViewId.value && meant.botId === trimmedText(deps.currentBotId.value)
+    const common = {
+      sessionId: meant.sessionId,
+      session: null,
+      isPendingExternalAgent: false,
+      explicitSelection: isFocusedView && deps.explicitSelection.value,
+    }
+    if (meant.sessionId) {
+      const session = knownSessionSummary(meant.sessionId) ?? null
+      const runtimeType = session ? normalizedRuntimeType(session) : 'unknown'
+      return {
+        ...common,
+        kind: 'session',
+        session,
+        runtimeType,
+        isExternalAgent: isAgentRuntimeType(runtimeType),
+        metadata: { ...asRecord(session?.metadata), ...asRecord(session?.runtime_metadata) },
+      }
+    }
+    const staged = deps.pendingExternalAgentStateFor(meant)
+    if (!staged) {
+      return { ...common, kind: 'draft-native', runtimeType: 'model', isExternalAgent: false, metadata: {} }
+    }
+    const { runtime } = staged.input
+    return {
+      ...common,
+      kind: 'draft-external-agent',
+      runtimeType: isDirectBotAgentRuntime(runtime) ? runtime : 'acp_agent',
+      isExternalAgent: true,
+      isPendingExternalAgent: true,
+      metadata: staged.metadata,
+    }
+  }
+
+  return {
+    targetFor,
+    activeTarget: computed(() => targetFor()),
+    readOnlyFor(target) {
+      const { sessionId, session } = targetFor(target)
+      return session ? isReadOnlySession(session) : sessionId !== null
+    },
+    canForkFor: (target) => targetFor(target).session?.type === 'chat',
+  }
+}

@@ -1,0 +1,345 @@
+import { ref, shallowReactive, shallowRef, toRaw } from 'vue'
+import { isPendingApproval } from '../../chat-list.normalize'
+import { createComposerPairSync } from '../send/composer-pair-sync'
+import { trimmedText } from '../open-records'
+import { createTranscriptController, type TranscriptDeps } from '../transcript/transcript'
+import type { ChatMessage, ChatView, ChatViewTarget } from '../types'
+
+export interface ChatViewRegistryDeps extends Pick<
+  TranscriptDeps,
+  | 'rememberBackgroundTask'
+  | 'applyPendingBackgroundEventsToTool'
+  | 'bumpFsChangedAtIfFsMutation'
+  | 'fetchMessages'
+  | 'locateMessage'
+  | 'isTurnRuntimeOwned'
+  | 'isSendPending'
+  | 'reportApiError'
+> {
+  /** How many hidden session views are kept: 12 unless told otherwise. */
+  cacheLimit?: number
+  /** Such a view is kept, as is one with a question that waits for this person. */
+  isSessionStreaming?: (botId: string, sessionId: string) => boolean
+  onRefreshApplied?: (view: ChatView, sessionId: string, newestTurnAt: string | undefined) => void
+  onEvict?: (view: ChatView) => void
+}
+
+export interface PanelBindingChange {
+  view: ChatView
+  /** It gained its first visible panel. */
+  activatedSession: ChatView | null
+  /** It lost its last visible panel. */
+  deactivatedSession: ChatView | null
+}
+
+export interface ChatViewRegistry {
+  get: (target: ChatViewTarget) => ChatView | undefined
+  getOrCreate: (target: ChatViewTarget) => ChatView
+  getSession: (botId: string, sessionId: string) => ChatView | undefined
+  getDraft: (botId: string, viewId: string) => ChatView | undefined
+  getPanel: (panelId: string) => ChatView | undefined
+  visibleSessionIds: (botId: string) => string[]
+  bindPanel: (panelId: string, target: ChatViewTarget, visible: boolean) => PanelBindingChange
+  setPanelVisible: (panelId: string, visible: boolean) => PanelBindingChange | undefined
+  /** The session view that lost its last visible panel through this, if any. */
+  unbindPanel: (panelId: string, expectedBotId?: string) => ChatView | undefined
+  promoteDraft: (botId: string, viewId: string, sessionId: string) => ChatView
+  removeSession: (botId: string, sessionId: string) => void
+  markSessionStale: (botId: string, sessionId: string) => void
+  markAllSessionsStale: (botId: string) => void
+  isActivityStreamCovered: (botId: string) => boolean
+  setActivityStreamCoverage: (botId: string, covered: boolean) => void
+  prune: () => void
+  resetBot: (botId: string) => void
+  resetAll: () => void
+  entries: () => ChatView[]
+}
+
+const CACHE_LIMIT = 12
+
+export const chatSessionViewKey = (botId: string, sessionId: string) =>
+  `session:${botId.trim()}:${sessionId.trim()}`
+
+export const chatDraftViewKey = (botId: string, viewId: string) => `draft:${botId.trim()}:${viewId.trim()}`
+
+export const chatViewKey = ({ botId, sessionId, viewId }: ChatViewTarget) =>
+  trimmedText(sessionId) ? chatSessionViewKey(botId, trimmedText(sessionId)) : chatDraftViewKey(botId, viewId)
+
+/** Some approval or question of these turns still waits for this person. */
+export const hasPendingInteraction = (turns: readonly ChatMessage[]): boolean =>
+  turns.some(
+    (turn) =>
+      turn.role === 'assistant' &&
+      turn.messages.some((block) => {
+        if (block.type !== 'tool') return false
+        const { approval, userInput } = block
+        return (
+          (isPendingApproval(approval) && approval?.can_approve !== false) ||
+          (userInput?.status === 'pending' && userInput.can_respond !== false)
+        )
+      }),
+  )
+
+export function createChatViewRegistry(deps: ChatViewRegistryDeps): ChatViewRegistry {
+  const views = shallowReactive(new Map<string, ChatView>())
+  const viewByPanel = new Map<string, ChatView>()
+  const coveredBots = new Set<string>()
+  const cacheLimit = Math.max(0, deps.cacheLimit ?? CACHE_LIMIT)
+  let accesses = 0
+
+  function access(view: ChatView): ChatView {
+    view.lastAccess = ++accesses
+    return view
+  }
+
+  function lookUp(key: string): ChatView | undefined {
+    const view = views.get(key)
+    return view && access(view)
+  }
+
+  function createView(target: ChatViewTarget): ChatView {
+    const botId = target.botId.trim()
+    const sessionId = trimmedText(target.sessionId) || null
+    const viewId = target.viewId.trim()
+    if (!botId) throw new Error('Chat view requires a bot id')
+    if (!sessionId && !viewId) throw new Error('Draft chat view requires a stable view id')
+
+    const transcript = createTranscriptController({
+      ...deps,
+      currentBotId: botId,
+      sessionId,
+      historyRefreshToken: () => view.staleMarkVersion,
+    })
+    const view: ChatView = {
+      key: chatViewKey(target),
+      kind: sessionId ? 'session' : 'draft',
+      botId,
+      sessionId,
+      viewId,
+      transcript,
+      attachedPanelIds: new Set(),
+      visiblePanelIds: new Set(),
+      initialized: false,
+      initialLoadFailed: ref(false),
+      workspaceTargetId: ref(''),
+      workspaceTargetSnapshot: shallowRef(null),
+      workspaceTargetSelectionSource: ref('unset'),
+      pairSync: createComposerPairSync(),
+      pairModelId: ref(''),
+      pairEffort: ref(''),
+      pairSource: ref('unset'),
+      lastAccess: 0,
+      staleWhileHidden: false,
+      staleMarkVersion: 0,
+      clientBorn: false,
+    }
+    transcript.setRefreshAppliedHook((session, newestTurnAt, token) => {
+      view.initialized = true
+      view.initialLoadFailed.value = false
+      // The page is older than a mark that was made while it was on its way.
+      if (token === undefined || token === view.staleMarkVersion) view.staleWhileHidden = false
+      deps.onRefreshApplied?.(view, session, newestTurnAt)
+    })
+    return view
+  }
+
+  function getOrCreate(target: ChatViewTarget): ChatView {
+    const key = chatViewKey(target)
+    // Created before anybody follows the key: a computed value that needs the view must not undo itself.
+    if (!toRaw(views).has(key)) views.set(key, createView(target))
+    return access(views.get(key)!)
+  }
+
+  function evict(view: ChatView) {
+    views.delete(view.key)
+    for (const panelId of view.attachedPanelIds) viewByPanel.delete(panelId)
+    view.attachedPanelIds.clear()
+    view.visiblePanelIds.clear()
+    view.transcript.resetUserScope()
+    deps.onEvict?.(view)
+  }
+
+  function attachPanel(view: ChatView, panelId: string, visible: boolean) {
+    view.attachedPanelIds.add(panelId)
+    viewByPanel.set(panelId, view)
+    if (visible) view.visiblePanelIds.add(panelId)
+    else view.visiblePanelIds.delete(panelId)
+  }
+
+  /** Answers the view when it is a session that this takes off the screen. */
+  function detachPanel(view: ChatView, panelId: string): ChatView | undefined {
+    const wasVisible = view.visiblePanelIds.delete(panelId)
+    view.attachedPanelIds.delete(panelId)
+    viewByPanel.delete(panelId)
+    access(view)
+    if (view.kind === 'draft' && view.attachedPanelIds.size === 0) evict(view)
+    return view.kind === 'session' && wasVisible && view.visiblePanelIds.size === 0 ? view : undefined
+  }
+
+  function prune() {
+    const hidden = [...views.values()]
+      .filter(({ kind, visiblePanelIds }) => kind === 'session' && visiblePanelIds.size === 0)
+      .sort((a, b) => a.lastAccess - b.lastAccess)
+    let excess = hidden.length - cacheLimit
+    for (const view of hidden) {
+      if (excess <= 0) return
+      if (mustRetain(view)) continue
+      evict(view)
+      excess--
+    }
+  }
+
+  const mustRetain = ({ botId, sessionId, transcript }: ChatView) =>
+    deps.isSessionStreaming?.(botId, sessionId ?? '') || hasPendingInteraction(transcript.messages)
+
+  function markStale(view: ChatView) {
+    view.staleWhileHidden = true
+    view.staleMarkVersion++
+  }
+
+  function markAllSessionsStale(botId: string) {
+    const bot = botId.trim()
+    for (const view of views.values()) if (view.kind === 'session' && view.botId === bot) markStale(view)
+  }
+
+  function promoteDraft(botId: string, viewId: string, sessionId: string): ChatView {
+    const target = { botId: botId.trim(), viewId: viewId.trim(), sessionId: sessionId.trim() }
+    if (!target.botId || !target.viewId || !target.sessionId) {
+      throw new Error('Draft promotion requires bot, view, and session ids')
+    }
+    const isNew = !views.has(chatViewKey(target))
+    const draft = lookUp(chatDraftViewKey(botId, viewId))
+    const session = getOrCreate(target)
+    if (!draft) return session
+    handOverTurns(draft, session)
+    handOverChoices(draft, session, isNew)
+    for (const panelId of draft.attachedPanelIds) {
+      attachPanel(session, panelId, draft.visiblePanelIds.has(panelId))
+    }
+    views.delete(draft.key)
+    draft.attachedPanelIds.clear()
+    draft.visiblePanelIds.clear()
+    prune()
+    return session
+  }
+
+  return {
+    get: (target) => lookUp(chatViewKey(target)),
+    getOrCreate,
+    getSession: (botId, sessionId) => lookUp(chatSessionViewKey(botId, sessionId)),
+    getDraft: (botId, viewId) => lookUp(chatDraftViewKey(botId, viewId)),
+    getPanel(panelId) {
+      const view = viewByPanel.get(panelId.trim())
+      return view && access(view)
+    },
+    visibleSessionIds(botId) {
+      const bot = botId.trim()
+      return [...views.values()]
+        .filter((view) => view.botId === bot && view.visiblePanelIds.size > 0)
+        .flatMap((view) => view.sessionId ?? [])
+    },
+
+    bindPanel(panelId, target, visible) {
+      const panel = panelId.trim()
+      if (!panel) throw new Error('Chat view binding requires a panel id')
+      const view = getOrCreate(target)
+      const previous = viewByPanel.get(panel)
+      const deactivatedSession = (previous && previous !== view && detachPanel(previous, panel)) || null
+      const wasShown = view.visiblePanelIds.size > 0
+      attachPanel(view, panel, visible)
+      access(view)
+      prune()
+      const isActivated = view.kind === 'session' && visible && !wasShown
+      return { view, activatedSession: isActivated ? view : null, deactivatedSession }
+    },
+
+    setPanelVisible(panelId, visible) {
+      const panel = panelId.trim()
+      const view = viewByPanel.get(panel)
+      if (!view) return undefined
+      const wasShown = view.visiblePanelIds.size > 0
+      attachPanel(view, panel, visible)
+      const isShown = view.visiblePanelIds.size > 0
+      access(view)
+      prune()
+      const changed = view.kind === 'session' && wasShown !== isShown ? view : null
+      return {
+        view,
+        activatedSession: isShown ? changed : null,
+        deactivatedSession: isShown ? null : changed,
+      }
+    },
+
+    unbindPanel(panelId, expectedBotId) {
+      const panel = panelId.trim()
+      const view = viewByPanel.get(panel)
+      const bot = trimmedText(expectedBotId)
+      // Bound again meanwhile, to a chat of another bot.
+      if (!view || (bot && view.botId !== bot)) return undefined
+      const deactivatedSession = detachPanel(view, panel)
+      prune()
+      return deactivatedSession
+    },
+
+    promoteDraft,
+    removeSession(botId, sessionId) {
+      const view = views.get(chatSessionViewKey(botId, sessionId))
+      if (view) evict(view)
+    },
+    markSessionStale(botId, sessionId) {
+      const view = views.get(chatSessionViewKey(botId, sessionId))
+      if (view) markStale(view)
+    },
+    markAllSessionsStale,
+    isActivityStreamCovered: (botId) => coveredBots.has(botId.trim()),
+    setActivityStreamCoverage(botId, covered) {
+      const bot = botId.trim()
+      if (!bot || coveredBots.has(bot) === covered) return
+      if (covered) coveredBots.add(bot)
+      else coveredBots.delete(bot)
+      // Whichever way it changed, events may have been missed.
+      markAllSessionsStale(bot)
+    },
+    prune,
+    resetBot(botId) {
+      const bot = botId.trim()
+      coveredBots.delete(bot)
+      // A copy: panels on screen may attach anew while their view goes.
+      for (const view of Array.from(views.values())) if (view.botId === bot) evict(view)
+    },
+    resetAll() {
+      for (const view of Array.from(views.values())) evict(view)
+      viewByPanel.clear()
+      coveredBots.clear()
+    },
+    entries: () => [...views.values()],
+  }
+}
+
+function handOverTurns(draft: ChatView, session: ChatView) {
+  const { transcript } = session
+  const carried = draft.transcript.messages.filter((turn) => !transcript.hasTurn(turn))
+  if (carried.length > 0 && !session.initialized) session.clientBorn = true
+  session.initialized ||= draft.initialized
+  transcript.appendToView(...carried)
+  // The server may have accepted the run before the turns got here: what then followed it is not shown twice.
+  for (const { invocationId, turnId, runtimeRunId } of carried) {
+    if (invocationId && turnId && runtimeRunId) transcript.bindRuntimeTurn(invocationId, turnId, runtimeRunId)
+  }
+}
+
+/** What was chosen in the draft holds on; a view that was there before keeps its own where nothing was. */
+function handOverChoices(draft: ChatView, session: ChatView, isNew: boolean) {
+  if (isNew || draft.workspaceTargetSelectionSource.value !== 'unset') {
+    const snapshot = draft.workspaceTargetSnapshot.value
+    session.workspaceTargetId.value = draft.workspaceTargetId.value
+    session.workspaceTargetSnapshot.value = snapshot && { ...snapshot }
+    session.workspaceTargetSelectionSource.value = draft.workspaceTargetSelectionSource.value
+  }
+  if (isNew || draft.pairSource.value !== 'unset') {
+    session.pairSync = draft.pairSync
+    session.pairModelId.value = draft.pairModelId.value
+    session.pairEffort.value = draft.pairEffort.value
+    session.pairSource.value = draft.pairSource.value
+  }
+}

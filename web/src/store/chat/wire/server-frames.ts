@@ -1,0 +1,190 @@
+/**
+ * The door of the chat socket: whatever comes in is checked here once, so that the code behind it can trust its
+ * shape. A frame of a followed run that can't be trusted turns into a request for a fresh snapshot.
+ */
+import { isRecord } from '@/lib/api-error'
+import { trimmedText } from '../open-records'
+import type {
+  ChatEventFrame,
+  ChatServerFrame,
+  ProgressAppend,
+  ResumeTurn,
+  RunOperation,
+  RunPatch,
+  RuntimeDelta,
+  RuntimeFrame,
+  RunView,
+  SteerTurn,
+  UIMessage,
+  UITurn,
+} from '../types'
+
+type Wire = Record<string, unknown>
+
+/** Reading a longer text would freeze the window. What a dropped delta held comes with the next snapshot. */
+export const MAX_FRAME_LENGTH = 64 * 1024 * 1024
+
+const EVENT_TYPES = new Set<string>([
+  'run_accepted',
+  'run_rejected',
+  'error',
+  'session_created',
+  'model_preference_settled',
+  'command_result',
+  'command_error',
+  'control_ack',
+] satisfies ChatEventFrame['type'][])
+
+const RUNTIME_TYPES = new Set<string>([
+  'runtime_snapshot',
+  'runtime_delta',
+  'runtime_dropped',
+] satisfies RuntimeFrame['type'][])
+
+/** The frame that a message of the socket holds, or none for anything the client doesn't know. */
+export function readServerFrame(data: unknown): ChatServerFrame | undefined {
+  if (typeof data !== 'string' || data.length > MAX_FRAME_LENGTH) return undefined
+  const frame = parse(data)
+  if (!isRecord(frame)) return undefined
+  const type = trimmedText(frame.type)
+  if (EVENT_TYPES.has(type)) return withReadableFields({ ...frame, type }) as unknown as ChatEventFrame
+  if (RUNTIME_TYPES.has(type)) return readRuntimeFrame(type as RuntimeFrame['type'], frame)
+  return undefined
+}
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
+const TEXT_FIELDS = [
+  'invocation_id',
+  'run_id',
+  'session_id',
+  'turn_id',
+  'workdir_id',
+  'bot_id',
+  'control_id',
+  'control',
+  'composer_scope',
+  'action_id',
+  'code',
+  'fault',
+  'request_id',
+  'trace_id',
+]
+
+/** A field of the wrong kind counts as absent. */
+function withReadableFields(frame: Wire): Wire {
+  for (const field of TEXT_FIELDS) {
+    if (field in frame && typeof frame[field] !== 'string') delete frame[field]
+  }
+  if (!Number.isFinite(frame.turn_position)) delete frame.turn_position
+  return frame
+}
+
+function readRuntimeFrame(type: RuntimeFrame['type'], frame: Wire): RuntimeFrame | undefined {
+  const session_id = trimmedText(frame.session_id)
+  if (!session_id) return undefined
+  const dropped = { type: 'runtime_dropped', session_id } as const
+  const epoch = typeof frame.epoch === 'string' ? frame.epoch : ''
+  const { seq } = frame
+  if (type === 'runtime_dropped' || !epoch.trim() || !isCount(seq)) return dropped
+
+  if (type === 'runtime_delta') {
+    const delta = readDelta(frame.delta)
+    return delta ? { type, session_id, epoch, seq, delta } : dropped
+  }
+  if (!isRecord(frame.snapshot)) return dropped
+  const run = frame.snapshot.current_run_view
+  const current_run_view = run == null ? null : readRunView(run)
+  if (current_run_view === undefined) return dropped
+  return {
+    type,
+    session_id,
+    epoch,
+    seq,
+    snapshot: { bot_id: trimmedText(frame.snapshot.bot_id), current_run_view },
+  }
+}
+
+const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0
+const isText = (value: unknown): value is string => typeof value === 'string'
+const isTurn = (value: unknown): value is UITurn => isRecord(value) && isText(value.role)
+const isSteer = (value: unknown): value is SteerTurn => isRecord(value) && isText(value.item_id)
+
+function readBlock(value: unknown): UIMessage | undefined {
+  if (!isRecord(value) || !isCount(value.id) || !isText(value.type)) return undefined
+  const isTextual = value.type === 'text' || value.type === 'reasoning'
+  if (!isTextual || isText(value.content)) return value as unknown as UIMessage
+  return value.content == null ? ({ ...value, content: '' } as unknown as UIMessage) : undefined
+}
+
+const readEach = <Entry>(list: unknown, read: (value: unknown) => Entry | undefined): Entry[] =>
+  Array.isArray(list) ? list.map(read).filter((entry) => entry !== undefined) : []
+
+const only =
+  <Entry>(isEntry: (value: unknown) => value is Entry) =>
+  (value: unknown) =>
+    isEntry(value) ? value : undefined
+
+/** Nothing of a run may be guessed, but a single entry that can't be read doesn't cost the rest. */
+function readRunView(value: unknown): RunView | undefined {
+  if (!isRecord(value) || !trimmedText(value.run_id) || !trimmedText(value.status)) return undefined
+  return {
+    ...(value as unknown as RunView),
+    messages: readEach(value.messages, readBlock),
+    user_turns: readEach(value.user_turns, only(isTurn)),
+    steer_turns: readEach(value.steer_turns, only(isSteer)),
+    request_user_turn: only(isTurn)(value.request_user_turn),
+    operation: readOperation(value.operation),
+    resume_turn: readResumeTurn(value.resume_turn),
+  }
+}
+
+const readOperation = (value: unknown): RunOperation | undefined =>
+  isRecord(value) ? { ...value, replacement_user_turn: only(isTurn)(value.replacement_user_turn) } : undefined
+
+const readResumeTurn = (value: unknown): ResumeTurn | undefined =>
+  isRecord(value) ? { ...value, messages: readEach(value.messages, readBlock) } : undefined
+
+const isRunPatch = (value: unknown): value is RunPatch =>
+  isRecord(value) && (!('status' in value) || trimmedText(value.status) !== '')
+
+const readProgress = (value: unknown): ProgressAppend | undefined =>
+  isRecord(value) && isCount(value.id) ? (value as unknown as ProgressAppend) : undefined
+
+const deltaLists = {
+  user_turn_upserts: only(isTurn),
+  steer_turn_upserts: only(isSteer),
+  steer_turn_removals: only(isText),
+  message_appends: readBlock,
+  progress_appends: readProgress,
+  message_upserts: readBlock,
+}
+
+/** None when any part can't be read: applying the rest would leave a reply with a hole in it. */
+function readDelta(value: unknown): RuntimeDelta | undefined {
+  if (!isRecord(value)) return undefined
+  const delta: RuntimeDelta = {}
+  if (value.current_run_view != null) {
+    delta.current_run_view = readRunView(value.current_run_view)
+    if (!delta.current_run_view) return undefined
+  }
+  if (value.run != null) {
+    if (!isRunPatch(value.run)) return undefined
+    delta.run = value.run
+  }
+  if (value.reset_messages === true) delta.reset_messages = true
+  for (const [field, read] of Object.entries(deltaLists)) {
+    const list = value[field]
+    if (list == null) continue
+    const entries = readEach<unknown>(list, read)
+    if (!Array.isArray(list) || entries.length < list.length) return undefined
+    Object.assign(delta, { [field]: entries })
+  }
+  return delta
+}
