@@ -27,7 +27,16 @@ export function run(command, args, { print = true, env = {} } = {}) {
   })
 }
 
+/** Installs what the lock file names, and brings the generated client up to date with its documents. */
 export async function installPackages() {
+  await installLockedPackages()
+  const { code, output } = await run('tsx', ['packages/sdk/scripts/generate.ts'], { print: false })
+  if (code === 0) return
+  console.error(output)
+  process.exit(code)
+}
+
+async function installLockedPackages() {
   const lock = readFileSync(join(root, 'package-lock.json'), 'utf8')
   const mark = join(root, 'node_modules/.installed-lock')
   if (existsSync(mark) && readFileSync(mark, 'utf8') === lock) return

@@ -4,14 +4,14 @@ import type {
   ToolApprovalResponseFrame,
   UserInputResponseFrame,
 } from '@/store/chat/types'
-import { slice, type State } from '../core/state'
+import { liveSlice, type State } from '../core/state'
 import type { Bot } from '../world/bots'
 import { activeRun, type Decision } from './run'
 
 export type ControlFrame = AbortFrame | ToolApprovalResponseFrame | UserInputResponseFrame
 
 /** The answers to stops and decisions by control id: a repeated one changes nothing. */
-const controls = slice(() => new Map<string, ControlAckFrame>())
+const controls = liveSlice(() => new Map<string, ControlAckFrame>())
 
 export function controlRun(state: State, bot: Bot, frame: ControlFrame): ControlAckFrame {
   const { control_id, session_id, run_id, type: control } = frame

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { ChatServerFrame, RunView, RuntimeDelta } from '@/store/chat/types'
-import { slice, type State } from '../core/state'
+import { liveSlice, type State } from '../core/state'
 
 /** A connection that follows a session. */
 export interface Follower {
@@ -58,7 +58,7 @@ export class LiveSession {
   }
 }
 
-const liveSessions = slice(() => new Map<string, LiveSession>())
+const liveSessions = liveSlice(() => new Map<string, LiveSession>())
 
 export function liveSession(state: State, botId: string, sessionId: string): LiveSession {
   const live = liveSessions(state).get(sessionId) ?? new LiveSession(botId, sessionId)

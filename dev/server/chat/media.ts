@@ -3,7 +3,7 @@ import { slice, type State } from '../core/state'
 import { contentHash, seededFiles } from '../seed/media'
 
 /** What people and bots have sent, by the hash of the content. */
-export const media = slice(seededFiles)
+export const media = slice('media', seededFiles)
 
 /** Keeps a sent file; the turn then only names it. */
 export function keepAttachment(state: State, botId: string, file: OutgoingAttachment): ChatAttachment {

@@ -1,7 +1,7 @@
 import { setImmediate, setTimeout as sleep } from 'node:timers/promises'
-import { slice, type State } from '../core/state'
+import { liveSlice, type State } from '../core/state'
 
-const pace = slice(() => ({ factor: 1 }))
+const pace = liveSlice(() => ({ factor: 1 }))
 
 /** How long something takes that would take `ms` at the usual pace. */
 export const paced = (state: State, ms: number) => ms * pace(state).factor

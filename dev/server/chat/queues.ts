@@ -14,7 +14,7 @@ export type QueueKind = 'steer' | 'follow-up'
 /** What waits in a session for its current reply: to be added to it, or to be sent after it. */
 export type Queues = Record<QueueKind, QueuedInput[]>
 
-const queues = slice(() => new Map<string, Queues>())
+const queues = slice('queues', () => new Map<string, Queues>())
 
 export function queuesOf(state: State, sessionId: string): Queues {
   const known = queues(state).get(sessionId) ?? { steer: [], 'follow-up': [] }
@@ -23,7 +23,7 @@ export function queuesOf(state: State, sessionId: string): Queues {
 }
 
 /** What was ever accepted, by its invocation id: a repeated request is the same one, even when it has been sent. */
-const accepted = slice(() => new Map<string, { text: string; item: QueuedInput }>())
+const accepted = slice('queued-invocations', () => new Map<string, { text: string; item: QueuedInput }>())
 
 /** The input that this request made before; "conflict" when it had another text. */
 export function acceptedInput(state: State, invocationId: string, text: string) {

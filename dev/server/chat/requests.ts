@@ -7,7 +7,7 @@ import type {
   SkillActivation,
 } from '@/store/chat/types'
 import { Failure } from '../core/failure'
-import { slice, type State } from '../core/state'
+import { liveSlice, type State } from '../core/state'
 import type { User } from '../world/accounts'
 import type { Bot } from '../world/bots'
 import { type Chat, chatOf, chats } from '../world/chats'
@@ -28,7 +28,7 @@ interface Invocation {
 }
 
 /** Every request for a run, by its invocation id: a repeated one is the same request. */
-const invocations = slice(() => new Map<string, Invocation>())
+const invocations = liveSlice(() => new Map<string, Invocation>())
 
 export const invocationOf = (state: State, user: User, id: string) =>
   invocations(state).get(`${user.id} ${id}`)

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { OutgoingAnswer, RunPatch, RuntimeDelta, RunView, SteerTurn } from '@/store/chat/types'
-import { slice, type State } from '../core/state'
+import { liveSlice, type State } from '../core/state'
 import { type Chat, raiseAttention } from '../world/chats'
 import type { Block, ToolBlock, Turn } from '../world/session'
 import { touchSession } from './activity'
@@ -39,7 +39,7 @@ interface OpenDecision {
   reject: (reason: Error) => void
 }
 
-const activeRuns = slice(() => new Map<string, Run>())
+const activeRuns = liveSlice(() => new Map<string, Run>())
 
 export const activeRun = (state: State, sessionId: string) => activeRuns(state).get(sessionId)
 

@@ -33,6 +33,7 @@ const seeded = (
 })
 
 export const workdirs = slice(
+  'workdirs',
   () =>
     new Map(
       [

@@ -20,7 +20,7 @@ export interface CallParts {
 }
 
 /** One request, as its handler sees it. Reading `user`, `team` or `bot` refuses the call when there is none. */
-export class Call {
+export class Call<Described extends object = Record<string, unknown>> {
   readonly state: State
   readonly request: IncomingMessage
   readonly requestId: string
@@ -89,8 +89,8 @@ export class Call {
     return bot
   }
 
-  /** The JSON body. The named fields must be there and not blank. */
-  body<Body extends object = Record<string, unknown>>(...required: (keyof Body & string)[]): Body {
+  /** The JSON body, typed by the operation's schema. The named fields must be there and not blank. */
+  body<Body extends object = Described>(...required: (keyof NoInfer<Body> & string)[]): Body {
     const value = this.#parseBody()
     for (const field of required) {
       const given = value[field]

@@ -1,6 +1,8 @@
+import type { Operations } from '@tavro/sdk'
 import type { WebSocket } from 'ws'
 import type { BotPermission } from '../world/bots'
 import type { Call } from './call'
+import type { Reply } from './reply'
 
 /**
  * The names in braces of a path template: `/bots/{bot_id}/schedule/{id}` has `bot_id` and `id`. `{path...}` at the end
@@ -44,18 +46,34 @@ export interface Family {
   routes: Route[]
 }
 
-type PathCall<Path extends string> = Call & { params: PathParams<Path> }
-type PathHandler<Path extends string> = (call: PathCall<Path>) => unknown
+/** What the client's documents say of an operation. Other planes' paths are not in them, and take anything. */
+type Described<Name extends string> = Name extends keyof Operations
+  ? Operations[Name]
+  : { body: unknown; answer: unknown }
+type BodyOf<Name extends string> =
+  NonNullable<Described<Name>['body']> extends infer Body extends object
+    ? [keyof Body] extends [never]
+      ? Record<string, unknown>
+      : Body
+    : Record<string, unknown>
+type Answer<Value> = Value | Reply | Promise<Value | Reply> | AsyncGenerator<Value>
+
+type PathCall<Path extends string, Body extends object = Record<string, unknown>> = Call<Body> & {
+  params: PathParams<Path>
+}
+type PathHandler<Verb extends Method, Path extends string> = (
+  call: PathCall<Path, BodyOf<`${Verb} ${Path}`>>,
+) => Answer<Described<`${Verb} ${Path}`>['answer']>
 type PathSocketHandler<Path extends string> = (
   call: PathCall<Path>,
   socket: WebSocket,
 ) => void | Promise<void>
 
 const verb =
-  (method: Method) =>
+  <Verb extends Method>(method: Verb) =>
   <const Path extends string>(
     path: Path,
-    ...rest: [PathHandler<Path>] | [RouteOptions, PathHandler<Path>]
+    ...rest: [PathHandler<Verb, Path>] | [RouteOptions, PathHandler<Verb, Path>]
   ): Route => ({
     method,
     path,

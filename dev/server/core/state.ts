@@ -20,7 +20,7 @@ function start() {
 
 /** Everything one running server remembers. Families keep their part in a slice of their own. */
 export class State {
-  readonly #slices = new Map<object, unknown>()
+  readonly #slices = new Map<string | symbol, unknown>()
   readonly topics = new Topics()
   #up = start()
 
@@ -48,7 +48,7 @@ export class State {
     uptime.addEventListener('abort', forget)
   }
 
-  slice<T>(owner: object, seed: (state: State) => T): T {
+  slice<T>(owner: string | symbol, seed: (state: State) => T): T {
     if (!this.#slices.has(owner)) this.#slices.set(owner, seed(this))
     return this.#slices.get(owner) as T
   }
@@ -70,10 +70,16 @@ export class State {
 }
 
 /**
- * Declares a family's part of the state: `const schedules = slice((state) => seedSchedules(state))`, read and changed
- * as `schedules(state)`. The seed runs at the first use and may read other slices.
+ * Declares a part of the state that is kept over a restart: `const schedules = slice('schedules', seedSchedules)`, read
+ * and changed as `schedules(state)`. It holds plain data only (records, lists, Map, Set, Buffer), and names what other
+ * slices hold by id. The seed runs at the first use and may read other slices.
  */
-export function slice<T>(seed: (state: State) => T): (state: State) => T {
-  const owner = {}
+export function slice<T>(name: string, seed: (state: State) => T): (state: State) => T {
+  return (state) => state.slice(name, seed)
+}
+
+/** A part of the state that ends with the process: runs, sockets, timers, child processes, one-time codes. */
+export function liveSlice<T>(seed: (state: State) => T): (state: State) => T {
+  const owner = Symbol()
   return (state) => state.slice(owner, seed)
 }

@@ -3,7 +3,7 @@ import { slice, type State } from '../core/state'
 import { stableId } from '../seed/sections'
 import type { Bot } from '../world/bots'
 
-const settings = slice(() => new Map<string, Record<string, unknown>>())
+const settings = slice('bot-settings', () => new Map<string, Record<string, unknown>>())
 
 function settingsOf(state: State, bot: Bot) {
   const zone = { effective_timezone: bot.timezone || 'UTC', inherited_timezone: 'UTC' }

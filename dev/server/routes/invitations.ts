@@ -44,12 +44,12 @@ function newInvitation(teamId: string, email: string, more: Partial<Invitation> 
   return { id: randomUUID(), teamId, email, status: 'PENDING', token: newToken(), ...times, ...more }
 }
 
-const invitations = slice(() => [
+const invitations = slice('invitations', () => [
   newInvitation(NORTHWIND, 'mateo.rossi@harbour.test', { createdAt: daysAgo(2), expiresAt: daysAgo(-5) }),
   newInvitation(NORTHWIND, 'liv.dahl@harbour.test', { status: 'ACCEPTED', createdAt: daysAgo(40) }),
 ])
 /** At most one reusable link for each team. */
-const links = slice(() => new Map<string, InviteLink>())
+const links = slice('invite-links', () => new Map<string, InviteLink>())
 
 const invitationRecord = ({ id, teamId, email, status, createdAt, expiresAt }: Invitation) => ({
   invitation_id: id,

@@ -5,7 +5,7 @@ import { stableId } from '../seed/sections'
 const managed = stableId('provider tavro')
 const own = stableId('provider openai')
 
-const providers = slice(() => [
+const providers = slice('providers', () => [
   { id: managed, name: 'Tavro', client_type: 'openai-responses', icon: 'tavro', enable: true, managed: true },
   {
     id: own,
@@ -47,7 +47,7 @@ function model(provider_id: string, model_id: string, name: string, description:
   }
 }
 
-const models = slice(() => [
+const models = slice('models', () => [
   model(managed, 'swift', 'Swift', 'Fast answers for everyday questions', []),
   model(managed, 'deep', 'Deep', 'Thinks first: for code, numbers and long texts', ['low', 'medium', 'high']),
   model(own, 'gpt-4.1', 'GPT-4.1', 'With your own key', []),

@@ -39,6 +39,7 @@ const keyOf = (teamId: string, userId: string) => `${teamId} ${userId}`
 
 /** Only those who have worked here for a while have been through the first steps. */
 const teamUsers = slice<Map<string, TeamUser>>(
+  'team-users',
   (state) =>
     new Map(
       [...(teams(state).get(NORTHWIND)?.members.keys() ?? [])].map((userId) => [

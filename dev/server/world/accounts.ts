@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { slice, type State } from '../core/state'
+import { liveSlice, slice, type State } from '../core/state'
 
 export interface User {
   id: string
@@ -47,6 +47,7 @@ function person(id: string, displayName: string, username: string, more: Partial
 }
 
 export const users = slice<Map<string, User>>(
+  'users',
   () =>
     new Map(
       [
@@ -70,7 +71,7 @@ export const users = slice<Map<string, User>>(
 
 type Session = { userId: string; expiresAt: number }
 
-const sessions = slice((state) => new Map(readSessions(state.options.sessions)))
+const sessions = slice('sign-ins', (state) => new Map(readSessions(state.options.sessions)))
 
 function readSessions(file: string | undefined): [string, Session][] {
   return file && existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : []
@@ -83,7 +84,7 @@ function keepSessions(state: State) {
   writeFileSync(file, JSON.stringify([...sessions(state)]), { mode: 0o600 })
 }
 
-const tickets = slice(() => new Map<string, { userId: string; teamId: string; expiresAt: number }>())
+const tickets = liveSlice(() => new Map<string, { userId: string; teamId: string; expiresAt: number }>())
 
 const randomToken = () => randomBytes(24).toString('base64url')
 

@@ -59,6 +59,7 @@ function bot(id: string, displayName: string, more: Partial<Bot>): Bot {
 }
 
 export const bots = slice<Map<string, Bot>>(
+  'bots',
   () =>
     new Map(
       [

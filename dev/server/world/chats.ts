@@ -19,6 +19,7 @@ export interface Chat {
 
 /** Every session of every bot, by id. */
 export const chats = slice<Map<string, Chat>>(
+  'chats',
   () => new Map(readSeededChats().map((chat) => [chat.record.id, chat])),
 )
 

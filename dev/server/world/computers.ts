@@ -23,8 +23,8 @@ export interface ComputerAccess {
   computerId: string
 }
 
-export const computers = slice(() => new Map<string, Computer>())
-export const computerAccess = slice(() => new Map<string, ComputerAccess>())
+export const computers = slice('computers', () => new Map<string, Computer>())
+export const computerAccess = slice('computer-access', () => new Map<string, ComputerAccess>())
 
 export function addComputer(state: State, owner: Pick<Computer, 'userId' | 'teamId' | 'name'>): Computer {
   const key = `tavro_rt_${randomBytes(24).toString('base64url')}`

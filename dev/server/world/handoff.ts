@@ -1,11 +1,11 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { Failure } from '../core/failure'
-import { slice, type State } from '../core/state'
+import { liveSlice, type State } from '../core/state'
 
 const HANDOFF_MS = 10 * 60_000
 
 /** Sign-ins that ended in the system browser and wait for the desktop application that began them. */
-const handoffs = slice(() => new Map<string, { userId: string; challenge: string; expiresAt: number }>())
+const handoffs = liveSlice(() => new Map<string, { userId: string; challenge: string; expiresAt: number }>())
 
 export function openHandoff(state: State, userId: string, challenge: string): string {
   const token = randomUUID()

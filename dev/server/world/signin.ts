@@ -1,7 +1,7 @@
 import { randomInt, randomUUID } from 'node:crypto'
 import { SESSION_COOKIE } from '../core/call'
 import { Failure } from '../core/failure'
-import { slice, type State } from '../core/state'
+import { liveSlice, type State } from '../core/state'
 import { findUser, openSession, type User, users } from './accounts'
 
 const SECOND_FACTOR_COOKIE = 'tavro_second_factor'
@@ -16,7 +16,7 @@ export interface SignInSettings {
   resend_after: number
 }
 
-export const signInSettings = slice<SignInSettings>(() => ({
+export const signInSettings = liveSlice<SignInSettings>(() => ({
   login_method: 'password',
   registration: 'open',
   providers: ['google', 'github', 'microsoft'],
@@ -24,7 +24,7 @@ export const signInSettings = slice<SignInSettings>(() => ({
   resend_after: 30,
 }))
 
-const secondFactors = slice(() => new Map<string, { userId: string; expiresAt: number }>())
+const secondFactors = liveSlice(() => new Map<string, { userId: string; expiresAt: number }>())
 
 export const cookie = (name: string, value: string, seconds: number) =>
   `${name}=${value}; Path=/; HttpOnly; SameSite=Lax; Max-Age=${seconds}`
@@ -71,7 +71,7 @@ export function secondFactorUser(
   return user && { user, finish: () => secondFactors(state).delete(token) }
 }
 
-const emailCodes = slice(() => new Map<string, { code: string; sentAt: number; attempts: number }>())
+const emailCodes = liveSlice(() => new Map<string, { code: string; sentAt: number; attempts: number }>())
 const CODE_MS = 10 * 60_000
 const CODE_ATTEMPTS = 5
 

@@ -58,7 +58,7 @@ export function newTeam(id: string, name: string, slug: string, ownerId: string)
   }
 }
 
-export const teams = slice<Map<string, Team>>(() => {
+export const teams = slice<Map<string, Team>>('teams', () => {
   const northwind: Team = {
     ...newTeam(NORTHWIND, 'Northwind', 'northwind', people.elena),
     description: 'Freight software for small harbours',

@@ -60,10 +60,24 @@ await createClient({
   },
   plugins: ['@hey-api/typescript', '@hey-api/client-fetch', '@hey-api/sdk', '@pinia/colada'],
 })
+writeFileSync(
+  join(fresh, 'operations.gen.ts'),
+  operationTable(readFileSync(join(fresh, 'sdk.gen.ts'), 'utf8')),
+)
 writeFileSync(join(fresh, '.stamp'), stamp)
 rmSync(output, { recursive: true, force: true })
 renameSync(fresh, output)
 
 function isEventStream(responses: unknown): boolean {
   return JSON.stringify(responses ?? {}).includes('text/event-stream')
+}
+
+/** Body and answer by "METHOD /path", so that the stand-in server's routes are held to the client's types. */
+function operationTable(sdk: string): string {
+  const calls = sdk.matchAll(/\.(get|post|put|patch|delete)<(\w+)Responses,[^(]*\(\{[^']*?url: '([^']+)'/g)
+  const rows = [...calls].map(([, method = '', name, url]) => {
+    const answers = `types.${name}Responses`
+    return `  '${method.toUpperCase()} ${url}': { body: types.${name}Data['body']; answer: ${answers}[keyof ${answers}] }`
+  })
+  return `import type * as types from './types.gen'\n\nexport interface Operations {\n${rows.join('\n')}\n}\n`
 }

@@ -5,7 +5,7 @@
 import { onScopeDispose, watchEffect } from 'vue'
 import { useRouter } from 'vue-router'
 import { i18n } from '@/i18n'
-import { isRecord } from '@/lib/api-error'
+import { isRecord } from '@/utils/records'
 import { onAuthSessionCleared } from '@/lib/auth-session'
 import { useChatStore } from '@/store/chat-list'
 import { useNotificationSettings } from '@/store/notification-settings'

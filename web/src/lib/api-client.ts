@@ -4,7 +4,8 @@
  */
 import { client } from '@tavro/sdk'
 import { useLocalStorage } from '@vueuse/core'
-import { apiErrorCorrelation, isRecord, withErrorResponse } from './api-error'
+import { apiErrorCorrelation, withErrorResponse } from './api-error'
+import { isRecord } from '@/utils/records'
 import { apiErrorFromResponse } from './api-error-text'
 import { notifyAuthSessionCleared } from './auth-session'
 

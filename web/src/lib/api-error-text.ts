@@ -4,7 +4,6 @@ import {
   collectErrorRecords,
   type CorrelationIds,
   type ErrorArgs,
-  isRecord,
   parsePlatformError,
   type ParsedPlatformError,
   parseTavroError,
@@ -13,6 +12,7 @@ import {
   tavroCodeOf,
   UserFacingError,
 } from './api-error'
+import { isRecord } from '@/utils/records'
 
 export type ErrorMessageOptions = { prefixFallback?: boolean }
 export type ResolvedApiError = CorrelationIds & { message: string; code?: string }

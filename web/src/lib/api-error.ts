@@ -2,6 +2,8 @@
  * Reads what a failure says, wherever the parts of it are nested: the data plane's code or the control plane's
  * reason, arguments, status, fault and the ids to quote to support. `api-error-text` turns it into words.
  */
+import { isRecord } from '@/utils/records'
+
 export const apiErrorFaults = ['client', 'server', 'dependency', 'canceled'] as const
 export type ApiErrorFault = (typeof apiErrorFaults)[number]
 export type ErrorArgs = Record<string, unknown>
@@ -39,7 +41,6 @@ const NESTED_FIELDS = [
 const CORRELATION_KEYS = new Set(['fault', 'request_id', 'trace_id'])
 const TRANSIENT_IDEMPOTENCY_STATUSES = new Set([408, 429])
 
-export const isRecord = (value: unknown): value is ErrorRecord => typeof value === 'object' && value !== null
 const plainRecord = (value: unknown): ErrorRecord => (isRecord(value) && !Array.isArray(value) ? value : {})
 const textOf = (value: unknown) => (typeof value === 'string' && value.trim() ? value.trim() : undefined)
 const isReason = (code: string) => PLATFORM_ERROR_CODE.test(code)

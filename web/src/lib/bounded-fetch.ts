@@ -1,7 +1,8 @@
 /** Downloads for previews, refused before a huge file fills the memory. */
 import { client } from '@tavro/sdk'
 import { sdkRawFetch } from './api-client'
-import { type ErrorRecord, isRecord } from './api-error'
+import { type ErrorRecord } from './api-error'
+import { isRecord } from '@/utils/records'
 
 export type DataPlaneRequest = {
   /** Below the data-plane base, such as "/bots/{bot_id}/container/fs/download". */

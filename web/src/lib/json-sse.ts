@@ -3,7 +3,8 @@
  * fails after its last event, and nothing reconnects by itself.
  */
 import { reportingFetch } from './api-client'
-import { isRecord, parseTavroError, withErrorResponse } from './api-error'
+import { parseTavroError, withErrorResponse } from './api-error'
+import { isRecord } from '@/utils/records'
 import { apiErrorFromResponse, resolveApiErrorMessage } from './api-error-text'
 import { renderI18nMessage } from '@/i18n/catalogs'
 

@@ -1,5 +1,5 @@
 /** Event streams that stay open as long as a screen or store wants to hear of changes. */
-import { isRecord } from './api-error'
+import { isRecord } from '@/utils/records'
 import { fetchSSEProblem } from './json-sse'
 
 type OpenOptions = {

@@ -4,7 +4,7 @@
 import { ref } from 'vue'
 import { type DirectAgentRuntime, isDirectBotAgentRuntime } from '@/utils/bot-agent-runtimes'
 import { safeLocalRemove, safeSessionGet, safeSessionRemove, safeSessionSet } from '@/utils/safe-storage'
-import { isRecord } from './api-error'
+import { isRecord } from '@/utils/records'
 
 export const ONBOARDING_KEYS = {
   botDraft: 'tavro:onboarding:bot-draft',

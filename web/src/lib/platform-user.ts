@@ -1,5 +1,5 @@
 /** The control plane's view of the signed-in person. */
-import { isRecord } from './api-error'
+import { isRecord } from '@/utils/records'
 import { jsonBody, platformJson } from './platform-api'
 
 export type PlatformUser = {

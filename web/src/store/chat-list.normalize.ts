@@ -1,5 +1,5 @@
 /** The rules that every transcript shares: its order, the identity of turns, and the plain form of their parts. */
-import { trimmedText } from './chat/open-records'
+import { trimmedText } from '@/utils/records'
 import { RUNTIME_STEER_TURN_PREFIX } from './chat/runtime/run-transcript'
 import type {
   BotRecord,

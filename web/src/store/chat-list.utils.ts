@@ -1,6 +1,6 @@
 /** Small rules on sessions, lists and titles that the chat store and several screens share. */
 import { isDirectBotAgentRuntime } from '@/utils/bot-agent-runtimes'
-import { asRecord, pickString, trimmedText } from './chat/open-records'
+import { asRecord, pickString, trimmedText } from '@/utils/records'
 import type { SessionSummary } from './chat/types'
 
 /** The sessions that lists show: all but those of subagents. */

@@ -1,5 +1,5 @@
 import { defineStore } from 'pinia'
-import { isRecord } from '@/lib/api-error'
+import { isRecord } from '@/utils/records'
 import { useStoredValue } from '@/utils/stored-value'
 import { useTabScopedStorage } from '@/utils/tab-scoped-storage'
 

@@ -3,7 +3,7 @@ import { onScopeDispose, shallowRef } from 'vue'
 import { fetchWorkdirs } from '@/composables/api/useWorkdirs'
 import { onAuthSessionCleared } from '@/lib/auth-session'
 import { useStoredValue } from '@/utils/stored-value'
-import { asRecord, stringRecord, trimmedText } from './chat/open-records'
+import { asRecord, stringRecord, trimmedText } from '@/utils/records'
 import type { Workdir } from './chat/types'
 
 type WorkingFolders = Readonly<Record<string, string>>

@@ -1,5 +1,5 @@
 /** Reads a layout that comes from the device's storage, and keeps as much of it as makes sense. */
-import { isRecord } from '@/lib/api-error'
+import { isRecord } from '@/utils/records'
 import { normalizeGroupTabs } from './group-tabs'
 import { createEmptyWorkbenchState } from './layout'
 import { clampRatio } from './ratios'

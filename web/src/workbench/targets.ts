@@ -1,4 +1,4 @@
-import { isRecord } from '@/lib/api-error'
+import { isRecord } from '@/utils/records'
 import type { TabKind, TabOf, TabTarget, WorkbenchTab } from './types'
 
 type Fields = Record<string, unknown>

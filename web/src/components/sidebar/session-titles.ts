@@ -1,5 +1,5 @@
 import { routeConversationLabel } from '@/store/chat-list.utils'
-import { asRecord, pickString, trimmedText } from '@/store/chat/open-records'
+import { asRecord, pickString, trimmedText } from '@/utils/records'
 import type { SessionSummary } from '@/store/chat/types'
 
 /** The session's own title, else whom it is with; empty when there is neither. */

@@ -1,5 +1,5 @@
 import { computed } from 'vue'
-import { isRecord } from '@/lib/api-error'
+import { isRecord } from '@/utils/records'
 import { useChatStore } from '@/store/chat-list'
 import { useStoredJson } from '@/utils/stored-json'
 

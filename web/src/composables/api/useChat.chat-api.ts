@@ -30,11 +30,10 @@ import {
   putBotsByBotIdSessionsBySessionIdFollowUpQueueReorder,
   putBotsByBotIdSessionsBySessionIdSteerQueueReorder,
 } from '@tavro/sdk'
-import { isRecord } from '@/lib/api-error'
+import { isRecord, trimmedText } from '@/utils/records'
 import { normalizeRequestedSkills } from '@/store/chat-list.normalize'
 import { DEFAULT_SESSION_TYPES } from '@/store/chat-list.utils'
 import type { QuickActionOptions } from '@/store/chat/send/commands'
-import { trimmedText } from '@/store/chat/open-records'
 import type {
   ACPRuntimeStatus,
   BotRecord,

@@ -1,6 +1,6 @@
 /** Reads a session's history. Every turn carries its time as text of one form, so that times compare as text. */
 import { getBotsByBotIdMessages, getBotsByBotIdMessagesLocate } from '@tavro/sdk'
-import { isRecord } from '@/lib/api-error'
+import { isRecord } from '@/utils/records'
 import type { FetchMessages, LocateMessage } from '@/store/chat/transcript/transcript'
 import type { LocatedMessages, UITurn } from '@/store/chat/types'
 

@@ -10,7 +10,7 @@ import {
   platformFetchUnscoped,
   resetUnauthorizedNotice,
 } from '@/lib/api-client'
-import { isRecord } from '@/lib/api-error'
+import { isRecord } from '@/utils/records'
 import { notifyAuthSessionCleared } from '@/lib/auth-session'
 import { expectAnotherPerson } from './person'
 import { jsonBody } from '@/lib/platform-api'

@@ -1,7 +1,7 @@
 import { ref, type Ref } from 'vue'
 import type { ExternalAgentController } from './external-agent-controller'
 import type { ChatRefreshCoordinator } from './sessions/list-refresh'
-import { trimmedText } from './open-records'
+import { trimmedText } from '@/utils/records'
 import type { ChatRealtimeController } from './runtime/realtime'
 import type { SessionActivity } from './sessions/session-activity'
 import type { SessionList } from './sessions/session-list'

@@ -1,6 +1,6 @@
 import { type ShallowRef, shallowRef } from 'vue'
 import { isPendingBot } from '../chat-list.normalize'
-import { trimmedText } from './open-records'
+import { trimmedText } from '@/utils/records'
 import type { BotRecord, ChatSelection, UserScopeGeneration } from './types'
 
 export interface ChatBotsDeps extends Pick<ChatSelection, 'currentBotId'> {

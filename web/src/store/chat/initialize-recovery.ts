@@ -1,6 +1,6 @@
 import { watch } from 'vue'
 import { renderI18nMessage } from '@/i18n/catalogs'
-import { trimmedText } from './open-records'
+import { trimmedText } from '@/utils/records'
 import type { ChatSelection, ReportApiError } from './types'
 
 export const INITIALIZE_RETRY_INITIAL_DELAY_MS = 1000

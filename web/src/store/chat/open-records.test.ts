@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import { tool } from './chat.fixtures'
-import { pickRawString, pickString, stringRecord, taskIdFromToolBlock } from './open-records'
+import { taskIdFromToolBlock } from './tool-results'
+import { pickRawString, pickString, stringRecord } from '@/utils/records'
 import type { ToolCallBlock } from './types'
 
 it('picks the first text that says something', () => {

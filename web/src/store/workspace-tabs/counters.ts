@@ -1,6 +1,6 @@
 /** The numbers in tab ids. */
 import type { WorkbenchState } from '@/workbench'
-import { asRecord } from '../chat/open-records'
+import { asRecord } from '@/utils/records'
 
 export type NumberedTabKind = 'chat' | 'terminal' | 'browser' | 'schedule'
 export type TabCounters = Record<(typeof COUNTER_KEY)[NumberedTabKind], number>

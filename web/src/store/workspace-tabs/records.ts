@@ -1,10 +1,9 @@
 /** What a window keeps of every bot that it worked with: the last layout, and the last numbers of its tabs. */
 import { toRaw } from 'vue'
-import { isRecord } from '@/lib/api-error'
+import { asRecord, isRecord } from '@/utils/records'
 import { safeLocalGet, safeLocalRemove, safeSessionGet, safeSessionRemove } from '@/utils/safe-storage'
 import { useTabScopedStorage } from '@/utils/tab-scoped-storage'
 import type { WorkbenchState } from '@/workbench'
-import { asRecord } from '../chat/open-records'
 import {
   COUNTER_KEY,
   maxCountersInState,

@@ -1,6 +1,6 @@
 /** Puts a copy of a group's active tab into a new group beside or below it. */
 import { findGroup, insertTab, splitGroupWithTab, type WorkbenchTab } from '@/workbench'
-import { asRecord } from '../chat/open-records'
+import { asRecord } from '@/utils/records'
 import type { ChatTabs } from './chat-tabs'
 import type { Commit } from './commit'
 import type { LayoutState } from './layout-state'

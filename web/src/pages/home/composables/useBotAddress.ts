@@ -8,7 +8,7 @@ import { fetchBot } from '@/composables/api/fetch-bot'
 import { CHAT_ROUTE_NAMES } from '@/constants/chat-routes'
 import { installQueryWriter } from '@/lib/address-query'
 import { useChatStore } from '@/store/chat-list'
-import { trimmedText } from '@/store/chat/open-records'
+import { trimmedText } from '@/utils/records'
 import { useTabScopedStorage } from '@/utils/tab-scoped-storage'
 
 export function useBotAddress() {

@@ -3,7 +3,7 @@ import { type LocationQuery, useRoute, useRouter } from 'vue-router'
 import { CHAT_ROUTE_NAMES } from '@/constants/chat-routes'
 import { useAttentionFocusStore } from '@/store/attention-focus'
 import { useChatStore } from '@/store/chat-list'
-import { trimmedText } from '@/store/chat/open-records'
+import { trimmedText } from '@/utils/records'
 import { useWorkspaceTabsStore } from '@/store/workspace-tabs'
 
 /** Opens the session that an address names, as those of notifications do, and what the notification was about. */

@@ -3,7 +3,8 @@
  * history, in any order; each task has one state, which every tool call and status row of it shows.
  */
 import { shallowReactive } from 'vue'
-import { asRecord, pickRawString, pickString, taskIdFromToolBlock, trimmedText } from '../open-records'
+import { taskIdFromToolBlock } from '../tool-results'
+import { asRecord, pickRawString, pickString, trimmedText } from '@/utils/records'
 import { isSameValue } from '../same-value'
 import type { BackgroundTask, ChatMessage, ToolCallBlock } from '../types'
 

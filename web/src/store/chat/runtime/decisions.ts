@@ -1,5 +1,5 @@
 import { isPendingApproval } from '../../chat-list.normalize'
-import { trimmedText } from '../open-records'
+import { trimmedText } from '@/utils/records'
 import { isRuntimeRunActive } from './run-status'
 import { StreamFailureError } from '../send/send-failures'
 import type { TranscriptController } from '../transcript/transcript'

@@ -1,5 +1,5 @@
 import { type Ref, ref, type ShallowRef, shallowRef } from 'vue'
-import { asRecord, trimmedText } from '../open-records'
+import { asRecord, trimmedText } from '@/utils/records'
 import type { ChatSelection, FsChangeEvent, ToolCallBlock, UIMessage } from '../types'
 
 const FS_MUTATING_TOOLS = ['write', 'edit', 'apply_patch', 'exec']

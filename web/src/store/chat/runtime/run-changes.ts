@@ -1,7 +1,7 @@
 /** Follows the runs of the sessions that are shown: their words into the transcript, their ends to whoever waits. */
 import type { AssistantStream } from '../send/assistant-streams'
 import { keepTrying } from '../send/keep-trying'
-import { trimmedText } from '../open-records'
+import { trimmedText } from '@/utils/records'
 import { isRuntimeRunActive } from './run-status'
 import type { RuntimeProjectionChange } from './runtime-client'
 import type { RuntimeIntegration, RuntimeIntegrationDeps } from './runtime-integration'

@@ -2,7 +2,7 @@
  * Applies the changes of a followed run. Nothing here changes what it is given: the result shares every part that
  * stayed the same, so that a change costs as little at the end of a long reply as at its start.
  */
-import { trimmedText } from '../open-records'
+import { trimmedText } from '@/utils/records'
 import type {
   ChatAttachment,
   MessageAppend,

@@ -1,5 +1,5 @@
 /** Lays a run out as the turns that it adds to the transcript. */
-import { trimmedText } from '../open-records'
+import { trimmedText } from '@/utils/records'
 import { userTurnsForRun } from './run-patch'
 import { isRuntimeRunActive } from './run-status'
 import type {

@@ -1,7 +1,7 @@
 import type { AcceptedRun, AssistantStream, AssistantStreamRegistry } from '../send/assistant-streams'
 import type { ChatDecisions } from './decisions'
 import type { FirstSendTracker } from '../send/first-send'
-import { trimmedText } from '../open-records'
+import { trimmedText } from '@/utils/records'
 import type { ChatRealtimeController } from './realtime'
 import { isRuntimeRunActive } from './run-status'
 import { StopError } from '../send/send-failures'

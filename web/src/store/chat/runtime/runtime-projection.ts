@@ -1,5 +1,5 @@
 /** What the client knows of a session's live run, and how each frame changes it. */
-import { trimmedText } from '../open-records'
+import { trimmedText } from '@/utils/records'
 import { applyRunPatch, cloneRunView, userTurnsForRun } from './run-patch'
 import { EMPTY_TRANSCRIPT, provisionalSteerTurnId, transcriptForRun } from './run-transcript'
 import type { RuntimeDeltaFrame, RuntimeProjection, RuntimeSnapshotFrame, RunView } from '../types'

@@ -3,7 +3,7 @@
  * follows them; a block that changes becomes a new one.
  */
 import { isRuntimeSteerTurnId } from '../../chat-list.normalize'
-import { trimmedText } from '../open-records'
+import { trimmedText } from '@/utils/records'
 import { isRuntimeRunActive } from './run-status'
 import type {
   ChatAssistantTurn,

@@ -1,5 +1,5 @@
 import { shallowReactive } from 'vue'
-import { trimmedText } from '../open-records'
+import { trimmedText } from '@/utils/records'
 import type { ChatAssistantTurn, ModelPreferenceSettledFrame } from '../types'
 
 /** A send, retry or edit whose run has not ended yet. */

@@ -1,7 +1,7 @@
 import { type ShallowRef, shallowRef } from 'vue'
 import { apiErrorCorrelation } from '@/lib/api-error'
 import { createInvocationId } from '../ids'
-import { trimmedText } from '../open-records'
+import { trimmedText } from '@/utils/records'
 import type { ChatSelection, CommandEvent, CommandScope } from '../types'
 
 export type CommandEventRegistryDeps = Readonly<Pick<ChatSelection, 'currentBotId' | 'sessionId'>>

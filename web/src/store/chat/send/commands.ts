@@ -5,7 +5,7 @@ import type { CommandEventRegistry } from './command-events'
 import type { ExternalAgentController } from '../external-agent-controller'
 import { createInvocationId } from '../ids'
 import { commandActionErrorMessage, commandErrorMessage } from '../messages'
-import { trimmedText } from '../open-records'
+import { trimmedText } from '@/utils/records'
 import type {
   ChatSelection,
   ChatTarget,

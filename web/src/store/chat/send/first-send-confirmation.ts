@@ -1,6 +1,6 @@
 /** Follows the first message of a new chat until the server has confirmed it, and then shows it as a session. */
 import { provisionalSessionTitle } from '../../chat-list.utils'
-import { trimmedText } from '../open-records'
+import { trimmedText } from '@/utils/records'
 import type { RuntimeAbortController } from '../runtime/runtime-abort'
 import type { RuntimeIntegrationDeps } from '../runtime/runtime-integration'
 import { StreamFailureError } from './send-failures'

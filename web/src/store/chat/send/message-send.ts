@@ -3,7 +3,7 @@ import { resolveApiError } from '@/lib/api-error-text'
 import { requestedSkillRequestsForWire } from '../../chat-list.normalize'
 import { isWebSlashInput } from './commands'
 import { keepTrying } from './keep-trying'
-import { trimmedText } from '../open-records'
+import { trimmedText } from '@/utils/records'
 import {
   isEmptyMessage,
   type OutgoingMessage,

@@ -1,7 +1,7 @@
 /** What a composer hands over, and the reasons not to send it. */
 import { normalizeRequestedSkills } from '../../chat-list.normalize'
 import { isWebSlashInput, quickActionIDForSlash, type SlashCommandOutcome } from './commands'
-import { trimmedText } from '../open-records'
+import { trimmedText } from '@/utils/records'
 import type { ChatSendDeps, SendMessageOptions } from './send'
 import { restorableInput } from './stop-outcome'
 import type {

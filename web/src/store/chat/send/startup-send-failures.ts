@@ -1,7 +1,7 @@
 import { computed, type ComputedRef, type Ref, shallowRef } from 'vue'
 import { cloneRequestedSkills } from '../../chat-list.normalize'
 import { nextId } from '../ids'
-import { trimmedText } from '../open-records'
+import { trimmedText } from '@/utils/records'
 import type {
   ChatSelection,
   ChatViewTarget,

@@ -1,4 +1,4 @@
-import { trimmedText } from '../open-records'
+import { trimmedText } from '@/utils/records'
 import type { SessionList } from './session-list'
 import type { ChatSelection, FetchSessionsOptions, SessionsPage } from '../types'
 

@@ -1,6 +1,6 @@
 import type { Ref } from 'vue'
 import type { CommandEventRegistry } from '../send/command-events'
-import { trimmedText } from '../open-records'
+import { trimmedText } from '@/utils/records'
 import type { RuntimeAbortController } from '../runtime/runtime-abort'
 import type { SessionList } from './session-list'
 import { createSignal } from '../signal'

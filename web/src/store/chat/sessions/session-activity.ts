@@ -1,6 +1,6 @@
 import { shallowReactive, type ShallowRef, shallowRef } from 'vue'
 import { renderI18nMessage } from '@/i18n/catalogs'
-import { trimmedText } from '../open-records'
+import { trimmedText } from '@/utils/records'
 import type { SessionList } from './session-list'
 import type {
   ChatSelection,

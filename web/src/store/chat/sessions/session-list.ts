@@ -1,7 +1,7 @@
 import { computed, type ComputedRef, type Ref, ref, type ShallowRef, shallowRef } from 'vue'
 import { messageIdentityId } from '../../chat-list.normalize'
 import { DEFAULT_SESSION_TYPES, isReadOnlySession } from '../../chat-list.utils'
-import { asRecord, trimmedText } from '../open-records'
+import { asRecord, trimmedText } from '@/utils/records'
 import type { ChatMessage, ChatSelection, SessionSummary } from '../types'
 
 export interface SessionListDeps extends Readonly<Pick<ChatSelection, 'currentBotId' | 'sessionId'>> {

@@ -1,7 +1,7 @@
 import { shallowRef } from 'vue'
 import { apiErrorCorrelation, type CorrelationIds, hasApiErrorCorrelation } from '@/lib/api-error'
 import { sortByRecency } from '../../chat-list.utils'
-import { trimmedText } from '../open-records'
+import { trimmedText } from '@/utils/records'
 import type { SessionList } from './session-list'
 import type {
   ChatSelection,

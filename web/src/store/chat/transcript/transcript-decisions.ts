@@ -1,5 +1,5 @@
 import { cloneToolApprovalState, cloneUserInputState } from '../../chat-list.normalize'
-import { trimmedText } from '../open-records'
+import { trimmedText } from '@/utils/records'
 import type {
   ChatAssistantTurn,
   ChatMessage,

@@ -1,6 +1,6 @@
 import { messageIdentityId } from '../../chat-list.normalize'
 import type { FsChangeBeacon } from '../runtime/fs-beacon'
-import { trimmedText } from '../open-records'
+import { trimmedText } from '@/utils/records'
 import {
   admissibleRuntimeTurns,
   insertRuntimeTurns,

@@ -15,7 +15,7 @@ import {
   reconcileBackgroundTasksInMessages,
 } from '../runtime/background-tasks'
 import { nextId } from '../ids'
-import { trimmedText } from '../open-records'
+import { trimmedText } from '@/utils/records'
 import type {
   ChatAssistantTurn,
   ChatMessage,

@@ -1,7 +1,7 @@
 import { computed, type ComputedRef, type Ref } from 'vue'
 import { isDirectBotAgentRuntime } from '@/utils/bot-agent-runtimes'
 import { isAgentRuntimeType, isReadOnlySession, normalizedRuntimeType } from '../../chat-list.utils'
-import { asRecord, trimmedText } from '../open-records'
+import { asRecord, trimmedText } from '@/utils/records'
 import type { SessionList } from '../sessions/session-list'
 import type {
   ChatSelection,

@@ -1,7 +1,7 @@
 import { computed, type ComputedRef, type Ref } from 'vue'
 import type { AssistantStreamRegistry } from '../send/assistant-streams'
 import type { FirstSendTracker } from '../send/first-send'
-import { trimmedText } from '../open-records'
+import { trimmedText } from '@/utils/records'
 import { isRuntimeRunStreaming, runOwnsTurn } from '../runtime/runtime-projection'
 import type { ChatSelection, ChatViewTarget, ChatViewTargetInput, RunView } from '../types'
 import type { ChatViewRegistry } from './view-registry'

@@ -1,7 +1,7 @@
 import { ref, shallowReactive, shallowRef, toRaw } from 'vue'
 import { isPendingApproval } from '../../chat-list.normalize'
 import { createComposerPairSync } from '../send/composer-pair-sync'
-import { trimmedText } from '../open-records'
+import { trimmedText } from '@/utils/records'
 import { createTranscriptController, type TranscriptDeps } from '../transcript/transcript'
 import type { ChatMessage, ChatView, ChatViewTarget } from '../types'
 

@@ -1,7 +1,7 @@
 import { computed, type ComputedRef, ref, type Ref, shallowReactive, type WritableComputedRef } from 'vue'
 import { type AssistantStreamRegistry, createAssistantStreamRegistry } from '../send/assistant-streams'
 import { createFirstSendTracker, type FirstSendTracker } from '../send/first-send'
-import { trimmedText } from '../open-records'
+import { trimmedText } from '@/utils/records'
 import { restoreTerminalRuntimeErrors } from '../runtime/runtime-transcript-merge'
 import { createSignal } from '../signal'
 import type { CommitInitialHistory, TranscriptController, TranscriptDeps } from '../transcript/transcript'

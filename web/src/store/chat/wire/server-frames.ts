@@ -2,8 +2,7 @@
  * The door of the chat socket: whatever comes in is checked here once, so that the code behind it can trust its
  * shape. A frame of a followed run that can't be trusted turns into a request for a fresh snapshot.
  */
-import { isRecord } from '@/lib/api-error'
-import { trimmedText } from '../open-records'
+import { isRecord, trimmedText } from '@/utils/records'
 import type {
   ChatEventFrame,
   ChatServerFrame,

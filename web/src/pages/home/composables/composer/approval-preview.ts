@@ -1,5 +1,5 @@
 /** What a person sees of a tool call before they allow it. */
-import { trimmedText } from '@/store/chat/open-records'
+import { trimmedText } from '@/utils/records'
 import type { ToolCallBlock } from '@/store/chat/types'
 import { getToolDisplay, type ToolDetail } from '../tool-calls/tool-display'
 import type { PendingApprovalItem } from './usePendingApprovals'

@@ -1,6 +1,6 @@
 import { computed, onScopeDispose, type Ref, watch } from 'vue'
 import { onAuthSessionCleared } from '@/lib/auth-session'
-import { isRecord } from '@/lib/api-error'
+import { isRecord } from '@/utils/records'
 import { safeLocalGet, safeLocalRemove, safeLocalSet } from '@/utils/safe-storage'
 
 const STORAGE_KEY = 'chat-input-drafts'

@@ -1,5 +1,5 @@
 import { computed } from 'vue'
-import { isRecord } from '@/lib/api-error'
+import { isRecord } from '@/utils/records'
 import type { ChatMessage, ToolApprovalState, ToolCallBlock } from '@/store/chat/types'
 import { waitingToolCalls, waitsForApproval } from '../tool-calls/waiting-tool-calls'
 

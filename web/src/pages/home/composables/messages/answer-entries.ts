@@ -1,4 +1,5 @@
-import { asRecord, structuredToolResult } from '@/store/chat/open-records'
+import { structuredToolResult } from '@/store/chat/tool-results'
+import { asRecord } from '@/utils/records'
 import type { ToolCallBlock, UserInputAnswer } from '@/store/chat/types'
 import { pickString } from '../tool-calls/tool-values'
 

@@ -1,6 +1,6 @@
 /** Where the page gets the files that travel with a chat. */
 import { sdkApiUrl } from '@/lib/api-client'
-import { pickString } from '@/store/chat/open-records'
+import { pickString } from '@/utils/records'
 import type { ChatAttachment } from '@/store/chat/types'
 import { useChatSelectionStore } from '@/store/chat-selection'
 

@@ -1,5 +1,5 @@
 /** Lays the blocks of a reply out as what is drawn: runs of work, answered questions, notices and single blocks. */
-import { structuredToolResult } from '@/store/chat/open-records'
+import { structuredToolResult } from '@/store/chat/tool-results'
 import type { ReasoningBlock, ToolCallBlock, UIMessage } from '@/store/chat/types'
 import { oneOf } from '@/utils/one-of'
 

@@ -1,5 +1,5 @@
 /** How each tool call is shown, wherever one is: its words, its object, and what opens below it. */
-import { asRecord } from '@/store/chat/open-records'
+import { asRecord } from '@/utils/records'
 import type { ToolCallBlock } from '@/store/chat/types'
 import { oneOf } from '@/utils/one-of'
 import { type ToolDisplay, toolEntries } from './tool-entries'

@@ -1,5 +1,5 @@
 /** What is special about each tool when one of its calls is shown. */
-import { trimmedText } from '@/store/chat/open-records'
+import { trimmedText } from '@/utils/records'
 import type { ToolCallBlock } from '@/store/chat/types'
 import { oneOf } from '@/utils/one-of'
 import { guiKeyTarget, resolveGuiAction } from './tool-gui-actions'

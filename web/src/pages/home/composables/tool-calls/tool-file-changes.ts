@@ -1,5 +1,5 @@
 /** Which files a tool call changed, and how many lines it added and removed. */
-import { asRecord } from '@/store/chat/open-records'
+import { asRecord } from '@/utils/records'
 import type { ToolCallBlock } from '@/store/chat/types'
 import { splitUnifiedDiffFiles } from '@/utils/unified-diff'
 import { lineCount, pickString, resultObject, type ToolInput } from './tool-values'

@@ -1,5 +1,5 @@
 /** What bots do with a browser or a desktop: the actions that the catalog names, and how calls spell them. */
-import { trimmedText } from '@/store/chat/open-records'
+import { trimmedText } from '@/utils/records'
 import { pickString, type ToolInput } from './tool-values'
 
 const GUI_ACTIONS = {

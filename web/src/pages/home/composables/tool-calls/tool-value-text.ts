@@ -1,5 +1,5 @@
 /** Writes the open records of tool calls so that people can read them. */
-import { isRecord } from '@/lib/api-error'
+import { isRecord } from '@/utils/records'
 
 /** Nobody reads more of it here, and the page would stand still while it lays it out. */
 const MAX_SHOWN = 20_000

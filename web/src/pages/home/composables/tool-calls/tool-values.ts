@@ -1,5 +1,6 @@
 /** Reads what a tool call was given and what it answered, and cuts it to what a row has room for. */
-import { asRecord, pickRawString as pickString, structuredToolResult } from '@/store/chat/open-records'
+import { structuredToolResult } from '@/store/chat/tool-results'
+import { asRecord, pickRawString as pickString } from '@/utils/records'
 import type { ToolCallBlock } from '@/store/chat/types'
 
 export { pickString }

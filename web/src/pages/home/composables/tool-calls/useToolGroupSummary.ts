@@ -1,7 +1,7 @@
 import { computed } from 'vue'
 import { useI18n } from 'vue-i18n'
 import type { ToolCallBlock } from '@/store/chat/types'
-import { asRecord } from '@/store/chat/open-records'
+import { asRecord } from '@/utils/records'
 import type { ProcessBlock } from '../messages/message-render-nodes'
 import {
   isGuiTool,
