@@ -5,6 +5,7 @@ import { hasUserTurnForAssistant, isUserInLatestTurn } from '@/store/chat/transc
 import type { ChatMessage, SendMessageResult } from '@/store/chat/types'
 import type { ChatPane } from './useChatPane'
 import type { ChatScroll } from './transcript/useChatScroll'
+import type { CaptureSendChoices } from './composer/send-choices'
 import type { Composer } from './composer/useComposer'
 import type { MessageTurns } from './transcript/useMessageTurns'
 
@@ -13,12 +14,18 @@ export type TurnReplacement = ReturnType<typeof useTurnReplacement>
 const isSettled = ({ streaming, __optimistic }: ChatMessage) => !streaming && !__optimistic
 const hasBegun = ({ ok, stage }: SendMessageResult) => ok || stage === 'stream'
 
-export function useTurnReplacement(
-  pane: ChatPane,
-  transcript: MessageTurns,
-  composer: Composer,
-  scroll: ChatScroll,
-) {
+export interface TurnReplacementDeps {
+  pane: ChatPane
+  transcript: MessageTurns
+  composer: Composer
+  scroll: ChatScroll
+  captureChoices: CaptureSendChoices
+  /** The agent, its configuration or its mode is being changed. */
+  isConfigPending: () => boolean
+}
+
+export function useTurnReplacement(deps: TurnReplacementDeps) {
+  const { pane, transcript, composer, scroll, captureChoices, isConfigPending } = deps
   const chat = useChatStore()
 
   const mayReplace = computed(
@@ -42,23 +49,31 @@ export function useTurnReplacement(
   }
 
   async function retry(turnId: string) {
+    if (isConfigPending()) return
     composer.clearError()
+    const choices = captureChoices('replacement')
     const lastId = pane.messages.at(-1)?.id
-    const outcome = chat.retryLatestAssistant(turnId, { target: pane.target })
+    const outcome = chat.retryLatestAssistant(turnId, { ...choices.options, target: pane.target })
     // The old reply has gone already, if the retry was accepted.
     const prompt = transcript.latestUserMessage()
     const isAccepted = pane.messages.at(-1)?.id !== lastId
     const rollBackScroll = isAccepted && prompt ? scroll.pinAfterRetry(prompt.id) : undefined
     const result = await outcome
+    choices.finish(result)
     if (!hasBegun(result)) rollBackScroll?.()
     showFailure(result)
   }
 
   async function edit(turnId: string, text: string) {
     const { target } = pane
+    if (isConfigPending()) {
+      transcript.editDraft = { turnId, draft: text }
+      return
+    }
     composer.clearError()
+    const choices = captureChoices('replacement')
     const edited = transcript.latestUserMessage()
-    const outcome = chat.editLatestUser(turnId, text, { target })
+    const outcome = chat.editLatestUser(turnId, text, { ...choices.options, target })
     const replacement = transcript.latestUserMessage()
     let rollBackScroll: (() => void) | undefined
     if (edited && replacement && edited.id !== replacement.id) {
@@ -66,6 +81,7 @@ export function useTurnReplacement(
       rollBackScroll = scroll.pinAfterEdit(edited.id, replacement.id)
     }
     const result = await outcome
+    choices.finish(result)
     if (!hasBegun(result)) {
       rollBackScroll?.()
       if (pane.target.sessionId === target.sessionId) transcript.editDraft = { turnId, draft: text }

@@ -1,7 +1,8 @@
 /** The text of a pane's composer, and what went wrong with it last. */
-import { computed, proxyRefs, ref, watch } from 'vue'
+import { computed, nextTick, proxyRefs, ref, shallowRef, watch } from 'vue'
 import { useApiErrorState } from '@/composables/useApiErrorState'
 import { useChatStore } from '@/store/chat-list'
+import type { RequestedSkill } from '@/store/chat/types'
 import { SHARED_COMPOSER_SCOPE } from '../../components/chat-pane-send'
 import type { ChatPane } from '../useChatPane'
 import { readInputDraft, saveInputDraft, useComposerDrafts } from './useComposerDrafts'
@@ -15,16 +16,19 @@ export function withTextGivenBack(lost: string, typed: string): string {
   return typed.trim() ? `${lost}\n\n${typed}` : lost
 }
 
-export function useComposer(pane: ChatPane) {
+export function useComposer({ pane }: { pane: ChatPane }) {
   const chat = useChatStore()
   const text = ref('')
+  /** The skills that the next message asks for. */
+  const skills = shallowRef<RequestedSkill[]>([])
+  const field = shallowRef<HTMLTextAreaElement | null>(null)
   const { inputDraftKey } = useComposerDrafts({
     botId: () => pane.botId,
     tabId: () => pane.target.viewId,
     inputText: text,
   })
   const scope = computed(() => inputDraftKey.value || SHARED_COMPOSER_SCOPE)
-  const { error, setErrorMessage, message } = useApiErrorState()
+  const { error, setError, setErrorMessage, message } = useApiErrorState()
   /** The first message of a new chat has left, and is not on screen yet. */
   const isStartingDraft = ref(false)
 
@@ -50,11 +54,21 @@ export function useComposer(pane: ChatPane) {
 
   return proxyRefs({
     text,
+    skills,
+    field,
+    /** Moves the keyboard into the text field, once pending changes are drawn. */
+    async focus() {
+      await nextTick()
+      field.value?.focus()
+    },
     scope,
     error,
+    setError,
     errorMessage: message,
     setErrorMessage,
-    clearError: () => void (message.value = ''),
+    clearError() {
+      message.value = ''
+    },
     isStartingDraft,
     isAwaitingFirstSend: computed(
       () => isStartingDraft.value || (!!pane.firstSend && !pane.firstSend.revealed),
