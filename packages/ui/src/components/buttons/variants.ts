@@ -20,7 +20,7 @@ const link = 'h-auto gap-1 rounded-xs px-0 text-muted-foreground hover:text-fore
 export const buttonVariants = cva(
   [
     'relative isolate inline-flex shrink-0 cursor-pointer items-center justify-center whitespace-nowrap',
-    'font-[450] text-control select-none outline-hidden focus-visible:ring-2 focus-visible:ring-ring/30',
+    'font-[450] text-control select-none outline-hidden focus-visible:ring-2 focus-visible:ring-focus',
     'disabled:pointer-events-none disabled:not-data-loading:opacity-40',
     "[&_svg]:pointer-events-none [&_svg]:shrink-0 [&_svg:not([class*='size-'])]:size-4",
   ],

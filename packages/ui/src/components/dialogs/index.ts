@@ -1,4 +1,6 @@
 export { DialogRoot as Dialog } from 'reka-ui'
+/** The bare parts, for a dialog that draws everything itself. */
+export { DialogContent as DialogSurface, DialogPortal } from 'reka-ui'
 export { DialogClose, DialogFooter, DialogHeader, DialogOverlay, DialogTitle, DialogTrigger } from './parts'
 export { default as ConfirmDeleteDialog } from './ConfirmDeleteDialog.vue'
 export { default as DialogBody } from './DialogBody.vue'

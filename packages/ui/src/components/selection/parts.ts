@@ -9,5 +9,5 @@ export const RadioGroupItem = styledPart('radio-group-item', Radio, [
   'data-[state=checked]:border-[0.25rem] data-[state=checked]:border-primary',
   // The click target is larger than the circle. It is placed from inside the border, which the choice thickens.
   'after:absolute after:-inset-2.25 data-[state=checked]:after:-inset-3',
-  'focus-visible:ring-2 focus-visible:ring-ring/20 disabled:cursor-not-allowed disabled:opacity-40',
+  'focus-visible:ring-2 focus-visible:ring-focus disabled:cursor-not-allowed disabled:opacity-40',
 ])

@@ -18,7 +18,7 @@ export const segmentClass = [
   'data-[active=true]:text-foreground data-[state=active]:text-foreground',
   'before:absolute before:inset-0 before:-z-1 before:rounded-[inherit] before:transition-[background-color,scale] before:duration-100',
   'not-data-[active=true]:not-data-[state=active]:hover:before:bg-hover not-data-[active=true]:not-data-[state=active]:active:before:scale-[0.965]',
-  'focus-visible:ring-2 focus-visible:ring-ring/30 focus-visible:ring-offset-2 focus-visible:ring-offset-segmented',
+  'focus-visible:ring-2 focus-visible:ring-focus focus-visible:ring-offset-2 focus-visible:ring-offset-segmented',
   'disabled:pointer-events-none disabled:opacity-50',
   "[&_svg]:pointer-events-none [&_svg]:shrink-0 [&_svg:not([class*='size-'])]:size-4",
 ].join(' ')

@@ -10,9 +10,15 @@ export const isImageAttachment = ({ type, mime }: ChatAttachment) =>
 export const isVideoAttachment = ({ type, mime }: ChatAttachment) =>
   /^video$/i.test(type ?? '') || /^video\//i.test(mime ?? '')
 
+export const isAudioAttachment = ({ type, mime }: ChatAttachment) =>
+  /^(?:audio|voice)$/i.test(type ?? '') || /^audio\//i.test(mime ?? '')
+
+export const isMediaType = (attachment: ChatAttachment) =>
+  isImageAttachment(attachment) || isVideoAttachment(attachment)
+
 const isBrowserAccessibleUrl = (url: string) => /^(?:https?:\/\/|data:)/i.test(url)
 
-const resolveBotId = ({ bot_id, metadata }: ChatAttachment): string =>
+export const resolveBotId = ({ bot_id, metadata }: ChatAttachment): string =>
   bot_id || pickString(metadata ?? {}, 'bot_id') || useChatSelectionStore().currentBotId || ''
 
 function resolveAssetApiUrl(attachment: ChatAttachment): string {
@@ -27,3 +33,9 @@ export const resolveUrl = (attachment: ChatAttachment): string =>
   resolveAssetApiUrl(attachment) ||
   [attachment.url, attachment.base64].find((url) => url && isBrowserAccessibleUrl(url)) ||
   ''
+
+/** The form in which addresses are compared: the same file asked for in another team has another query. */
+export function normalizeSrc(src: string): string {
+  if (!src || src.startsWith('data:')) return src
+  return URL.parse(src, location.origin)?.pathname ?? src
+}

@@ -1,0 +1,5 @@
+export interface MediaGalleryItem {
+  src: string
+  type: 'image' | 'video'
+  name?: string
+}

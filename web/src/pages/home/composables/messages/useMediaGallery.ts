@@ -1,0 +1,40 @@
+import { computed, type MaybeRefOrGetter, ref, toValue } from 'vue'
+import type { MediaGalleryItem } from '@/components/media-gallery-lightbox/gallery-item'
+import type { ChatAttachment, ChatMessage } from '@/store/chat/types'
+import { isMediaType, isVideoAttachment, normalizeSrc, resolveUrl } from './media-address'
+
+function attachmentsOf(message: ChatMessage): readonly ChatAttachment[] {
+  if (message.role === 'user') return message.attachments
+  if (message.role !== 'assistant') return []
+  return message.messages.flatMap((block) => (block.type === 'attachments' ? block.attachments : []))
+}
+
+/** The pictures and videos of a transcript, in its order, and which of them the lightbox shows. */
+export function useMediaGallery(messages: MaybeRefOrGetter<readonly ChatMessage[]>) {
+  const items = computed(() =>
+    toValue(messages)
+      .flatMap(attachmentsOf)
+      .filter(isMediaType)
+      .map((attachment): MediaGalleryItem => ({
+        src: resolveUrl(attachment),
+        type: isVideoAttachment(attachment) ? 'video' : 'image',
+        name: attachment.name?.trim() || undefined,
+      }))
+      .filter(({ src }) => src),
+  )
+  const openIndex = ref<number | null>(null)
+
+  function findIndexBySrc(src: string): number {
+    const wanted = normalizeSrc(src)
+    return items.value.findIndex((item) => normalizeSrc(item.src) === wanted)
+  }
+  function setOpenIndex(index: number | null) {
+    openIndex.value = index
+  }
+  function openBySrc(src: string) {
+    const index = findIndexBySrc(src)
+    if (index >= 0) setOpenIndex(index)
+  }
+
+  return { items, openIndex, setOpenIndex, openBySrc, findIndexBySrc }
+}
