@@ -129,8 +129,8 @@ export class Call<Described extends object = Record<string, unknown>> {
   }
 
   /** The events of a topic from now on, until the caller has gone. */
-  listen(topic: string) {
-    return this.state.topics.listen(topic, this.signal)
+  listen<Event extends object = object>(topic: string) {
+    return this.state.topics.listen(topic, this.signal) as AsyncIterableIterator<Event>
   }
 
   /** Waits; false when the caller went away meanwhile. */

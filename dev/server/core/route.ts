@@ -87,6 +87,24 @@ export const put = verb('PUT')
 export const patch = verb('PATCH')
 export const del = verb('DELETE')
 
+const undescribedVerb =
+  (method: Method) =>
+  <const Path extends string>(path: Path, handler: (call: PathCall<Path>) => unknown): Route => ({
+    method,
+    path,
+    options: {},
+    handler: handler as Handler,
+  })
+
+/** For a control-plane path that the data plane has too, such as `/users/me`: not held to the data plane's schemas. */
+export const undescribed = {
+  get: undescribedVerb('GET'),
+  post: undescribedVerb('POST'),
+  put: undescribedVerb('PUT'),
+  patch: undescribedVerb('PATCH'),
+  del: undescribedVerb('DELETE'),
+}
+
 /** A WebSocket address. A one-time ticket, or the session cookie, has been checked when the handler runs. */
 export function socket<const Path extends string>(
   path: Path,

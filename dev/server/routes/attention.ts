@@ -1,3 +1,4 @@
+import type { AttentionEvent } from '@tavro/sdk'
 import { Failure } from '../core/failure'
 import { dataPlane, get, put } from '../core/route'
 import type { State } from '../core/state'
@@ -22,12 +23,6 @@ function ownChats(state: State, teamId: string, user: User): Chat[] {
   )
 }
 
-interface ReadChange {
-  session_id: string
-  unread: boolean
-  through?: string
-}
-
 export default dataPlane(
   get('/users/me/unread', ({ state, team, user }) => ({
     items: ownChats(state, team.id, user)
@@ -38,21 +33,21 @@ export default dataPlane(
   /** Read and unread only move forward, and the later of the two wins. */
   put('/users/me/read-state', (call) => {
     const { state, team, user } = call
-    const { items } = call.body<{ items: ReadChange[] }>('items')
+    const { items } = call.body('items')
     const own = new Map(ownChats(state, team.id, user).map((chat) => [chat.record.id, chat]))
-    const left = items.flatMap(({ session_id, unread, through }) => {
-      const chat = own.get(session_id)
+    const left = items.flatMap((change) => {
+      const chat = own.get(change.session_id)
       if (!chat) return []
-      if (unread) markUnread(state, chat)
-      else markRead(state, chat, through)
+      if (change.unread) markUnread(state, chat)
+      else markRead(state, chat, change.through)
       return unreadItem(chat) ?? []
     })
     return { items: left }
   }),
 
   get('/users/me/attention/events', async function* (call) {
-    const events = call.listen(attentionTopic(call.team.id, call.user.id))
-    yield { type: 'attention_ready' }
+    const events = call.listen<AttentionEvent>(attentionTopic(call.team.id, call.user.id))
+    yield { type: 'attention_ready' } as const
     yield* events
   }),
 )

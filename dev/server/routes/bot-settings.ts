@@ -1,11 +1,12 @@
+import type { BotSettings, BotSettingsChange } from '@tavro/sdk'
 import { dataPlane, get, put } from '../core/route'
 import { slice, type State } from '../core/state'
 import { stableId } from '../seed/sections'
 import type { Bot } from '../world/bots'
 
-const settings = slice('bot-settings', () => new Map<string, Record<string, unknown>>())
+const settings = slice('bot-settings', () => new Map<string, BotSettingsChange>())
 
-function settingsOf(state: State, bot: Bot) {
+function settingsOf(state: State, bot: Bot): BotSettings {
   const zone = { effective_timezone: bot.timezone || 'UTC', inherited_timezone: 'UTC' }
   const known = settings(state).get(bot.id) ?? {
     chat_model_id: stableId('model deep'),

@@ -37,21 +37,13 @@ function resultOf(actionId: string, allowsSkills: boolean): CommandResult | unde
   return undefined
 }
 
-interface QuickAction {
-  action_id: string
-  invocation_id?: string
-  composer_scope?: string
-  session_id?: string
-  params?: { skill_activation_allowed?: boolean; mode_id?: string }
-}
-
 const PROMPTS_SHOWN = 4
 
 export default dataPlane(
   get('/bots/{bot_id}/skills/catalog', { needs: 'chat' }, () => ({ skills: usableSkills })),
 
   post('/bots/{bot_id}/quick-actions/execute', { needs: 'chat' }, (call): CommandEvent => {
-    const { action_id, params, ...asked } = call.body<QuickAction>('action_id')
+    const { action_id, params, ...asked } = call.body('action_id')
     const about = { invocation_id: randomUUID(), ...asked, action_id, bot_id: call.bot.id, terminal: true }
     const result = resultOf(action_id, params?.skill_activation_allowed !== false)
     if (result) return { type: 'command_result', ...about, result }

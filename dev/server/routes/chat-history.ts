@@ -30,7 +30,7 @@ export default dataPlane(
     return {
       items: turns.slice(Math.max(0, at - before), at + after + 1),
       target_id: turns[at]?.id,
-      target_external_message_id: wanted,
+      target_external_message_id: wanted ?? '',
     }
   }),
 

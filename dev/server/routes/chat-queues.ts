@@ -1,3 +1,4 @@
+import type { QueueMove } from '@tavro/sdk'
 import { acceptedInput, acceptInput, type QueuedInput, type QueueKind, queuesOf } from '../chat/queues'
 import { activeRun } from '../chat/run'
 import type { Call } from '../core/call'
@@ -50,15 +51,9 @@ const cancel = (kind: QueueKind) => (call: ItemCall) => {
   queue.splice(queue.indexOf(ownItem(call, queue)), 1)
 }
 
-interface Move {
-  item: { item_id: string }
-  /** Without an id the item goes to the end. */
-  before?: { item_id?: string }
-}
-
 const reorder = (kind: QueueKind) => (call: SessionCall) => {
   const queue = queuesFor(call)[kind]
-  const { item, before } = call.body<Move>('item')
+  const { item, before } = call.body<QueueMove>('item')
   const from = queue.findIndex(({ item_id }) => item_id === item.item_id)
   if (from < 0) throw new Failure(409, 'queue_item_not_pending')
   const moved = queue.splice(from, 1)

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import type { SessionActivityEvent } from '@tavro/sdk'
 import { activityTopic, publishActivity, renameSession } from '../chat/activity'
 import { activeRun } from '../chat/run'
 import { usableWorkdir } from '../chat/workdirs'
@@ -6,7 +7,7 @@ import type { Call } from '../core/call'
 import { Failure } from '../core/failure'
 import { dataPlane, del, get, patch, post } from '../core/route'
 import { type Chat, chatOf, chats } from '../world/chats'
-import { type ModelChoice, newSession, preferModel, type SessionRecord, type Turn } from '../world/session'
+import { newSession, preferModel, type SessionRecord, type Turn } from '../world/session'
 
 const PAGE_SIZE = 50
 const USUAL_TYPES = ['chat', 'discuss', 'acp_agent', 'schedule']
@@ -48,17 +49,12 @@ const GIVEN_AT_START = [
   'preferred_reasoning_effort',
 ] as const
 
-interface SessionChange extends ModelChoice {
-  title?: string
-  expected_model_preference_revision?: string
-}
-
 export default dataPlane(
   get('/bots/{bot_id}/sessions', { needs: 'chat' }, listSessions),
 
   post('/bots/{bot_id}/sessions', { needs: 'chat' }, (call) => {
     const { state, bot, user } = call
-    const given = call.body<Partial<SessionRecord>>()
+    const given = call.body()
     const fields = Object.fromEntries(
       GIVEN_AT_START.flatMap((name) => (given[name] === undefined ? [] : [[name, given[name]]])),
     )
@@ -67,7 +63,7 @@ export default dataPlane(
   }),
 
   get('/bots/{bot_id}/sessions/events', { needs: 'chat' }, async function* (call) {
-    const events = call.listen(activityTopic(call.bot.id))
+    const events = call.listen<SessionActivityEvent>(activityTopic(call.bot.id))
     yield { type: 'activity_ready', cache_invalidation: true }
     yield* events
   }),
@@ -92,7 +88,7 @@ export default dataPlane(
   patch('/bots/{bot_id}/sessions/{session_id}', { needs: 'chat' }, (call) => {
     const { state, bot, params } = call
     const chat = chatOf(state, bot, params.session_id)
-    const { title, expected_model_preference_revision: expected, ...choice } = call.body<SessionChange>()
+    const { title, expected_model_preference_revision: expected, ...choice } = call.body()
     if (expected !== undefined) {
       if (expected !== chat.record.model_preference_revision) {
         throw new Failure(409, 'session.model_preference_conflict')
@@ -113,7 +109,7 @@ export default dataPlane(
   post('/bots/{bot_id}/sessions/{session_id}/fork', { needs: 'chat' }, (call) => {
     const { state, bot, user, params } = call
     const source = chatOf(state, bot, params.session_id)
-    const { turn_id, title = '' } = call.body<{ turn_id: string; title?: string }>('turn_id')
+    const { turn_id, title = '' } = call.body('turn_id')
     if (source.record.type !== 'chat') throw new Failure(409, 'session.fork_source_invalid')
     if (source.record.runtime_type === 'acp_agent') throw new Failure(409, 'session.fork_runtime_unsupported')
     const end = source.turns.findLastIndex((turn) => turn.turn_id === turn_id && turn.role === 'assistant')

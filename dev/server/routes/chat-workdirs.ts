@@ -36,12 +36,12 @@ export default dataPlane(
 
   post('/bots/{bot_id}/workdirs', { needs: 'workspace_write' }, (call) => {
     const { state, bot } = call
-    const { name, path, workspace_target_id } = call.body<Record<string, string>>('name', 'path')
-    const { folder } = folderOf(call, path ?? '')
+    const { name, path, workspace_target_id } = call.body('name', 'path')
+    const { folder } = folderOf(call, path)
     const workdir: StoredWorkdir = {
       id: randomUUID(),
       botId: bot.id,
-      name: name ?? '',
+      name,
       path: folder,
       targetId: workspace_target_id || 'native',
       archived: false,
@@ -63,7 +63,7 @@ export default dataPlane(
 
   patch('/bots/{bot_id}/workdirs/{workdir_id}', { needs: 'workspace_write' }, (call) => {
     const workdir = workdirOf(call.state, call.bot, call.params.workdir_id)
-    workdir.name = call.body<{ name: string }>('name').name.trim()
+    workdir.name = call.body('name').name.trim()
     return workdirRecord(workdir)
   }),
 

@@ -1,5 +1,5 @@
 import { Failure } from '../core/failure'
-import { controlPlane, dataPlane, get, patch, put } from '../core/route'
+import { controlPlane, dataPlane, get, patch, put, undescribed } from '../core/route'
 import { slice, type State } from '../core/state'
 import { findUser, type User, users } from '../world/accounts'
 import { NORTHWIND, type Team, teams } from '../world/teams'
@@ -78,7 +78,7 @@ const isTimezone = (name: string) => {
 
 export default [
   controlPlane(
-    get('/users/me', ({ user }) => platformUser(user)),
+    undescribed.get('/users/me', ({ user }) => platformUser(user)),
     patch('/users/me', (call) => {
       const { display_name, avatar_url, timezone, locale } = call.body<ProfileChange>()
       if (timezone && !isTimezone(timezone)) throw new Failure(400, 'INVALID_ARGUMENT', { field: 'timezone' })
@@ -93,7 +93,7 @@ export default [
   dataPlane(
     get('/users/me', ({ state, team, user }) => teamUserRecord(teamUser(state, team, user), user)),
     put('/users/me', (call) => {
-      const { timezone, title_model_id, metadata } = call.body<Partial<TeamUser>>()
+      const { timezone, title_model_id, metadata } = call.body()
       if (timezone && !isTimezone(timezone)) throw new Failure(400, 'profile.request_invalid')
       const record = teamUser(call.state, call.team, call.user)
       record.timezone = timezone ?? record.timezone

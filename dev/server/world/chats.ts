@@ -43,7 +43,7 @@ const unreadRecord = ({ record, attention, markedAt }: Chat) => ({
   session_id: record.id,
   bot_id: record.bot_id,
   title: record.title,
-  attention_kind: markedAt ? 'marked' : attention?.kind,
+  attention_kind: markedAt ? 'marked' : (attention?.kind ?? ''),
   attention_at: markedAt ?? attention?.at ?? '',
   read_through: markedAt ?? attention?.at ?? '',
   marked: Boolean(markedAt),

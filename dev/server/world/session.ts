@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { ToolCallBlock, UIMessage, UITurn } from '@/store/chat/types'
+import type { ChatAttachment, ToolCallBlock, UIMessage, UITurn } from '@/store/chat/types'
 
 /** A tool call, with the change that it made to a file as a unified diff. */
 export type ToolBlock = ToolCallBlock & { diff?: string }
@@ -14,6 +14,7 @@ export interface Turn extends UITurn {
   turn_id: string
   turn_position: number
   timestamp: string
+  attachments?: ChatAttachment[]
   messages?: Block[]
 }
 

@@ -3,9 +3,8 @@ import { getPing } from '@tavro/sdk'
 import { defineStore } from 'pinia'
 import { ref } from 'vue'
 import { onAuthSessionCleared } from '@/lib/auth-session'
-import { recordOrEmpty } from '@/lib/platform-user'
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
+import { createGeneration } from '@/utils/generation'
+import { asText } from '@/utils/records'
 
 export const useCapabilitiesStore = defineStore('capabilities', () => {
   const snapshotSupported = ref(true)
@@ -20,35 +19,35 @@ export const useCapabilitiesStore = defineStore('capabilities', () => {
   const commitHash = ref('')
   const loaded = ref(false)
   let pending: Promise<void> | undefined
-  /** Counts the sign-outs: an answer for a former person is dropped. */
-  let generation = 0
+  const signIn = createGeneration()
 
   /** Never fails: without an answer everything stays as it is, and the next call asks again. */
   async function load() {
     if (loaded.value) return
-    pending ??= readCapabilities(generation)
+    pending ??= readCapabilities()
     await pending
   }
 
-  async function readCapabilities(started: number) {
+  async function readCapabilities() {
+    const isCurrent = signIn.begin()
     const answer = await getPing().catch(() => undefined)
-    if (started !== generation) return
+    if (!isCurrent()) return
     pending = undefined
     if (!answer?.data) return
-    const server = recordOrEmpty(answer.data)
+    const server = answer.data
     snapshotSupported.value = server.snapshot_supported !== false
     cloudRuntime.value = server.cloud_runtime === true
     connectors.value = server.connectors === true
     managedTitleModel.value = server.managed_title_model === true
-    defaultChatModel.value = textOf(server.default_chat_model)
-    defaultChatEffort.value = textOf(server.default_chat_effort)
-    serverVersion.value = textOf(server.version)
-    commitHash.value = textOf(server.commit_hash)
+    defaultChatModel.value = asText(server.default_chat_model)
+    defaultChatEffort.value = asText(server.default_chat_effort)
+    serverVersion.value = asText(server.version)
+    commitHash.value = asText(server.commit_hash)
     loaded.value = true
   }
 
   onAuthSessionCleared(() => {
-    generation++
+    signIn.advance()
     pending = undefined
     snapshotSupported.value = true
     connectors.value = false

@@ -2,12 +2,11 @@
 import { useQuery } from '@pinia/colada'
 import { getBotsByBotIdAgents, getBotsQuery } from '@tavro/sdk'
 import { computed, type MaybeRefOrGetter, toValue } from 'vue'
-import type { BotRecord } from '@/store/chat/types'
 import type { BotAgent } from '@/utils/bot-agents'
 
 export function useBotsQuery() {
   const { data, isLoading } = useQuery(getBotsQuery())
-  return { bots: computed(() => (data.value as { items?: BotRecord[] } | undefined)?.items ?? []), isLoading }
+  return { bots: computed(() => data.value?.items ?? []), isLoading }
 }
 
 export const botAgentsQueryKey = (botId: string) => ['bot-agents', botId]

@@ -29,6 +29,7 @@ import {
   postBotsByBotIdSessionsBySessionIdSteerQueue,
   putBotsByBotIdSessionsBySessionIdFollowUpQueueReorder,
   putBotsByBotIdSessionsBySessionIdSteerQueueReorder,
+  type SessionChange,
 } from '@tavro/sdk'
 import { isRecord, trimmedText } from '@/utils/records'
 import { normalizeRequestedSkills } from '@/store/chat-list.normalize'
@@ -43,7 +44,6 @@ import type {
   FetchSessionsOptions,
   QueueItem,
   SessionActivityEvent,
-  SessionQueues,
   SessionsPage,
   SessionSummary,
 } from '@/store/chat/types'
@@ -52,8 +52,7 @@ import { randomUUID } from '@/utils/random-uuid'
 export { DEFAULT_SESSION_TYPES }
 export const DEFAULT_SESSION_PAGE_SIZE = 50
 
-/** The server vouches for the form of its records. */
-const answerOf = async <Body>(call: Promise<{ data: unknown }>) => (await call).data as Body
+const answerOf = async <Body>(call: Promise<{ data: Body }>) => (await call).data
 
 /** Left out of the request when there is nothing in it. */
 const optional = (text: string | null | undefined) => trimmedText(text) || undefined
@@ -75,7 +74,7 @@ export async function fetchSessions(
   { types = DEFAULT_SESSION_TYPES, parentSessionId, workdirId, cursor, limit }: FetchSessionsOptions = {},
 ): Promise<SessionsPage> {
   if (!botId.trim()) return { items: [], nextCursor: null }
-  const page = await answerOf<{ items?: SessionSummary[]; next_cursor?: string }>(
+  const page = await answerOf(
     getBotsByBotIdSessions({
       path: botPath(botId),
       query: {
@@ -97,9 +96,7 @@ export async function fetchSessions(
 }
 
 export const fetchSession = (botId: string, sessionId: string) =>
-  answerOf<SessionSummary>(
-    getBotsByBotIdSessionsBySessionId({ path: sessionPath(botId, sessionId), throwOnError: true }),
-  )
+  answerOf(getBotsByBotIdSessionsBySessionId({ path: sessionPath(botId, sessionId), throwOnError: true }))
 
 export async function createSession(botId: string, options: CreateSessionOptions): Promise<SessionSummary> {
   return answerOf(
@@ -138,8 +135,8 @@ export async function forkSessionFromTurn(
   )
 }
 
-const updateSession = (botId: string, sessionId: string, body: Record<string, string>) =>
-  answerOf<SessionSummary>(
+const updateSession = (botId: string, sessionId: string, body: SessionChange) =>
+  answerOf(
     patchBotsByBotIdSessionsBySessionId({ path: sessionPath(botId, sessionId), body, throwOnError: true }),
   )
 
@@ -161,16 +158,14 @@ export const updateSessionModelPreference = (
   })
 
 export const fetchModelPreferenceSeed = (botId: string) =>
-  answerOf<{ model_id?: string; reasoning_effort?: string }>(
-    getBotsByBotIdSessionsModelPreferenceSeed({ path: botPath(botId), throwOnError: true }),
-  )
+  answerOf(getBotsByBotIdSessionsModelPreferenceSeed({ path: botPath(botId), throwOnError: true }))
 
 export async function deleteSession(botId: string, sessionId: string): Promise<void> {
   await deleteBotsByBotIdSessionsBySessionId({ path: sessionPath(botId, sessionId), throwOnError: true })
 }
 
 export async function fetchBots(): Promise<BotRecord[]> {
-  return (await answerOf<{ items?: BotRecord[] }>(getBots({ throwOnError: true }))).items ?? []
+  return (await answerOf(getBots({ throwOnError: true }))).items ?? []
 }
 
 const queuePath = sessionPath
@@ -182,15 +177,13 @@ const queueItemPath = (botId: string, sessionId: string, itemId: string) => ({
 export const queueItemText = (item: QueueItem) => item.text ?? ''
 
 export const fetchSessionQueues = (botId: string, sessionId: string) =>
-  answerOf<SessionQueues>(
-    getBotsByBotIdSessionsBySessionIdQueue({ path: queuePath(botId, sessionId), throwOnError: true }),
-  )
+  answerOf(getBotsByBotIdSessionsBySessionIdQueue({ path: queuePath(botId, sessionId), throwOnError: true }))
 
 /** Both queues are called alike: each of these makes the call of one of them. */
 const enqueueWith =
   (post: typeof postBotsByBotIdSessionsBySessionIdSteerQueue<true>) =>
   (botId: string, sessionId: string, text: string, invocationId?: string) =>
-    answerOf<QueueItem>(
+    answerOf(
       post({
         path: queuePath(botId, sessionId),
         // The server knows a repeated input by its id, so whoever tries again hands in the same one.
@@ -202,9 +195,7 @@ const enqueueWith =
 const updateItemWith =
   (patch: typeof patchBotsByBotIdSessionsBySessionIdSteerQueueByItemId<true>) =>
   (botId: string, sessionId: string, itemId: string, text: string) =>
-    answerOf<QueueItem>(
-      patch({ path: queueItemPath(botId, sessionId, itemId), body: { text }, throwOnError: true }),
-    )
+    answerOf(patch({ path: queueItemPath(botId, sessionId, itemId), body: { text }, throwOnError: true }))
 
 const deleteItemWith =
   (remove: typeof deleteBotsByBotIdSessionsBySessionIdSteerQueueByItemId<true>) =>
@@ -218,7 +209,7 @@ const reorderWith =
   async (botId: string, sessionId: string, itemId: string, beforeId: string): Promise<QueueItem[]> => {
     const body = { item: { item_id: itemId }, before: { item_id: beforeId } }
     const call = put({ path: queuePath(botId, sessionId), body, throwOnError: true })
-    return (await answerOf<{ items?: QueueItem[] }>(call)).items ?? []
+    return (await answerOf(call)).items ?? []
   }
 
 export const enqueueSteerQueue = enqueueWith(postBotsByBotIdSessionsBySessionIdSteerQueue)
@@ -235,21 +226,23 @@ export const reorderSteerQueue = reorderWith(putBotsByBotIdSessionsBySessionIdSt
 export const reorderFollowUpQueue = reorderWith(putBotsByBotIdSessionsBySessionIdFollowUpQueueReorder)
 
 export const promoteFollowUpQueueItemToSteer = (botId: string, sessionId: string, itemId: string) =>
-  answerOf<unknown>(
+  answerOf(
     postBotsByBotIdSessionsBySessionIdFollowUpQueueByItemIdSteer({
       path: queueItemPath(botId, sessionId, itemId),
       throwOnError: true,
     }),
   )
 
+const acpStatusOf = async (call: Promise<{ data: unknown }>) => (await call).data as ACPRuntimeStatus
+
 /** Starts the agent of the session unless it runs already. */
 export const ensureACPRuntime = (botId: string, sessionId: string) =>
-  answerOf<ACPRuntimeStatus>(
+  acpStatusOf(
     postBotsByBotIdSessionsBySessionIdAcpRuntime({ path: sessionPath(botId, sessionId), throwOnError: true }),
   )
 
 export const setACPRuntimeModel = (botId: string, sessionId: string, modelId: string) =>
-  answerOf<ACPRuntimeStatus>(
+  acpStatusOf(
     patchBotsByBotIdSessionsBySessionIdAcpRuntimeModel({
       path: sessionPath(botId, sessionId),
       body: { model_id: modelId.trim() },
@@ -259,7 +252,7 @@ export const setACPRuntimeModel = (botId: string, sessionId: string, modelId: st
 
 /** One of the agent's own modes, which holds for as long as it runs. */
 export const setACPRuntimeMode = (botId: string, sessionId: string, modeId: string) =>
-  answerOf<ACPRuntimeStatus>(
+  acpStatusOf(
     patchBotsByBotIdSessionsBySessionIdAcpRuntimeMode({
       path: sessionPath(botId, sessionId),
       body: { mode_id: modeId },
@@ -268,7 +261,7 @@ export const setACPRuntimeMode = (botId: string, sessionId: string, modeId: stri
   )
 
 export const setACPRuntimeReasoning = (botId: string, sessionId: string, effort: string) =>
-  answerOf<ACPRuntimeStatus>(
+  acpStatusOf(
     patchBotsByBotIdSessionsBySessionIdAcpRuntimeReasoning({
       path: sessionPath(botId, sessionId),
       body: { reasoning_effort: effort.trim() },
@@ -281,7 +274,7 @@ export const fetchACPAgentOptions = (
   botId: string,
   options: { agentId: string; botAgentId?: string; projectPath?: string; modelId?: string },
 ) =>
-  answerOf<ACPRuntimeStatus>(
+  acpStatusOf(
     getBotsByBotIdAcpOptions({
       path: botPath(botId),
       query: {
@@ -297,9 +290,7 @@ export const fetchACPAgentOptions = (
 /** The skills that may be used in a chat. */
 export async function fetchSafeSkillCatalog(botId: string): Promise<CatalogSkill[]> {
   if (!botId.trim()) return []
-  const { skills } = await answerOf<{ skills?: CatalogSkill[] }>(
-    getBotsByBotIdSkillsCatalog({ path: botPath(botId), throwOnError: true }),
-  )
+  const { skills } = await answerOf(getBotsByBotIdSkillsCatalog({ path: botPath(botId), throwOnError: true }))
   // One at a time: a catalog may hold two of one name.
   return (skills ?? []).flatMap((skill) => normalizeRequestedSkills([skill]))
 }
@@ -313,7 +304,7 @@ export async function executeQuickAction(
     ...(options.skillActivationAllowed === false && { skill_activation_allowed: false }),
     ...(optional(options.modeId) && { mode_id: optional(options.modeId) }),
   }
-  const event = await answerOf<unknown>(
+  const event = await answerOf(
     postBotsByBotIdQuickActionsExecute({
       path: { bot_id: required(botId, 'bot id') },
       body: {

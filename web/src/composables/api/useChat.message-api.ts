@@ -2,7 +2,7 @@
 import { getBotsByBotIdMessages, getBotsByBotIdMessagesLocate } from '@tavro/sdk'
 import { isRecord } from '@/utils/records'
 import type { FetchMessages, LocateMessage } from '@/store/chat/transcript/transcript'
-import type { LocatedMessages, UITurn } from '@/store/chat/types'
+import type { UITurn } from '@/store/chat/types'
 
 const PAGE_SIZE = 30
 const LOCATED_TURNS_PER_SIDE = 30
@@ -44,12 +44,10 @@ export const locateMessageUI: LocateMessage = async (
   return { ...data, items: turnsOf(data) }
 }
 
-type TurnsAnswer = Omit<LocatedMessages, 'items'> & { items: UITurn[] | null }
-
 /** An answer without a body reads as an empty record. Taken for an empty history, it would clear the chat. */
-const hasTurns = (data: unknown): data is TurnsAnswer => isRecord(data) && 'items' in data
+const hasTurns = (data: unknown) => isRecord(data) && 'items' in data
 
-const turnsOf = ({ items }: TurnsAnswer): UITurn[] =>
+const turnsOf = ({ items }: { items: UITurn[] | null }): UITurn[] =>
   (items ?? []).map((turn) => ({ ...turn, timestamp: utcText(turn.timestamp) }))
 
 function utcText(timestamp: string | undefined): string | undefined {

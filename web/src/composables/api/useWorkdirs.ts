@@ -19,7 +19,7 @@ export async function fetchWorkdirs(botId: string, includeArchived = false): Pro
     ...(includeArchived && { query: { include_archived: true } }),
     throwOnError: true,
   })
-  return (data as { workdirs?: Workdir[] }).workdirs ?? []
+  return data.workdirs ?? []
 }
 
 export async function createWorkdir(
@@ -31,7 +31,7 @@ export async function createWorkdir(
     body: { name, path, workspace_target_id: workspaceTargetId?.trim() || undefined },
     throwOnError: true,
   })
-  return data as Workdir
+  return data
 }
 
 export async function renameWorkdir(botId: string, workdirId: string, name: string): Promise<Workdir> {
@@ -40,7 +40,7 @@ export async function renameWorkdir(botId: string, workdirId: string, name: stri
     body: { name },
     throwOnError: true,
   })
-  return data as Workdir
+  return data
 }
 
 /** No new session can work in the folder; those that do go on. */

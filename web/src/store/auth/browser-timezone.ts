@@ -7,7 +7,7 @@ import { useUserStore } from '@/store/user'
 import { safeSessionGet, safeSessionRemove } from '@/utils/safe-storage'
 import { toastApiError } from '@/lib/api-error-toast'
 import { confirmPerson } from './person'
-import { firstText, recordOrEmpty, updatePlatformUserProfile } from '@/lib/platform-user'
+import { firstText, updatePlatformUserProfile } from '@/lib/platform-user'
 
 /** "1" from the start of a provider sign-in until its result has been dealt with. */
 export const OAUTH_SIGNIN_PENDING_KEY = 'tavro:oauth-signin-pending'
@@ -38,7 +38,7 @@ const limit = () => ({ signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS) })
 
 async function syncTeamAccount(timezone: string) {
   const { data } = await getUsersMe({ throwOnError: true, ...limit() })
-  if ((firstText(recordOrEmpty(data).timezone) || 'UTC') === timezone) return
+  if ((firstText(data.timezone) || 'UTC') === timezone) return
   await putUsersMe({ body: { timezone }, throwOnError: true, ...limit() })
 }
 

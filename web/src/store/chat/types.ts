@@ -10,6 +10,14 @@ import type { OutgoingAttachment } from './wire/frame-types'
 import type { TranscriptController } from './transcript/transcript'
 import type { RequestedSkill } from './wire/turn-types'
 
+export type {
+  CommandErrorEvent,
+  CommandEvent,
+  CommandEventItemKind,
+  CommandResult,
+  CommandResultEvent,
+  CommandResultItem,
+} from '@tavro/sdk'
 export type * from './wire/turn-types'
 export type * from './wire/run-types'
 export type * from './wire/frame-types'
@@ -113,53 +121,6 @@ export interface BackgroundTask {
   /** When the history reported it, in UTC; a tool call doesn't say. */
   reportedAt?: string
 }
-
-export type CommandEventItemKind = 'quick_action' | 'skill' | 'runtime_mode' | 'runtime_mode_current'
-
-export interface CommandResultItem {
-  id: string
-  i18n_key?: string
-  title: string
-  description?: string
-  kind: CommandEventItemKind
-}
-
-export interface CommandResult {
-  kind: string
-  title?: string
-  text?: string
-  text_key?: string
-  notice?: string
-  data?: unknown
-  items?: CommandResultItem[]
-}
-
-interface CommandEventBase {
-  invocation_id?: string
-  action_id?: string
-  composer_scope?: string
-  session_id?: string
-  bot_id?: string
-  /** False for an event that a later one replaces. */
-  terminal?: boolean
-  request_id?: string
-  trace_id?: string
-}
-
-export interface CommandResultEvent extends CommandEventBase {
-  type: 'command_result'
-  result?: CommandResult
-}
-
-export interface CommandErrorEvent extends CommandEventBase {
-  type: 'command_error'
-  code?: string
-  message?: string
-  args?: Record<string, unknown>
-}
-
-/** The outcome of a slash command or quick action: an answer, a frame of the socket and an entry of the store. */
-export type CommandEvent = CommandResultEvent | CommandErrorEvent
 
 export interface CommandScope {
   botId?: string

@@ -19,7 +19,6 @@ export interface SteerTurn {
 export interface RunOperation {
   replace_from_message_id?: string
   replacement_user_turn?: UITurn
-  [field: string]: unknown
 }
 
 /** An earlier reply that the run continues. */

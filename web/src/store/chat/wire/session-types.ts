@@ -1,30 +1,15 @@
 /** The server's records of sessions, their queues and what surrounds them, as the chat reads them. */
+import type { SessionSummary } from '@tavro/sdk'
 import type { RequestedSkill, UITurn } from './turn-types'
 
-export interface SessionSummary {
-  id: string
-  bot_id?: string
-  title?: string
-  /** "chat", "discuss", "acp_agent", "schedule" or "subagent"; absent counts as "chat". */
-  type?: string
-  session_mode?: string
-  /** What answers: "model", a direct agent ("codex", "claude-code", "grok-build") or "acp_agent". */
-  runtime_type?: string
-  /** "local" or absent for conversations of this client, else the platform it came from. */
-  channel_type?: string
-  workdir_id?: string
-  bot_agent_id?: string
-  metadata?: Record<string, unknown>
-  runtime_metadata?: Record<string, unknown>
-  route_metadata?: Record<string, unknown>
-  preferred_chat_model_id?: string
-  preferred_external_model_id?: string
-  preferred_reasoning_effort?: string
-  model_preference_revision?: string
-  created_by_user_id?: string
-  created_at?: string
-  updated_at?: string
-}
+export type {
+  BotRecord,
+  QueueItem,
+  SessionActivityEvent,
+  SessionQueues,
+  SessionSummary,
+  Workdir,
+} from '@tavro/sdk'
 
 /** `forked_from` in a session's metadata. */
 export interface ForkOrigin {
@@ -61,19 +46,6 @@ export interface CreateSessionOptions {
   preferredReasoningEffort?: string
 }
 
-export interface QueueItem {
-  item_id: string
-  text?: string
-  [field: string]: unknown
-}
-
-export interface SessionQueues {
-  steer?: QueueItem[]
-  follow_up?: QueueItem[]
-  /** The session's current run can take steer input. */
-  steer_supported?: boolean
-}
-
 export interface LocatedMessages {
   items: UITurn[]
   target_id?: string
@@ -81,42 +53,6 @@ export interface LocatedMessages {
 }
 
 export type CatalogSkill = RequestedSkill
-
-/** The bot record of the server, of which the chat reads these fields. */
-export interface BotRecord {
-  id: string
-  /** Its slug, as in addresses. */
-  name?: string
-  display_name?: string
-  avatar_url?: string
-  /** "creating" and "deleting" bots are not ready to chat. */
-  status?: string
-  /** What the signed-in person may do with the bot. */
-  current_user_permissions?: string[]
-  [field: string]: unknown
-}
-
-export interface Workdir {
-  id: string
-  name?: string
-  path?: string
-  workspace_target_id?: string
-  /** "remote" for a folder on another computer. */
-  target_kind?: string
-  archived?: boolean
-  [field: string]: unknown
-}
-
-/** An event of the stream that reports what happens to a bot's sessions. */
-export interface SessionActivityEvent {
-  type: string
-  session_id?: string
-  session_ids?: string[]
-  title?: string
-  updated_at?: string
-  reason?: string
-  cache_invalidation?: boolean
-}
 
 /** How a chat target is to be treated. */
 export interface ChatTarget {
