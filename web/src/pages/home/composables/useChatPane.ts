@@ -77,6 +77,7 @@ export function useChatPane(props: Readonly<ChatPaneProps>) {
     hasMoreOlder: computed(() => transcript.value.hasMoreOlder.value),
     initialLoadFailed,
     streaming,
+    creatingSession: computed(() => chat.isChatViewCreatingSession(target.value)),
     stopping: computed(() => chat.isChatViewStopping(target.value)),
 
     session,

@@ -6,6 +6,7 @@ import type { RequestedSkill } from '@/store/chat/types'
 import { SHARED_COMPOSER_SCOPE } from '../../components/chat-pane-send'
 import type { ChatPane } from '../useChatPane'
 import { readInputDraft, saveInputDraft, useComposerDrafts } from './useComposerDrafts'
+import { useOfferedPrompts } from './useOfferedPrompts'
 
 export type Composer = ReturnType<typeof useComposer>
 
@@ -31,6 +32,15 @@ export function useComposer({ pane }: { pane: ChatPane }) {
   const { error, setError, setErrorMessage, message } = useApiErrorState()
   /** The first message of a new chat has left, and is not on screen yet. */
   const isStartingDraft = ref(false)
+  const isAwaitingFirstSend = computed(
+    () => isStartingDraft.value || (!!pane.firstSend && !pane.firstSend.revealed),
+  )
+
+  /** Moves the keyboard into the text field, once pending changes are drawn. */
+  async function focus() {
+    await nextTick()
+    field.value?.focus()
+  }
 
   /** Puts a text back that could not be sent. Its composer may show another chat by now, or none. */
   function giveBack(composerScope: string, lost: string) {
@@ -56,11 +66,8 @@ export function useComposer({ pane }: { pane: ChatPane }) {
     text,
     skills,
     field,
-    /** Moves the keyboard into the text field, once pending changes are drawn. */
-    async focus() {
-      await nextTick()
-      field.value?.focus()
-    },
+    focus,
+    prompts: useOfferedPrompts({ pane, text, focus, isAwaitingFirstSend: () => isAwaitingFirstSend.value }),
     scope,
     error,
     setError,
@@ -70,9 +77,7 @@ export function useComposer({ pane }: { pane: ChatPane }) {
       message.value = ''
     },
     isStartingDraft,
-    isAwaitingFirstSend: computed(
-      () => isStartingDraft.value || (!!pane.firstSend && !pane.firstSend.revealed),
-    ),
+    isAwaitingFirstSend,
     giveBack,
     /** Takes a sent text out of its composer, unless something else stands there by now. */
     takeOut(composerScope: string, sent: string) {

@@ -9,6 +9,11 @@ import {
   resolveComposerAction,
 } from '../../components/composer/composer-action'
 import type { ChatPane } from '../useChatPane'
+import {
+  inlinePromptText,
+  provideChatInlinePromptReady,
+  provideChatInlinePromptSender,
+} from '../useChatViewContext'
 import type { ChatScroll } from '../transcript/useChatScroll'
 import type { CaptureSendChoices } from './send-choices'
 import type { Composer } from './useComposer'
@@ -16,6 +21,16 @@ import { useMessageSend } from './useMessageSend'
 
 /** These block without a word: they are over in a moment. */
 const SHORT_WAITS = new Set(['common.loading', 'chat.composer.modeChanging'])
+
+/** Stands for the composer's content when asking whether a widget's prompt could be sent. */
+const PLAIN_MESSAGE: Partial<ComposerActionInput> = {
+  active: true,
+  text: 'x',
+  hasFiles: false,
+  hasSkills: false,
+  localCommand: '',
+  goalDraft: false,
+}
 
 export type ComposerSend = ReturnType<typeof useComposerSend>
 
@@ -77,7 +92,23 @@ export function useComposerSend(deps: ComposerSendDeps) {
     if (!text) dismissedError.value = ''
   })
 
-  const { executeComposerSend } = useMessageSend({ pane, composer, scroll, captureChoices })
+  const { executeComposerSend, sendInlinePrompt, inlinePromptSending } = useMessageSend({
+    pane,
+    composer,
+    scroll,
+    captureChoices,
+  })
+
+  const canSendInlinePrompt = computed(() => {
+    if (inlinePromptSending.value || pane.readOnly || pane.creatingSession) return false
+    const { kind, blockedReason } = resolveComposerAction({ ...input.value, ...PLAIN_MESSAGE })
+    return kind === 'send' && !blockedReason
+  })
+  provideChatInlinePromptReady(canSendInlinePrompt)
+  provideChatInlinePromptSender(async (prompt) => {
+    const text = inlinePromptText(prompt)
+    if (text && canSendInlinePrompt.value) await sendInlinePrompt(text)
+  })
 
   const handleSend = (source: 'button' | 'submit' = 'submit') =>
     dispatchComposerAction(action.value, source, {
