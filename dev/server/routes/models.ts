@@ -1,59 +1,45 @@
-import { dataPlane, get } from '../core/route'
-import { slice } from '../core/state'
-import { stableId } from '../seed/sections'
-
-const managed = stableId('provider tavro')
-const own = stableId('provider openai')
-
-const providers = slice('providers', () => [
-  { id: managed, name: 'Tavro', client_type: 'openai-responses', icon: 'tavro', enable: true, managed: true },
-  {
-    id: own,
-    name: 'OpenAI',
-    client_type: 'openai-responses',
-    icon: 'openai',
-    enable: true,
-    config: { base_url: 'https://api.openai.com/v1', api_key: '********' },
-    metadata: {},
-  },
-])
-
-/** A chat model; without efforts it doesn't reason. */
-function model(provider_id: string, model_id: string, name: string, description: string, efforts: string[]) {
-  const reasons = efforts.length > 0
-  return {
-    id: stableId(`model ${model_id}`),
-    model_id,
-    name,
-    provider_id,
-    type: 'chat',
-    enable: true,
-    config: {
-      schema_version: 2,
-      description,
-      modalities: { input: ['text', 'image', 'pdf'], output: ['text'] },
-      tool_call: true,
-      context_window: 200_000,
-      max_output_tokens: 16_000,
-      ...(reasons && { reasoning: { efforts, toggle: true, default: { enabled: true, effort: 'medium' } } }),
-    },
-    reasoning: {
-      supported: reasons,
-      efforts,
-      can_disable: reasons,
-      default_off: false,
-      default_effort: reasons ? 'medium' : '',
-    },
-  }
-}
-
-const models = slice('models', () => [
-  model(managed, 'swift', 'Swift', 'Fast answers for everyday questions', []),
-  model(managed, 'deep', 'Deep', 'Thinks first: for code, numbers and long texts', ['low', 'medium', 'high']),
-  model(own, 'gpt-4.1', 'GPT-4.1', 'With your own key', []),
-])
+import { randomUUID } from 'node:crypto'
+import { Failure } from '../core/failure'
+import { dataPlane, get, post } from '../core/route'
+import type { State } from '../core/state'
+import { builtInModels, catalogOf, modelRecord, providerOf, providerRecord, usableModels } from '../world/models'
+import { NORTHWIND } from '../world/teams'
 
 export default dataPlane(
-  get('/providers', ({ state }) => providers(state)),
-  get('/models', ({ state }) => models(state)),
+  get('/providers', ({ state, team }) => catalogOf(state, team.id).providers.map(providerRecord)),
+
+  get('/models', ({ state, team }) => usableModels(catalogOf(state, team.id)).map(modelRecord)),
+
+  get('/providers/{id}/models', ({ state, team, params }) => {
+    const catalog = catalogOf(state, team.id)
+    const { id } = providerOf(catalog, params.id)
+    return catalog.models.filter(({ provider_id }) => provider_id === id).map(modelRecord)
+  }),
+
+  /** Brings the built-in provider's models up to date. What the team has switched off stays off. */
+  post('/providers/{id}/sync', ({ state, team, params }) => {
+    const catalog = catalogOf(state, team.id)
+    const provider = providerOf(catalog, params.id)
+    if (!provider.managed) throw new Failure(400, 'http.bad_request')
+    const before = catalog.models.filter(({ provider_id }) => provider_id === provider.id)
+    const offered = builtInModels().map((model) => ({
+      ...model,
+      enable: before.find(({ id }) => id === model.id)?.enable ?? true,
+    }))
+    catalog.models = [...offered, ...catalog.models.filter((model) => !before.includes(model))]
+    const deleted = before.filter(({ id }) => !offered.some((model) => model.id === id))
+    return { synced: offered.length, deleted: deleted.length }
+  }),
 )
+
+export const commands = {
+  /** `{"do": "models", "count": 300}` gives Northwind a provider with a long list of models. */
+  models({ count }: { count: number }, state: State) {
+    const catalog = catalogOf(state, NORTHWIND)
+    const provider_id = randomUUID()
+    catalog.providers.push({ id: provider_id, name: 'Gateway', client_type: 'openai-completions' })
+    for (let number = 1; number <= count; number += 1) {
+      catalog.models.push({ id: randomUUID(), provider_id, model_id: `gateway-${number}`, type: 'chat' })
+    }
+  },
+}

@@ -10,6 +10,7 @@ import { reportAfterProviderSignIn } from '@/store/auth/browser-timezone'
 import { DesktopServerManagedKey } from '@/lib/desktop-shell'
 import { KEYBOARD_REGISTRY } from '@/lib/keyboard-commands'
 import { followAuthSession } from '@/store/auth/person'
+import { configureProviderIconLoader } from '@/lib/provider-icon-cache'
 import { createQueryCachePersistencePlugin, whenQueryCacheRestored } from '@/lib/query-cache-persistence'
 import { loginRedirectForCurrentRoute, shouldRedirectOnUnauthorized } from '@/lib/return-address'
 import { useWorkspaceTabsStore } from '@/store/workspace-tabs'
@@ -24,6 +25,7 @@ void bootstrap(window.api)
 
 /** Starts the page: in the desktop shell, or without one in an ordinary browser. */
 async function bootstrap(shell: ShellApi | undefined) {
+  configureProviderIconLoader(shell?.desktop.loadRemoteIcon)
   installFileDropGuard()
   const openHeldAddresses = shell && followShellNavigation(shell, router)
   const server = await shell?.desktop.getServerStatus()

@@ -1,4 +1,6 @@
+import { useQuery } from '@pinia/colada'
 import { getBotsById } from '@tavro/sdk'
+import { type MaybeRefOrGetter, toValue } from 'vue'
 import { apiErrorStatus, withErrorResponse } from '@/lib/api-error'
 import type { BotRecord } from '@/store/chat/types'
 
@@ -10,3 +12,12 @@ export async function fetchBot(idOrName: string): Promise<BotRecord | null> {
   if (status === 404) return null
   throw withErrorResponse(error, response)
 }
+
+/** A bot that is addressed by its id here and by its name there has two entries. */
+export const botQueryKey = (idOrName: string) => ['bot', idOrName]
+
+export const useBotQuery = (idOrName: MaybeRefOrGetter<string | null | undefined>) =>
+  useQuery(() => {
+    const key = toValue(idOrName) ?? ''
+    return { key: botQueryKey(key), enabled: key !== '', query: () => fetchBot(key) }
+  })

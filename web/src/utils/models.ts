@@ -1,0 +1,34 @@
+/** Reads model records. */
+import type { Model, ModelConfig } from '@tavro/sdk'
+import { asRecord, trimmedText } from './records'
+
+/** What pickers and settings store for a model. */
+export const modelValueOf = (model: Model) => model.id || model.model_id
+
+export const modelNameOf = (model: Model) => model.name || model.model_id
+
+/** By the model's own id or its vendor's. */
+export const findModel = (models: readonly Model[], id: string) =>
+  id ? models.find((model) => model.id === id || model.model_id === id) : undefined
+
+export const modelAccepts = (config: ModelConfig | null | undefined, modality: string) =>
+  config?.modalities?.input?.includes(modality) ?? false
+
+export const modelProduces = (config: ModelConfig | null | undefined, modality: string) =>
+  config?.modalities?.output?.includes(modality) ?? false
+
+export const getModelDescription = (config: unknown) => trimmedText(asRecord(config).description) || undefined
+
+export function matchesModelSearch(query: string, values: readonly (string | undefined)[]): boolean {
+  const wanted = query.trim().toLowerCase()
+  return !wanted || values.some((value) => value?.toLowerCase().includes(wanted))
+}
+
+export const isChatModelType = (type: string | undefined) => ['', 'chat'].includes(trimmedText(type))
+
+/** The platform names its default model by the vendor's id; each team has an id of its own for it. */
+export function resolvePlatformDefaultChatModelId(models: readonly Model[], defaultModelSlug: string | undefined) {
+  const slug = trimmedText(defaultModelSlug)
+  if (!slug) return ''
+  return trimmedText(models.find(({ model_id, type }) => model_id.trim() === slug && isChatModelType(type))?.id)
+}
