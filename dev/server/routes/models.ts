@@ -2,7 +2,14 @@ import { randomUUID } from 'node:crypto'
 import { Failure } from '../core/failure'
 import { dataPlane, get, post } from '../core/route'
 import type { State } from '../core/state'
-import { builtInModels, catalogOf, modelRecord, providerOf, providerRecord, usableModels } from '../world/models'
+import {
+  builtInModels,
+  catalogOf,
+  modelRecord,
+  providerOf,
+  providerRecord,
+  usableModels,
+} from '../world/models'
 import { NORTHWIND } from '../world/teams'
 
 export default dataPlane(

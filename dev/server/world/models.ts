@@ -44,13 +44,24 @@ export const builtInModels = () => [
   }),
   chatModel(BUILT_IN, 'deep', 'Deep', {
     description: 'Thinks first: for code, numbers and long texts',
-    reasoning: { efforts: ['low', 'medium', 'high'], toggle: true, default: { enabled: true, effort: 'medium' } },
+    reasoning: {
+      efforts: ['low', 'medium', 'high'],
+      toggle: true,
+      default: { enabled: true, effort: 'medium' },
+    },
   }),
 ]
 
 const startingCatalog = (): ModelCatalog => ({
   providers: [
-    { id: BUILT_IN, name: 'Tavro', client_type: 'openai-responses', icon: 'tavro', enable: true, managed: true },
+    {
+      id: BUILT_IN,
+      name: 'Tavro',
+      client_type: 'openai-responses',
+      icon: 'tavro',
+      enable: true,
+      managed: true,
+    },
   ],
   models: builtInModels(),
 })
@@ -105,7 +116,9 @@ export const findModel = (catalog: ModelCatalog, id: string) =>
 export const usableModels = (catalog: ModelCatalog) =>
   catalog.models.filter(
     ({ enable, config, provider_id }) =>
-      enable !== false && config?.catalog_available !== false && providerOf(catalog, provider_id).enable !== false,
+      enable !== false &&
+      config?.catalog_available !== false &&
+      providerOf(catalog, provider_id).enable !== false,
   )
 
 /** Only the end of an API key leaves the server. */

@@ -54,8 +54,12 @@ export const isManagedOAuthClientType = oneOf(MANAGED_OAUTH_CLIENT_TYPES)
 export const isManagedModelCatalogClientType = isManagedOAuthClientType
 const isAgentProtocol = oneOf(AGENT_PROTOCOL_CLIENT_TYPES)
 
-export const LLM_CLIENT_TYPE_LIST = CLIENT_TYPES.filter(({ value }) => !/-(speech|transcription|video)$/.test(value))
-export const MANUAL_LLM_CLIENT_TYPE_LIST = LLM_CLIENT_TYPE_LIST.filter(({ value }) => !isManagedOAuthClientType(value))
+export const LLM_CLIENT_TYPE_LIST = CLIENT_TYPES.filter(
+  ({ value }) => !/-(speech|transcription|video)$/.test(value),
+)
+export const MANUAL_LLM_CLIENT_TYPE_LIST = LLM_CLIENT_TYPE_LIST.filter(
+  ({ value }) => !isManagedOAuthClientType(value),
+)
 
 /** A provider that signs in can list its models only afterwards. */
 export const importsModelsOnCreate = (clientType: unknown) => !isManagedOAuthClientType(clientType)

@@ -13,7 +13,8 @@ const RETRY_AFTER_MS = 30_000
 const entries = new Map<string, { cell: IconCell; retryAt?: number }>()
 let loader: IconLoader | undefined
 
-export const isRemoteIcon = (icon: unknown): icon is string => typeof icon === 'string' && /^https?:\/\//.test(icon)
+export const isRemoteIcon = (icon: unknown): icon is string =>
+  typeof icon === 'string' && /^https?:\/\//.test(icon)
 
 export function configureProviderIconLoader(next: IconLoader | undefined) {
   loader = next

@@ -27,8 +27,13 @@ export function matchesModelSearch(query: string, values: readonly (string | und
 export const isChatModelType = (type: string | undefined) => ['', 'chat'].includes(trimmedText(type))
 
 /** The platform names its default model by the vendor's id; each team has an id of its own for it. */
-export function resolvePlatformDefaultChatModelId(models: readonly Model[], defaultModelSlug: string | undefined) {
+export function resolvePlatformDefaultChatModelId(
+  models: readonly Model[],
+  defaultModelSlug: string | undefined,
+) {
   const slug = trimmedText(defaultModelSlug)
   if (!slug) return ''
-  return trimmedText(models.find(({ model_id, type }) => model_id.trim() === slug && isChatModelType(type))?.id)
+  return trimmedText(
+    models.find(({ model_id, type }) => model_id.trim() === slug && isChatModelType(type))?.id,
+  )
 }

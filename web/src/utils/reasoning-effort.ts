@@ -53,7 +53,9 @@ export function selectableEfforts(options: Options): string[] {
 }
 
 export function defaultEffortSelection(options: Options): string {
-  return options?.default_off && options.can_disable ? REASONING_EFFORT_DISABLE : (options?.default_effort ?? '')
+  return options?.default_off && options.can_disable
+    ? REASONING_EFFORT_DISABLE
+    : (options?.default_effort ?? '')
 }
 
 /** What a stored effort becomes on this model. */
@@ -62,7 +64,8 @@ export function reconcileStoredEffort(stored: string, options: Options): string 
   const effort = stored === REASONING_EFFORT_LEGACY_OFF ? REASONING_EFFORT_DISABLE : stored
   const offered = selectableEfforts(options)
   if (offered.length === 0) return effort
-  if (effort === REASONING_EFFORT_DISABLE) return options.can_disable ? effort : (options.default_effort ?? '')
+  if (effort === REASONING_EFFORT_DISABLE)
+    return options.can_disable ? effort : (options.default_effort ?? '')
   return offered.includes(effort) ? effort : defaultEffortSelection(options)
 }
 
@@ -70,7 +73,11 @@ export const displayedEffort = (stored: string, options: Options) =>
   selectableEfforts(options).length > 0 ? reconcileStoredEffort(stored, options) : ''
 
 /** The entries of an effort menu: the caller's own if it has any to give, else the model's. */
-export function effortOptionsOf(custom: readonly EffortOption[] | undefined, options: Options, t: Translate): EffortOption[] {
+export function effortOptionsOf(
+  custom: readonly EffortOption[] | undefined,
+  options: Options,
+  t: Translate,
+): EffortOption[] {
   if (!custom) return selectableEfforts(options).map((value) => ({ value, label: effortLabel(value, t) }))
   return custom.map(({ value, label, description }) => ({
     value: value.trim(),

@@ -24,7 +24,8 @@ export function buildModelRows(given: {
   for (const model of given.models) {
     const members = groups.get(groupOf(model)) ?? []
     groups.set(groupOf(model), members)
-    if (!matchesModelSearch(given.search, [model.name, model.model_id, getModelDescription(model.config)])) continue
+    if (!matchesModelSearch(given.search, [model.name, model.model_id, getModelDescription(model.config)]))
+      continue
     if (model === pinned) members.unshift(model)
     else members.push(model)
   }

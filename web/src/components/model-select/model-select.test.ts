@@ -36,7 +36,10 @@ it.each([
 it.each([
   [{ modelValue: 'a', reasoningEffort: 'high' }, 'Alpha · Medium'],
   [{ modelValue: 'a', reasoningEffort: 'none' }, 'Alpha'],
-  [{ modelValue: 'b', reasoningEffort: 'x', reasoningOptions: [{ value: 'x', label: 'Most' }] }, 'beta · Most'],
+  [
+    { modelValue: 'b', reasoningEffort: 'x', reasoningOptions: [{ value: 'x', label: 'Most' }] },
+    'beta · Most',
+  ],
   [{ modelValue: 'gone', reasoningEffort: 'low' }, 'Unavailable'],
   [{ modelValue: 'soon', models: [] }, 'soon'],
   [{ placeholder: 'Choose' }, 'Choose'],
@@ -49,7 +52,10 @@ it.each([
 
 it('is searched from twenty models on, and forgets the search below that', async () => {
   const many = Array.from({ length: 20 }, (_, index) => ({ model_id: `m${index}`, type: 'chat' }))
-  const list = mount(ModelOptions, { props: { models: many, providers, modelType: 'chat', open: true }, global })
+  const list = mount(ModelOptions, {
+    props: { models: many, providers, modelType: 'chat', open: true },
+    global,
+  })
   await list.get('input').setValue('m17')
   await list.get('input').trigger('keydown', { key: 'ArrowDown' })
   await list.get('input').trigger('keydown', { key: 'Enter', isComposing: true })

@@ -9,14 +9,16 @@ export const useModelsQuery = (enabled: MaybeRefOrGetter<boolean> = true) =>
   useQuery({
     key: ['models'],
     enabled: () => toValue(enabled),
-    query: async ({ signal }) => (await getModels({ signal: withCatalogTimeout(signal), throwOnError: true })).data,
+    query: async ({ signal }) =>
+      (await getModels({ signal: withCatalogTimeout(signal), throwOnError: true })).data,
   })
 
 export const useProvidersQuery = (enabled: MaybeRefOrGetter<boolean> = true) =>
   useQuery({
     key: ['providers'],
     enabled: () => toValue(enabled),
-    query: async ({ signal }) => (await getProviders({ signal: withCatalogTimeout(signal), throwOnError: true })).data,
+    query: async ({ signal }) =>
+      (await getProviders({ signal: withCatalogTimeout(signal), throwOnError: true })).data,
   })
 
 function managedProviderForModel(modelId: string, models: readonly Model[], providers: readonly Provider[]) {
@@ -43,8 +45,11 @@ export function useBuiltinModelSync() {
     }
   }
 
-  const syncManagedProviderForModel = (modelId: string, models: readonly Model[], providers: readonly Provider[]) =>
-    syncProvider(managedProviderForModel(modelId, models, providers)?.id ?? '')
+  const syncManagedProviderForModel = (
+    modelId: string,
+    models: readonly Model[],
+    providers: readonly Provider[],
+  ) => syncProvider(managedProviderForModel(modelId, models, providers)?.id ?? '')
 
   return {
     syncProvider,
