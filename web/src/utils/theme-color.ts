@@ -1,6 +1,6 @@
 /** Gives the window's frame (where the system colours it after the page) the page's own background. */
 export function syncThemeColorWithBackground() {
-  const color = toHex(getComputedStyle(document.body).backgroundColor)
+  const color = toHexColor(getComputedStyle(document.body).backgroundColor)
   if (!color) return
   const [kept = document.createElement('meta'), ...others] =
     document.head.querySelectorAll<HTMLMetaElement>('meta[name="theme-color"]')
@@ -12,7 +12,7 @@ export function syncThemeColorWithBackground() {
 }
 
 /** Computed colours may come in any colour space: a drawn pixel tells what they are on the screen. */
-function toHex(color: string): string | undefined {
+export function toHexColor(color: string): string | undefined {
   const canvas = document.createElement('canvas')
   canvas.width = canvas.height = 1
   const context = canvas.getContext('2d', { willReadFrequently: true })

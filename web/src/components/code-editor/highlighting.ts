@@ -1,0 +1,80 @@
+/** Gives the editor the grammars and themes that the chat's code blocks use, each loaded when first named. */
+import { shikiToMonaco } from '@shikijs/monaco'
+import { createHighlighterCore, type HighlighterCore } from 'shiki/core'
+import { createOnigurumaEngine } from 'shiki/engine/oniguruma'
+import { bundledLanguages } from 'shiki/langs'
+import { bundledThemes } from 'shiki/themes'
+import { languageConfiguration } from './language-configuration'
+import { monaco } from './monaco'
+
+/** Longer lines stay plain: colouring one would hold up typing. */
+const MAX_COLOURED_LINE = 5_000
+
+let creation: Promise<HighlighterCore> | undefined
+let wantedTheme = ''
+let setTheme = monaco.editor.setTheme
+const knownLanguages = new Set(['plaintext'])
+
+/** The editor has a highlighter of its own, since the theme that is set is part of a highlighter's state. */
+function getHighlighter() {
+  creation ??= createHighlighterCore({ engine: createOnigurumaEngine(import('shiki/wasm')) }).catch(
+    (error: unknown) => {
+      creation = undefined
+      throw error
+    },
+  )
+  return creation
+}
+
+/** Hands over all that the highlighter has loaded. */
+function connect(highlighter: HighlighterCore) {
+  // The bridge wraps the functions of what it is given; with a copy each time, the wrappers don't pile up.
+  const api = { ...monaco, editor: { ...monaco.editor } }
+  shikiToMonaco(highlighter, api, { tokenizeMaxLineLength: MAX_COLOURED_LINE })
+  setTheme = api.editor.setTheme
+  if (highlighter.getLoadedThemes().includes(wantedTheme)) setTheme(wantedTheme)
+}
+
+const bundled = <Loader>(table: Record<string, Loader>, name: string) =>
+  Object.hasOwn(table, name) ? table[name] : undefined
+
+/** For all editors of the page. Without its theme an editor still works, in the widget's own colours. */
+export async function applyEditorTheme(name: string, isDark: boolean) {
+  wantedTheme = name
+  try {
+    const highlighter = await getHighlighter()
+    if (highlighter.getLoadedThemes().includes(name)) {
+      if (wantedTheme === name) setTheme(name)
+      return
+    }
+    const theme = bundled(bundledThemes, name)
+    if (!theme) throw new Error(`"${name}" is not a bundled theme`)
+    await highlighter.loadTheme(theme)
+    connect(highlighter)
+  } catch (error) {
+    console.warn('[code-editor] loading the theme failed', error)
+    monaco.editor.setTheme(isDark ? 'vs-dark' : 'vs')
+  }
+}
+
+/** The id can be used at once; its colours follow. */
+export function prepareLanguage(id: string): string {
+  if (knownLanguages.has(id)) return id
+  knownLanguages.add(id)
+  monaco.languages.register({ id })
+  monaco.languages.setLanguageConfiguration(id, languageConfiguration(id))
+  loadGrammar(id).catch((error: unknown) => {
+    knownLanguages.delete(id)
+    console.warn(`[code-editor] loading the grammar of ${id} failed`, error)
+  })
+  return id
+}
+
+async function loadGrammar(id: string) {
+  const grammar = bundled(bundledLanguages, id)
+  if (!grammar) return
+  const highlighter = await getHighlighter()
+  await highlighter.loadLanguage(grammar)
+  // Otherwise the first theme hands the grammar over.
+  if (highlighter.getLoadedThemes().length > 0) connect(highlighter)
+}

@@ -1,0 +1,56 @@
+/** The minimap is a canvas, which no style sheet reaches: its ground has to be written into every theme. */
+import type { editor } from 'monaco-editor/editor'
+import { toHexColor } from '@/utils/theme-color'
+
+type ThemeApi = { editor: Pick<typeof editor, 'defineTheme'> }
+
+const recordedThemes = new Map<string, editor.IStandaloneThemeData>()
+const surfaces = new Map<string, string>()
+let defineTheme: typeof editor.defineTheme | undefined
+let surface: string | undefined
+
+const withSurface = (theme: editor.IStandaloneThemeData) =>
+  surface ? { ...theme, colors: { ...theme.colors, 'minimap.background': surface } } : theme
+
+/** Has to run before the first theme is defined. */
+export function installMinimapSurface(api: ThemeApi, mode: string, scheme: string) {
+  if (!defineTheme) {
+    const define = api.editor.defineTheme
+    defineTheme = define
+    api.editor.defineTheme = (name, theme) => {
+      recordedThemes.set(name, theme)
+      define(name, withSurface(theme))
+    }
+  }
+  syncMinimapSurface(mode, scheme)
+}
+
+export function syncMinimapSurface(mode: string, scheme: string) {
+  if (!defineTheme) return
+  const measured = surfaceOf(mode, scheme)
+  if (!measured || measured === surface) return
+  surface = measured
+  for (const [name, theme] of recordedThemes) defineTheme(name, withSurface(theme))
+}
+
+function surfaceOf(mode: string, scheme: string): string | undefined {
+  const { classList, dataset } = document.documentElement
+  // What is measured while the page still shows the former colours must not be remembered.
+  const isShown =
+    classList.contains('dark') === (mode === 'dark') && (dataset.colorScheme ?? 'tavro') === scheme
+  if (!isShown) return measureSurface()
+  const key = `${mode}:${scheme}`
+  const color = surfaces.get(key) ?? measureSurface()
+  if (color) surfaces.set(key, color)
+  return color
+}
+
+function measureSurface(): string | undefined {
+  const probe = document.createElement('div')
+  probe.style.cssText = 'position:fixed;left:-9999px;top:-9999px;width:1px;height:1px'
+  probe.style.backgroundColor = 'var(--surface-editor)'
+  document.body.append(probe)
+  const color = getComputedStyle(probe).backgroundColor
+  probe.remove()
+  return color ? toHexColor(color) : undefined
+}
