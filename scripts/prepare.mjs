@@ -4,7 +4,7 @@
  */
 import { spawn, spawnSync } from 'node:child_process'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { delimiter, dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
 export const root = join(dirname(fileURLToPath(import.meta.url)), '..')
@@ -16,7 +16,11 @@ export function run(command, args, { print = true, env = {} } = {}) {
     const child = spawn(command, args, {
       cwd: root,
       stdio: print ? 'inherit' : ['ignore', 'pipe', 'pipe'],
-      env: { ...process.env, ...env, PATH: `${join(root, 'node_modules/.bin')}:${process.env.PATH}` },
+      env: {
+        ...process.env,
+        ...env,
+        PATH: `${join(root, 'node_modules/.bin')}${delimiter}${process.env.PATH}`,
+      },
       shell: process.platform === 'win32',
     })
     let output = ''
@@ -68,3 +72,16 @@ export async function installBrowser() {
 export const buildPage = (options) => run('vite', ['build', '--logLevel', 'warn'], options)
 export const buildShell = (options) =>
   run('vite', ['build', '--config', 'vite.shell.config.ts', '--logLevel', 'warn'], options)
+
+/** Resolves once the stand-in server listens. It and this process end together. */
+export function startStandIn(port) {
+  const server = spawn(process.execPath, ['--import', 'tsx', 'dev/server/main.ts', '--port', port], {
+    cwd: root,
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+  server.on('close', (code) => process.exit(code ?? 0))
+  process.on('exit', () => server.kill())
+  process.on('SIGTERM', () => process.exit())
+  server.stdout.pipe(process.stdout)
+  return new Promise((resolve) => server.stdout.once('data', () => resolve(server)))
+}

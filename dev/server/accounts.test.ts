@@ -47,8 +47,10 @@ const sentInvitations = async () =>
 test('a sign-in handed to the desktop needs the secret behind its challenge', async () => {
   const verifier = 'a-secret-that-never-left-the-desktop-app-43'
   const challenge = createHash('sha256').update(verifier).digest('base64url')
-  const provider = `${server.url}/api/v1/auth/oauth/github/callback?as=elena@northwind.test&return_to=`
-  const follow = (address: string) => fetch(provider + address, { redirect: 'manual' })
+  const provider = `${server.url}/api/v1/auth/oauth/github/callback?return_to=`
+  const form = new URLSearchParams({ as: 'elena@northwind.test', password: 'northwind' })
+  const follow = (address: string) =>
+    fetch(provider + address, { method: 'POST', body: form, redirect: 'manual' })
   expect((await follow('https://elsewhere.test/')).status).toBe(400)
 
   const answer = await follow(`tavro-cloud://auth/callback&desktop_challenge=${challenge}`)
@@ -82,17 +84,17 @@ test('a new team is provisioned, then ready; a second free one is refused', asyn
 })
 
 test('whoever is signed in stays so when the server is started again', async () => {
-  const sessions = join(mkdtempSync(join(tmpdir(), 'tavro-sessions-')), 'sessions.json')
+  const snapshot = join(mkdtempSync(join(tmpdir(), 'tavro-sessions-')), 'state.json')
   const signIn = (url: string) =>
     fetch(`${url}/api/v1/auth/login`, {
       method: 'POST',
       headers: { 'Content-Type': 'application/json' },
       body: JSON.stringify({ username: 'elena', password: 'northwind' }),
     })
-  const first = await startTestServer({ sessions })
+  const first = await startTestServer({ snapshot })
   const [cookie = ''] = (await signIn(first.url)).headers.getSetCookie()
   await first.close()
-  const second = await startTestServer({ sessions })
+  const second = await startTestServer({ snapshot })
   const me = await fetch(`${second.url}/api/v1/users/me`, { headers: { cookie: cookie.split(';')[0]! } })
   await second.close()
   expect(me.status).toBe(200)

@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import type { Command } from './core/control'
+import { randomPassword } from './core/data-folder'
 import type { Desk } from './core/desk'
 import { answer } from './core/dispatch'
 import { Faults } from './core/faults'
@@ -20,10 +21,12 @@ export interface ServerOptions {
   files?: string
   /** The built page. */
   page?: string
-  /** Password of every seeded user. */
+  /** Password of every user; made at random unless given. */
   password?: string
-  /** File that keeps who is signed in over a restart. */
-  sessions?: string
+  /** File that keeps the state from one start to the next. */
+  snapshot?: string
+  /** Opens `/__control`, which lets any local program do anything: for tests only. */
+  control?: boolean
   quiet?: boolean
   /** Routes beside those of the folder, for tests of the server itself. */
   families?: Family[]
@@ -37,8 +40,8 @@ export async function startServer(options: ServerOptions = {}) {
   mkdirSync(files, { recursive: true })
   const state = new State({
     files,
-    password: options.password ?? 'northwind',
-    sessions: options.sessions,
+    password: options.password ?? randomPassword(),
+    snapshot: options.snapshot,
     log: options.quiet ? () => {} : (line) => console.log(line),
   })
 
@@ -53,6 +56,7 @@ export async function startServer(options: ServerOptions = {}) {
     state,
     router,
     commands,
+    isControllable: options.control ?? false,
     page,
     faults: new Faults(),
     calls: [],
@@ -74,7 +78,7 @@ export async function startServer(options: ServerOptions = {}) {
     port,
     state,
     async close() {
-      state.restart()
+      state.close()
       for (const socket of sockets.server.clients) socket.terminate()
       server.closeAllConnections()
       await new Promise((closed) => server.close(closed))

@@ -1,5 +1,7 @@
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { parseArgs } from 'node:util'
+import { openDataFolder } from './core/data-folder'
 import { startServer } from './index'
 import { users } from './world/accounts'
 
@@ -12,17 +14,29 @@ const { values } = parseArgs({
   },
 })
 
+// One folder for each port: two servers must not write the same snapshot.
+const folder = process.env.TAVRO_DEV_DATA || join(homedir(), '.tavro-stand-in', values.port)
+const kept = openDataFolder(folder)
+
 const server = await startServer({
+  ...kept,
   ...values,
   port: Number(values.port),
-  password: process.env.TAVRO_DEV_PASSWORD,
-  sessions: join(import.meta.dirname, `../../node_modules/.cache/tavro-sessions-${values.port}.json`),
+  password: process.env.TAVRO_DEV_PASSWORD || kept.password,
+}).catch((error: NodeJS.ErrnoException) => {
+  if (error.code !== 'EADDRINUSE') throw error
+  console.error(
+    `Port ${values.port} is taken. Is Tavro running already? TAVRO_DEV_PORT chooses another port.`,
+  )
+  process.exit(1)
 })
+
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+  process.on(signal, () => void server.close().then(() => process.exit(0)))
+}
+
 console.log(`Tavro's stand-in server: ${server.url}`)
+console.log(`It keeps what you make in ${folder}; delete that folder to start anew.`)
 console.log(`Password of everybody: ${server.state.options.password}`)
 for (const { email, displayName } of users(server.state).values())
   console.log(`  ${email.padEnd(24)} ${displayName}`)
-
-for (const signal of ['SIGINT', 'SIGTERM'] as const) {
-  process.once(signal, () => void server.close().then(() => process.exit(0)))
-}

@@ -8,7 +8,7 @@ import { teams } from './world/teams'
  * with `// @vitest-environment node`: the browser that tests otherwise pretend to be refuses calls to another origin.
  */
 export async function startTestServer(options: ServerOptions = {}) {
-  const server = await startServer({ quiet: true, ...options })
+  const server = await startServer({ quiet: true, control: true, password: 'northwind', ...options })
   return {
     ...server,
     /** A command of the control address. */

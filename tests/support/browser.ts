@@ -9,7 +9,8 @@ import { startServer } from '../../dev/server'
 export const PAGE_FOLDER = process.env.TAVRO_PAGE ?? join(import.meta.dirname, '../../dist/page')
 export type TestServer = Awaited<ReturnType<typeof startServer>>
 
-export const startTestServer = () => startServer({ page: PAGE_FOLDER, quiet: true })
+export const startTestServer = () =>
+  startServer({ page: PAGE_FOLDER, quiet: true, control: true, password: 'northwind' })
 
 const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge']
 

@@ -29,6 +29,8 @@ export interface Desk {
   router: Router
   faults: Faults
   commands: Map<string, Command>
+  /** The control address answers. */
+  isControllable: boolean
   /** Folder of the built page. */
   page: string
   calls: LoggedCall[]

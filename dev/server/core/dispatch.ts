@@ -8,7 +8,7 @@ import type { Desk, LoggedCall } from './desk'
 import { writeEvents } from './events'
 import { Failure, failureBody } from './failure'
 import type { Fault } from './faults'
-import { refuseForeignOrigin } from './origin'
+import { ownUrl, refuseForeignOrigin } from './origin'
 import { servePage } from './page'
 import { type Headers, json, Reply } from './reply'
 import type { Handler, Plane, Route } from './route'
@@ -22,23 +22,23 @@ const BODY_LIMIT = 1024 ** 3
 export async function answer(desk: Desk, request: IncomingMessage, response: ServerResponse) {
   const requestId = randomUUID()
   const headers: Headers = { 'X-Request-ID': requestId }
-  const url = new URL(request.url ?? '/', 'http://localhost')
   const { method = 'GET' } = request
+  const [path = ''] = (request.url ?? '').split('?')
   try {
+    const url = ownUrl(request)
     refuseForeignOrigin(request)
     const match = desk.router.match(method, url.pathname, request.headers.host)
     if (!match && !isGuestHost(request.headers.host)) {
-      if (url.pathname === '/__control') return await control(desk, request, response)
+      if (desk.isControllable && url.pathname === '/__control') return await control(desk, request, response)
       const isPage = method === 'GET' && !url.pathname.startsWith('/api/')
       if (isPage) return await servePage(desk.page, url.pathname, response, headers)
     }
     await answerOperation(desk, request, response, { match, url, method, requestId, headers })
   } catch (error) {
-    if (!(error instanceof Failure))
-      desk.state.log(`${method} ${url.pathname} failed: ${(error as Error).stack}`)
+    if (!(error instanceof Failure)) desk.state.log(`${method} ${path} failed: ${(error as Error).stack}`)
     if (response.headersSent) return void response.destroy()
     const failure = error instanceof Failure ? error : new Failure(500, 'internal')
-    const form = planeOf(url.pathname) === 'control' ? 'control' : 'data'
+    const form = planeOf(path) === 'control' ? 'control' : 'data'
     send(response, json(failureBody(failure, form, requestId), failure.status), headers)
   }
 }
@@ -69,7 +69,7 @@ async function answerOperation(
   if (fault?.drop === 'before') return void response.destroy()
   if (fault?.status) return send(response, forcedAnswer(fault), headers)
 
-  if (!match) throw unknownAddress(desk.router, url.pathname)
+  if (!match) throw unknownAddress(desk.router, url.pathname, request.headers.host)
   const { route, plane, params } = match
   const call = new Call({
     state: desk.state,
@@ -119,9 +119,9 @@ function logCall(
   return logged
 }
 
-function unknownAddress(router: Router, pathname: string) {
+function unknownAddress(router: Router, pathname: string, host?: string) {
   const control = planeOf(pathname) === 'control'
-  return router.methodsAt(pathname).length > 0
+  return router.methodsAt(pathname, host).length > 0
     ? new Failure(405, control ? 'METHOD_NOT_ALLOWED' : 'http.method_not_allowed')
     : new Failure(404, control ? 'NOT_FOUND' : 'http.not_found')
 }

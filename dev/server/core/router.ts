@@ -68,9 +68,9 @@ export class Router {
   }
 
   /** The methods that do answer at an address, for a refusal with 405. */
-  methodsAt(pathname: string): string[] {
+  methodsAt(pathname: string, host = 'localhost'): string[] {
     return [...this.#entries.values()].flatMap(({ route, pattern }) =>
-      pattern.test(pathname) ? [route.method] : [],
+      answersAt(host, route) && pattern.test(pathname) ? [route.method] : [],
     )
   }
 }

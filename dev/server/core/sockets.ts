@@ -8,7 +8,7 @@ import { Call } from './call'
 import type { Desk } from './desk'
 import { admit } from './dispatch'
 import { Failure } from './failure'
-import { isForeignOrigin } from './origin'
+import { isForeignOrigin, ownUrl } from './origin'
 import type { SocketHandler } from './route'
 import type { Match } from './router'
 
@@ -19,11 +19,11 @@ export function createSockets(desk: Desk) {
   const server = new WebSocketServer({ noServer: true })
 
   async function upgrade(request: IncomingMessage, line: Duplex, head: Buffer) {
-    const url = new URL(request.url ?? '/', 'http://localhost')
     const gone = new AbortController()
     line.on('close', () => gone.abort())
     line.on('error', () => line.destroy())
     try {
+      const url = ownUrl(request)
       const fault = desk.faults.take('SOCKET', url.pathname)
       if (fault?.delay) await sleep(fault.delay)
       if (fault?.drop) return void line.destroy()
@@ -34,7 +34,7 @@ export function createSockets(desk: Desk) {
       admit(call, match.route, match.plane)
       server.handleUpgrade(request, line, head, (socket) => void run(call, match, socket))
     } catch (error) {
-      if (!(error instanceof Failure)) logFailure(url, error)
+      if (!(error instanceof Failure)) logFailure(request, error)
       refuse(line, error instanceof Failure ? error.status : 500)
     }
   }
@@ -52,13 +52,13 @@ export function createSockets(desk: Desk) {
     try {
       await (route.handler as SocketHandler)(call, socket)
     } catch (error) {
-      logFailure(call.url, error)
+      logFailure(call.request, error)
       socket.close(CLOSE_INTERNAL_ERROR)
     }
   }
 
-  const logFailure = (url: URL, error: unknown) =>
-    desk.state.log(`WebSocket ${url.pathname} failed: ${(error as Error).stack}`)
+  const logFailure = ({ url = '' }: IncomingMessage, error: unknown) =>
+    desk.state.log(`WebSocket ${url.split('?')[0]} failed: ${(error as Error).stack}`)
 
   return { upgrade, server }
 }

@@ -1,4 +1,3 @@
-import { timingSafeEqual } from 'node:crypto'
 import { SESSION_COOKIE } from '../core/call'
 import { Failure } from '../core/failure'
 import { json } from '../core/reply'
@@ -8,6 +7,7 @@ import { closeSession, findUser } from '../world/accounts'
 import {
   accountFor,
   clearedSession,
+  isPassword,
   lastCode,
   secondFactorUser,
   sendCode,
@@ -22,9 +22,9 @@ import { totpCode, totpMatches } from '../world/totp'
 
 const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
 
-const samePassword = (given: string, wanted: string) => {
-  const [a, b] = [Buffer.from(given), Buffer.from(wanted)]
-  return a.length === b.length && timingSafeEqual(a, b)
+/** Six digits can be guessed in time, so codes work only where a test has chosen them as the way to sign in. */
+function refuseUnlessCodesAreOn(state: State) {
+  if (signInSettings(state).login_method !== 'email') throw new Failure(404, 'NOT_FOUND')
 }
 
 function signedIn(result: SignIn, more: object = {}) {
@@ -44,12 +44,12 @@ export default controlPlane(
       'password',
     )
     const user = findUser(call.state, email ?? username ?? '')
-    if (!user || !samePassword(password, call.state.options.password))
-      throw new Failure(401, 'INVALID_CREDENTIALS')
+    if (!user || !isPassword(call.state, password)) throw new Failure(401, 'INVALID_CREDENTIALS')
     return signedIn(signIn(call.state, user))
   }),
 
   post('/auth/email-code/send', { open: true }, (call) => {
+    refuseUnlessCodesAreOn(call.state)
     const email = call.body<{ email: string }>('email').email.trim().toLowerCase()
     if (!EMAIL.test(email)) throw new Failure(400, 'INVALID_ARGUMENT', { field: 'email' })
     sendCode(call.state, email)
@@ -57,6 +57,7 @@ export default controlPlane(
   }),
 
   post('/auth/email-code/verify', { open: true }, (call) => {
+    refuseUnlessCodesAreOn(call.state)
     const { email, code } = call.body<{ email: string; code: string }>('email', 'code')
     takeCode(call.state, email.trim().toLowerCase(), code)
     const user = accountFor(call.state, email.trim().toLowerCase())

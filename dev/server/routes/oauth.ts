@@ -4,7 +4,7 @@ import { html, json, redirect } from '../core/reply'
 import { controlPlane, get, post } from '../core/route'
 import { users } from '../world/accounts'
 import { openHandoff, takeHandoff } from '../world/handoff'
-import { accountFor, refuseUnlessActive, signIn, signInSettings } from '../world/signin'
+import { accountFor, isPassword, refuseUnlessActive, signIn, signInSettings } from '../world/signin'
 
 const DESKTOP = 'tavro-cloud://auth/callback'
 const REASONS = ['denied', 'provider_unavailable', 'account_inactive', 'link_required', 'state_invalid']
@@ -27,23 +27,26 @@ function withResult(address: URL, result: Record<string, string>) {
 const escape = (text: string) => text.replace(/[&<>"']/g, (letter) => `&#${letter.charCodeAt(0)};`)
 
 /** Stands for the provider's own pages: pick who you are, or how it fails. */
-function chooserPage(call: Call, provider: string) {
-  const link = (text: string, choice: Record<string, string>) => {
-    const query = new URLSearchParams([...call.query, ...Object.entries(choice)])
-    return `<li><a href="callback?${escape(query.toString())}">${escape(text)}</a></li>`
-  }
-  const accounts = [...users(call.state).values()].map((user) =>
-    link(`${user.displayName} (${user.email})${user.totpSecret ? ', with a second factor' : ''}`, {
-      as: user.email,
-    }),
+function chooserPage(call: Call, provider: string, { wasRefused = false } = {}) {
+  const callback = `callback?${escape(call.query.toString())}`
+  const option = (email: string, text: string) => `<option value="${escape(email)}">${escape(text)}</option>`
+  const accounts = [...users(call.state).values()].map(({ email, displayName, totpSecret }) =>
+    option(email, `${displayName} (${email})${totpSecret ? ', with a second factor' : ''}`),
   )
-  const failures = REASONS.map((reason) => link(reason, { reason }))
-  return html(`<!doctype html><html lang="en"><meta charset="utf-8"><title>Sign in with ${escape(provider)}</title>
-<style>body{font:15px/1.7 system-ui;max-width:32rem;margin:12vh auto;padding:0 1rem;color-scheme:light dark}</style>
+  const failures = REASONS.map(
+    (reason) => `<li><a href="${callback}&amp;reason=${reason}">${reason}</a></li>`,
+  )
+  const page = `<!doctype html><html lang="en"><meta charset="utf-8"><title>Sign in with ${escape(provider)}</title>
+<style>:root{color-scheme:light dark}body{font:15px/1.7 system-ui;max-width:32rem;margin:12vh auto;padding:0 1rem}
+form,label{display:grid}form{gap:1rem}select,input,button{font:inherit;padding:.3rem}</style>
 <h1>Sign in with ${escape(provider)}</h1>
-<p>This page stands for the provider.</p>
-<ul>${accounts.join('')}${link('Somebody new', { as: `new-${Date.now()}@northwind.test` })}</ul>
-<p>Or let it fail:</p><ul>${failures.join('')}</ul></html>`)
+<p>This page stands for the provider. The server printed the password when it started.</p>
+<form method="post" action="${callback}">
+<label>Account <select name="as">${accounts.join('')}${option(`new-${Date.now()}@northwind.test`, 'Somebody new')}</select></label>
+<label>Password <input name="password" type="password" required autofocus></label>
+${wasRefused ? '<p role="alert">That is not the password.</p>' : ''}<button>Continue</button></form>
+<p>Or let it fail:</p><ul>${failures.join('')}</ul></html>`
+  return html(page, wasRefused ? 401 : 200)
 }
 
 export default controlPlane(
@@ -53,8 +56,9 @@ export default controlPlane(
       : { enabled: false },
   ),
 
-  /** The credential is simply the address of whoever signs in. */
+  /** The credential is simply the address of the account, so this works only where a test has turned it on. */
   post('/auth/oauth/google/one-tap', { open: true }, (call) => {
+    if (!signInSettings(call.state).one_tap) throw new Failure(404, 'NOT_FOUND')
     const { credential } = call.body<{ credential: string }>('credential')
     const result = signIn(call.state, accountFor(call.state, credential.trim().toLowerCase()))
     const next = result.kind === 'done' ? 'app' : 'mfa'
@@ -70,12 +74,20 @@ export default controlPlane(
     return chooserPage(call, provider)
   }),
 
+  /** A link can only fail a sign-in. */
   get('/auth/oauth/{provider}/callback', { open: true }, (call) => {
+    const reason = call.query.get('reason') ?? 'state_invalid'
+    return redirect(withResult(returnAddress(call), { login: 'error', reason }))
+  }),
+
+  post('/auth/oauth/{provider}/callback', { open: true }, (call) => {
     const address = returnAddress(call)
-    const reason = call.query.get('reason')
-    if (reason) return redirect(withResult(address, { login: 'error', reason }))
+    const form = new URLSearchParams(call.raw.toString('utf8'))
+    if (!isPassword(call.state, form.get('password') ?? '')) {
+      return chooserPage(call, call.params.provider, { wasRefused: true })
+    }
     try {
-      const user = accountFor(call.state, call.query.get('as') ?? '')
+      const user = accountFor(call.state, form.get('as') ?? '')
       const challenge = call.query.get('desktop_challenge') ?? ''
       if (address.protocol === 'tavro-cloud:') {
         refuseUnlessActive(user)

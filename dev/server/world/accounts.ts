@@ -1,6 +1,4 @@
 import { randomBytes } from 'node:crypto'
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { dirname } from 'node:path'
 import { liveSlice, slice, type State } from '../core/state'
 
 export interface User {
@@ -71,18 +69,7 @@ export const users = slice<Map<string, User>>(
 
 type Session = { userId: string; expiresAt: number }
 
-const sessions = slice('sign-ins', (state) => new Map(readSessions(state.options.sessions)))
-
-function readSessions(file: string | undefined): [string, Session][] {
-  return file && existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : []
-}
-
-function keepSessions(state: State) {
-  const file = state.options.sessions
-  if (!file) return
-  mkdirSync(dirname(file), { recursive: true })
-  writeFileSync(file, JSON.stringify([...sessions(state)]), { mode: 0o600 })
-}
+const sessions = slice('sign-ins', () => new Map<string, Session>())
 
 const tickets = liveSlice(() => new Map<string, { userId: string; teamId: string; expiresAt: number }>())
 
@@ -97,13 +84,11 @@ export function findUser(state: State, identifier: string): User | undefined {
 export function openSession(state: State, userId: string): string {
   const token = randomToken()
   sessions(state).set(token, { userId, expiresAt: Date.now() + SESSION_MS })
-  keepSessions(state)
   return token
 }
 
 export function closeSession(state: State, token: string) {
   sessions(state).delete(token)
-  keepSessions(state)
 }
 
 /** Ends the sessions of one user, or of everybody. */
@@ -111,12 +96,10 @@ export function expireSessions(state: State, userId?: string) {
   for (const [token, session] of sessions(state)) {
     if (!userId || session.userId === userId) sessions(state).delete(token)
   }
-  keepSessions(state)
 }
 
 export function sessionUserId(state: State, token: string): string | undefined {
   const session = sessions(state).get(token)
-  // Somebody who came after the seed is gone with a restart, and so is their session.
   const isOpen = session && session.expiresAt > Date.now() && users(state).has(session.userId)
   return isOpen ? session.userId : undefined
 }

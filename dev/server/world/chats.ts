@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { Failure } from '../core/failure'
 import { slice, type State } from '../core/state'
 import { readSeededChats } from '../seed/read'
@@ -21,7 +22,17 @@ export interface Chat {
 export const chats = slice<Map<string, Chat>>(
   'chats',
   () => new Map(readSeededChats().map((chat) => [chat.record.id, chat])),
+  { onRestore: (restored) => restored.forEach(endCutOffReply) },
 )
+
+/** A killed server leaves a prompt whose reply was never stored. */
+function endCutOffReply({ record, turns }: Chat) {
+  const prompt = turns.at(-1)
+  if (record.channel_type !== 'local' || prompt?.role !== 'user') return
+  const { turn_id, turn_position, timestamp } = prompt
+  const error = { id: 0, type: 'error', code: 'runtime_owner_lease_expired' } as const
+  turns.push({ id: randomUUID(), role: 'assistant', turn_id, turn_position, timestamp, messages: [error] })
+}
 
 /** The bot's session with that id; one of another bot doesn't exist here. */
 export function chatOf(state: State, bot: Bot, sessionId: string): Chat {

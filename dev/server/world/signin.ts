@@ -1,4 +1,4 @@
-import { randomInt, randomUUID } from 'node:crypto'
+import { randomInt, randomUUID, timingSafeEqual } from 'node:crypto'
 import { SESSION_COOKIE } from '../core/call'
 import { Failure } from '../core/failure'
 import { liveSlice, type State } from '../core/state'
@@ -30,6 +30,11 @@ export const cookie = (name: string, value: string, seconds: number) =>
   `${name}=${value}; Path=/; HttpOnly; SameSite=Lax; Max-Age=${seconds}`
 
 export const clearedSession = [cookie(SESSION_COOKIE, '', 0), cookie(SECOND_FACTOR_COOKIE, '', 0)]
+
+export function isPassword({ options }: State, typed: string) {
+  const [given, wanted] = [Buffer.from(typed), Buffer.from(options.password)]
+  return given.length === wanted.length && timingSafeEqual(given, wanted)
+}
 
 export function refuseUnlessActive(user: User) {
   if (user.status === 'USER_STATUS_PENDING_APPROVAL') throw new Failure(403, 'ACCOUNT_PENDING_APPROVAL')

@@ -5,7 +5,7 @@
 import { client } from '@tavro/sdk'
 import { useLocalStorage } from '@vueuse/core'
 import { apiErrorCorrelation, withErrorResponse } from './api-error'
-import { isRecord } from '@/utils/records'
+import { asRecord, isRecord } from '@/utils/records'
 import { apiErrorFromResponse } from './api-error-text'
 import { notifyAuthSessionCleared } from './auth-session'
 
@@ -52,11 +52,22 @@ export function setupApiClient(options: ApiClientOptions = {}) {
   configureRuntime({ apiBaseUrl: options.baseUrl })
   onUnauthorized = options.onUnauthorized
   baseFetch = options.fetch
-  client.setConfig({ baseUrl: getApiBase(), credentials: 'include', fetch: reportingFetch })
+  client.setConfig({ baseUrl: getApiBase(), credentials: 'include', fetch: reportingFetch, requestValidator })
   const { request, error } = client.interceptors
-  if (!error.exists(withErrorResponse)) error.use(withErrorResponse)
   if (!request.exists(addTeamHeader)) request.use(addTeamHeader)
-  if (!error.exists(attachErrorResponseStatus)) error.use(attachErrorResponseStatus)
+  if (!error.exists(describeFailure)) error.use(describeFailure)
+}
+
+/** One interceptor for both steps: each interceptor gets the original failure, and only the last result counts. */
+const describeFailure = (failure: unknown, response?: Response) =>
+  attachErrorResponseStatus(withErrorResponse(failure, response), response)
+
+const requestValidator = async (request: unknown) => refuseDotSegments(asRecord(request).path)
+
+/** Encoding leaves "." and ".." as they are, and they would change the path that is called. */
+function refuseDotSegments(path: unknown) {
+  const values = Object.values(asRecord(path))
+  if (values.includes('.') || values.includes('..')) throw new Error('Invalid path value')
 }
 
 export const sdkRawFetch = (): typeof fetch => baseFetch ?? globalThis.fetch.bind(globalThis)
@@ -86,7 +97,7 @@ function addTeamHeader(request: Request): Request {
 export function attachErrorResponseStatus(failure: unknown, response?: Response): unknown {
   const status = response?.status
   if (typeof status !== 'number') return failure
-  if (isRecord(failure) && !Array.isArray(failure)) {
+  if (isRecord(failure)) {
     if (typeof failure.status === 'number') return failure
     return failure instanceof Error ? Object.assign(failure, { status }) : { ...failure, status }
   }
@@ -95,10 +106,7 @@ export function attachErrorResponseStatus(failure: unknown, response?: Response)
 
 /** A data-plane address for requests that no generated operation makes: downloads, media, uploads, sockets. */
 export function sdkApiUrl({ url, path, query }: ApiAddress): string {
-  for (const value of Object.values(path ?? {})) {
-    // Encoding leaves dot segments as they are, and they would change the path that is called.
-    if (value === '.' || value === '..') throw new Error('Invalid path value')
-  }
+  refuseDotSegments(path)
   const teamId = getCurrentTeamId()
   const scoped = teamId && query?.team_id === undefined ? { ...query, team_id: teamId } : query
   return client.buildUrl({ baseUrl: getApiBase().replace(/\/$/, ''), url, path, query: scoped } as never)
