@@ -16,7 +16,7 @@ import {
 import type { DropZone, GroupNode, SplitSide, WorkbenchNode, WorkbenchState, WorkbenchTab } from './types'
 
 /** What the old content keeps when the whole workbench gets a new group below it. */
-const ROOT_BOTTOM_SPLIT_RATIO = 0.62
+export const ROOT_BOTTOM_SPLIT_RATIO = 0.62
 
 export interface PlaceOptions {
   /** The tab is provisional. Pinned tabs never are. */

@@ -17,6 +17,7 @@ import { createChatTabs } from './chat-tabs'
 import { createClosing } from './closing'
 import { createCommit } from './commit'
 import { createComposerFocus } from './composer-focus'
+import { createDrops } from './drops'
 import { createFileTabs } from './file-tabs'
 import { createLayoutState } from './layout-state'
 import { createTabOpener } from './open-tabs'
@@ -101,6 +102,7 @@ function createWorkspaceTabs(chat: WorkbenchChat) {
 
     ...createTabActions(layout, commit),
     ...createFileTabs(layout, commit, permissions, openTab),
+    ...createDrops({ layout, permissions, deleted, focus, commit, chatTabs }),
     openTerminal: toolTabs.openTerminal,
     openBrowser: toolTabs.openBrowser,
     openBrowserAt: toolTabs.openBrowserAt,

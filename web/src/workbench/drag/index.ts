@@ -1,4 +1,6 @@
+export type { DragLayout } from './drop-targets'
 export * from './element-scale'
+export * from './gestures'
 export * from './pointer-session'
 export * from './sash'
 export * from './state'

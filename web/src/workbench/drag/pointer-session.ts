@@ -2,6 +2,7 @@
  * One gesture of the pointer, watched on the window, so that it goes on wherever the pointer is. Only one runs at
  * a time.
  */
+import { swallowClickOfRelease, swallowNextClick } from './swallow-click'
 
 /** How a gesture ended: by the release, by the person, or by something else that happened. */
 export type PointerSessionEnd = 'up' | 'user-cancel' | 'programmatic'
@@ -12,6 +13,7 @@ export interface PointerSessionOptions {
   thresholdPx: number
   /** Takes the pointer, so that no frame under it swallows its moves. */
   captureEl?: HTMLElement
+  suppressClickAfterDrag?: boolean
   onStart?: () => void
   onMove: (event: PointerEvent) => void
   onUp?: (event: PointerEvent) => void
@@ -20,6 +22,10 @@ export interface PointerSessionOptions {
 }
 
 const PRIMARY_BUTTON = 1
+
+/** With the primary button and no modifier key. */
+export const isPlainPress = ({ button, ctrlKey, metaKey, shiftKey, altKey }: PointerEvent) =>
+  button === 0 && !ctrlKey && !metaKey && !shiftKey && !altKey
 
 let activeGestureCancel: (() => void) | null = null
 
@@ -42,7 +48,11 @@ export function startPointerSession(options: PointerSessionOptions): () => void 
     listeners.abort()
     if (captureEl?.hasPointerCapture(press.pointerId)) captureEl.releasePointerCapture(press.pointerId)
     if (activeGestureCancel === cancel) activeGestureCancel = null
-    if (hasStarted) onEnd(reason)
+    if (!hasStarted) return
+    onEnd(reason)
+    if (!options.suppressClickAfterDrag) return
+    if (reason === 'up') swallowNextClick()
+    else if (reason === 'user-cancel') swallowClickOfRelease(press.pointerId)
   }
   const cancel = () => finish('programmatic')
 

@@ -1,4 +1,4 @@
-import { startPointerSession } from './pointer-session'
+import { isPlainPress, startPointerSession } from './pointer-session'
 
 export interface SashDragOptions {
   event: PointerEvent
@@ -11,7 +11,7 @@ export interface SashDragOptions {
 /** Answers what cancels the drag, or nothing for a press that starts none. */
 export function startWorkbenchSashPointerDrag(options: SashDragOptions): (() => void) | null {
   const { event, onEnd } = options
-  if (event.button !== 0 || event.ctrlKey || event.metaKey || event.shiftKey || event.altKey) return null
+  if (!isPlainPress(event)) return null
   event.preventDefault()
   event.stopPropagation()
   return startPointerSession({ ...options, thresholdPx: 0, onEnd: () => onEnd() })

@@ -33,3 +33,7 @@ export interface WorkbenchDragState {
 
 /** The drag of a tab or of something from the sidebar, replaced at each move. */
 export const activeWorkbenchDrag = shallowRef<WorkbenchDragState | null>(null)
+
+/** What a row of the sidebar carries into the workbench. */
+export type WorkbenchDragItem =
+  { kind: 'session'; sessionId: string; title?: string } | { kind: 'file'; filePath: string }
