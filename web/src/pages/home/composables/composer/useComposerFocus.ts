@@ -1,27 +1,48 @@
-import { nextTick, watch } from 'vue'
-import { activeKeyboardDialog } from '@/lib/keyboard-gate'
 import { useWorkspaceTabsStore } from '@/store/workspace-tabs'
 import type { ChatPane } from '../useChatPane'
+import type { Composer } from './useComposer'
+import { useComposerKeyboardFocus } from './useComposerKeyboardFocus'
+import { useFocusKeeper } from './useFocusKeeper'
+import { useUnfocusedComposerInput } from './useUnfocusedComposerInput'
 
-/** Moves the keyboard into the composer when the workbench asks for that, as it does when a chat is opened. */
-export function useComposerFocus(pane: ChatPane, field: () => HTMLElement | null) {
+interface ComposerFocusOptions {
+  pane: ChatPane
+  composer: Composer
+  /** The pane's outermost element. */
+  root: () => HTMLElement | null
+  /** The first control of a question, while that stands in the composer's place. */
+  questionControl: () => HTMLElement | null | undefined
+  /** The card of an approval that waits. */
+  approvalCard: () => HTMLElement | null | undefined
+}
+
+/** Every way by which the keyboard gets to the composer of a pane, or to the decision that waits there. */
+export function useComposerFocus(options: ComposerFocusOptions) {
+  const { pane, composer, root, questionControl, approvalCard } = options
   const workbench = useWorkspaceTabsStore()
+  const isInFront = () => pane.isActive && pane.isVisible
 
-  function isAsked() {
-    const request = workbench.pendingChatInputFocus
-    const { botId, sessionId, viewId } = pane.target
-    const isOurs = request?.panelId === viewId && request.botId === botId && request.sessionId === sessionId
-    return isOurs && pane.isActive && pane.isVisible && pane.isOnChatPage
-  }
-
-  watch(
-    isAsked,
-    async (isWanted) => {
-      if (!isWanted) return
-      workbench.pendingChatInputFocus = null
-      await nextTick()
-      if (!activeKeyboardDialog()) field()?.focus({ preventScroll: true })
+  useComposerKeyboardFocus({
+    textarea: () => questionControl() ?? composer.field,
+    enabled: isInFront,
+    available: () => pane.isOnChatPage && pane.botId !== '' && !pane.composerReadOnly,
+    owner: () => [pane.target.botId, pane.target.viewId, pane.target.sessionId ?? ''].join(':'),
+    request() {
+      const request = workbench.pendingChatInputFocus
+      const { botId, sessionId, viewId } = pane.target
+      return request?.panelId === viewId && request.botId === botId && request.sessionId === sessionId
     },
-    { immediate: true },
-  )
+    consumeRequest() {
+      workbench.pendingChatInputFocus = null
+    },
+  })
+
+  useUnfocusedComposerInput({
+    textarea: () => composer.field,
+    enabled: () => pane.isOnChatPage && isInFront(),
+    onPaste: () => {},
+  })
+
+  // The card and not its first button: a second Enter must not allow what has not been read.
+  useFocusKeeper(root, () => questionControl() ?? approvalCard() ?? composer.field)
 }

@@ -4,6 +4,7 @@ import type { ToolCallBlock, UserInputAnswer } from '@/store/chat/types'
 import { pickString } from '../tool-calls/tool-values'
 
 type Translate = (key: string) => string
+type HasText = (key: string) => boolean
 
 export interface AnswerEntry {
   id: string
@@ -12,8 +13,17 @@ export interface AnswerEntry {
   unanswered: boolean
 }
 
+/** The server may name a catalog text that this version lacks: then its own label shows. */
+export function optionLabel(
+  option: { id?: string; label?: string; label_key?: string },
+  t: Translate,
+  te: HasText,
+) {
+  return option.label_key && te(option.label_key) ? t(option.label_key) : (option.label ?? option.id ?? '')
+}
+
 /** The questions that a bot asked, with what people answered. */
-export function answerEntries(block: ToolCallBlock, t: Translate): AnswerEntry[] {
+export function answerEntries(block: ToolCallBlock, t: Translate, te: HasText): AnswerEntry[] {
   const { result, userInput } = block
   const outcome = structuredToolResult(result)
   const reported = Array.isArray(outcome.answers) ? (outcome.answers as UserInputAnswer[]) : []
@@ -22,7 +32,7 @@ export function answerEntries(block: ToolCallBlock, t: Translate): AnswerEntry[]
     return answers.map((answer, index) => ({
       id: `a${index}`,
       question: answer.question ?? '',
-      answer: answerText(answer, t),
+      answer: answerText(answer, t, te),
       unanswered: answer.skipped === true,
     }))
   }
@@ -35,9 +45,13 @@ export function answerEntries(block: ToolCallBlock, t: Translate): AnswerEntry[]
   }))
 }
 
-function answerText({ selected = [], custom_text, text, skipped }: UserInputAnswer, t: Translate): string {
+function answerText(
+  { selected = [], custom_text, text, skipped }: UserInputAnswer,
+  t: Translate,
+  te: HasText,
+): string {
   if (skipped) return t('chat.answers.skipped')
-  const labels = selected.map(({ label, label_key }) => (label_key ? t(label_key) : label))
+  const labels = selected.map((option) => optionLabel(option, t, te))
   return [...labels, custom_text, text].filter(Boolean).join(', ')
 }
 

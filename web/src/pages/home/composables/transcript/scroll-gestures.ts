@@ -68,7 +68,9 @@ export function createScrollGestures({ onTakeOver, onWheel }: ScrollGestureHandl
         isHolding = false
       })
       listen(window, ['keydown'], (event) => {
-        if (!isScrollKey(event as KeyboardEvent)) return
+        // Tab brings the next control into view, which following the end would undo.
+        const key = event as KeyboardEvent
+        if (!isScrollKey(key) && key.key !== 'Tab') return
         onTakeOver()
         countFor(KEY_GRACE_MS)
       })

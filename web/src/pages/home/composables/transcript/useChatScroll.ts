@@ -166,12 +166,13 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId }: ChatS
     }
   }
 
-  async function scrollToMessage(messageId: string): Promise<boolean> {
+  async function scrollToMessage(messageId: string, { highlight = true } = {}): Promise<boolean> {
     await nextTick()
     const root = scrollEl.value
     if (!root || !findMessageElement(root, messageId)) return false
     scroller.isFollowing = false
     startSmoothScroll(root, () => messageJumpTarget(root, messageId))
+    if (!highlight) return true
     highlightedMessageId.value = messageId
     clearTimeout(highlightTimer)
     highlightTimer = setTimeout(() => (highlightedMessageId.value = ''), HIGHLIGHT_MS)

@@ -1,0 +1,25 @@
+import { useResizeObserver } from '@vueuse/core'
+import { computed, type MaybeRefOrGetter, ref, toValue } from 'vue'
+
+const MODEL_TRIGGER_MAX = 240
+const MODEL_TRIGGER_MIN = 72
+/** What the other controls of the row need. */
+const RESERVED_WIDTH = 100
+
+/** How wide the model button may grow in a composer of the given inner width. */
+export const modelTriggerWidthFor = (innerWidth: number) =>
+  innerWidth <= 1
+    ? MODEL_TRIGGER_MAX
+    : Math.min(MODEL_TRIGGER_MAX, Math.max(MODEL_TRIGGER_MIN, innerWidth - RESERVED_WIDTH))
+
+export function useComposerLayout(composerEl: MaybeRefOrGetter<HTMLElement | null>) {
+  const innerWidth = ref(0)
+  useResizeObserver(
+    computed(() => toValue(composerEl)),
+    ([entry]) => {
+      // A composer that is hidden behind a question keeps the width it had.
+      if (entry && entry.contentRect.width > 1) innerWidth.value = entry.contentRect.width
+    },
+  )
+  return { modelTriggerMaxWidth: computed(() => modelTriggerWidthFor(innerWidth.value)) }
+}
