@@ -1,7 +1,12 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { makeDocx, makePdf } from './documents'
+
+const picture = (name: string) => readFileSync(join(import.meta.dirname, 'media', name))
 const lines = (...text: string[]) => `${text.join('\n')}\n`
 
 /** The first files of each bot's workspace, by the bot's name; the seeded chats speak of them. */
-export const workspaceFiles: Record<string, Record<string, string>> = {
+export const workspaceFiles: Record<string, Record<string, string | Uint8Array>> = {
   atlas: {
     'harbour/README.md': lines(
       '# Harbour',
@@ -56,8 +61,43 @@ export const workspaceFiles: Record<string, Record<string, string>> = {
       "  expect(berth?.name).toBe('North 2')",
       '})',
     ),
+    'harbour/.gitignore': lines('node_modules', 'dist'),
+    'harbour/Dockerfile': lines(
+      'FROM node:20-slim',
+      'WORKDIR /app',
+      'COPY . .',
+      'CMD ["node", "dist/main.js"]',
+    ),
+    'harbour/docs/occupancy.svg': picture('occupancy.svg'),
   },
   mira: {
+    'brand/quay.jpg': picture('quay.jpg'),
+    'brand/occupancy.svg': picture('occupancy.svg'),
+    'mails/tide-planner.html': lines(
+      '<!doctype html>',
+      '<h1>Tides and berths on one screen</h1>',
+      '<p>From Thursday your berth plan shows the tide. <a href="#changes">What changes</a></p>',
+      '<blockquote>We used to keep two plans. Now there is one.</blockquote>',
+      '<hr />',
+      '<h2 id="changes">What changes</h2>',
+      '<ul>',
+      '  <li>Berths that fall dry are marked.</li>',
+      '  <li>The export has a new column, <code>low_water</code>.</li>',
+      '</ul>',
+    ),
+    'press/fact-sheet.pdf': makePdf([
+      'Harbour 4.2',
+      'Berth planning for ports with fewer than 200 berths.',
+      'In use in 41 ports around the Baltic and the North Sea.',
+    ]),
+    'press/release.docx': makeDocx(
+      'Northwind brings the tide into the berth plan',
+      [
+        'Wismar, 14 May. From Thursday, harbour masters see in one plan which berth is free and how much water it has.',
+        'The tide planner is part of Harbour 4.2 and costs nothing extra.',
+      ],
+      { text: 'More about the tide planner', href: 'https://northwind.test/tide-planner' },
+    ),
     'mails/tide-planner.md': lines(
       '# Tides and berths on one screen',
       '',
@@ -80,6 +120,9 @@ export const workspaceFiles: Record<string, Record<string, string>> = {
     ),
   },
   pico: {
+    // As a spreadsheet program saves it: with a byte-order mark, and two characters at the end of each line.
+    'exports/invoices.csv':
+      '\uFEFFnumber;customer;amount\r\n2041;Hafen Wismar;1260\r\n2042;Marina Póvoa;1800\r\n',
     'customers.csv': lines('name;city;berths', 'Hafen Wismar;Wismar;84', 'Marina Póvoa;Póvoa de Varzim;120'),
   },
 }

@@ -1,5 +1,5 @@
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
-import { dirname, join, posix } from 'node:path'
+import { existsSync, lstatSync, mkdirSync, realpathSync, statSync, writeFileSync } from 'node:fs'
+import { dirname, join, posix, sep } from 'node:path'
 import { Failure } from '../core/failure'
 import type { State } from '../core/state'
 import { workspaceFiles } from '../seed/files'
@@ -21,10 +21,32 @@ function workspaceFolder({ options }: State, bot: Bot): string {
   return folder
 }
 
-/** The real file behind `/data/...`; a path that leads out of the workspace is refused. */
-export function workspacePath(state: State, bot: Bot, path: string): string {
+const outside = () => new Failure(400, 'request.field_invalid', { field: 'path' })
+
+/** Refuses a file that links lead out of the folder. What doesn't exist yet is judged by the folder it would be in. */
+function keepInside(folder: string, file: string) {
+  let known = file
+  while (!existsSync(known)) {
+    // A link to nowhere: a write through it would create its target, wherever that is.
+    if (existsSync(dirname(known)) && isLink(known)) throw outside()
+    known = dirname(known)
+  }
+  if (!(realpathSync(known) + sep).startsWith(realpathSync(folder) + sep)) throw outside()
+}
+
+const isLink = (file: string) =>
+  statSync(dirname(file)).isDirectory() && lstatSync(file, { throwIfNoEntry: false })?.isSymbolicLink()
+
+/**
+ * The real file behind `/data/...`; a path that leads out of the workspace, by ".." or by a link, is refused. With
+ * `follow: false` a link at the end of the path is meant itself, as when it is renamed or deleted.
+ */
+export function workspacePath(state: State, bot: Bot, path: string, { follow = true } = {}): string {
   const wanted = posix.resolve(WORKSPACE_ROOT, path)
   const inside = wanted === WORKSPACE_ROOT || wanted.startsWith(`${WORKSPACE_ROOT}/`)
-  if (!inside || wanted.includes('\0')) throw new Failure(400, 'request.field_invalid', { field: 'path' })
-  return join(workspaceFolder(state, bot), wanted.slice(WORKSPACE_ROOT.length))
+  if (!inside || wanted.includes('\0')) throw outside()
+  const folder = workspaceFolder(state, bot)
+  const file = join(folder, wanted.slice(WORKSPACE_ROOT.length))
+  keepInside(folder, follow || file === folder ? file : dirname(file))
+  return file
 }
