@@ -11,6 +11,8 @@ const query = (values: Record<string, string | number | undefined | null>) => {
   return new URLSearchParams(given.map(([name, value]) => [name, String(value)])).toString()
 }
 
+const noExternalAgents = () => Promise.reject(new Error('The virtual world has no external agents'))
+
 function apiOver(network: Network): ChatSurroundings['api'] {
   const call = network.request.bind(network)
   const sessionPath = (botId: string, sessionId: string) => `/bots/${botId}/sessions/${sessionId}`
@@ -38,6 +40,14 @@ function apiOver(network: Network): ChatSurroundings['api'] {
     },
     locateMessageUI: (botId, session_id, external_message_id) =>
       call('GET', `/bots/${botId}/messages/locate?${query({ session_id, external_message_id })}`),
+    // The bots of this world answer with their own model.
+    fetchExternalAgentSettings: async () => ({ chat_runtime: 'model' }),
+    createSession: noExternalAgents,
+    fetchACPAgentOptions: noExternalAgents,
+    ensureACPRuntime: noExternalAgents,
+    setACPRuntimeModel: noExternalAgents,
+    setACPRuntimeMode: noExternalAgents,
+    setACPRuntimeReasoning: noExternalAgents,
   }
 }
 

@@ -13,6 +13,7 @@ import type { Bot } from '../world/bots'
 import { type Chat, chatOf, chats } from '../world/chats'
 import { newSession, preferModel, type Turn } from '../world/session'
 import { publishActivity } from './activity'
+import { checkAgentPrompt } from './agents/replies'
 import { keepAttachment } from './media'
 import { activeRun, type Run, type RunRequest } from './run'
 import { skillNamed } from './skills'
@@ -150,6 +151,7 @@ function requestOf(state: State, chat: Chat, frame: RunFrame): Omit<RunRequest, 
 function inputOf(state: State, chat: Chat, frame: MessageFrame): Turn {
   const { text, attachments = [], requested_skills = [] } = frame
   const { bot_id, runtime_type } = chat.record
+  checkAgentPrompt(state, chat, text)
   const files = attachments.map((file) => keepAttachment(state, bot_id, file))
   const activation = runtime_type === 'model' ? activatedSkills(text, requested_skills) : undefined
   return newInput(chat, text, { attachments: files, ...(activation && { skill_activation: activation }) })

@@ -5,6 +5,7 @@ import type { State } from '../core/state'
 import { type Chat, chats } from '../world/chats'
 import type { Turn } from '../world/session'
 import { renameSession } from './activity'
+import { agentReplyTo } from './agents/replies'
 import { paced } from './pace'
 import { takeSteers } from './play'
 import { replyTo } from './prompts'
@@ -31,7 +32,8 @@ async function perform(run: Run) {
   try {
     await run.pause(ADMISSION_MS)
     run.setStatus('running')
-    const reply = replyTo(request.prompt.text ?? '')
+    const prompt = request.prompt.text ?? ''
+    const reply = agentReplyTo(run, prompt) ?? replyTo(prompt)
     const title = reply.title || request.prompt.attachments?.[0]?.name
     const giveTitle = () => {
       if (title && !chat.record.title) renameSession(state, chat, title)

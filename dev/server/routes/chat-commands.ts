@@ -1,9 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import type { CommandEvent, CommandResult, CommandResultItem } from '@/store/chat/types'
+import { permissionResult } from '../chat/agents/commands'
 import { starterPrompts } from '../chat/prompts'
 import { skills } from '../chat/skills'
 import { stableId } from '../seed/sections'
 import { dataPlane, get, post } from '../core/route'
+import { chatOf } from '../world/chats'
 
 const usableSkills = skills.filter(({ state }) => state === 'enabled')
 
@@ -45,7 +47,11 @@ export default dataPlane(
   post('/bots/{bot_id}/quick-actions/execute', { needs: 'chat' }, (call): CommandEvent => {
     const { action_id, params, ...asked } = call.body('action_id')
     const about = { invocation_id: randomUUID(), ...asked, action_id, bot_id: call.bot.id, terminal: true }
-    const result = resultOf(action_id, params?.skill_activation_allowed !== false)
+    const chat = asked.session_id ? chatOf(call.state, call.bot, asked.session_id) : undefined
+    const result =
+      action_id === 'permission' && chat && chat.record.runtime_type !== 'model'
+        ? permissionResult(call.state, chat, params?.mode_id)
+        : resultOf(action_id, params?.skill_activation_allowed !== false)
     if (result) return { type: 'command_result', ...about, result }
     const code =
       action_id === 'skill.list' ? 'slash.skill_activation_unsupported' : 'slash.unsupported_in_web'

@@ -1,11 +1,13 @@
 import { randomUUID } from 'node:crypto'
 import type { SessionActivityEvent } from '@tavro/sdk'
 import { activityTopic, publishActivity, renameSession } from '../chat/activity'
+import { admitAgentSession } from '../chat/agents/sessions'
 import { activeRun } from '../chat/run'
 import { usableWorkdir } from '../chat/workdirs'
 import type { Call } from '../core/call'
 import { Failure } from '../core/failure'
 import { dataPlane, del, get, patch, post } from '../core/route'
+import { permissionsOn } from '../world/bots'
 import { type Chat, chatOf, chats } from '../world/chats'
 import { newSession, preferModel, type SessionRecord, type Turn } from '../world/session'
 
@@ -59,7 +61,12 @@ export default dataPlane(
       GIVEN_AT_START.flatMap((name) => (given[name] === undefined ? [] : [[name, given[name]]])),
     )
     if (given.workdir_id) usableWorkdir(state, bot, given.workdir_id)
-    return addChat(call, { record: newSession(bot.id, user.id, fields), turns: [] })
+    const record = newSession(bot.id, user.id, fields)
+    if (record.runtime_type !== 'model') {
+      if (!permissionsOn(bot, user).includes('workspace_exec')) throw new Failure(403, 'http.forbidden')
+      admitAgentSession(state, record)
+    }
+    return addChat(call, { record, turns: [] })
   }),
 
   get('/bots/{bot_id}/sessions/events', { needs: 'chat' }, async function* (call) {
@@ -149,6 +156,8 @@ function forkOf({ record }: Chat, inherited: Turn[], userId: string, title: stri
       workdir_id,
       preferred_chat_model_id,
       preferred_reasoning_effort,
+      bot_agent_id: record.bot_agent_id,
+      runtime_metadata: { ...record.runtime_metadata },
       metadata: { forked_from },
     }),
   }

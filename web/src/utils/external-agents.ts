@@ -2,6 +2,7 @@
 import { Bot } from '@lucide/vue'
 import { Acp, ClaudeCode, ClaudeCodeColor, Codex, CodexColor, Xai } from '@tavro/icons'
 import type { Component } from 'vue'
+import { normalizeAgentID } from './bot-agent-runtimes'
 
 type AgentIdentity = { name: string; icon: Component; colorIcon?: Component }
 
@@ -11,8 +12,6 @@ const KNOWN_AGENTS = new Map<string, AgentIdentity>([
   ['claude-code', { name: 'Claude Code', icon: ClaudeCode, colorIcon: ClaudeCodeColor }],
   ['grok-build', { name: 'Grok Build', icon: Xai }],
 ])
-
-export const normalizeAgentID = (id: unknown) => (typeof id === 'string' ? id.trim().toLowerCase() : '')
 
 /** Agents of the server's own profiles are called by their id. */
 export function externalAgentDisplayName(agentID: unknown, fallback = ''): string {

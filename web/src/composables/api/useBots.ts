@@ -2,7 +2,6 @@
 import { useQuery } from '@pinia/colada'
 import { getBotsByBotIdAgents, getBotsQuery } from '@tavro/sdk'
 import { computed, type MaybeRefOrGetter, toValue } from 'vue'
-import type { BotAgent } from '@/utils/bot-agents'
 
 export function useBotsQuery() {
   const { data, isLoading } = useQuery(getBotsQuery())
@@ -17,6 +16,6 @@ export const useBotAgentsQuery = (botId: MaybeRefOrGetter<string | null | undefi
     enabled: () => !!toValue(botId),
     async query({ signal }) {
       const path = { bot_id: toValue(botId) ?? '' }
-      return (await getBotsByBotIdAgents({ path, signal, throwOnError: true })).data as { items?: BotAgent[] }
+      return (await getBotsByBotIdAgents({ path, signal, throwOnError: true })).data
     },
   })

@@ -13,6 +13,7 @@ import {
   getBotsByBotIdSessionsBySessionIdQueue,
   getBotsByBotIdSessionsEvents,
   getBotsByBotIdSessionsModelPreferenceSeed,
+  getBotsByBotIdSettings,
   getBotsByBotIdSkillsCatalog,
   patchBotsByBotIdSessionsBySessionId,
   patchBotsByBotIdSessionsBySessionIdAcpRuntimeMode,
@@ -233,7 +234,11 @@ export const promoteFollowUpQueueItemToSteer = (botId: string, sessionId: string
     }),
   )
 
-const acpStatusOf = async (call: Promise<{ data: unknown }>) => (await call).data as ACPRuntimeStatus
+const acpStatusOf = async (call: Promise<{ data: ACPRuntimeStatus }>) => (await call).data
+
+/** Read afresh: which agent a new chat starts with must not come from a cache. */
+export const fetchExternalAgentSettings = async (botId: string) =>
+  (await getBotsByBotIdSettings({ path: botPath(botId), throwOnError: true })).data
 
 /** Starts the agent of the session unless it runs already. */
 export const ensureACPRuntime = (botId: string, sessionId: string) =>

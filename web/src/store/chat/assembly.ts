@@ -11,7 +11,7 @@ import { createChatBootstrap } from './bootstrap'
 import { createChatBots } from './bots'
 import { createCommandEventRegistry } from './send/command-events'
 import { createChatCommands } from './send/commands'
-import { createExternalAgentController } from './external-agent-controller'
+import { createExternalAgentController, type ExternalAgentApi } from './external-agent-controller'
 import { createFsChangeBeacon } from './runtime/fs-beacon'
 import { createInvocationId } from './ids'
 import { bindBotIdInitializeWatch, createInitializeRecovery } from './initialize-recovery'
@@ -45,7 +45,7 @@ export interface ChatSurroundings {
     | 'executeQuickAction'
     | 'fetchSessionQueues'
   > &
-    Pick<typeof messageApi, 'fetchMessagesUI' | 'locateMessageUI'>
+    Pick<typeof messageApi, 'fetchMessagesUI' | 'locateMessageUI'> & ExternalAgentApi
   transport: ChatRealtimeTransport
   unread: UnreadSessions
   workdirs: {
@@ -143,14 +143,13 @@ export function createChat(surroundings: ChatSurroundings) {
   }
 
   const agents = createExternalAgentController({
-    ...selection,
-    ...selectRequests,
-    ...views,
-    ...sessions,
+    selection,
+    selectRequests,
+    views,
+    sessionList: sessions,
+    api,
     userScopeGeneration,
-    promoteDraftView: views.promoteDraftChatView,
     stopSessionRuntime,
-    removeSessionView: chatViews.removeSession,
     ensureBot: bots.ensureBot,
     draftWorkdirIdFor: (botId) => workdirs.sessionWorkdirIdFor(botId, { externalAgent: true }),
     draftFolderPathFor: (botId) =>

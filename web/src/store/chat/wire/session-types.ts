@@ -1,5 +1,5 @@
 /** The server's records of sessions, their queues and what surrounds them, as the chat reads them. */
-import type { SessionSummary } from '@tavro/sdk'
+import type { AcpRuntimeStatus, SessionSummary } from '@tavro/sdk'
 import type { RequestedSkill, UITurn } from './turn-types'
 
 export type {
@@ -83,24 +83,11 @@ export interface ExternalAgentInput {
   title?: string
 }
 
-export interface ACPRuntimeStatus {
-  session_id?: string
-  agent_id?: string
-  project_path?: string
-  models?: { available_models?: { id: string; [field: string]: unknown }[]; current_model_id?: string }
-  modes?: {
-    available_modes?: { id: string; [field: string]: unknown }[]
-    current_mode_id?: string
-    supported?: boolean
-  }
-  reasoning?: { available_efforts?: { id: string; [field: string]: unknown }[]; current_effort?: string }
-  available_commands?: Record<string, unknown>[]
-  [field: string]: unknown
-}
+export type { AcpRuntimeStatus as ACPRuntimeStatus }
 
 export interface PendingExternalAgentState {
   input: ExternalAgentInput
   metadata: Record<string, unknown>
-  runtimeStatus: ACPRuntimeStatus | null
+  runtimeStatus: AcpRuntimeStatus | null
   ensuring: boolean
 }

@@ -1,0 +1,83 @@
+/** Who answers in a pane: the bot's own model, an agent over ACP, or a direct agent in the bot's workspace. */
+import { computed, proxyRefs, ref } from 'vue'
+import { useI18n } from 'vue-i18n'
+import { useBotAgentsQuery } from '@/composables/api/useBots'
+import { useACPRuntime } from '@/composables/useACPRuntime'
+import { useChatStore } from '@/store/chat-list'
+import { isDirectBotAgentRuntime, normalizeAgentID } from '@/utils/bot-agent-runtimes'
+import { type BotAgent, botAgentName, isBotAgentEnabled, sessionAgentProvider } from '@/utils/bot-agents'
+import { trimmedText } from '@/utils/records'
+import type { ChatPane } from '../useChatPane'
+
+export type PaneAgent = ReturnType<typeof usePaneAgent>
+
+export function usePaneAgent(pane: ChatPane) {
+  const { t } = useI18n()
+  const chat = useChatStore()
+  const agentsQuery = useBotAgentsQuery(() => pane.botId)
+  const botAgents = computed(() => agentsQuery.data.value?.items ?? [])
+
+  const chatTarget = computed(() => chat.chatTargetFor(pane.target))
+  const stagedInput = computed(() => chat.pendingExternalAgentStateFor(pane.target)?.input)
+  const activeIsPendingExternalAgent = computed(() => chatTarget.value.isPendingExternalAgent)
+  const activeUsesExternalAgentComposer = computed(() => chatTarget.value.isExternalAgent)
+  const activeUsesACPRuntime = computed(() => pane.runtimeType === 'acp_agent')
+  const activeDirectRuntime = computed(() => (isDirectBotAgentRuntime(pane.runtimeType) ? pane.runtimeType : ''))
+
+  const activeBotAgentID = computed(() => trimmedText(pane.session?.bot_agent_id) || trimmedText(stagedInput.value?.botAgentId))
+  const activeACPAgentId = computed(() =>
+    pane.session
+      ? sessionAgentProvider(pane.runtimeType, pane.session, botAgents.value)
+      : normalizeAgentID(stagedInput.value?.agentId),
+  )
+  const activeACPProjectPath = computed(() => trimmedText(chatTarget.value.metadata.project_path))
+
+  /** A session outlives its agent's record, and is then named after its provider. */
+  const composerAgent = computed((): BotAgent | undefined => {
+    if (!activeUsesExternalAgentComposer.value) return undefined
+    return (
+      botAgents.value.find(({ id }) => id === activeBotAgentID.value) ?? {
+        runtime: activeDirectRuntime.value || 'acp',
+        metadata: { provider: activeDirectRuntime.value || activeACPAgentId.value || 'acp' },
+      }
+    )
+  })
+
+  const acp = useACPRuntime({
+    target: () => pane.target,
+    pending: activeIsPendingExternalAgent,
+    enabled: () => activeUsesACPRuntime.value && pane.botId !== '',
+    agentId: activeACPAgentId,
+    projectPath: activeACPProjectPath,
+  })
+
+  return proxyRefs({
+    botAgents,
+    /** False until the list is there, also when it failed. */
+    botAgentsLoaded: computed(() => agentsQuery.data.value !== undefined),
+    botAgentsLoading: agentsQuery.isLoading,
+    enabledBotAgents: computed(() => botAgents.value.filter((agent) => agent.id && isBotAgentEnabled(agent))),
+
+    /** What was chosen on the draft; nothing once there is a session. */
+    stagedInput,
+    activeIsPendingExternalAgent,
+    activeUsesExternalAgentComposer,
+    activeUsesACPRuntime,
+    activeDirectRuntime,
+    activeUsesDirectRuntime: computed(() => activeDirectRuntime.value !== ''),
+    activeBotAgentID,
+    activeACPAgentId,
+    activeACPProjectPath,
+    /** Names the ACP configuration that an operation was started for. */
+    acpOperationScope: computed(() => {
+      const { botId, sessionId, viewId } = pane.target
+      return JSON.stringify([botId, sessionId, viewId, activeACPAgentId.value, activeACPProjectPath.value])
+    }),
+    acp: proxyRefs(acp),
+
+    composerAgent,
+    composerAgentName: computed(() => (composerAgent.value ? botAgentName(composerAgent.value) : t('chat.agentTavro'))),
+    /** The agent picker's choice is being prepared. */
+    agentChanging: ref(false),
+  })
+}

@@ -1,0 +1,143 @@
+/** The last known state of every ACP session's runtime. A late answer never overwrites a newer choice. */
+import { shallowReadonly, shallowRef } from 'vue'
+import type * as chatApi from '@/composables/api/useChat.chat-api'
+import { createGeneration, type Generation } from '@/utils/generation'
+import { trimmedText } from '@/utils/records'
+import { requireACPChoice } from './external-agent-input'
+import type { RuntimeAnswer } from './external-agent-staging'
+import type { ACPRuntimeStatus, ChatSelection } from './types'
+
+export type ACPRuntimeTransport = Pick<
+  typeof chatApi,
+  'ensureACPRuntime' | 'setACPRuntimeModel' | 'setACPRuntimeMode' | 'setACPRuntimeReasoning'
+>
+
+export interface ACPRuntimeRegistryDeps {
+  selection: Pick<ChatSelection, 'currentBotId' | 'sessionId'>
+  transport: ACPRuntimeTransport
+}
+
+export type ACPRuntimeRegistry = ReturnType<typeof createACPRuntimeRegistry>
+
+type Change = (botId: string, sessionId: string, value: string) => RuntimeAnswer
+
+const acpRuntimeKey = (botId: string, sessionId: string) =>
+  botId.trim() && sessionId.trim() ? `${botId.trim()}:${sessionId.trim()}` : ''
+
+function requiredKey(botId: string, sessionId: string) {
+  const key = acpRuntimeKey(botId, sessionId)
+  if (!key) throw new Error('ACP session is not selected')
+  return key
+}
+
+function withEntry<Value>(map: ReadonlyMap<string, Value>, key: string, value: Value | undefined) {
+  const next = new Map(map)
+  if (value === undefined) next.delete(key)
+  else next.set(key, value)
+  return next
+}
+
+export function createACPRuntimeRegistry({ selection, transport }: ACPRuntimeRegistryDeps) {
+  const statuses = shallowRef<ReadonlyMap<string, ACPRuntimeStatus>>(new Map())
+  const pending = shallowRef<ReadonlyMap<string, true>>(new Map())
+  const starts = new Map<string, RuntimeAnswer>()
+  const versions = new Map<string, Generation>()
+
+  function versionOf(key: string) {
+    const version = versions.get(key) ?? createGeneration()
+    versions.set(key, version)
+    return version
+  }
+
+  function store(key: string, status: ACPRuntimeStatus | undefined) {
+    statuses.value = withEntry(statuses.value, key, status)
+  }
+
+  function forgetStart(key: string) {
+    starts.delete(key)
+    pending.value = withEntry(pending.value, key, undefined)
+  }
+
+  async function ensureFor(botId: string, sessionId: string): RuntimeAnswer {
+    const key = requiredKey(botId, sessionId)
+    const running = starts.get(key)
+    if (running) return running
+    const isCurrent = versionOf(key).begin()
+    const start: RuntimeAnswer = transport
+      .ensureACPRuntime(botId.trim(), sessionId.trim())
+      .then((status) => {
+        if (isCurrent()) store(key, status)
+        return statuses.value.get(key)
+      })
+      .finally(() => {
+        if (starts.get(key) === start) forgetStart(key)
+      })
+    starts.set(key, start)
+    pending.value = withEntry(pending.value, key, true)
+    return start
+  }
+
+  const changing =
+    (what: Parameters<typeof requireACPChoice>[0], send: Change): Change =>
+    async (botId, sessionId, value) => {
+      const choice = requireACPChoice(what, value)
+      const key = requiredKey(botId, sessionId)
+      const version = versionOf(key)
+      const isCurrent = version.supersede()
+      try {
+        const status = await send(botId.trim(), sessionId.trim(), choice)
+        if (isCurrent()) store(key, status)
+        return statuses.value.get(key)
+      } finally {
+        // A start that began meanwhile may still answer with the state before the change.
+        if (isCurrent()) version.advance()
+      }
+    }
+
+  const setModelFor = changing('model', transport.setACPRuntimeModel)
+  const setModeFor = changing('mode', transport.setACPRuntimeMode)
+  const setReasoningFor = changing('reasoning effort', transport.setACPRuntimeReasoning)
+
+  const selected = (sessionId?: string) =>
+    [trimmedText(selection.currentBotId.value), trimmedText(sessionId) || trimmedText(selection.sessionId.value)] as const
+
+  return {
+    acpRuntimeStatuses: shallowReadonly(statuses),
+    acpRuntimePending: shallowReadonly(pending),
+    acpRuntimeKey,
+    setACPRuntimeStatus(botId: string, sessionId: string, status: ACPRuntimeStatus | undefined) {
+      const key = acpRuntimeKey(botId, sessionId)
+      if (key) store(key, status)
+    },
+    clearACPRuntimeStatus(botId: string, sessionId: string) {
+      const key = acpRuntimeKey(botId, sessionId)
+      if (!key) return
+      versionOf(key).advance()
+      forgetStart(key)
+      store(key, undefined)
+    },
+    ensureACPRuntimeFor: ensureFor,
+    async refreshACPRuntimeFor(botId: string, sessionId: string): RuntimeAnswer {
+      const key = requiredKey(botId, sessionId)
+      starts.delete(key)
+      versionOf(key).advance()
+      return ensureFor(botId, sessionId)
+    },
+    setACPRuntimeModelFor: setModelFor,
+    setACPRuntimeModeFor: setModeFor,
+    setACPRuntimeReasoningFor: setReasoningFor,
+
+    ensureACPRuntime: (sessionId?: string) => ensureFor(...selected(sessionId)),
+    setACPRuntimeModel: (modelId: string, sessionId?: string) => setModelFor(...selected(sessionId), modelId),
+    setACPRuntimeMode: (modeId: string, sessionId?: string) => setModeFor(...selected(sessionId), modeId),
+    setACPRuntimeReasoning: (effort: string, sessionId?: string) => setReasoningFor(...selected(sessionId), effort),
+
+    resetExternalAgentRuntimeRegistry() {
+      for (const version of versions.values()) version.advance()
+      versions.clear()
+      starts.clear()
+      statuses.value = new Map()
+      pending.value = new Map()
+    },
+  }
+}

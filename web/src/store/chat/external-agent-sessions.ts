@@ -1,0 +1,111 @@
+/** Makes the session of a draft that an external agent answers: unlike a plain chat, it exists before its first message. */
+import type * as chatApi from '@/composables/api/useChat.chat-api'
+import { trimmedText } from '@/utils/records'
+import { provisionalSessionTitle } from '../chat-list.utils'
+import {
+  agentSessionRuntimeType,
+  externalAgentSessionMetadata,
+  normalizedExternalAgentInput,
+} from './external-agent-input'
+import type { ExternalAgentOrchestration } from './external-agent-orchestration'
+import { StreamFailureError } from './send/send-failures'
+import type { SessionList } from './sessions/session-list'
+import type { ChatSelection, ChatViewTarget, ExternalAgentInput, SessionSummary, UserScopeGeneration } from './types'
+import type { ChatViews } from './views/views'
+
+export interface ExternalAgentSessionsDeps {
+  selection: ChatSelection
+  orchestration: ExternalAgentOrchestration
+  views: Pick<ChatViews, 'isFocusedTarget' | 'draftCreationKey' | 'draftSessionCreations' | 'promoteDraftChatView'>
+  sessionList: Pick<SessionList, 'upsertSession' | 'rememberSession' | 'markSessionDeleted'>
+  api: Pick<typeof chatApi, 'createSession' | 'deleteSession'>
+  userScopeGeneration: UserScopeGeneration
+  ensureBot: () => Promise<string | null>
+  draftWorkdirIdFor: (botId: string) => string
+  /** Drops the session's subscription, view and runtime status. */
+  forgetSession: (botId: string, sessionId: string) => void
+}
+
+export function createExternalAgentSessions(deps: ExternalAgentSessionsDeps) {
+  const { selection, orchestration, views, sessionList, api } = deps
+
+  function list(session: SessionSummary) {
+    sessionList.upsertSession(session)
+    sessionList.rememberSession(session)
+  }
+
+  async function rollBack(draft: ChatViewTarget, sessionId: string, input: ExternalAgentInput) {
+    const { botId } = draft
+    sessionList.markSessionDeleted(botId, sessionId)
+    deps.forgetSession(botId, sessionId)
+    orchestration.forgetDraftExternalAgentStage(draft)
+    orchestration.rememberDraftExternalAgentStage(draft, { botId, input: normalizedExternalAgentInput(input), options: null })
+    await api.deleteSession(botId, sessionId).catch((failure: unknown) => {
+      console.warn('[chat] an unused agent session could not be deleted', failure)
+    })
+  }
+
+  async function createForTarget(input: ExternalAgentInput, draft: ChatViewTarget): Promise<SessionSummary> {
+    const { botId } = draft
+    const generation = deps.userScopeGeneration()
+    const staged = orchestration.pendingExternalAgentStateFor(draft)
+    const sessionMode = input.sessionMode === 'discuss' ? 'discuss' : 'chat'
+    const session = await api.createSession(botId, {
+      title: input.title,
+      botAgentId: input.botAgentId,
+      type: sessionMode,
+      sessionMode,
+      runtimeType: agentSessionRuntimeType(input),
+      metadata: {},
+      runtimeMetadata: externalAgentSessionMetadata(input),
+      workdirId: deps.draftWorkdirIdFor(botId),
+    })
+
+    const isSameUser = generation === deps.userScopeGeneration()
+    if (!isSameUser || trimmedText(selection.currentBotId.value) !== botId) {
+      if (isSameUser) await rollBack(draft, session.id, staged?.input ?? input)
+      const abort = new Error('Chat scope changed during external-agent session creation')
+      throw Object.assign(abort, { name: 'AbortError' })
+    }
+
+    const isFocused = views.isFocusedTarget(draft)
+    list(session)
+    views.promoteDraftChatView(draft, session.id)
+    if (staged) orchestration.forgetDraftExternalAgentStage(draft)
+    if (isFocused) {
+      selection.sessionId.value = session.id
+      selection.explicitSelection.value = true
+      selection.draftIntent.value = false
+    }
+    return session
+  }
+
+  return {
+    async createExternalAgentSession(input: ExternalAgentInput): Promise<{ session: SessionSummary }> {
+      const botId = trimmedText(selection.currentBotId.value) || trimmedText(await deps.ensureBot())
+      if (!botId) throw new Error('Bot not ready')
+      return { session: await createForTarget(input, orchestration.targetDraftForExternalAgent({ botId })) }
+    },
+
+    /** Answers a target that has a session, made for the draft's agent when need be. */
+    async ensureChatViewSession(target: ChatViewTarget, firstPrompt = ''): Promise<ChatViewTarget> {
+      if (target.sessionId) return target
+      const staged = orchestration.pendingExternalAgentStateFor(target)
+      if (!staged) throw new StreamFailureError('Session not selected', 'startup')
+      const key = views.draftCreationKey(target)
+      if (views.draftSessionCreations.has(key)) {
+        throw new StreamFailureError('Session creation is already in progress', 'startup')
+      }
+      views.draftSessionCreations.add(key)
+      try {
+        const session = await createForTarget(staged.input, target)
+        if (firstPrompt.trim() && !trimmedText(session.title)) {
+          list({ ...session, title: provisionalSessionTitle(firstPrompt) })
+        }
+        return { ...target, sessionId: session.id }
+      } finally {
+        views.draftSessionCreations.delete(key)
+      }
+    },
+  }
+}
