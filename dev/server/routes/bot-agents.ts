@@ -11,7 +11,9 @@ const LAUNCH_MS = 1000
 
 export default dataPlane(
   get('/acp/profiles', () => ({ items: acpProfiles })),
-  get('/bots/{bot_id}/agents', ({ state, bot }) => ({ items: agentsOf(state, bot.id).map(({ record }) => record) })),
+  get('/bots/{bot_id}/agents', ({ state, bot }) => ({
+    items: agentsOf(state, bot.id).map(({ record }) => record),
+  })),
   get('/bots/{bot_id}/agents/{id}', ({ state, bot, params }) => agentOf(state, bot.id, params.id).record),
 
   get('/bots/{bot_id}/agents/{id}/quota', { needs: 'chat' }, ({ state, bot, params }) => {
@@ -29,7 +31,8 @@ export default dataPlane(
 
   get('/bots/{bot_id}/acp-options', { needs: 'workspace_exec' }, async ({ state, bot, query }) => {
     const agentId = query.get('acp_agent_id') ?? ''
-    if (!acpProfiles.some(({ id }) => id === agentId.toLowerCase())) throw new Failure(400, 'acp.request_invalid')
+    if (!acpProfiles.some(({ id }) => id === agentId.toLowerCase()))
+      throw new Failure(400, 'acp.request_invalid')
     const botAgentId = query.get('bot_agent_id')
     if (botAgentId) usableAgent(state, bot.id, botAgentId)
     await pause(state, LAUNCH_MS, state.uptime)

@@ -17,7 +17,8 @@ const recordIn = (call: SessionCall) => chatIn(call).record
 
 function goalIn(call: SessionCall) {
   const record = recordIn(call)
-  if (!controlsOf(call.state, record).capabilities?.goal) throw new Failure(409, 'runtime_control.unsupported')
+  if (!controlsOf(call.state, record).capabilities?.goal)
+    throw new Failure(409, 'runtime_control.unsupported')
   return goals(call.state).get(record.id)
 }
 
@@ -30,7 +31,9 @@ export default dataPlane(
   patch(`${ACP}/model`, steering, (call) =>
     changeAcp(call.state, recordIn(call), { modelId: call.body('model_id').model_id }),
   ),
-  patch(`${ACP}/mode`, steering, (call) => changeAcp(call.state, recordIn(call), { modeId: call.body('mode_id').mode_id })),
+  patch(`${ACP}/mode`, steering, (call) =>
+    changeAcp(call.state, recordIn(call), { modeId: call.body('mode_id').mode_id }),
+  ),
   patch(`${ACP}/reasoning`, steering, (call) =>
     changeAcp(call.state, recordIn(call), { effort: call.body('reasoning_effort').reasoning_effort }),
   ),
@@ -46,13 +49,16 @@ export default dataPlane(
     setMode(call.state, recordIn(call), mode_id, mode_kind)
     return controlsOf(call.state, recordIn(call))
   }),
-  post(`${CONTROLS}/commands`, steering, (call) => executeCommand(call.state, chatIn(call), call.body('command').command)),
+  post(`${CONTROLS}/commands`, steering, (call) =>
+    executeCommand(call.state, chatIn(call), call.body('command').command),
+  ),
 
   get(`${CONTROLS}/goal`, { needs: 'chat' }, (call) => ({ goal: goalIn(call) })),
   post(`${CONTROLS}/goal`, steering, (call) => {
     const { action } = call.body('action')
     const goal = goalIn(call)
-    if (!goal || (action !== 'pause' && action !== 'clear')) throw new Failure(400, 'runtime_control.request_invalid')
+    if (!goal || (action !== 'pause' && action !== 'clear'))
+      throw new Failure(400, 'runtime_control.request_invalid')
     if (action === 'pause') goal.status = 'paused'
     else goals(call.state).delete(call.params.session_id)
     return { goal: goalIn(call) }

@@ -38,7 +38,13 @@ export const acpProfiles: AcpProfile[] = [
     setup_modes: ['api_key', 'self'],
     managed_fields: [
       { id: 'base_url', label: 'Address', placeholder: 'https://pilot.example', type: 'url' },
-      { id: 'api_key', label: 'API key', help: 'From the team page of Pilot', type: 'password', required: true },
+      {
+        id: 'api_key',
+        label: 'API key',
+        help: 'From the team page of Pilot',
+        type: 'password',
+        required: true,
+      },
     ],
   },
 ]

@@ -28,7 +28,13 @@ export function useACPRuntime(options: ACPRuntimeOptions) {
     return { botId: botId.trim(), sessionId: trimmedText(sessionId) || null, viewId: viewId.trim() || 'chat' }
   })
   const scope = computed(() =>
-    JSON.stringify([enabled.value, isDraft.value, target.value, toValue(options.agentId), toValue(options.projectPath)]),
+    JSON.stringify([
+      enabled.value,
+      isDraft.value,
+      target.value,
+      toValue(options.agentId),
+      toValue(options.projectPath),
+    ]),
   )
   const matches = (status: ACPRuntimeStatus | null | undefined) =>
     acpRuntimeMatchesConfiguration(status, toValue(options.agentId), toValue(options.projectPath))
@@ -37,7 +43,9 @@ export function useACPRuntime(options: ACPRuntimeOptions) {
     enabled.value && isDraft.value ? chat.pendingExternalAgentStateFor(target.value) : undefined,
   )
   const key = computed(() =>
-    enabled.value && !isDraft.value ? chat.acpRuntimeKey(target.value.botId, target.value.sessionId ?? '') : '',
+    enabled.value && !isDraft.value
+      ? chat.acpRuntimeKey(target.value.botId, target.value.sessionId ?? '')
+      : '',
   )
   const observed = computed(() => {
     const status = isDraft.value ? draft.value?.runtimeStatus : chat.acpRuntimeStatuses.get(key.value)
@@ -109,7 +117,9 @@ export function useACPRuntime(options: ACPRuntimeOptions) {
     }
   }
 
-  const modes = computed(() => (runtime.value?.modes?.available_modes ?? []).filter(({ id }) => trimmedText(id)))
+  const modes = computed(() =>
+    (runtime.value?.modes?.available_modes ?? []).filter(({ id }) => trimmedText(id)),
+  )
   const currentModeId = computed(() => runtime.value?.modes?.current_mode_id ?? '')
   const availableCommands = computed(() => runtime.value?.available_commands ?? [])
 
@@ -135,7 +145,9 @@ export function useACPRuntime(options: ACPRuntimeOptions) {
     currentReasoningEffort: computed(() => runtime.value?.reasoning?.current_effort ?? ''),
     availableCommands,
     controls,
-    isEnsuring: computed(() => (isDraft.value ? !!draft.value?.ensuring : chat.acpRuntimePending.has(key.value))),
+    isEnsuring: computed(() =>
+      isDraft.value ? !!draft.value?.ensuring : chat.acpRuntimePending.has(key.value),
+    ),
     isPreparing: shallowReadonly(isPreparing),
     ensure,
     setModel: (modelId: string) => beginRequest()(changeModel(modelId)),

@@ -29,7 +29,8 @@ export function normalizeSetupMode(mode: unknown, managed: Record<string, unknow
   return ['provider_oauth', 'oauth'].includes(normalizeAgentID(managed.auth_type)) ? 'oauth' : 'api_key'
 }
 
-const listedModes = (profile: MaybeProfile) => (profile?.setup_modes ?? []).map(normalizeAgentID).filter(Boolean)
+const listedModes = (profile: MaybeProfile) =>
+  (profile?.setup_modes ?? []).map(normalizeAgentID).filter(Boolean)
 
 export const defaultSetupMode = (profile: MaybeProfile) => normalizeSetupMode(listedModes(profile)[0])
 
@@ -38,18 +39,27 @@ export function profileSupportsSetupMode(profile: MaybeProfile, mode: string): b
   return modes.length === 0 || modes.includes(mode)
 }
 
-export function fieldsFromProfile(profile: MaybeProfile, source: Record<string, unknown>): Record<string, string> {
+export function fieldsFromProfile(
+  profile: MaybeProfile,
+  source: Record<string, unknown>,
+): Record<string, string> {
   const ids = (profile?.managed_fields ?? []).map(({ id }) => normalizeAgentID(id)).filter(Boolean)
   return Object.fromEntries(ids.map((id) => [id, asText(source[id])]))
 }
 
-export const readACPAgentForm = (agent: BotAgent | null | undefined, profile: MaybeProfile): ACPAgentForm => ({
+export const readACPAgentForm = (
+  agent: BotAgent | null | undefined,
+  profile: MaybeProfile,
+): ACPAgentForm => ({
   setup_mode: defaultSetupMode(profile),
   managed: fieldsFromProfile(profile, asRecord(agent?.metadata?.managed)),
 })
 
 /** The whole metadata to save: an update replaces the record, so the other keys must travel along. */
-export const withACPAgentForm = (agent: BotAgent | null | undefined, form: ACPAgentForm): BotAgentMetadata => ({
+export const withACPAgentForm = (
+  agent: BotAgent | null | undefined,
+  form: ACPAgentForm,
+): BotAgentMetadata => ({
   ...asRecord(agent?.metadata),
   managed: { ...form.managed },
 })
@@ -86,14 +96,20 @@ const GENERIC_FIELD_LABELS = new Map([
 const genericLabelKey = (profile: ACPProfile, field: ACPManagedField) =>
   normalizeAgentID(profile.id) === 'acp' ? GENERIC_FIELD_LABELS.get(normalizeAgentID(field.id)) : undefined
 
-export const acpInputType = (type: string | undefined) => (type === 'password' || type === 'url' ? type : 'text')
+export const acpInputType = (type: string | undefined) =>
+  type === 'password' || type === 'url' ? type : 'text'
 
-export const acpManagedFieldAutocomplete = ({ type }: ACPManagedField) => (type === 'password' ? 'new-password' : 'off')
+export const acpManagedFieldAutocomplete = ({ type }: ACPManagedField) =>
+  type === 'password' ? 'new-password' : 'off'
 
 export const acpManagedFieldHelp = (profile: ACPProfile, field: ACPManagedField) =>
   genericLabelKey(profile, field) ? '' : (field.help ?? '')
 
-export function acpManagedFieldLabel(profile: ACPProfile, field: ACPManagedField, translate: (key: string) => string) {
+export function acpManagedFieldLabel(
+  profile: ACPProfile,
+  field: ACPManagedField,
+  translate: (key: string) => string,
+) {
   const key = genericLabelKey(profile, field)
   return key ? translate(key) : field.label || field.id || ''
 }

@@ -51,7 +51,10 @@ export const AGENT_AUTH_MODE_COPY: Record<AgentAuthMode, { label: string; descri
   api_key: { label: 'bots.agent.apiKey', description: 'bots.agent.authApiKeyDescription' },
 }
 
-type DeviceLoginCopy = Record<'agentDescription' | 'connectedDescription' | 'hint' | 'success' | 'failed', string>
+type DeviceLoginCopy = Record<
+  'agentDescription' | 'connectedDescription' | 'hint' | 'success' | 'failed',
+  string
+>
 
 /** Catalog keys. */
 export const DEVICE_LOGINS: Record<DeviceLoginAuthMode, DeviceLoginCopy> = {

@@ -39,7 +39,8 @@ export function botAgentProvider(agent: MaybeAgent): string {
 export const botAgentName = (agent: MaybeAgent) =>
   trimmedText(agent?.name) || externalAgentDisplayName(botAgentProvider(agent))
 
-export const botAgentIcon = (agent: MaybeAgent, color = false) => externalAgentIcon(botAgentProvider(agent), color)
+export const botAgentIcon = (agent: MaybeAgent, color = false) =>
+  externalAgentIcon(botAgentProvider(agent), color)
 
 /** A record without the flag is enabled. */
 export const isBotAgentEnabled = (agent: BotAgent) => agent.enabled !== false
@@ -86,7 +87,9 @@ export function botAgentRuntimeOptions(profiles: readonly AcpProfile[]): BotAgen
     if (!id || isDirectBotAgentRuntime(id)) return []
     const label = trimmedText(profile.display_name) || externalAgentDisplayName(id)
     const description = trimmedText(profile.description) || undefined
-    return [{ value: id, runtime: 'acp', label, description, keywords: [id, label, profile.description ?? ''] }]
+    return [
+      { value: id, runtime: 'acp', label, description, keywords: [id, label, profile.description ?? ''] },
+    ]
   })
   return [...direct, ...published]
 }

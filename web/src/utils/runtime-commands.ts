@@ -6,7 +6,8 @@ import { asText, trimmedText } from './records'
 export const RESERVED_TAVRO_SLASH_NAMES: ReadonlySet<string> = new Set(['help', 'new', 'permission', 'skill'])
 
 /** The name when it can be typed after a slash as one word, else the empty text. */
-export const validRuntimeCommandName = (name: unknown) => (/^[^\s/]\S*$/.test(asText(name)) ? asText(name) : '')
+export const validRuntimeCommandName = (name: unknown) =>
+  /^[^\s/]\S*$/.test(asText(name)) ? asText(name) : ''
 
 /** What stands in the composer after the command was chosen: a blank invites the input that it takes. */
 export function runtimeCommandComposerText({ name, input_hint }: RuntimeCommand): string {
@@ -23,7 +24,11 @@ export function visibleRuntimeCommands(commands: readonly RuntimeCommand[], quer
     seen.add(name)
     const description = trimmedText(command.description)
     if (!`${name} ${description}`.toLowerCase().includes(wanted)) return []
-    return { ...command, description: description || undefined, input_hint: trimmedText(command.input_hint) || undefined }
+    return {
+      ...command,
+      description: description || undefined,
+      input_hint: trimmedText(command.input_hint) || undefined,
+    }
   })
 }
 

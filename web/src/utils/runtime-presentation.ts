@@ -53,7 +53,12 @@ const STATUS_FIELDS = [
   'context_window',
   'limits',
 ]
-const USAGE_FIELDS = ['input_tokens', 'output_tokens', 'cache_read_input_tokens', 'cache_creation_input_tokens']
+const USAGE_FIELDS = [
+  'input_tokens',
+  'output_tokens',
+  'cache_read_input_tokens',
+  'cache_creation_input_tokens',
+]
 
 function statusLines(status: OpenRecord, t: CatalogLookup, locale: string): string[] {
   const label = (key: string) => t(`runtime.result.fields.${key}`, key)
@@ -74,7 +79,11 @@ function statusLines(status: OpenRecord, t: CatalogLookup, locale: string): stri
     const time = agentQuotaResetTime(new Date(resetsAt * 1000), locale)
     return `${used} · ${t('runtime.result.resets', '{time}').replace('{time}', time)}`
   })
-  return [...fieldLines(status, STATUS_FIELDS), ...fieldLines(asRecord(status.usage), USAGE_FIELDS), ...limitLines]
+  return [
+    ...fieldLines(status, STATUS_FIELDS),
+    ...fieldLines(asRecord(status.usage), USAGE_FIELDS),
+    ...limitLines,
+  ]
 }
 
 function entryLines(command: 'skills' | 'mcp', entries: unknown[]): string[] {
@@ -88,7 +97,12 @@ function entryLines(command: 'skills' | 'mcp', entries: unknown[]): string[] {
 }
 
 /** Readable lines for the data of the commands whose shape is known. */
-export function commandSummary(command: string, data: unknown, t: CatalogLookup, locale: string): string | undefined {
+export function commandSummary(
+  command: string,
+  data: unknown,
+  t: CatalogLookup,
+  locale: string,
+): string | undefined {
   if (command === 'status' && isRecord(data)) return statusLines(data, t, locale).join('\n') || undefined
   if ((command !== 'skills' && command !== 'mcp') || !Array.isArray(data)) return undefined
   if (data.length === 0) return t('runtime.result.empty', '')

@@ -28,7 +28,8 @@ export interface AcpChoices {
 export function acpOffer({ modelId, effort, modeId }: AcpChoices): AcpRuntimeStatus {
   const model = modelId ? MODELS.find(({ id }) => id === modelId) : MODELS[0]
   if (!model) throw new Failure(409, 'acp.model_unavailable')
-  if (effort && !model.efforts.some((id) => id === effort)) throw new Failure(409, 'acp.reasoning_effort_unavailable')
+  if (effort && !model.efforts.some((id) => id === effort))
+    throw new Failure(409, 'acp.reasoning_effort_unavailable')
   if (modeId && !MODES.some(({ id }) => id === modeId)) throw new Failure(409, 'acp.mode_unavailable')
   return {
     models: {
@@ -36,7 +37,10 @@ export function acpOffer({ modelId, effort, modeId }: AcpChoices): AcpRuntimeSta
       current_model_id: model.id,
     },
     ...(model.efforts.length > 0 && {
-      reasoning: { available_efforts: model.efforts.map((id) => ({ id })), current_effort: effort || model.efforts[0] },
+      reasoning: {
+        available_efforts: model.efforts.map((id) => ({ id })),
+        current_effort: effort || model.efforts[0],
+      },
     }),
     modes: { available_modes: MODES, current_mode_id: modeId || MODES[0]?.id, supported: true },
     available_commands: COMMANDS,

@@ -40,7 +40,12 @@ export async function executeCommand(state: State, chat: Chat, name: string): Pr
   if (name === 'status') return status(state, chat)
   if (name === 'skills') return { data: [{ name: 'changelog', description: 'Writes the changelog entry' }] }
   if (name === 'mcp') {
-    return { data: [{ name: 'tavro', status: 'connected' }, { name: 'tide-data', authStatus: 'needs sign-in' }] }
+    return {
+      data: [
+        { name: 'tavro', status: 'connected' },
+        { name: 'tide-data', authStatus: 'needs sign-in' },
+      ],
+    }
   }
   if (activeRun(state, chat.record.id)) throw new Failure(409, 'session_runtime.session_busy')
   reportCompaction(state, chat, true)

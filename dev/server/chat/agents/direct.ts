@@ -68,7 +68,10 @@ const CHANGELOG_SKILL: RuntimeCommand = {
   skill: true,
 }
 
-export function directControls(runtimeName: string, chosen: { modeId?: string; isPlanning?: boolean }): RuntimeControls {
+export function directControls(
+  runtimeName: string,
+  chosen: { modeId?: string; isPlanning?: boolean },
+): RuntimeControls {
   const runtime = RUNTIMES.get(runtimeName)
   if (!runtime) throw new Failure(409, 'runtime_control.unsupported')
   const prefix = `runtime.${runtime.key}`

@@ -25,7 +25,8 @@ const GOAL_BEGUN = `I will keep at this until it is done. First I am reading the
 
 Two of the eighteen tests fail, both in \`berth.test.ts\`. I am starting with those.`
 
-const GOAL_REACHED = 'Both tests assumed that a berth is free at midnight. I mended the check, and all eighteen pass.'
+const GOAL_REACHED =
+  'Both tests assumed that a berth is free at midnight. I mended the check, and all eighteen pass.'
 
 const PLAN = `Here is how I would go about it. Nothing is changed yet.
 
@@ -44,7 +45,8 @@ function goalWords(state: State, { record }: Chat, prompt: string): string | und
 export function checkAgentPrompt(state: State, chat: Chat, prompt: string) {
   const words = goalWords(state, chat, prompt)
   if (words && isPlanning(chat.record)) throw new Failure(409, 'runtime_control.goal_requires_default_mode')
-  if (words === 'resume' && !goals(state).has(chat.record.id)) throw new Failure(409, 'runtime_control.request_invalid')
+  if (words === 'resume' && !goals(state).has(chat.record.id))
+    throw new Failure(409, 'runtime_control.request_invalid')
 }
 
 async function pursue(run: Run, words: string) {

@@ -9,7 +9,8 @@ import { workdirs } from '../workdirs'
 import { type AcpChoices, acpOffer } from './acp'
 import { directControls } from './direct'
 
-export const agentOfSession = (state: State, record: SessionRecord) => agents(state).get(record.bot_agent_id ?? '')
+export const agentOfSession = (state: State, record: SessionRecord) =>
+  agents(state).get(record.bot_agent_id ?? '')
 
 export const isPlanning = (record: SessionRecord) => record.runtime_metadata.collaboration_mode === 'plan'
 
@@ -56,8 +57,12 @@ export function controlsOf(state: State, record: SessionRecord): RuntimeControls
     }
   }
   const modeId =
-    asText(record.runtime_metadata.permission_mode) || agentOfSession(state, record)?.record.metadata.permission_mode
-  return { session_id: record.id, ...directControls(record.runtime_type, { modeId, isPlanning: isPlanning(record) }) }
+    asText(record.runtime_metadata.permission_mode) ||
+    agentOfSession(state, record)?.record.metadata.permission_mode
+  return {
+    session_id: record.id,
+    ...directControls(record.runtime_type, { modeId, isPlanning: isPlanning(record) }),
+  }
 }
 
 export function setMode(state: State, record: SessionRecord, modeId: string, kind: 'permission' | 'plan') {
@@ -76,7 +81,8 @@ export function admitAgentSession(state: State, record: SessionRecord) {
     }
   }
   const workdir = workdirs(state).get(record.workdir_id ?? '')
-  if (workdir && workdir.targetId !== 'native') throw new Failure(409, 'external_agent.container_workspace_required')
+  if (workdir && workdir.targetId !== 'native')
+    throw new Failure(409, 'external_agent.container_workspace_required')
   if (workdir) record.runtime_metadata.project_path = workdir.path
   const { modes } = controlsOf(state, record)
   setMode(state, record, modes?.current_mode_id ?? '', 'permission')

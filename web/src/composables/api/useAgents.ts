@@ -25,6 +25,7 @@ export const useAgentQuota = ({ botId, botAgentId, enabled }: AgentQuotaOptions)
       enabled: !!path.bot_id && !!path.id && enabled(),
       refetchOnWindowFocus: false,
       refetchOnReconnect: false,
-      query: async ({ signal }) => (await getBotsByBotIdAgentsByIdQuota({ path, signal, throwOnError: true })).data,
+      query: async ({ signal }) =>
+        (await getBotsByBotIdAgentsByIdQuota({ path, signal, throwOnError: true })).data,
     }
   })

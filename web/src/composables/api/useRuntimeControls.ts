@@ -38,9 +38,14 @@ export function useRuntimeControls(options: RuntimeControlsOptions) {
   const visibility = useDocumentVisibility()
   const enabled = computed(
     () =>
-      !!botId.value && !!(sessionId.value || draftAgentId.value) && toValue(options.visible) && visibility.value === 'visible',
+      !!botId.value &&
+      !!(sessionId.value || draftAgentId.value) &&
+      toValue(options.visible) &&
+      visibility.value === 'visible',
   )
-  const scope = computed(() => `${botId.value}:${sessionId.value || `${draftAgentId.value}:${draftWorkdirId.value}`}`)
+  const scope = computed(
+    () => `${botId.value}:${sessionId.value || `${draftAgentId.value}:${draftWorkdirId.value}`}`,
+  )
   const sessionPath = () => ({ bot_id: botId.value, session_id: sessionId.value })
 
   // Each query takes its ids together with its key, so an answer can only land in the entry it was asked for.
@@ -71,7 +76,8 @@ export function useRuntimeControls(options: RuntimeControlsOptions) {
       enabled: goalsEnabled.value,
       staleTime: 0,
       query: async ({ signal }) =>
-        (await getBotsByBotIdSessionsBySessionIdRuntimeControlsGoal({ path, signal, throwOnError: true })).data,
+        (await getBotsByBotIdSessionsBySessionIdRuntimeControlsGoal({ path, signal, throwOnError: true }))
+          .data,
     }
   })
 
@@ -79,10 +85,14 @@ export function useRuntimeControls(options: RuntimeControlsOptions) {
     await Promise.all([enabled.value && controlsQuery.refetch(), goalsEnabled.value && goalQuery.refetch()])
   }
   // A poll joins a read that is under way: to abort it would leave a slow server without any answer.
-  useVisiblePoll(() => Promise.all([controlsQuery.refresh(), goalsEnabled.value && goalQuery.refresh()]), POLL_MS, {
-    enabled,
-    immediateOnResume: false,
-  })
+  useVisiblePoll(
+    () => Promise.all([controlsQuery.refresh(), goalsEnabled.value && goalQuery.refresh()]),
+    POLL_MS,
+    {
+      enabled,
+      immediateOnResume: false,
+    },
+  )
 
   return {
     controls,

@@ -99,7 +99,10 @@ export function createACPRuntimeRegistry({ selection, transport }: ACPRuntimeReg
   const setReasoningFor = changing('reasoning effort', transport.setACPRuntimeReasoning)
 
   const selected = (sessionId?: string) =>
-    [trimmedText(selection.currentBotId.value), trimmedText(sessionId) || trimmedText(selection.sessionId.value)] as const
+    [
+      trimmedText(selection.currentBotId.value),
+      trimmedText(sessionId) || trimmedText(selection.sessionId.value),
+    ] as const
 
   return {
     acpRuntimeStatuses: shallowReadonly(statuses),
@@ -130,7 +133,8 @@ export function createACPRuntimeRegistry({ selection, transport }: ACPRuntimeReg
     ensureACPRuntime: (sessionId?: string) => ensureFor(...selected(sessionId)),
     setACPRuntimeModel: (modelId: string, sessionId?: string) => setModelFor(...selected(sessionId), modelId),
     setACPRuntimeMode: (modeId: string, sessionId?: string) => setModeFor(...selected(sessionId), modeId),
-    setACPRuntimeReasoning: (effort: string, sessionId?: string) => setReasoningFor(...selected(sessionId), effort),
+    setACPRuntimeReasoning: (effort: string, sessionId?: string) =>
+      setReasoningFor(...selected(sessionId), effort),
 
     resetExternalAgentRuntimeRegistry() {
       for (const version of versions.values()) version.advance()

@@ -45,7 +45,8 @@ export interface ChatSurroundings {
     | 'executeQuickAction'
     | 'fetchSessionQueues'
   > &
-    Pick<typeof messageApi, 'fetchMessagesUI' | 'locateMessageUI'> & ExternalAgentApi
+    Pick<typeof messageApi, 'fetchMessagesUI' | 'locateMessageUI'> &
+    ExternalAgentApi
   transport: ChatRealtimeTransport
   unread: UnreadSessions
   workdirs: {

@@ -62,7 +62,8 @@ export function createExternalAgentController(deps: ExternalAgentControllerDeps)
 
   function clearTranscriptForDraft() {
     const { currentBotId, sessionId } = selection
-    if (currentBotId.value && sessionId.value) views.releaseSessionRuntime(currentBotId.value, sessionId.value)
+    if (currentBotId.value && sessionId.value)
+      views.releaseSessionRuntime(currentBotId.value, sessionId.value)
     // First, so that what is cleared is the draft: other panels may go on showing the session.
     sessionId.value = null
     views.clearHistoryView()
@@ -129,7 +130,10 @@ export function createExternalAgentController(deps: ExternalAgentControllerDeps)
         activate,
       })
     },
-    applyDraftViewRequest({ botId, viewId, input, explicitSelection }: DraftViewRequest, mirrorGlobalSelection: boolean) {
+    applyDraftViewRequest(
+      { botId, viewId, input, explicitSelection }: DraftViewRequest,
+      mirrorGlobalSelection: boolean,
+    ) {
       const draft = { botId, viewId, sessionId: null }
       if (mirrorGlobalSelection) {
         if (input) orchestration.stageNewExternalAgentSession(input, draft)
@@ -139,7 +143,11 @@ export function createExternalAgentController(deps: ExternalAgentControllerDeps)
       views.chatView(draft).transcript.clearHistoryView()
       orchestration.forgetDraftExternalAgentStage(draft)
       if (input) {
-        orchestration.rememberDraftExternalAgentStage(draft, { botId, input: normalizedExternalAgentInput(input), options: null })
+        orchestration.rememberDraftExternalAgentStage(draft, {
+          botId,
+          input: normalizedExternalAgentInput(input),
+          options: null,
+        })
       }
     },
 

@@ -56,7 +56,8 @@ export function createExternalAgentDefaults(deps: ExternalAgentDefaultsDeps) {
   const isUndecided = () => !sessionId.value && !explicitSelection.value
 
   function stageDefault(input: ExternalAgentInput | null) {
-    if (input && !staging.pendingExternalAgentMatchesInput(input)) orchestration.stageDefaultExternalAgentSession(input)
+    if (input && !staging.pendingExternalAgentMatchesInput(input))
+      orchestration.stageDefaultExternalAgentSession(input)
   }
 
   return {
@@ -68,12 +69,16 @@ export function createExternalAgentDefaults(deps: ExternalAgentDefaultsDeps) {
       const cached = staging.cachedDefaultExternalAgentInput(botId)
       if (cached.loaded) return stageDefault(cached.input)
       const input = await inputFromSettings(botId)
-      const isCurrent = requestId === deps.currentSelectSessionRequest() && botId === trimmedText(currentBotId.value)
+      const isCurrent =
+        requestId === deps.currentSelectSessionRequest() && botId === trimmedText(currentBotId.value)
       if (isCurrent && isUndecided()) stageDefault(input)
     },
 
     /** What the settings say about this agent, when it is the bot's default. */
-    async settingsForAgent(botId: string, agentId: string): Promise<{ botAgentId?: string; projectPath?: string }> {
+    async settingsForAgent(
+      botId: string,
+      agentId: string,
+    ): Promise<{ botAgentId?: string; projectPath?: string }> {
       const settings = await readSettings(botId)
       if (!settings || defaultAgentId(settings) !== agentId) return {}
       return {

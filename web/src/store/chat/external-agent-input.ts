@@ -60,7 +60,8 @@ export function draftRuntimeStatus(
   return {
     ...options,
     ...(models && acpModelId && { models: { ...models, current_model_id: acpModelId } }),
-    ...(reasoning && acpReasoningEffort && { reasoning: { ...reasoning, current_effort: acpReasoningEffort } }),
+    ...(reasoning &&
+      acpReasoningEffort && { reasoning: { ...reasoning, current_effort: acpReasoningEffort } }),
     ...(modes && permissionMode && { modes: { ...modes, current_mode_id: permissionMode } }),
   }
 }

@@ -40,7 +40,10 @@ export function createExternalAgentOrchestration(deps: ExternalAgentOrchestratio
   const saved = shallowReactive(new Map<string, ExternalAgentStage>())
   const liveDraft = shallowRef<ChatViewTarget | null>(null)
 
-  const draftOf = (target?: ChatViewTargetInput): ChatViewTarget => ({ ...normalizeTarget(target), sessionId: null })
+  const draftOf = (target?: ChatViewTargetInput): ChatViewTarget => ({
+    ...normalizeTarget(target),
+    sessionId: null,
+  })
   const isLive = (draft: ChatViewTarget) => !!liveDraft.value && keyOf(liveDraft.value) === keyOf(draft)
 
   function remember(target: ChatViewTargetInput, { botId, input, options }: ExternalAgentStage) {
@@ -108,7 +111,9 @@ export function createExternalAgentOrchestration(deps: ExternalAgentOrchestratio
     return {
       input: { ...input },
       metadata: externalAgentDraftMetadata(staging.effectiveDraftInput(draft.botId, input)),
-      runtimeStatus: isStaged ? staging.pendingACPRuntimeStatus.value : draftRuntimeStatus(stage?.options ?? null, input),
+      runtimeStatus: isStaged
+        ? staging.pendingACPRuntimeStatus.value
+        : draftRuntimeStatus(stage?.options ?? null, input),
       ensuring: isStaged && staging.pendingACPRuntimeEnsuring.value,
     }
   }
@@ -162,7 +167,11 @@ export function createExternalAgentOrchestration(deps: ExternalAgentOrchestratio
     setPendingACPReasoning: choosing(staging.setPendingACPReasoning),
     setPendingACPMode: choosing(staging.setPendingACPMode),
     /** The caller has checked that the runtime offers the mode. */
-    setPendingRuntimeMode(modeId: string, target?: ChatViewTargetInput, kind: 'permission' | 'plan' = 'permission') {
+    setPendingRuntimeMode(
+      modeId: string,
+      target?: ChatViewTargetInput,
+      kind: 'permission' | 'plan' = 'permission',
+    ) {
       const state = stateFor(target)
       if (!state) return
       const draft = draftOf(target)

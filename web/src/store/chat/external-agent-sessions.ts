@@ -10,13 +10,22 @@ import {
 import type { ExternalAgentOrchestration } from './external-agent-orchestration'
 import { StreamFailureError } from './send/send-failures'
 import type { SessionList } from './sessions/session-list'
-import type { ChatSelection, ChatViewTarget, ExternalAgentInput, SessionSummary, UserScopeGeneration } from './types'
+import type {
+  ChatSelection,
+  ChatViewTarget,
+  ExternalAgentInput,
+  SessionSummary,
+  UserScopeGeneration,
+} from './types'
 import type { ChatViews } from './views/views'
 
 export interface ExternalAgentSessionsDeps {
   selection: ChatSelection
   orchestration: ExternalAgentOrchestration
-  views: Pick<ChatViews, 'isFocusedTarget' | 'draftCreationKey' | 'draftSessionCreations' | 'promoteDraftChatView'>
+  views: Pick<
+    ChatViews,
+    'isFocusedTarget' | 'draftCreationKey' | 'draftSessionCreations' | 'promoteDraftChatView'
+  >
   sessionList: Pick<SessionList, 'upsertSession' | 'rememberSession' | 'markSessionDeleted'>
   api: Pick<typeof chatApi, 'createSession' | 'deleteSession'>
   userScopeGeneration: UserScopeGeneration
@@ -39,7 +48,11 @@ export function createExternalAgentSessions(deps: ExternalAgentSessionsDeps) {
     sessionList.markSessionDeleted(botId, sessionId)
     deps.forgetSession(botId, sessionId)
     orchestration.forgetDraftExternalAgentStage(draft)
-    orchestration.rememberDraftExternalAgentStage(draft, { botId, input: normalizedExternalAgentInput(input), options: null })
+    orchestration.rememberDraftExternalAgentStage(draft, {
+      botId,
+      input: normalizedExternalAgentInput(input),
+      options: null,
+    })
     await api.deleteSession(botId, sessionId).catch((failure: unknown) => {
       console.warn('[chat] an unused agent session could not be deleted', failure)
     })

@@ -64,7 +64,9 @@ export function createExternalAgentStaging(deps: ExternalAgentStagingDeps) {
   }
 
   const stagedInput = computed(() => stage.value?.input ?? null)
-  const effectiveInput = computed(() => stage.value && effectiveDraftInput(stage.value.botId, stage.value.input))
+  const effectiveInput = computed(
+    () => stage.value && effectiveDraftInput(stage.value.botId, stage.value.input),
+  )
   const metadata = computed(() => effectiveInput.value && externalAgentDraftMetadata(effectiveInput.value))
   /** Options that were read for another folder don't count. */
   const currentOptions = computed(() => {
@@ -97,7 +99,10 @@ export function createExternalAgentStaging(deps: ExternalAgentStagingDeps) {
     stage.value = null
   }
 
-  function stageExternalAgentSession(given: ExternalAgentInput, options: { explicitSelection?: boolean } = {}) {
+  function stageExternalAgentSession(
+    given: ExternalAgentInput,
+    options: { explicitSelection?: boolean } = {},
+  ) {
     const botId = trimmedText(currentBotId.value)
     const input = normalizedExternalAgentInput(given)
     const before = stage.value
@@ -156,7 +161,10 @@ export function createExternalAgentStaging(deps: ExternalAgentStagingDeps) {
   }
 
   /** The snapshot under which a choice that the agent offers may be made. */
-  async function checkOffered(id: string, listOf: (options: ACPRuntimeStatus) => { id: string }[] | undefined) {
+  async function checkOffered(
+    id: string,
+    listOf: (options: ACPRuntimeStatus) => { id: string }[] | undefined,
+  ) {
     const snapshot = takeSnapshot()
     const options = await ensurePendingACPRuntime()
     if (!options || !snapshot?.isCurrent()) return undefined
@@ -239,7 +247,11 @@ export function createExternalAgentStaging(deps: ExternalAgentStagingDeps) {
       if (detached) clear()
       return detached
     },
-    restorePendingExternalAgentSession(input: ExternalAgentInput, botId: string, options: ACPRuntimeStatus | null) {
+    restorePendingExternalAgentSession(
+      input: ExternalAgentInput,
+      botId: string,
+      options: ACPRuntimeStatus | null,
+    ) {
       reading.value = null
       stage.value = { botId: botId.trim(), input: { ...input }, options }
     },

@@ -22,9 +22,13 @@ export function usePaneAgent(pane: ChatPane) {
   const activeIsPendingExternalAgent = computed(() => chatTarget.value.isPendingExternalAgent)
   const activeUsesExternalAgentComposer = computed(() => chatTarget.value.isExternalAgent)
   const activeUsesACPRuntime = computed(() => pane.runtimeType === 'acp_agent')
-  const activeDirectRuntime = computed(() => (isDirectBotAgentRuntime(pane.runtimeType) ? pane.runtimeType : ''))
+  const activeDirectRuntime = computed(() =>
+    isDirectBotAgentRuntime(pane.runtimeType) ? pane.runtimeType : '',
+  )
 
-  const activeBotAgentID = computed(() => trimmedText(pane.session?.bot_agent_id) || trimmedText(stagedInput.value?.botAgentId))
+  const activeBotAgentID = computed(
+    () => trimmedText(pane.session?.bot_agent_id) || trimmedText(stagedInput.value?.botAgentId),
+  )
   const activeACPAgentId = computed(() =>
     pane.session
       ? sessionAgentProvider(pane.runtimeType, pane.session, botAgents.value)
@@ -76,7 +80,9 @@ export function usePaneAgent(pane: ChatPane) {
     acp: proxyRefs(acp),
 
     composerAgent,
-    composerAgentName: computed(() => (composerAgent.value ? botAgentName(composerAgent.value) : t('chat.agentTavro'))),
+    composerAgentName: computed(() =>
+      composerAgent.value ? botAgentName(composerAgent.value) : t('chat.agentTavro'),
+    ),
     /** The agent picker's choice is being prepared. */
     agentChanging: ref(false),
   })
