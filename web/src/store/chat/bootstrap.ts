@@ -11,7 +11,7 @@ import type {
   SelectSessionRequests,
   SessionsPage,
   UserScopeGeneration,
-} from './types'
+, ExternalAgentInput } from './types'
 import type { ChatViews } from './views/views'
 
 export interface ChatBootstrapDeps
@@ -40,7 +40,7 @@ export interface ChatBootstrapDeps
   clearFsForBotSwitch: () => void
   /** Also forgets the sessions of the working folders. */
   clearRememberedSessions: () => void
-  pendingExternalAgentSessionInput: ExternalAgentController['staging']['pendingExternalAgentSessionInput']
+  pendingExternalAgentSessionInput: Readonly<Ref<ExternalAgentInput | null>>
   clearPendingExternalAgentSession: () => void
   defaultRuntimeIsExternalAgent: (botId: string) => Promise<boolean>
   resetToEmptyComposer: ExternalAgentController['orchestration']['resetToEmptyComposer']

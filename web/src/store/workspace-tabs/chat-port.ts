@@ -2,7 +2,8 @@
  * What the workbench reads from the chat store, and the few things it asks of it. The workbench changes the chat's
  * selection in no other way.
  */
-import type { DraftViewRequest, EmptyComposerOptions } from '../chat/external-agent-controller'
+import type { DraftViewRequest } from '../chat/external-agent-controller'
+import type { EmptyComposerOptions } from '../chat/external-agent-staging'
 import type { DeletedSession, ForkedSession } from '../chat/sessions/session-actions'
 import type { BotRecord } from '../chat/types'
 import type { DraftPromotion, UserSent } from '../chat/views/views'
