@@ -11,7 +11,8 @@ import type {
   SelectSessionRequests,
   SessionsPage,
   UserScopeGeneration,
-, ExternalAgentInput } from './types'
+  ExternalAgentInput,
+} from './types'
 import type { ChatViews } from './views/views'
 
 export interface ChatBootstrapDeps
