@@ -10,7 +10,7 @@ export interface RendererTrustOptions {
   hostedOrigin: string
 }
 
-/** The shell trusts exactly one thing: the application's own page. This tells it by its address. */
+/** Recognises the application's own page by its URL; no other sender is trusted. */
 export function isTrustedRendererUrl(rawUrl: string, options: RendererTrustOptions): boolean {
   const url = parseUrl(rawUrl)
   if (!url) return false

@@ -4,6 +4,7 @@
  */
 import { hostname } from 'node:os'
 import type { WebSocket } from 'ws'
+import { backoffMs } from '../../shared/backoff'
 
 const CONNECT_PATH = '/tavro/runtimes/connect'
 const HEARTBEAT_MS = 25_000
@@ -68,7 +69,7 @@ export class RuntimeSession {
       if (wasConnected) failures = 0
       onStatus('disconnected', error)
       if (error) warn(`connection to the server lost: ${error.message}`)
-      await pause(Math.min(LONGEST_RETRY_MS, 1000 * 2 ** failures), signal)
+      await pause(backoffMs(failures, 1000, LONGEST_RETRY_MS), signal)
     }
   }
 

@@ -27,7 +27,7 @@ const MIME_TYPES: Record<string, string> = {
   '.webm': 'video/webm',
 }
 
-/** Only the page itself, in a frame of its own origin below a top frame of its own origin, may use the proxy. */
+/** The proxy refuses a request unless both its frame and the top frame have the page's origin. */
 export function shouldBlockAppAPIRequest({ url, frame }: PageRequest, pageOrigin = APP_ORIGIN): boolean {
   if (!url.startsWith(pageOrigin.slice(0, pageOrigin.indexOf(':') + 1))) return false
   const address = parseUrl(url)

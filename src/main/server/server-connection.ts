@@ -115,7 +115,7 @@ export function createServerConnection(options: ServerConnectionOptions) {
     return resolveDesktopBaseUrl(decided ? settings : [readProfileBaseUrl(), DEFAULT_BASE_URL])
   }
 
-  /** The server's root address, with its path prefix if it has one. */
+  /** Base URL of the server; it may end in a path. */
   const upstreamBaseUrl = () => getDesktopApiBaseUrl().replace(/\/api$/, '')
   const upstreamOrigin = () => originOf(upstreamBaseUrl())
 

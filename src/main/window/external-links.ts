@@ -3,7 +3,7 @@ import type { Navigation, PageContents } from '../platform'
 
 const EXTERNAL_PROTOCOLS = ['http:', 'https:', 'mailto:']
 const ALLOWED_SUBFRAME_TARGET_PREFIXES = ['blob:', 'about:blank', 'about:srcdoc', 'chrome-extension:']
-/** Frames in which the page shows generated or file content. */
+/** Frames that hold previews of files or of what a bot wrote. */
 const PREVIEW_SUBFRAME_PREFIXES = ['blob:', 'about:srcdoc', 'data:', 'chrome-extension:']
 const PREVIEW_ANCESTOR_PREFIXES = [...PREVIEW_SUBFRAME_PREFIXES, 'about:blank']
 

@@ -5,6 +5,7 @@ import { useChatStore } from '@/store/chat-list'
 import { useChatSelectionStore } from '@/store/chat-selection'
 import type { BotRecord } from '@/store/chat/types'
 import { onTeamSwitch } from '@/store/team'
+import { firstText } from '@/utils/records'
 
 /** Starts the chat, and keeps it in step with the current team. The tray offers the same bots. */
 export function startChat(shell: ShellApi | undefined) {
@@ -22,10 +23,8 @@ export function startChat(shell: ShellApi | undefined) {
   if (shell) watchEffect(() => void shell.desktop.setTrayBots(trayBots(chat.bots)))
 }
 
-const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
-
 const trayBots = (bots: readonly BotRecord[]): TrayBot[] =>
   bots
-    .map((bot) => ({ id: bot.id.trim(), displayName: textOf(bot.display_name) || textOf(bot.name) }))
+    .map((bot) => ({ id: bot.id.trim(), displayName: firstText(bot.display_name, bot.name) }))
     .filter(({ id }) => id)
     .map(({ id, displayName }) => ({ id, displayName: displayName || id }))

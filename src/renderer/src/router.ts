@@ -57,7 +57,7 @@ router.beforeEach(
   }),
 )
 
-/** In the shell the window's own address does not follow the routes, and each start begins at the root. */
+/** The shell routes in memory: the window keeps one URL, and a start always opens "/". */
 function createShellHistory() {
   const history = createMemoryHistory()
   const missing = new URLSearchParams(window.location.search).get('notFound')

@@ -1,3 +1,5 @@
+import { backoffMs } from '@shared/backoff'
+
 export const DEFAULT_INITIAL_BACKOFF_MS = 1000
 export const DEFAULT_MAX_BACKOFF_MS = 5000
 export const DEFAULT_RECONNECT_DELAY_MS = 300
@@ -38,7 +40,7 @@ export function useRetryingStream({
       } catch (error) {
         if (signal.aborted) return
         if (failures === 0) console.warn('[useRetryingStream] attempt failed:', error)
-        waitMs = Math.min(initialBackoffMs * 2 ** failures, maxBackoffMs)
+        waitMs = backoffMs(failures, initialBackoffMs, maxBackoffMs)
         failures += 1
       }
       await new Promise((resolve) => setTimeout(resolve, waitMs))

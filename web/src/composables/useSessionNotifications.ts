@@ -12,9 +12,10 @@ import { useNotificationSettings } from '@/store/notification-settings'
 import { type UnreadEntry, useUnreadStore } from '@/store/unread'
 import { safeLocalGet, safeLocalSet } from '@/utils/safe-storage'
 import { attentionFocusOf, sessionAttentionPath } from '@/utils/session-attention'
+import { createGeneration } from '@/utils/generation'
 import { isSessionViewed } from './useSessionViewing'
 
-/** "viewing" asks the other windows whether one of them shows the session; "viewed" says yes. */
+/** Between windows: "viewing" is the question "is this session on screen?", "viewed" the answer. */
 type AttentionProbeMessage = { type: 'viewing' | 'viewed'; id: string; sessionId: string }
 
 const CHANNEL = 'tavro-session-attention'
@@ -30,15 +31,15 @@ export function useSessionNotifications() {
   const shell = window.api?.desktop
 
   let isDisposed = false
-  let signOuts = 0
+  const signIn = createGeneration()
   const windows = askOtherWindows()
 
   async function deliver(entry: UnreadEntry) {
-    const startedAfter = signOuts
+    const isSignedIn = signIn.begin()
     const { sessionId, attentionAt } = entry
     const isWanted = () =>
       !isDisposed &&
-      signOuts === startedAfter &&
+      isSignedIn() &&
       settings.active &&
       !isSessionViewed(sessionId) &&
       unread.entries.get(sessionId)?.attentionAt === attentionAt
@@ -78,7 +79,7 @@ export function useSessionNotifications() {
       console.warn('Failed to deliver session notification:', error)
     })
   })
-  const stopFollowingSignOut = onAuthSessionCleared(() => void signOuts++)
+  const stopFollowingSignOut = onAuthSessionCleared(signIn.advance)
   if (shell) {
     watchEffect(() => {
       shell.setBadgeCount(unread.total).catch((error: unknown) => {

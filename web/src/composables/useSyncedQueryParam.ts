@@ -1,10 +1,7 @@
 import { computed, onActivated, ref, watch } from 'vue'
 import { useAddressQuery } from './useAddressQuery'
 
-/**
- * A text of a screen that lives in the address, so that it survives a reload and moves with back and forward. It adds
- * no history entries.
- */
+/** A ref that mirrors one query parameter. Writing it replaces the current history entry. */
 export function useSyncedQueryParam(key: string, defaultValue: string) {
   const address = useAddressQuery()
   const current = ref(address.read(key) || defaultValue)

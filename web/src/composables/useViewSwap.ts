@@ -1,4 +1,5 @@
 import { computed, ref, watch, watchEffect } from 'vue'
+import { asText } from '@/utils/records'
 import { useAddressQuery } from './useAddressQuery'
 
 /**
@@ -9,7 +10,7 @@ export function useViewSwap(key?: string) {
   const address = key ? useAddressQuery() : undefined
   const queryValue = computed(() => {
     const value = key && address?.comingQuery()[key]
-    return typeof value === 'string' ? value : ''
+    return asText(value)
   })
   const view = ref<'list' | 'detail'>(queryValue.value ? 'detail' : 'list')
   const direction = ref<'forward' | 'back'>('forward')

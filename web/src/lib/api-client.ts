@@ -1,7 +1,4 @@
-/**
- * Where a request goes and what it carries: the data-plane base, the server's public origin, the current team,
- * the one-time tickets of sockets, and what happens once the sign-in has expired.
- */
+/** Sets up the generated client, and builds the URLs, team header and socket tickets of all other requests. */
 import { client } from '@tavro/sdk'
 import { useLocalStorage } from '@vueuse/core'
 import { apiErrorCorrelation, withErrorResponse } from './api-error'

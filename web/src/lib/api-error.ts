@@ -2,7 +2,7 @@
  * Reads what a failure says, wherever the parts of it are nested: the data plane's code or the control plane's
  * reason, arguments, status, fault and the ids to quote to support. `api-error-text` turns it into words.
  */
-import { isRecord } from '@/utils/records'
+import { asRecord, isRecord, trimmedText } from '@/utils/records'
 
 export const apiErrorFaults = ['client', 'server', 'dependency', 'canceled'] as const
 export type ApiErrorFault = (typeof apiErrorFaults)[number]
@@ -19,7 +19,7 @@ type Decoded = CorrelationIds & {
 export type ParsedTavroError = Decoded & { code: string }
 export type ParsedPlatformError = Decoded & { reason: string }
 
-/** An error whose message is already text for the user; the only kind whose own message is shown. */
+/** Throw this to show its message as it stands. Messages of other errors never reach the screen. */
 export class UserFacingError extends Error {
   override name = 'UserFacingError'
 }
@@ -41,8 +41,7 @@ const NESTED_FIELDS = [
 const CORRELATION_KEYS = new Set(['fault', 'request_id', 'trace_id'])
 const TRANSIENT_IDEMPOTENCY_STATUSES = new Set([408, 429])
 
-const plainRecord = (value: unknown): ErrorRecord => (isRecord(value) && !Array.isArray(value) ? value : {})
-const textOf = (value: unknown) => (typeof value === 'string' && value.trim() ? value.trim() : undefined)
+const textOf = (value: unknown) => trimmedText(value) || undefined
 const isReason = (code: string) => PLATFORM_ERROR_CODE.test(code)
 
 export function collectErrorRecords(failure: unknown): ErrorRecord[] {
@@ -71,7 +70,7 @@ export function readStatus(record: ErrorRecord): number | undefined {
 
 export function readFault(record: ErrorRecord): ApiErrorFault | undefined {
   const known = (value: unknown) => apiErrorFaults.find((fault) => fault === value)
-  return known(record.fault) ?? (isKratosBody(record) ? known(plainRecord(record.metadata).fault) : undefined)
+  return known(record.fault) ?? (isKratosBody(record) ? known(asRecord(record.metadata).fault) : undefined)
 }
 
 function pickErrorDetail(value: unknown): string | undefined {
@@ -89,7 +88,7 @@ export function parseTavroError(failure: unknown): ParsedTavroError | null {
     if (!code) continue
     return {
       code,
-      args: plainRecord(record.args),
+      args: asRecord(record.args),
       message: pickErrorDetail(record),
       ...apiErrorCorrelation(failure),
       status: readStatus(record),
@@ -116,7 +115,7 @@ function platformErrorOf(record: ErrorRecord): ParsedPlatformError | null {
     if (!isReason(reason)) return null
     return {
       reason,
-      args: plainRecord(record.args),
+      args: asRecord(record.args),
       message: textOf(record.detail),
       requestId: textOf(record.request_id),
       traceId: textOf(record.trace_id),
@@ -125,7 +124,7 @@ function platformErrorOf(record: ErrorRecord): ParsedPlatformError | null {
   }
   const reason = textOf(record.reason)
   if (!reason || !isReason(reason)) return null
-  const metadata = plainRecord(record.metadata)
+  const metadata = asRecord(record.metadata)
   return {
     reason,
     args: Object.fromEntries(Object.entries(metadata).filter(([key]) => !CORRELATION_KEYS.has(key))),
@@ -192,6 +191,6 @@ export function withErrorResponse(failure: unknown, response?: Response): unknow
   const { requestId, traceId } = apiErrorCorrelation({ error: failure, response })
   if (!requestId && !traceId) return failure
   if (failure instanceof Error) return Object.assign(failure, { requestId, traceId })
-  const fields = typeof failure === 'string' ? { message: failure } : plainRecord(failure)
+  const fields = typeof failure === 'string' ? { message: failure } : asRecord(failure)
   return { ...fields, requestId, traceId }
 }

@@ -5,7 +5,7 @@ import { type ErrorRecord } from './api-error'
 import { isRecord } from '@/utils/records'
 
 export type DataPlaneRequest = {
-  /** Below the data-plane base, such as "/bots/{bot_id}/container/fs/download". */
+  /** A path template of the data plane, with its values in braces. */
   url: string
   path?: Record<string, unknown>
   query?: Record<string, unknown>

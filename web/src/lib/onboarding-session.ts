@@ -4,7 +4,7 @@
 import { ref } from 'vue'
 import { type DirectAgentRuntime, isDirectBotAgentRuntime } from '@/utils/bot-agent-runtimes'
 import { safeLocalRemove, safeSessionGet, safeSessionRemove, safeSessionSet } from '@/utils/safe-storage'
-import { isRecord } from '@/utils/records'
+import { isRecord, trimmedText } from '@/utils/records'
 
 export const ONBOARDING_KEYS = {
   botDraft: 'tavro:onboarding:bot-draft',
@@ -62,11 +62,9 @@ let botResult: OnboardingBotResult | null | undefined
 
 for (const key of LEGACY_SESSION_KEYS) safeSessionRemove(key)
 
-const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
-
 export function normalizeBotResult(value: unknown): OnboardingBotResult | null {
   if (!isRecord(value)) return null
-  const botId = trimmed(value.botId)
+  const botId = trimmedText(value.botId)
   if (!botId) return null
   const agent = normalizeAgent(value.agent ?? value.acp)
   return { botId, modelConfigured: value.modelConfigured === true, ...(agent && { agent }) }
@@ -74,10 +72,10 @@ export function normalizeBotResult(value: unknown): OnboardingBotResult | null {
 
 function normalizeAgent(source: unknown): OnboardingAgent | undefined {
   if (!isRecord(source)) return undefined
-  const agentId = trimmed(source.agentId).toLowerCase()
-  const botAgentId = trimmed(source.botAgentId)
+  const agentId = trimmedText(source.agentId).toLowerCase()
+  const botAgentId = trimmedText(source.botAgentId)
   if (!agentId || !(botAgentId || isDirectBotAgentRuntime(agentId))) return undefined
-  const authorizationId = trimmed(source.authorizationId)
+  const authorizationId = trimmedText(source.authorizationId)
   return {
     agentId,
     botAgentId,

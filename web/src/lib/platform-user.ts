@@ -1,5 +1,5 @@
-/** The control plane's view of the signed-in person. */
-import { isRecord } from '@/utils/records'
+/** Reads and updates the account that the control plane keeps for the user. */
+import { asRecord, firstText } from '@/utils/records'
 import { jsonBody, platformJson } from './platform-api'
 
 export type PlatformUser = {
@@ -13,23 +13,11 @@ export type PlatformUser = {
   team_creation_allowed: boolean
 }
 
-type Fields = Record<string, unknown>
-export const recordOrEmpty = (value: unknown): Fields =>
-  isRecord(value) && !Array.isArray(value) ? value : {}
-
-/** The first text that isn't blank, trimmed; else the empty text. */
-export function firstText(...candidates: unknown[]): string {
-  for (const candidate of candidates) {
-    if (typeof candidate === 'string' && candidate.trim()) return candidate.trim()
-  }
-  return ''
-}
-
 export function normalizePlatformUser(payload: unknown): PlatformUser {
-  const top = recordOrEmpty(payload)
-  const user = recordOrEmpty(top.user)
-  const profile = recordOrEmpty(top.user_profile)
-  const membership = recordOrEmpty(top.membership)
+  const top = asRecord(payload)
+  const user = asRecord(top.user)
+  const profile = asRecord(top.user_profile)
+  const membership = asRecord(top.membership)
   return {
     id: firstText(top.id, top.user_id, user.id, user.user_id),
     username: firstText(top.username, user.username),

@@ -1,6 +1,6 @@
 /**
- * Keeps a display-safe copy of the query cache on the device, so that the next start paints the last known data
- * at once. Restored entries count as stale: each is fetched again when a screen uses it.
+ * Stores the query cache, without secrets, so that a start has something to draw before the first answer.
+ * What is restored is marked stale and refetched on use.
  */
 import {
   hydrateQueryCache,
@@ -37,7 +37,7 @@ export const EXCLUDED_QUERY_KEY_HEADS = new Set([
 
 const SECRET_FIELD_PATTERN =
   /(^|_)(api_?key|(access|app|auth|setup|signing|encryption|private)_?key|(auth_?)?token|password|passwd|credentials?|authorization|bearer)$|(^|_)secret(_|$)/
-/** They describe forms and name secret fields without holding secrets. */
+/** Form descriptions: their keys sound like secrets, but their values are none. */
 const SCHEMA_SUBTREE_KEYS = new Set(['config_schema', 'user_config_schema'])
 /** Free-form maps whose values are often credentials under harmless names. */
 const OPAQUE_VALUE_KEYS = new Set(['headers', 'env'])

@@ -1,6 +1,6 @@
 /** Control-plane calls on one team: members, invitations, the invite link, ownership, seats and the runtime. */
+import { asRecord, firstText } from '@/utils/records'
 import { jsonBody, PlatformApiError, platformJson, platformJsonOrNull } from './platform-api'
-import { firstText, recordOrEmpty } from './platform-user'
 
 export const TEAM_ROLE_OWNER = 'TEAM_ROLE_OWNER'
 export const TEAM_ROLE_ADMIN = 'TEAM_ROLE_ADMIN'
@@ -57,9 +57,9 @@ export const isPlatformApiUnauthorizedError = (error: unknown) =>
   error instanceof PlatformApiError && error.status === 401
 
 export function normalizeTeamMember(value: unknown): TeamMember {
-  const member = recordOrEmpty(value)
-  const user = recordOrEmpty(member.user)
-  const profile = recordOrEmpty(member.user_profile ?? member.profile)
+  const member = asRecord(value)
+  const user = asRecord(member.user)
+  const profile = asRecord(member.user_profile ?? member.profile)
   return {
     team_id: firstText(member.team_id, member.teamId),
     user_id: firstText(member.user_id, member.userId),
@@ -77,7 +77,7 @@ export function normalizeTeamMember(value: unknown): TeamMember {
 }
 
 function normalizeTeamInvitation(value: unknown): TeamInvitation {
-  const invitation = recordOrEmpty(value)
+  const invitation = asRecord(value)
   return {
     invitation_id: firstText(invitation.invitation_id, invitation.invitationId),
     team_id: firstText(invitation.team_id, invitation.teamId),
@@ -89,8 +89,8 @@ function normalizeTeamInvitation(value: unknown): TeamInvitation {
 }
 
 function normalizeInviteLink(value: unknown): TeamInviteLink | null {
-  const answer = recordOrEmpty(value)
-  const link = recordOrEmpty(answer.invite_link ?? answer.inviteLink ?? answer)
+  const answer = asRecord(value)
+  const link = asRecord(answer.invite_link ?? answer.inviteLink ?? answer)
   const id = firstText(link.invite_link_id, link.inviteLinkId)
   if (!id) return null
   const uses = link.usage_count ?? link.usageCount
@@ -110,7 +110,7 @@ const teamPath = (teamId: string, rest = '') => `/teams/${encodeURIComponent(tea
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 
 export async function listTeamMembers(teamId: string): Promise<TeamMember[]> {
-  const answer = recordOrEmpty(await platformJson(teamPath(teamId, '/members')))
+  const answer = asRecord(await platformJson(teamPath(teamId, '/members')))
   return listOf(answer.members).map(normalizeTeamMember)
 }
 
@@ -121,7 +121,7 @@ export const inviteTeamMember = (teamId: string, email: string, preferredLocale 
   )
 
 export async function listTeamInvitations(teamId: string): Promise<TeamInvitation[]> {
-  const answer = recordOrEmpty(await platformJson(teamPath(teamId, '/invitations')))
+  const answer = asRecord(await platformJson(teamPath(teamId, '/invitations')))
   return listOf(answer.invitations).map(normalizeTeamInvitation)
 }
 
@@ -139,8 +139,8 @@ export const regenerateTeamInviteLink = async (teamId: string) =>
 
 /** The number of seats of the plan; none when no limit is known. */
 export async function getTeamSeatLimit(): Promise<number | undefined> {
-  const answer = recordOrEmpty(await platformJson('/subscription/entitlements/tavro'))
-  const claim = recordOrEmpty(recordOrEmpty(answer.effective_claims).claims)['team.max_seats']
+  const answer = asRecord(await platformJson('/subscription/entitlements/tavro'))
+  const claim = asRecord(asRecord(answer.effective_claims).claims)['team.max_seats']
   const limit = typeof claim === 'string' ? Number.parseInt(claim, 10) : claim
   return typeof limit === 'number' && limit > 0 && Number.isFinite(limit) ? limit : undefined
 }
@@ -161,7 +161,7 @@ export async function updateTeamMemberRole(
   role: TeamRole,
 ): Promise<TeamMember | undefined> {
   const path = teamPath(teamId, `/members/${encodeURIComponent(userId)}`)
-  const { member } = recordOrEmpty(await platformJson(path, jsonBody('PATCH', { role })))
+  const { member } = asRecord(await platformJson(path, jsonBody('PATCH', { role })))
   return member ? normalizeTeamMember(member) : undefined
 }
 

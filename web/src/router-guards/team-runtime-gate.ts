@@ -2,6 +2,7 @@
 import type { TeamSummary } from '@/store/team'
 import { fetchTeamRuntime } from '@/lib/team-api'
 import { PlatformApiError } from '@/lib/platform-api'
+import { createGeneration, type IsCurrent } from '@/utils/generation'
 
 export type RuntimeState = 'active' | 'provisioning' | 'missing' | 'unauthorized'
 export type TeamAccess = RuntimeState | 'no-team'
@@ -32,10 +33,10 @@ export async function fetchRuntimeState(teamId: string): Promise<RuntimeState> {
 export function revalidateActiveRuntimeState(read: ReadRuntimeState) {
   const confirmed = new Set<string>()
   const running = new Set<string>()
-  let generation = 0
+  const generation = createGeneration()
 
-  function record(teamId: string, state: RuntimeState, started: number) {
-    if (started !== generation) return
+  function record(teamId: string, state: RuntimeState, isCurrent: IsCurrent) {
+    if (!isCurrent()) return
     if (state === 'active') confirmed.add(teamId)
     else if (state === 'unauthorized') confirmed.clear()
     else confirmed.delete(teamId)
@@ -44,9 +45,9 @@ export function revalidateActiveRuntimeState(read: ReadRuntimeState) {
   async function revalidate(teamId: string) {
     if (running.has(teamId)) return
     running.add(teamId)
-    const started = generation
+    const isCurrent = generation.begin()
     try {
-      record(teamId, await read(teamId), started)
+      record(teamId, await read(teamId), isCurrent)
     } catch {
       // The next navigation asks again.
     } finally {
@@ -59,14 +60,14 @@ export function revalidateActiveRuntimeState(read: ReadRuntimeState) {
       void revalidate(teamId)
       return 'active'
     }
-    const started = generation
+    const isCurrent = generation.begin()
     const state = await read(teamId)
-    record(teamId, state, started)
+    record(teamId, state, isCurrent)
     return state
   }
 
   function clear() {
-    generation += 1
+    generation.advance()
     confirmed.clear()
   }
 

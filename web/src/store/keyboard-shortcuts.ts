@@ -12,6 +12,7 @@ import {
 } from '@/lib/keyboard-overrides'
 import { detectPlatform } from '@/lib/keyboard-platform'
 import { useStoredValue } from '@/utils/stored-value'
+import { asText, isRecord } from '@/utils/records'
 
 /** The person's own keyboard shortcuts on this device. What can't hold here stays saved, for a device where it can. */
 export const useKeyboardShortcutsStore = defineStore('keyboard-shortcuts', () => {
@@ -88,10 +89,8 @@ export const useKeyboardShortcutsStore = defineStore('keyboard-shortcuts', () =>
 function readOverrides(text: string | null): KeyboardOverrides {
   try {
     const record: unknown = JSON.parse(text ?? '{}')
-    if (typeof record !== 'object' || record === null || Array.isArray(record)) return {}
-    return Object.fromEntries(
-      Object.entries(record).map(([command, combo]) => [command, typeof combo === 'string' ? combo : '']),
-    )
+    if (!isRecord(record)) return {}
+    return Object.fromEntries(Object.entries(record).map(([command, combo]) => [command, asText(combo)]))
   } catch {
     return {}
   }

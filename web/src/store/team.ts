@@ -3,8 +3,9 @@ import { ref } from 'vue'
 import { currentTeamId, platformFetchUnscoped } from '@/lib/api-client'
 import { apiErrorFromResponse } from '@/lib/api-error-text'
 import { clientPlatformError, jsonBody, platformApiErrorFromResponse } from '@/lib/platform-api'
-import { firstText, recordOrEmpty } from '@/lib/platform-user'
 import { TEAM_ROLE_OWNER } from '@/lib/team-api'
+import { asRecord, firstText } from '@/utils/records'
+import { createGeneration, type IsCurrent } from '@/utils/generation'
 import { useUserStore } from './user'
 
 export type TeamSummary = {
@@ -26,7 +27,7 @@ export function onTeamSwitch(effects: typeof afterTeamSwitch) {
 }
 
 function summaryOf(value: unknown, role?: unknown): TeamSummary {
-  const team = recordOrEmpty(value)
+  const team = asRecord(value)
   const optional = (field: unknown) => (typeof field === 'string' ? field : undefined)
   return {
     team_id: firstText(team.team_id),
@@ -45,15 +46,15 @@ export const useTeamStore = defineStore('team', () => {
   const loaded = ref(false)
   const loading = ref(false)
   let pendingLoad: Promise<TeamSummary[]> | undefined
-  let generation = 0
+  const signIn = createGeneration()
 
   function ensureLoaded(force = false): Promise<TeamSummary[]> {
     if (loaded.value && !force) return Promise.resolve(teams.value)
     if (pendingLoad) return pendingLoad
     loading.value = true
-    const started = generation
-    const load = readTeams(started).finally(() => {
-      if (started !== generation) return
+    const isCurrent = signIn.begin()
+    const load = readTeams(isCurrent).finally(() => {
+      if (!isCurrent()) return
       loading.value = false
       pendingLoad = undefined
     })
@@ -61,14 +62,14 @@ export const useTeamStore = defineStore('team', () => {
     return load
   }
 
-  async function readTeams(started: number): Promise<TeamSummary[]> {
+  async function readTeams(isCurrent: IsCurrent): Promise<TeamSummary[]> {
     const response = await platformFetchUnscoped('/teams')
     if (!response.ok) throw await apiErrorFromResponse(response, `teams fetch failed: ${response.status}`)
-    const { teams: items } = recordOrEmpty(await response.json())
+    const { teams: items } = asRecord(await response.json())
     // Asked for before a sign-out: these are the former person's teams.
-    if (started !== generation) return teams.value
+    if (!isCurrent()) return teams.value
     teams.value = (Array.isArray(items) ? items : [])
-      .map((item) => summaryOf(recordOrEmpty(item).team, recordOrEmpty(item).role))
+      .map((item) => summaryOf(asRecord(item).team, asRecord(item).role))
       .filter((team) => team.team_id)
     if (!isMine(currentTeamId.value)) currentTeamId.value = teams.value[0]?.team_id ?? ''
     loaded.value = true
@@ -80,7 +81,7 @@ export const useTeamStore = defineStore('team', () => {
   async function createTeam({ name, slug = '' }: { name: string; slug?: string }): Promise<TeamSummary> {
     const response = await platformFetchUnscoped('/teams', jsonBody('POST', { name, slug }))
     if (!response.ok) throw await platformApiErrorFromResponse(response)
-    const team = summaryOf(recordOrEmpty(await response.json()).team, TEAM_ROLE_OWNER)
+    const team = summaryOf(asRecord(await response.json()).team, TEAM_ROLE_OWNER)
     if (team.team_id) teams.value = [...teams.value, team]
     return team
   }
@@ -105,7 +106,7 @@ export const useTeamStore = defineStore('team', () => {
     })
     if (!response.ok) throw await platformApiErrorFromResponse(response)
     const known = teams.value.find((team) => team.team_id === teamId)
-    const saved = summaryOf(recordOrEmpty(await response.json()).team, known?.role)
+    const saved = summaryOf(asRecord(await response.json()).team, known?.role)
     const team = { ...saved, team_id: saved.team_id || teamId }
     teams.value = teams.value.map((each) => (each.team_id === teamId ? team : each))
     return team
@@ -124,7 +125,7 @@ export const useTeamStore = defineStore('team', () => {
   }
 
   function reset({ preserveCurrentTeam = false } = {}) {
-    generation += 1
+    signIn.advance()
     pendingLoad = undefined
     loading.value = false
     loaded.value = false

@@ -12,6 +12,8 @@ import {
   type UnreadItem,
 } from '@/composables/api/attention-api'
 import { useRetryingStream } from '@/composables/useRetryingStream'
+import { createGeneration } from '@/utils/generation'
+import { backoffMs } from '@shared/backoff'
 
 export type UnreadEntry = {
   sessionId: string
@@ -63,9 +65,9 @@ export const useUnreadStore = defineStore('unread', () => {
   const stream = useRetryingStream()
 
   let isRunning = false
-  /** Whatever began under an earlier start or stop comes too late. */
-  let generation = 0
-  let newestSummary = 0
+  /** Advances at each start and stop of the stream. */
+  const following = createGeneration()
+  const summaries = createGeneration()
   let summaryFailures = 0
   /** What changed since the newest summary was asked for: an entry, or nothing for a session that was read. */
   let changesMeanwhile: Map<string, UnreadEntry | undefined> | undefined
@@ -82,18 +84,18 @@ export const useUnreadStore = defineStore('unread', () => {
   function start() {
     if (isRunning) return
     isRunning = true
-    const own = ++generation
-    void refetch(own)
+    const isFollowed = following.supersede()
+    void refetch()
     stream.start((signal) =>
       streamUserAttentionEvents(signal, (event) => {
-        if (own === generation) handleEvent(event)
+        if (isFollowed()) handleEvent(event)
       }),
     )
   }
 
   function stop() {
     isRunning = false
-    generation += 1
+    following.advance()
     summaryFailures = 0
     changesMeanwhile = undefined
     stream.stop()
@@ -105,9 +107,10 @@ export const useUnreadStore = defineStore('unread', () => {
     for (const memory of [seen, reads, reading, arrivals]) memory.clear()
   }
 
-  async function refetch(own: number) {
-    const summary = ++newestSummary
-    const isCurrent = () => own === generation && summary === newestSummary
+  async function refetch() {
+    const isFollowed = following.begin()
+    const isNewest = summaries.supersede()
+    const isCurrent = () => isFollowed() && isNewest()
     const changes: typeof changesMeanwhile = new Map()
     changesMeanwhile = changes
     try {
@@ -129,10 +132,10 @@ export const useUnreadStore = defineStore('unread', () => {
       if (!isCurrent()) return
       if (summaryFailures === 0) console.error('Failed to load unread sessions:', error)
       // The stream may stay up for days, and only its next start would ask again.
-      const waitMs = Math.min(SUMMARY_RETRY_MS * 2 ** summaryFailures, SUMMARY_MAX_RETRY_MS)
+      const waitMs = backoffMs(summaryFailures, SUMMARY_RETRY_MS, SUMMARY_MAX_RETRY_MS)
       summaryFailures += 1
       setTimeout(() => {
-        if (isCurrent()) void refetch(own)
+        if (isCurrent()) void refetch()
       }, waitMs)
     } finally {
       if (changesMeanwhile === changes) changesMeanwhile = undefined
@@ -143,7 +146,7 @@ export const useUnreadStore = defineStore('unread', () => {
     switch (event.type) {
       case 'attention_ready':
       case 'dropped':
-        void refetch(generation)
+        void refetch()
         break
       case 'session_attention':
         receive(fromWire(event))
@@ -211,10 +214,10 @@ export const useUnreadStore = defineStore('unread', () => {
   }
 
   async function sendReading(entry: UnreadEntry) {
-    const own = generation
+    const isFollowed = following.begin()
     try {
       await setReadState([readingOf(entry)])
-      if (own === generation) applyRead(entry.sessionId, entry.readThrough)
+      if (isFollowed()) applyRead(entry.sessionId, entry.readThrough)
     } catch (error) {
       console.error('Failed to mark session read:', error)
     }
@@ -222,20 +225,20 @@ export const useUnreadStore = defineStore('unread', () => {
 
   /** Answers the sessions that it read, for an undo. They leave the inbox at once, and come back after a failure. */
   async function markSessionsRead(sessionIds: readonly string[]): Promise<string[]> {
-    const own = generation
+    const isFollowed = following.begin()
     const unread = [...new Set(sessionIds)].flatMap((id) => entries.value.get(id) ?? [])
     if (unread.length === 0) return []
     remove(...unread.map(({ sessionId }) => sessionId))
     try {
       await setReadState(unread.map(readingOf))
     } catch (error) {
-      if (own === generation) {
+      if (isFollowed()) {
         // Another window may have read them, or they may need the person again.
         put(...unread.filter((entry) => !entries.value.has(entry.sessionId) && !isRead(entry)))
       }
       throw error
     }
-    if (own !== generation) return []
+    if (!isFollowed()) return []
     for (const { sessionId, readThrough } of unread) applyRead(sessionId, readThrough)
     return unread.map(({ sessionId }) => sessionId)
   }
@@ -244,9 +247,9 @@ export const useUnreadStore = defineStore('unread', () => {
 
   async function markUnread(sessionIds: readonly string[]) {
     if (sessionIds.length === 0) return
-    const own = generation
+    const isFollowed = following.begin()
     const items = await setReadState(sessionIds.map((id) => ({ session_id: id, unread: true })))
-    if (own === generation) put(...items.map(fromWire))
+    if (isFollowed()) put(...items.map(fromWire))
   }
 
   /** Live attention only: what the summary brings was there before. */

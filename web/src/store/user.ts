@@ -3,7 +3,9 @@ import { defineStore } from 'pinia'
 import { ref } from 'vue'
 import { sdkApiUrl, sdkRawFetch } from '@/lib/api-client'
 import { forgetOnboarding } from '@/lib/onboarding-session'
-import { fetchPlatformUser, type PlatformUser, recordOrEmpty } from '@/lib/platform-user'
+import { fetchPlatformUser, type PlatformUser } from '@/lib/platform-user'
+import { asRecord } from '@/utils/records'
+import { createGeneration, type IsCurrent } from '@/utils/generation'
 
 export type UserInfo = {
   id: string
@@ -31,34 +33,33 @@ export const useUserStore = defineStore(
     const chatExamplesSidebarEntryHidden = ref(false)
     const workspaceCreationAllowed = ref(true)
 
-    // Answers to requests of an earlier person or team are recognised by their generation and dropped.
     let recordRead = false
     let pendingRecord: Promise<boolean> | undefined
-    let recordGeneration = 0
+    const recordGeneration = createGeneration()
     let profileLoaded = false
     let pendingProfile: Promise<void> | undefined
-    let profileGeneration = 0
-    let examplesSave = 0
+    const profileGeneration = createGeneration()
+    const examplesSaves = createGeneration()
 
     /** Reads the person's record in the current team, once; false when it can't be read. */
     function fetchMe(): Promise<boolean> {
       if (recordRead) return Promise.resolve(true)
       if (pendingRecord) return pendingRecord
-      const generation = recordGeneration
-      const read = readRecord(generation).finally(() => {
-        if (generation === recordGeneration) pendingRecord = undefined
+      const isCurrent = recordGeneration.begin()
+      const read = readRecord(isCurrent).finally(() => {
+        if (isCurrent()) pendingRecord = undefined
       })
       pendingRecord = read
       return read
     }
 
-    async function readRecord(generation: number): Promise<boolean> {
+    async function readRecord(isCurrent: IsCurrent): Promise<boolean> {
       try {
         // Past the API client: an expired session here must not send anybody to the sign-in page.
         const response = await sdkRawFetch()(sdkApiUrl({ url: '/users/me' }), { credentials: 'include' })
         if (!response.ok) return false
-        const metadata = recordOrEmpty(recordOrEmpty(await response.json()).metadata)
-        if (generation !== recordGeneration) return false
+        const metadata = asRecord(asRecord(await response.json()).metadata)
+        if (!isCurrent()) return false
         onboardingCompleted.value = metadata.onboarding_completed === true
         chatExamplesSidebarEntryHidden.value = metadata.chat_examples_sidebar_entry_hidden === true
         recordRead = true
@@ -72,18 +73,18 @@ export const useUserStore = defineStore(
     function loadPlatformProfile(): Promise<void> {
       if (profileLoaded) return Promise.resolve()
       if (pendingProfile) return pendingProfile
-      const generation = profileGeneration
-      const load = readProfile(generation).finally(() => {
-        if (generation === profileGeneration) pendingProfile = undefined
+      const isCurrent = profileGeneration.begin()
+      const load = readProfile(isCurrent).finally(() => {
+        if (isCurrent()) pendingProfile = undefined
       })
       pendingProfile = load
       return load
     }
 
-    async function readProfile(generation: number) {
+    async function readProfile(isCurrent: IsCurrent) {
       try {
         const user = await fetchPlatformUser()
-        if (generation === profileGeneration) acceptPlatformUser(user)
+        if (isCurrent()) acceptPlatformUser(user)
       } catch (error) {
         console.error('Failed to fetch platform profile:', error)
       }
@@ -114,12 +115,12 @@ export const useUserStore = defineStore(
 
     async function setChatExamplesSidebarEntryHidden(hidden: boolean) {
       const previous = chatExamplesSidebarEntryHidden.value
-      const save = ++examplesSave
+      const isNewest = examplesSaves.supersede()
       chatExamplesSidebarEntryHidden.value = hidden
       try {
         await saveMetadata({ chat_examples_sidebar_entry_hidden: hidden })
       } catch (error) {
-        if (save === examplesSave) chatExamplesSidebarEntryHidden.value = previous
+        if (isNewest()) chatExamplesSidebarEntryHidden.value = previous
         throw error
       }
     }
@@ -138,14 +139,14 @@ export const useUserStore = defineStore(
     function invalidateMe() {
       onboardingCompleted.value = false
       chatExamplesSidebarEntryHidden.value = false
-      examplesSave += 1
-      recordGeneration += 1
+      examplesSaves.advance()
+      recordGeneration.advance()
       recordRead = false
       pendingRecord = undefined
     }
 
     function clearUserInfo() {
-      profileGeneration += 1
+      profileGeneration.advance()
       profileLoaded = false
       pendingProfile = undefined
       userInfo.value = nobody()

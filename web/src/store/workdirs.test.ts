@@ -57,3 +57,19 @@ it('forgets everything at the sign-out, also what is still on its way', async ()
   expect(store.workingWorkdirFor('atlas')).toBeUndefined()
   expect(localStorage.getItem('workspace-working-workdir')).toBe('{}')
 })
+
+it('drops the former person’s late answer while the next person’s is on its way', async () => {
+  const answers: ((workdirs: Workdir[]) => void)[] = []
+  vi.mocked(fetchWorkdirs).mockImplementation(() => new Promise((resolve) => answers.push(resolve)))
+  const store = useWorkdirsStore()
+  const former = store.ensureWorkdirs('atlas')
+  notifyAuthSessionCleared('unauthorized')
+  const next = store.ensureWorkdirs('atlas')
+
+  answers[0]?.(folders)
+  await former
+  expect(store.workdirsFor('atlas')).toEqual([])
+  answers[1]?.([{ id: 'own' }])
+  await next
+  expect(store.workdirsFor('atlas')).toEqual([{ id: 'own' }])
+})

@@ -4,6 +4,7 @@ import { fetchWorkdirs } from '@/composables/api/useWorkdirs'
 import { onAuthSessionCleared } from '@/lib/auth-session'
 import { useStoredValue } from '@/utils/stored-value'
 import { asRecord, stringRecord, trimmedText } from '@/utils/records'
+import { createGeneration } from '@/utils/generation'
 import type { Workdir } from './chat/types'
 
 type WorkingFolders = Readonly<Record<string, string>>
@@ -22,6 +23,7 @@ export const useWorkdirsStore = defineStore('workdirs', () => {
   const workdirsByBot = shallowRef<ReadonlyMap<string, readonly Workdir[]>>(new Map())
   const loadedBots = new Set<string>()
   const pendingLoads = new Map<string, Promise<void>>()
+  const signIn = createGeneration()
   const workingFolders = useStoredValue<WorkingFolders>('workspace-working-workdir', {
     read: readWorkingFolders,
     write: JSON.stringify,
@@ -33,9 +35,9 @@ export const useWorkdirsStore = defineStore('workdirs', () => {
     workdirsFor(botId).find(({ id }) => id === trimmedText(workdirId))
 
   async function load(botId: string) {
+    const isCurrent = signIn.begin()
     const workdirs = await fetchWorkdirs(botId)
-    // Asked for before a sign-out: these are the former person's folders.
-    if (!pendingLoads.has(botId)) return
+    if (!isCurrent()) return
     workdirsByBot.value = new Map(workdirsByBot.value).set(botId, workdirs)
     loadedBots.add(botId)
   }
@@ -58,6 +60,7 @@ export const useWorkdirsStore = defineStore('workdirs', () => {
   }
 
   const stopListening = onAuthSessionCleared(() => {
+    signIn.advance()
     workdirsByBot.value = new Map()
     loadedBots.clear()
     pendingLoads.clear()

@@ -86,7 +86,7 @@ function textOf(value: DateInput, options: DateTextOptions, format: (date: Date)
   if (!value) return fallback
   const date = value instanceof Date ? value : new Date(value)
   if (Number.isNaN(date.getTime())) return invalidFallback ?? String(value)
-  // The server writes its zero time, the first instant of year 1, where there is none.
+  // A date in year 1 is how the server says "never".
   return date.getUTCFullYear() <= 1 ? fallback : format(date)
 }
 

@@ -1,4 +1,4 @@
-/** A version 4 UUID, also on pages served over plain HTTP, where the platform's own function is missing. */
+/** `crypto.randomUUID` exists in secure contexts only; this works on plain HTTP too. */
 export function randomUUID(): string {
   const secure = globalThis.crypto as Partial<Crypto> | undefined
   if (typeof secure?.randomUUID === 'function') return secure.randomUUID()

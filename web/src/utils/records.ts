@@ -15,9 +15,12 @@ export const asText = (value: unknown) => (typeof value === 'string' ? value : '
 /** The text without surrounding blanks; the empty text for anything else. */
 export const trimmedText = (value: unknown) => asText(value).trim()
 
+/** The first value that is a text with something in it, trimmed; else the empty text. */
+export const firstText = (...values: unknown[]) => values.map(trimmedText).find(Boolean) ?? ''
+
 /** The first of the fields that holds a text with something in it. */
 export function pickString(record: OpenRecord, ...keys: string[]): string {
-  return keys.map((key) => trimmedText(record[key])).find(Boolean) ?? ''
+  return firstText(...keys.map((key) => record[key]))
 }
 
 /** Like `pickString`, with the text as it stands. */

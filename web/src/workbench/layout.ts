@@ -10,7 +10,7 @@ export function createEmptyWorkbenchState(groupId = 'group:1'): WorkbenchState {
   return { version: 1, root: emptyGroup(groupId), activeGroupId: groupId, tabs: {} }
 }
 
-/** The named group, else the active one, else the first. */
+/** Falls back to the active group, then to the first. */
 export function resolveTargetGroup(state: WorkbenchState, groupId?: string | null): GroupNode {
   return (
     findGroup(state.root, groupId) ??

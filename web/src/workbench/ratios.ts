@@ -1,3 +1,4 @@
+import { clamp } from '@vueuse/core'
 import { mapNode } from './tree'
 import type { SplitAxis, WorkbenchState } from './types'
 
@@ -6,8 +7,6 @@ export const WORKBENCH_MAX_RATIO = 0.9
 export const EVEN_RATIO = 0.5
 /** The smallest pane that is still of use, across a row and across a column. */
 const MIN_PANE_PX: Record<SplitAxis, number> = { row: 220, col: 140 }
-
-const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value))
 
 export function clampRatio(ratio: number): number {
   return Number.isFinite(ratio) ? clamp(ratio, WORKBENCH_MIN_RATIO, WORKBENCH_MAX_RATIO) : EVEN_RATIO

@@ -7,9 +7,6 @@ export type KeyValueRow = {
 }
 type Fields = Record<string, unknown>
 
-export const asRecord = (value: unknown): Fields | undefined =>
-  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Fields) : undefined
-
 function textOf(value: unknown): string {
   if (value === null) return ''
   return typeof value === 'object' ? JSON.stringify(value) : String(value)

@@ -7,7 +7,8 @@ import { useUserStore } from '@/store/user'
 import { safeSessionGet, safeSessionRemove } from '@/utils/safe-storage'
 import { toastApiError } from '@/lib/api-error-toast'
 import { confirmPerson } from './person'
-import { firstText, updatePlatformUserProfile } from '@/lib/platform-user'
+import { updatePlatformUserProfile } from '@/lib/platform-user'
+import { firstText } from '@/utils/records'
 
 /** "1" from the start of a provider sign-in until its result has been dealt with. */
 export const OAUTH_SIGNIN_PENDING_KEY = 'tavro:oauth-signin-pending'

@@ -14,13 +14,8 @@ import type {
   ExternalAgentStaging,
   RuntimeAnswer,
 } from './external-agent-staging'
-import type {
-  ChatView,
-  ChatViewTarget,
-  ChatViewTargetInput,
-  ExternalAgentInput,
-  PendingExternalAgentState,
-} from './types'
+import type { ChatViewTarget, ChatViewTargetInput, ExternalAgentInput, PendingExternalAgentState } from './types'
+import type { ChatView } from './views/chat-view'
 
 export interface ExternalAgentOrchestrationDeps {
   staging: ExternalAgentStaging

@@ -1,6 +1,9 @@
 import { watch } from 'vue'
 import { renderI18nMessage } from '@/i18n/catalogs'
 import { trimmedText } from '@/utils/records'
+import { backoffMs } from '@shared/backoff'
+import { promiseTimeout } from '@vueuse/core'
+import { createGeneration, type IsCurrent } from '@/utils/generation'
 import type { ChatSelection, ReportApiError } from './types'
 
 export const INITIALIZE_RETRY_INITIAL_DELAY_MS = 1000
@@ -17,32 +20,30 @@ export interface InitializeRecovery {
   initializeWithRecovery: () => Promise<void>
 }
 
-const pause = (milliseconds: number) => new Promise<void>((resolve) => setTimeout(resolve, milliseconds))
-
 export function createInitializeRecovery(deps: InitializeRecoveryDeps): InitializeRecovery {
   const selectedBot = () => trimmedText(deps.currentBotId.value)
-  let calls = 0
+  const calls = createGeneration()
   let newest = Promise.resolve()
 
-  async function retry(botId: string, call: number) {
-    let delay = INITIALIZE_RETRY_INITIAL_DELAY_MS
+  async function retry(botId: string, isNewest: IsCurrent) {
     for (let failures = 1; selectedBot() === botId; failures++) {
       // A later call goes on for both, so that nothing is tried or reported twice.
-      if (call !== calls) return newest
+      if (!isNewest()) return newest
       try {
         return await deps.initialize()
       } catch (failure) {
-        if (selectedBot() !== botId || call !== calls) continue
+        if (selectedBot() !== botId || !isNewest()) continue
         if (failures === 1) console.error('Chat initialize failed; retrying with backoff:', failure)
         if (failures === 2) deps.reportApiError(failure, renderI18nMessage('chat.sessionsLoadFailed'))
       }
-      await pause(delay)
-      delay = Math.min(delay * 2, INITIALIZE_RETRY_MAX_DELAY_MS)
+      await promiseTimeout(
+        backoffMs(failures - 1, INITIALIZE_RETRY_INITIAL_DELAY_MS, INITIALIZE_RETRY_MAX_DELAY_MS),
+      )
     }
   }
 
   function initializeWithRetry(botId: string) {
-    newest = retry(botId.trim(), ++calls)
+    newest = retry(botId.trim(), calls.supersede())
     return newest
   }
 

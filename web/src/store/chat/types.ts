@@ -5,9 +5,7 @@
  * its identity is unchanged. That is how a screen knows what it need not draw again.
  */
 import type { Ref, ShallowRef } from 'vue'
-import type { ComposerPairSync } from './send/composer-pair-sync'
 import type { OutgoingAttachment } from './wire/frame-types'
-import type { TranscriptController } from './transcript/transcript'
 import type { RequestedSkill } from './wire/turn-types'
 
 export type {
@@ -67,35 +65,6 @@ export interface WorkspaceTargetSelection {
   targetId: string
   snapshot: WorkspaceTargetSummary | null
   source: ChoiceSource
-}
-
-/** One conversation that panels of the window show: a session, or a draft that has none yet. */
-export interface ChatView {
-  readonly key: string
-  readonly kind: 'session' | 'draft'
-  readonly botId: string
-  readonly sessionId: string | null
-  readonly viewId: string
-  readonly transcript: TranscriptController
-  readonly attachedPanelIds: Set<string>
-  /** Those of them that are on screen. */
-  readonly visiblePanelIds: Set<string>
-  /** A history page has been applied at least once. */
-  initialized: boolean
-  initialLoadFailed: Ref<boolean>
-  workspaceTargetId: Ref<string>
-  workspaceTargetSnapshot: Ref<WorkspaceTargetSummary | null>
-  workspaceTargetSelectionSource: Ref<ChoiceSource>
-  pairSync: ComposerPairSync
-  pairModelId: Ref<string>
-  pairEffort: Ref<string>
-  pairSource: Ref<ChoiceSource>
-  lastAccess: number
-  /** The server reported changes that the transcript may not hold. */
-  staleWhileHidden: boolean
-  staleMarkVersion: number
-  /** It holds turns made here before the session's first history load. */
-  clientBorn: boolean
 }
 
 /** A reactive record that is replaced at each occurrence, so that two equal ones in a row are both seen. */

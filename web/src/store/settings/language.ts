@@ -4,23 +4,24 @@ import { i18n, prepareLocale } from '@/i18n'
 import { isLocale, LANGUAGE_STORAGE_KEY, type Locale, setShownLocale } from '@/i18n/catalogs'
 import { updatePlatformUserLocale } from '@/lib/platform-user'
 import { useUserStore } from '@/store/user'
+import { createGeneration } from '@/utils/generation'
 import { usePreference } from './preference'
 
 /** The interface language. It changes only once its texts are there. */
 export function useLanguage() {
   const language = usePreference<Locale>(LANGUAGE_STORAGE_KEY, (stored) => (isLocale(stored) ? stored : 'en'))
-  let latestPick = 0
+  const picks = createGeneration()
 
   async function setLanguage(code: Locale) {
-    const pick = ++latestPick
+    const isNewest = picks.supersede()
     try {
       await prepareLocale(code)
     } catch (error) {
       logFailure(code, error)
-      if (pick === latestPick) toast.error(i18n.global.t('settings.languageLoadFailed'))
+      if (isNewest()) toast.error(i18n.global.t('settings.languageLoadFailed'))
       return
     }
-    if (pick !== latestPick) return
+    if (!isNewest()) return
     language.value = code
     if (useUserStore().userInfo.id) void updatePlatformUserLocale(code)
   }

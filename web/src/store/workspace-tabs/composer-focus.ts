@@ -2,6 +2,7 @@
 import { nextTick, ref, watch } from 'vue'
 import { focusIsInTextInput } from '@/lib/text-input-owner'
 import { useCoarsePointer } from '@/utils/environment'
+import { createGeneration, type IsCurrent } from '@/utils/generation'
 import type { WorkbenchChat } from './chat-port'
 import { tabSessionId } from './chat-sessions'
 import type { LayoutState } from './layout-state'
@@ -27,7 +28,7 @@ export function createComposerFocus(
   /** The chat pane that it names takes the focus, and then clears it. */
   const pendingChatInputFocus = ref<ChatInputFocusRequest | null>(null)
   const isCoarse = useCoarsePointer()
-  let latestRun = 0
+  const entries = createGeneration()
 
   // At once, so that a request made right after such a change stays.
   watch(
@@ -52,20 +53,20 @@ export function createComposerFocus(
   /** After a chat was opened. On a touch screen this would raise the keyboard unasked. */
   async function focusChatInputAfterEntry() {
     if (isCoarse.value) return
-    const run = ++latestRun
+    const isNewest = entries.supersede()
     await nextTick()
-    if (run !== latestRun || isCoarse.value) return
+    if (!isNewest() || isCoarse.value) return
     const overlay = document.activeElement?.closest(OVERLAYS)
-    if (overlay) afterOverlayReleasesFocus(overlay, run)
+    if (overlay) afterOverlayReleasesFocus(overlay, isNewest)
     else focusUnlessTyping()
   }
 
   /** The menu or dialog that a chat was opened from still has the focus, and gives it back when it closes. */
-  function afterOverlayReleasesFocus(overlay: Element, run: number) {
+  function afterOverlayReleasesFocus(overlay: Element, isNewest: IsCurrent) {
     let heldFrames = HELD_FRAMES
     let returnFrames = RETURN_FRAMES
     const check = () => {
-      if (run !== latestRun || isCoarse.value) return
+      if (!isNewest() || isCoarse.value) return
       const focused = document.activeElement
       if (overlay.isConnected && overlay.contains(focused)) {
         if (--heldFrames > 0) requestAnimationFrame(check)

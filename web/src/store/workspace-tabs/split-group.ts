@@ -1,4 +1,4 @@
-/** Puts a copy of a group's active tab into a new group beside or below it. */
+/** Splits a group; the new half opens with a duplicate of the active tab. */
 import { findGroup, insertTab, splitGroupWithTab, type WorkbenchTab } from '@/workbench'
 import { asRecord } from '@/utils/records'
 import type { ChatTabs } from './chat-tabs'

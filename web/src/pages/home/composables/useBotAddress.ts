@@ -10,6 +10,7 @@ import { installQueryWriter } from '@/lib/address-query'
 import { useChatStore } from '@/store/chat-list'
 import { trimmedText } from '@/utils/records'
 import { useTabScopedStorage } from '@/utils/tab-scoped-storage'
+import { createGeneration } from '@/utils/generation'
 
 export function useBotAddress() {
   const chat = useChatStore()
@@ -18,7 +19,7 @@ export function useBotAddress() {
   const isPending = ref(false)
   const missingName = ref('')
   const failedName = ref('')
-  let latestRun = 0
+  const lookups = createGeneration()
   /** The page is switching the bot itself, to the one that the address names. */
   let ownSwitches = 0
 
@@ -54,10 +55,10 @@ export function useBotAddress() {
 
   async function followAddress() {
     const name = addressedName()
-    const run = ++latestRun
-    const isCurrent = () => run === latestRun && isOnChatPage() && addressedName() === name
+    const isNewest = lookups.supersede()
+    const isCurrent = () => isNewest() && isOnChatPage() && addressedName() === name
     const settle = () => {
-      if (run === latestRun) isPending.value = false
+      if (isNewest()) isPending.value = false
     }
     const before = selectedId()
     const isSelected = !!name && !!before && (name === before || name === selectedName())

@@ -3,13 +3,13 @@ import { renderI18nMessage } from '@/i18n/catalogs'
 import { UserFacingError } from '@/lib/api-error'
 import { apiErrorToastOptions, toastApiError } from '@/lib/api-error-toast'
 import { platformApiErrorFromResponse } from '@/lib/platform-api'
-import { recordOrEmpty } from '@/lib/platform-user'
+import { asRecord } from '@/utils/records'
 
 /** The answer's fields; a refusal is thrown. An unreadable success says nothing, but is one. */
 export async function acceptedFields(answer: Promise<Response>): Promise<Record<string, unknown>> {
   const response = await answer
   if (!response.ok) throw await platformApiErrorFromResponse(response)
-  return recordOrEmpty(await response.json().catch(() => undefined))
+  return asRecord(await response.json().catch(() => undefined))
 }
 
 /** Adds the words for a server that stayed silent, and for one that is none of ours. */

@@ -1,7 +1,4 @@
-/**
- * The steps of signing in: by password or by a code sent by e-mail, then a second factor where the server asks
- * for one.
- */
+/** The sign-in form as a state machine: password or mailed code first, second factor last. */
 import { useIntervalFn } from '@vueuse/core'
 import { computed, ref, watch } from 'vue'
 import { useI18n } from 'vue-i18n'

@@ -6,9 +6,9 @@ import {
   isPlatformSessionValid,
 } from '@/store/auth/auth-api'
 import { OAUTH_SIGNIN_PENDING_KEY } from '@/store/auth/browser-timezone'
-import { firstText } from '@/lib/platform-user'
 import { INVITE_TOKEN_STORAGE_KEY, resolveInvitationToken } from '@/lib/team-api'
 import { safeSessionGet } from '@/utils/safe-storage'
+import { firstText } from '@/utils/records'
 import { normalizedReturnTo } from './after-sign-in'
 import { reportFailure } from './failures'
 import { isKnownProvider, type useProviderSignIn } from './useProviderSignIn'

@@ -6,7 +6,8 @@ import { isRuntimeRunActive } from './run-status'
 import type { RuntimeProjectionChange } from './runtime-client'
 import type { RuntimeIntegration, RuntimeIntegrationDeps } from './runtime-integration'
 import { failureStage, StopError, StreamFailureError } from '../send/send-failures'
-import type { ChatView, RunView } from '../types'
+import type { RunView } from '../types'
+import type { ChatView } from '../views/chat-view'
 
 /** A run that was accepted shows within moments. One that does not was over before anybody could follow it. */
 const RUN_APPEARANCE_MS = 5000

@@ -88,7 +88,7 @@ const isOutput = ({ type }: UIMessage) => type !== 'error' && type !== 'status'
 const onlyReportsFailure = ({ streaming, messages }: ChatAssistantTurn) =>
   !streaming && !messages.some(isOutput)
 
-/** A run that is over never brings back an older turn that the transcript no longer shows. */
+/** A finished run must not re-add turns that were since removed from the transcript. */
 export function admissibleRuntimeTurns(
   messages: readonly ChatMessage[],
   slice: RuntimeTranscript,

@@ -1,4 +1,4 @@
-/** Follows the first message of a new chat until the server has confirmed it, and then shows it as a session. */
+/** Turns a draft into a session once the server has acknowledged its first message. */
 import { provisionalSessionTitle } from '../../chat-list.utils'
 import { trimmedText } from '@/utils/records'
 import type { RuntimeAbortController } from '../runtime/runtime-abort'

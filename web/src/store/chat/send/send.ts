@@ -34,7 +34,7 @@ export interface RunOptions {
 export interface SendMessageOptions extends RunOptions {
   composerScope?: string
   requestedSkills?: readonly RequestedSkill[]
-  /** False: a startup failure is not remembered for the composer. */
+  /** With false, the input of a send that fails to start is not kept. */
   restoreDraftOnFailure?: boolean
   onBeforeMessageSend?: () => void
   onBeforeTurnAppend?: (target: ChatViewTarget) => void

@@ -10,7 +10,7 @@ import type {
   RequestedSkill,
 } from '../types'
 
-/** The input of a send that failed before its run began, kept until its composer takes it back. */
+/** Holds text and files of a message that never started a run, for the composer to restore. */
 export interface StartupSendFailure {
   id: string
   botId: string

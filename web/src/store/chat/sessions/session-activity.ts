@@ -1,6 +1,7 @@
 import { shallowReactive, type ShallowRef, shallowRef } from 'vue'
 import { renderI18nMessage } from '@/i18n/catalogs'
 import { trimmedText } from '@/utils/records'
+import { createGeneration } from '@/utils/generation'
 import type { SessionList } from './session-list'
 import type {
   ChatSelection,
@@ -49,7 +50,7 @@ export interface ReconnectedRun {
   alreadyRefreshedMessages: boolean
 }
 
-/** Keeps the store in step with what happens to a bot's sessions elsewhere. */
+/** Applies the bot's activity stream to the session list and the open views. */
 export interface SessionActivity {
   readonly scheduleActivityRevisions: Readonly<ShallowRef<Readonly<Record<string, number>>>>
   handleActivity: (botId: string, event: SessionActivityEvent) => void
@@ -80,7 +81,7 @@ export function createSessionActivity(deps: SessionActivityDeps): SessionActivit
   const summaryRequests = new Map<string, Promise<SessionSummary | undefined>>()
   const messageRefreshes = new Map<string, { isAskedAgain: boolean }>()
   const connectedBots = new Set<string>()
-  let latestPageRequest = 0
+  const pageRequests = createGeneration()
 
   const isSelectedBot = (botId: string) => trimmedText(currentBotId.value) === botId
   const isSelectedSession = (botId: string, session: string) =>
@@ -221,11 +222,10 @@ export function createSessionActivity(deps: SessionActivityDeps): SessionActivit
     const botId = trimmedText(currentBotId.value)
     const cursor = sessionsCursor.value
     if (!botId || !cursor || loadingMoreSessions.value) return
-    const request = ++latestPageRequest
+    const isNewest = pageRequests.supersede()
     const [generation, revision] = [userScopeGeneration(), currentSessionListRevision()]
     loadingMoreSessions.value = true
-    const isCurrent = () =>
-      request === latestPageRequest && generation === userScopeGeneration() && isSelectedBot(botId)
+    const isCurrent = () => isNewest() && generation === userScopeGeneration() && isSelectedBot(botId)
     try {
       const page = await deps.fetchSessions(botId, { cursor })
       // A list that changed meanwhile is asked for again while its end is on screen.
@@ -236,7 +236,7 @@ export function createSessionActivity(deps: SessionActivityDeps): SessionActivit
     } catch (failure) {
       if (isCurrent()) deps.reportApiError(failure, renderI18nMessage('chat.sessionsLoadFailed'))
     } finally {
-      if (request === latestPageRequest) loadingMoreSessions.value = false
+      if (isNewest()) loadingMoreSessions.value = false
     }
   }
 
@@ -278,7 +278,7 @@ export function createSessionActivity(deps: SessionActivityDeps): SessionActivit
       scheduleActivityRevisions.value = {}
       compactingSessions.value = {}
       for (const state of [ownCompactions, summaryRequests, messageRefreshes, connectedBots]) state.clear()
-      latestPageRequest++
+      pageRequests.advance()
       deps.loadingMoreSessions.value = false
       if (userScope) failedSummaries.clear()
     },

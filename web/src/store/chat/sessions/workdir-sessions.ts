@@ -2,6 +2,7 @@ import { shallowRef } from 'vue'
 import { apiErrorCorrelation, type CorrelationIds, hasApiErrorCorrelation } from '@/lib/api-error'
 import { sortByRecency } from '../../chat-list.utils'
 import { trimmedText } from '@/utils/records'
+import { createGeneration } from '@/utils/generation'
 import type { SessionList } from './session-list'
 import type {
   ChatSelection,
@@ -46,7 +47,7 @@ const EMPTY_STATE: Folder = { sessionIds: [], loading: false, loaded: false, cur
 export function createWorkdirSessions(deps: WorkdirSessionsDeps): WorkdirSessions {
   const { currentBotId, sessions, rememberSession, knownSessionSummary, userScopeGeneration } = deps
   const folders = shallowRef<ReadonlyMap<string, Folder>>(new Map())
-  let resets = 0
+  const folderLists = createGeneration()
 
   const folderOf = (workdirId: string) => folders.value.get(workdirId) ?? EMPTY_STATE
 
@@ -76,25 +77,26 @@ export function createWorkdirSessions(deps: WorkdirSessionsDeps): WorkdirSession
     const { loading, loaded, cursor } = folderOf(id)
     if (!botId || !id || loading || (next === 'first' ? loaded : !cursor)) return
 
-    const [reset, userScope] = [resets, userScopeGeneration()]
+    const isCurrent = folderLists.begin()
+    const userScope = userScopeGeneration()
     patchFolder(id, { loading: true, error: false, errorDetails: undefined })
     try {
       const page = await deps.fetchSessions(botId, { workdirId: id, cursor: next === 'more' ? cursor : null })
       const isLate = userScope !== userScopeGeneration() || botId !== trimmedText(currentBotId.value)
-      if (reset !== resets || isLate) return
+      if (!isCurrent() || isLate) return
       page.items.forEach(rememberSession)
       const before = next === 'more' ? folderOf(id).sessionIds : []
       const sessionIds = [...new Set([...before, ...page.items.map((session) => session.id)])]
       patchFolder(id, { sessionIds, cursor: page.nextCursor, loaded: true })
     } catch (error) {
       console.error('Failed to load workdir sessions:', error)
-      if (reset !== resets) return
+      if (!isCurrent()) return
       patchFolder(id, {
         error: true,
         errorDetails: hasApiErrorCorrelation(error) ? apiErrorCorrelation(error) : undefined,
       })
     } finally {
-      if (reset === resets) patchFolder(id, { loading: false })
+      if (isCurrent()) patchFolder(id, { loading: false })
     }
   }
 
@@ -104,7 +106,7 @@ export function createWorkdirSessions(deps: WorkdirSessionsDeps): WorkdirSession
     ensureWorkdirSessions: (workdirId) => loadPage(workdirId, 'first'),
     loadMoreWorkdirSessions: (workdirId) => loadPage(workdirId, 'more'),
     reset() {
-      resets++
+      folderLists.advance()
       folders.value = new Map()
     },
   }

@@ -3,7 +3,8 @@ import { isPendingApproval } from '../../chat-list.normalize'
 import { createComposerPairSync } from '../send/composer-pair-sync'
 import { trimmedText } from '@/utils/records'
 import { createTranscriptController, type TranscriptDeps } from '../transcript/transcript'
-import type { ChatMessage, ChatView, ChatViewTarget } from '../types'
+import type { ChatMessage, ChatViewTarget } from '../types'
+import type { ChatView } from './chat-view'
 
 export interface ChatViewRegistryDeps extends Pick<
   TranscriptDeps,

@@ -8,7 +8,6 @@ import type { CommitInitialHistory, TranscriptController, TranscriptDeps } from 
 import type {
   ChatMessage,
   ChatSelection,
-  ChatView,
   ChatViewTarget,
   ChatViewTargetInput,
   ChoiceSource,
@@ -19,6 +18,7 @@ import type {
   WorkspaceTargetSelection,
   WorkspaceTargetSummary,
 } from '../types'
+import type { ChatView } from './chat-view'
 import { createViewActivity, type ViewActivity } from './view-activity'
 import { type ChatViewRegistry, createChatViewRegistry, type PanelBindingChange } from './view-registry'
 

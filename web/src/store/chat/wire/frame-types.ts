@@ -26,7 +26,7 @@ export interface MessageFrame extends ModelChoice {
   invocation_id: string
   composer_scope: string
   text: string
-  /** Left out for the first message of a new chat: the server then makes the session. */
+  /** Without it the server creates a session for this message. */
   session_id?: string
   workdir_id?: string
   attachments?: OutgoingAttachment[]

@@ -70,7 +70,7 @@ export interface ChatTarget {
 
 /** An external agent chosen for a draft, whose session does not exist yet. */
 export interface ExternalAgentInput {
-  /** "acp" or a direct runtime: "codex", "claude-code", "grok-build". */
+  /** "acp", or the name of an agent that the server runs directly. */
   runtime?: string
   agentId: string
   botAgentId?: string

@@ -110,7 +110,7 @@ export interface ChatUserTurn extends ChatTurnBase {
   senderUserId?: string
   externalMessageId?: string
   isSelf: boolean
-  /** The steer queue put this input into a run that was already going. */
+  /** Sent as a steer: it joined a running reply instead of starting one. */
   runtimeSteer?: boolean
   runtimeContinuation?: boolean
 }

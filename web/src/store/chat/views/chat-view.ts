@@ -1,0 +1,33 @@
+import type { Ref } from 'vue'
+import type { ComposerPairSync } from '../send/composer-pair-sync'
+import type { TranscriptController } from '../transcript/transcript'
+import type { ChoiceSource, WorkspaceTargetSummary } from '../types'
+
+/** One conversation that panels of the window show: a session, or a draft that has none yet. */
+export interface ChatView {
+  readonly key: string
+  readonly kind: 'session' | 'draft'
+  readonly botId: string
+  readonly sessionId: string | null
+  readonly viewId: string
+  readonly transcript: TranscriptController
+  readonly attachedPanelIds: Set<string>
+  /** Those of them that are on screen. */
+  readonly visiblePanelIds: Set<string>
+  /** A history page has been applied at least once. */
+  initialized: boolean
+  initialLoadFailed: Ref<boolean>
+  workspaceTargetId: Ref<string>
+  workspaceTargetSnapshot: Ref<WorkspaceTargetSummary | null>
+  workspaceTargetSelectionSource: Ref<ChoiceSource>
+  pairSync: ComposerPairSync
+  pairModelId: Ref<string>
+  pairEffort: Ref<string>
+  pairSource: Ref<ChoiceSource>
+  lastAccess: number
+  /** Activity arrived while no panel showed it: reload before it is shown again. */
+  staleWhileHidden: boolean
+  staleMarkVersion: number
+  /** It holds turns made here before the session's first history load. */
+  clientBorn: boolean
+}
