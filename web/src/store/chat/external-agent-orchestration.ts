@@ -14,7 +14,12 @@ import type {
   ExternalAgentStaging,
   RuntimeAnswer,
 } from './external-agent-staging'
-import type { ChatViewTarget, ChatViewTargetInput, ExternalAgentInput, PendingExternalAgentState } from './types'
+import type {
+  ChatViewTarget,
+  ChatViewTargetInput,
+  ExternalAgentInput,
+  PendingExternalAgentState,
+} from './types'
 import type { ChatView } from './views/chat-view'
 
 export interface ExternalAgentOrchestrationDeps {
