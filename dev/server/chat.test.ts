@@ -86,7 +86,7 @@ test.each(writtenReplies())(
       }
       return ['completed', 'errored'].includes(run?.status ?? '') && run
     })
-    const isFailure = ['fail', 'fail early', 'dependency'].includes(word)
+    const isFailure = ['fail', 'fail early', 'dependency', 'background install'].includes(word)
     expect(run?.status).toBe(isFailure ? 'errored' : 'completed')
 
     const late = await window()

@@ -6,6 +6,7 @@ import { reportCompaction } from './activity'
 import { applyToWorkspace } from './files'
 import { paced } from './pace'
 import { type Decision, type Run, RunFailed } from './run'
+import { withSubagentSessions } from './subagents'
 
 /** What a good model writes, in the pieces in which it arrives. */
 const TYPING = { size: 8, every: 20 }
@@ -118,7 +119,13 @@ async function work(
     run.progress(id, line)
   }
   await run.pause((seconds * 1000) / (lines.length + 1))
-  const done = { ...shown, running: false, output, diff, elapsed_time_seconds: seconds }
+  const done = {
+    ...shown,
+    running: false,
+    output: withSubagentSessions(run, block as ToolBlock),
+    diff,
+    elapsed_time_seconds: seconds,
+  }
   run.put(done)
   applyToWorkspace(run.state, run.chat.record.bot_id, done)
   return decision

@@ -15,6 +15,11 @@ import { type Run, RunFailed } from './run'
  * |                        | approvals (two at once, one with an agent's options), question, question       |
  * |                        | short, reasoning, attachments, background, agents, compacting, retrying,       |
  * |                        | fail, fail early, dependency, chinese, japanese                                |
+ * | views NAME             | the tool views: files, web, screen, people                                     |
+ * | approval patch         | a patch that waits for consent                                                 |
+ * | documents              | files that lie in no workspace: a text, a picture and a sound                  |
+ * | background install     | a missing tool, which is then installed in the background                      |
+ * | error CODE             | the reply fails with that code, for example `agent.provider_unreachable`       |
  * | long N [RATE]          | N characters, RATE pieces of 20 characters a second (200)                      |
  * | silence                | nothing, until it is stopped                                                   |
  * | drop                   | the connections of all who follow it are cut halfway; the reply goes on        |
@@ -51,14 +56,21 @@ function readReply(text: string): WrittenReply {
   const { head, sections } = parseSections(text)
   const steps = toSteps(sections.filter(({ kind }) => kind !== 'system'))
   const events = sections.filter(({ kind }) => kind === 'system')
+  const reportAll = (run: Run) => events.forEach((event) => reportLater(run, event))
   return {
     ask: head.ask,
     locale: head.locale ?? 'en',
     title: head.title ?? head.ask ?? '',
     steps,
     async write(run) {
-      await play(run, steps)
-      for (const event of events) reportLater(run, event)
+      try {
+        await play(run, steps)
+      } catch (error) {
+        // A reply that fails for a missing tool has started its installation.
+        if (error instanceof RunFailed) reportAll(run)
+        throw error
+      }
+      reportAll(run)
     },
   }
 }
@@ -69,7 +81,7 @@ function reportLater({ state, chat, view }: Run, { seconds = 0, body }: Section)
     const { turn_id = '', turn_position = 0, run_id } = view
     const timestamp = new Date().toISOString()
     const background_task = JSON.parse(body) as Record<string, unknown>
-    const id = `${run_id}-${background_task.task_id as string}`
+    const id = `${run_id}-${background_task.task_id as string}-${seconds}`
     chat.turns.push({ id, turn_id, turn_position, role: 'system', timestamp, background_task })
     touchSession(state, chat, 'background_task')
   })
@@ -111,8 +123,23 @@ export function replyTo(prompt: string): Reply {
   const numbers = args.map(Number)
   const known = numbers.some(Number.isNaN) ? undefined : performed[name]
   const title = titleOf(text)
+  if (name === 'error' && args.length === 1)
+    return { title, write: () => Promise.reject(failureOf(args[0]!)) }
   if (known) return { title, write: (run) => known(run, ...numbers) }
   return byName ?? byQuestion ?? { title, write: echo }
+}
+
+const WEEK_MS = 7 * 24 * 60 * 60 * 1000
+
+/** With the arguments that a real server sends along with such a code. */
+function failureOf(code: string) {
+  if (code === 'relay_refusal.included_quota_exhausted') {
+    return new RunFailed(code, { resets_at: new Date(Date.now() + WEEK_MS).toISOString() })
+  }
+  const upstream = JSON.stringify({
+    error: { type: code.split('.').at(-1), message: 'The request was not served.' },
+  })
+  return new RunFailed(code, code.startsWith('agent.provider_') ? { upstream } : undefined)
 }
 
 const titleOf = (text: string) => {

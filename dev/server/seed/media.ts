@@ -16,7 +16,12 @@ const hashes = new Map(
   readdirSync(folder).map((name) => [name, contentHash(readFileSync(join(folder, name)))]),
 )
 
-const TYPES: Record<string, string> = { csv: 'text/csv', jpg: 'image/jpeg', svg: 'image/svg+xml' }
+const TYPES: Record<string, string> = {
+  csv: 'text/csv',
+  wav: 'audio/wav',
+  jpg: 'image/jpeg',
+  svg: 'image/svg+xml',
+}
 
 /** The files of `seed/media`, by the hash of their content. */
 export const seededFiles = () =>

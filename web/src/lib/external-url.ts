@@ -7,9 +7,15 @@ export const canOpenDesktopExternalUrl = () => desktopBridge()?.openExternalUrl 
 export const openDesktopExternalUrl = (url: string): Promise<void> | undefined =>
   desktopBridge()?.openExternalUrl(url)
 
-/** The address as the browser writes it, when it leads to the web; else this fails with `errorCode`. */
-export function parseSafeHttpUrl(rawUrl: string, errorCode: string): string {
+/** The address as the browser writes it, when it leads to the web. */
+export function safeHttpUrl(rawUrl: string): string | undefined {
   const url = URL.canParse(rawUrl) ? new URL(rawUrl) : undefined
-  if (url?.protocol !== 'http:' && url?.protocol !== 'https:') throw new Error(errorCode)
-  return url.href
+  return url?.protocol === 'http:' || url?.protocol === 'https:' ? url.href : undefined
+}
+
+/** Like `safeHttpUrl`, and fails with `errorCode` for any other address. */
+export function parseSafeHttpUrl(rawUrl: string, errorCode: string): string {
+  const url = safeHttpUrl(rawUrl)
+  if (!url) throw new Error(errorCode)
+  return url
 }

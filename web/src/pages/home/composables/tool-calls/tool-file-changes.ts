@@ -72,6 +72,17 @@ export const patchFilesFromInput = (patch: string) =>
     return operation && path.trim() ? [{ operation, path: path.trim() }] : []
   })
 
+/** The patch as it was given, or else put together from the diffs of its changes. */
+export function patchText(block: ToolCallBlock): string {
+  const { patch, changes } = asRecord(block.input)
+  if (typeof patch === 'string') return patch
+  const listed = [changes, resultObject(block).changes].find(Array.isArray) ?? []
+  return listed
+    .map((change) => pickString(asRecord(change), 'diff'))
+    .filter(Boolean)
+    .join('\n')
+}
+
 export function patchLineCounts(patch: string): LineCounts {
   const counts = { add: 0, remove: 0 }
   for (const line of patch.split('\n')) {

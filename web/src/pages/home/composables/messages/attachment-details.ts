@@ -1,0 +1,44 @@
+/** What can be told of an attached file without opening it. */
+import type { ChatAsset } from '@/lib/workbench-actions'
+import type { ChatAttachment } from '@/store/chat/types'
+import { trimmedText } from '@/utils/records'
+import { resolveBotId, resolveUrl } from './media-address'
+
+export const getContainerPath = ({ path, metadata }: ChatAttachment) =>
+  trimmedText(path) || trimmedText(metadata?.source_path)
+
+export function getDisplayName(attachment: ChatAttachment): string {
+  const path = getContainerPath(attachment)
+  return attachment.name || path.split('/').at(-1) || path || attachment.storage_key || 'file'
+}
+
+export function getExt(attachment: ChatAttachment): string {
+  const name = getDisplayName(attachment)
+  const dot = name.lastIndexOf('.')
+  return dot > 0 ? name.slice(dot + 1).toUpperCase() : ''
+}
+
+const isByteCount = (value: unknown): value is number =>
+  typeof value === 'number' && Number.isFinite(value) && value >= 0
+
+export const knownAttachmentBytes = ({ size, metadata, base64 }: ChatAttachment) =>
+  [size, metadata?.size].find(isByteCount) ?? (base64 ? Math.floor(base64.length * 0.75) : undefined)
+
+export const attachmentKey = (attachment: ChatAttachment) =>
+  trimmedText(attachment.content_hash) || resolveUrl(attachment)
+
+/** A short name for a long text (djb2): the address of a file may hold the whole file. */
+export function stableKey(text: string): string {
+  let hash = 5381
+  for (let index = 0; index < text.length; index++) hash = (hash * 33 + text.charCodeAt(index)) >>> 0
+  return hash.toString(36)
+}
+
+/** The attachment as a tab of the workbench knows it. */
+export function assetOf(attachment: ChatAttachment): ChatAsset {
+  const name = getDisplayName(attachment)
+  const contentHash = trimmedText(attachment.content_hash)
+  if (contentHash) return { key: contentHash, name, botId: resolveBotId(attachment), contentHash }
+  const src = resolveUrl(attachment)
+  return { key: stableKey(`${name}:${src}`), name, src }
+}
