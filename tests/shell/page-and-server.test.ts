@@ -9,11 +9,18 @@ const html =
   (_request, response) =>
     response.setHeader('Content-Type', 'text/html').end(text)
 
-/** Tries to reach the server and the shell from inside a frame, and tells the page what the shell said. */
+/**
+ * Tries to reach the server and the shell from inside a frame, and tells the page what the shell said. A sandboxed
+ * frame starts in a process of its own, sometimes before the shell has put its binding there, so it waits for that.
+ */
 const INTRUDER = `<script>
   fetch('https://app.tavro.localhost/api/secret', { mode: 'no-cors', credentials: 'include' })
     .catch(() => {})
-    .then(() => __tavroRequest('desktop:server-status', []))
+    .then(async () => {
+      while (!window.__tavroRequest) await new Promise((resolve) => setTimeout(resolve, 10))
+      return __tavroRequest('desktop:server-status', [])
+    })
+    .catch(String)
     .then((answer) => parent.postMessage([typeof window.api, answer], '*'))
 </script>`
 

@@ -185,7 +185,7 @@ export function createChat(surroundings: ChatSurroundings) {
     ...staging,
     ...defaults,
     userScopeGeneration,
-    // A message that was sent meanwhile has opened the line already, and its answers come over that one.
+    // A message that was sent meanwhile has opened the WebSocket already, and its answers come over that one.
     startWebSocket: (botId) => void realtime.ensureWebSocket(botId),
     resetSessionActivity: activity.reset,
     ensureBot: bots.ensureBot,

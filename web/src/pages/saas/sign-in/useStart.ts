@@ -38,7 +38,7 @@ export function useStart(signIn: SignIn, providers: ReturnType<typeof useProvide
   async function redirectIfAlreadyLoggedIn(silent: boolean): Promise<boolean | undefined> {
     if (!(await isPlatformSessionValid())) return false
     let done: boolean | undefined = true
-    // While a request runs, somebody was faster than the answer.
+    // Skipped if the user has already submitted the form.
     await signIn.exclusively(async () => {
       if (left) return
       const reportTimezone = safeSessionGet(OAUTH_SIGNIN_PENDING_KEY) === '1'

@@ -83,7 +83,7 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
     deps.chatView(delivery.target).clientBorn = true
   }
 
-  /** Everything up to the moment from which the server has the word. */
+  /** Adds the optimistic turns and sends the frame. */
   function start(delivery: Delivery): Promise<void> {
     const { message, invocationId, isFirst, assistantTurn, target } = delivery
     const { botId, sessionId, viewId } = target

@@ -48,7 +48,7 @@ type Intent =
   | { kind: 'enqueue'; mode: QueueMode; text: string }
   | { kind: 'send'; text: string; goal: boolean }
 
-/** Those with a dot are catalog keys, and explain themselves. */
+/** A reason with a dot is an i18n key, shown to the user. */
 export type ComposerBlockedReason =
   | 'inactive'
   | 'agent-unavailable'
