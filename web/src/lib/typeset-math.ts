@@ -2,10 +2,24 @@ import katex from 'katex'
 import 'katex/dist/katex.min.css'
 
 const MAX_LENGTH = 10_000
+/** What a formula becomes must grow with its length only; these make any amount of a few characters. */
+const MULTIPLIERS = [
+  // Macros of its own, and the typesetter's internal ones.
+  /\\(?:[gex]?def|let|futurelet|(?:re)?newcommand|providecommand)(?![a-z])|\\[a-z]*@/i,
+  // As many columns as a number says, under a plain name or a disguised one.
+  /\\begin\s*\{align(?:ed)?at\*?\}(?!\s*(?:\{\d\d?\}|\d))|\\begin(?![a-z]|\s*\{[a-z*]+\})/i,
+]
+const MAX_CELLS = 100_000
 
-/** A formula as HTML; nothing if it can't be read. */
+const count = (source: string, mark: RegExp) => source.split(mark).length
+const isTooMuch = (source: string) =>
+  source.length > MAX_LENGTH ||
+  MULTIPLIERS.some((pattern) => pattern.test(source)) ||
+  count(source, /&/) * count(source, /\\\\|\\cr/) > MAX_CELLS
+
+/** A formula as HTML; nothing if it can't be read, or is too much to draw. */
 export function typesetMath(source: string, displayMode: boolean): string | undefined {
-  if (source.length > MAX_LENGTH) return undefined
+  if (isTooMuch(source)) return undefined
   const options = { displayMode, trust: false, strict: 'ignore', maxSize: 50 } as const
   try {
     return katex.renderToString(source, options)

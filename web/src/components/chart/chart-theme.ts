@@ -1,5 +1,6 @@
 /** The design tokens in a form that a canvas can draw with. */
-import { computed, readonly, type Ref, ref } from 'vue'
+import { computedWithControl } from '@vueuse/core'
+import { readonly, type Ref, ref } from 'vue'
 
 export type ChartTheme = {
   bar: string
@@ -86,11 +87,5 @@ function readChartTheme(): ChartTheme {
   }
 }
 
-export function useChartTheme() {
-  const themeRevision = useDocumentThemeRevision()
-  return computed(() => {
-    // Read only so that the theme is computed again when it changes.
-    const _revision = themeRevision.value
-    return readChartTheme()
-  })
-}
+export const useChartTheme = (): Readonly<Ref<ChartTheme>> =>
+  computedWithControl(useDocumentThemeRevision(), readChartTheme)

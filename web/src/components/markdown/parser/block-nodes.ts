@@ -1,12 +1,13 @@
 import type { Env, Token } from 'markdown-it'
 import type { Parser } from './create-parser'
-import { blockHtmlNodes } from './html-nodes'
+import { blockHtmlNodes, detailsNode } from './html-nodes'
 import { inlineNodes, ownCopy } from './inline-nodes'
 import type { CodeNode, MarkdownNode, TableCell, TableRowNode } from './nodes'
+import { parseInlineWithinLimits } from './parse-limits'
 import { trimInlineEnd } from './unfinished'
 
 /** Where a node stands in the whole text, and whether it can be taken over as it is when the text has grown. */
-export type Span = { start: number; end: number; tight: boolean; settled: boolean }
+export type Span = { start: number; end: number; form: number; settled: boolean }
 
 export type BlockSource = {
   parser: Parser
@@ -20,15 +21,21 @@ export type BlockSource = {
   spans: WeakMap<MarkdownNode, Span>
 }
 
+/** The nodes that stood in the same places before; a gap for one that has to be built anew. */
+type Previous = readonly (MarkdownNode | undefined)[]
+
 const SHELLS = new Set(['sh', 'bash', 'zsh', 'fish', 'shell', 'console', 'shellscript'])
 
+/** The Markdown inside each disclosure, without its summary. */
+const bodies = new WeakMap<MarkdownNode, MarkdownNode[]>()
+
 /** Builds nodes from block tokens. Every part that stood there before, unchanged, stays the same object. */
-export function buildBlocks(source: BlockSource, previous: readonly MarkdownNode[]): MarkdownNode[] {
+export function buildBlocks(source: BlockSource, previous: Previous): MarkdownNode[] {
   const { parser, env, tokens, text, lineStarts, arriving, spans } = source
   const openIndex = arriving ? lastLeaf(tokens) : -1
   let index = 0
 
-  function siblings(before: readonly MarkdownNode[] = []): MarkdownNode[] {
+  function siblings(before: Previous = []): MarkdownNode[] {
     const nodes: MarkdownNode[] = []
     while (index < tokens.length && tokens[index]!.nesting >= 0) {
       const node = block(before[nodes.length])
@@ -42,16 +49,16 @@ export function buildBlocks(source: BlockSource, previous: readonly MarkdownNode
     const [firstLine, endLine] = token.map ?? [0, 0]
     const start = lineStarts[firstLine]!
     const end = lineStarts[endLine] ?? lineStarts.at(-1)!
-    const tight = isTight(index)
     const known = before && spans.get(before)
     const closeIndex = closing(index)
-    if (known?.settled && known.start === start && known.end === end && known.tight === tight) {
+    const form = formOf(index, closeIndex)
+    if (known?.settled && known.start === start && known.end === end && known.form === form) {
       index = closeIndex + 1
       return before
     }
     const node = build(token, before)
     index = closeIndex + 1
-    if (node) spans.set(node, { start, end, tight, settled: openIndex < 0 || openIndex > closeIndex })
+    if (node) spans.set(node, { start, end, form, settled: openIndex < 0 || openIndex > closeIndex })
     return node
   }
 
@@ -86,6 +93,14 @@ export function buildBlocks(source: BlockSource, previous: readonly MarkdownNode
         const raw = `${token.markup}${token.content}${close}`
         return { type: 'math_block', content: ownCopy(token.content), raw, loading }
       }
+      case 'details_open': {
+        const body = siblings(before && bodies.get(before))
+        const node = detailsNode(token.content, body, token.meta?.isClosed === true)
+        bodies.set(node, body)
+        return node
+      }
+      case 'source':
+        return { type: 'source', content: token.content }
       case 'hr':
         return { type: 'thematic_break' }
       case 'html_block': {
@@ -139,8 +154,8 @@ export function buildBlocks(source: BlockSource, previous: readonly MarkdownNode
     const isOpen = token === tokens[openIndex]
     const content = isOpen ? trimInlineEnd(token.content) : token.content
     if (!content) return []
-    const [parsed] = parser.parseInline(content, isOpen ? { ...env, arriving: true } : env)
-    return inlineNodes(parsed?.children ?? [], isOpen)
+    const parsed = parseInlineWithinLimits(parser, content, { ...env, arriving: isOpen })
+    return parsed ? inlineNodes(parsed, isOpen) : [{ type: 'source', content }]
   }
 
   function closing(open: number): number {
@@ -151,25 +166,26 @@ export function buildBlocks(source: BlockSource, previous: readonly MarkdownNode
     return close
   }
 
-  function isTight(at: number): boolean {
-    const { level, nesting } = tokens[at]!
-    if (nesting === 0) return false
-    for (let next = at; tokens[next] && (next === at || tokens[next]!.level > level); next++) {
-      if (tokens[next]!.type === 'paragraph_open') return tokens[next]!.hidden
+  /** The same lines may come to be read otherwise: as a list grows loose, or a formula turns out to be none. */
+  function formOf(open: number, close: number): number {
+    let hash = 0
+    for (let at = open; at <= close; at++) {
+      const { type, content, hidden } = tokens[at]!
+      hash = (hash * 31 + type.length * 7 + content.length * 2 + Number(hidden)) | 0
     }
-    return false
+    return hash
   }
 
   return siblings(previous)
 }
 
-/** The piece of text at the very end, if nothing closed it. */
-function lastLeaf(tokens: readonly Token[]): number {
-  return tokens.findLastIndex(
-    ({ type, content, nesting }) =>
-      nesting === 0 && (type !== 'inline' || content) && type !== 'reference_definition',
+const TABLE_PARTS = /^t(?:head|body|[rhd])_open$/
+
+/** What the text ends in: a piece that may go on, or a block that has only just begun. Empty cells only fill a row. */
+const lastLeaf = (tokens: readonly Token[]) =>
+  tokens.findLastIndex(
+    ({ type, content, nesting }) => nesting >= 0 && (type === 'inline' ? content : !TABLE_PARTS.test(type)),
   )
-}
 
 /** `[ ]` and `[x]` in front of a list item. */
 function withCheckbox(children: MarkdownNode[]): MarkdownNode[] {

@@ -27,11 +27,7 @@ function footnote(state: StateBlock, startLine: number, endLine: number, silent:
   if (!label || !id) return false
   if (silent) return true
 
-  let last = startLine + 1
-  while (last < endLine && belongs(state, last, endLine)) last++
-  footnotesOf(state.env)[id] = true
   const open = state.push('footnote_open', '', 1)
-  open.map = [startLine, last]
   open.meta = { id }
 
   // The note's own text starts behind its label, and its further lines four columns in.
@@ -43,8 +39,10 @@ function footnote(state: StateBlock, startLine: number, endLine: number, silent:
   sCount[startLine] = blkIndent + 4
   state.blkIndent += 4
   state.parentType = 'footnote'
-  state.md.block.tokenize(state, startLine, last)
-  Object.assign(state, { blkIndent, parentType, line: last })
+  state.md.block.tokenize(state, startLine, endLine)
+  state.line = Math.max(state.line, startLine + 1)
+  open.map = [startLine, state.line]
+  Object.assign(state, { blkIndent, parentType })
   bMarks[startLine] = mark
   tShift[startLine] = shift
   sCount[startLine] = count
@@ -53,11 +51,6 @@ function footnote(state: StateBlock, startLine: number, endLine: number, silent:
   return true
 }
 
-function belongs(state: StateBlock, line: number, endLine: number) {
-  const next = state.isEmpty(line) ? state.skipEmptyLines(line) : line
-  return next < endLine && state.sCount[next]! - state.blkIndent >= 4
-}
-
 /** The notes explained so far, kept in what the parser hands from rule to rule. */
-export const footnotesOf = (env: Record<string, unknown>) =>
+const footnotesOf = (env: Record<string, unknown>) =>
   (env.footnotes ??= Object.create(null)) as Record<string, true>

@@ -2,7 +2,7 @@
  * HTML in a text becomes nodes of an allow-list, never markup: there is nothing left that could run, load a frame or
  * reach over the page, and its links and pictures are treated like all others.
  */
-import { type MarkdownNode, plainText } from './nodes'
+import { type HtmlNode, type MarkdownNode, plainText } from './nodes'
 
 const INLINE = new Set(
   'abbr b bdi bdo br cite code del dfn em i ins kbd mark q rp rt ruby s samp small span strong sub sup u var wbr'.split(
@@ -20,12 +20,31 @@ const SILENT = new Set(
 const ATTRIBUTES = new Set(['align', 'colspan', 'rowspan', 'start', 'open', 'dir', 'lang'])
 const VOID = new Set(['br', 'hr', 'wbr'])
 const MAX_DEPTH = 60
+/** The browser's parser looks through all open tags for each new one. */
+const MAX_TAGS = 6000
+/** Left open, these are copied into every later paragraph, thousands times thousands. Under another name they aren't. */
+const CARRIED_OVER = /<(\/?)(b|big|code|em|font|i|nobr|s|small|strike|strong|tt|u)(?=[\s/>])/gi
+const ALIAS = 'md-'
 
 export function blockHtmlNodes(html: string): MarkdownNode[] {
-  // Markdown may stand between the tags of a disclosure, in blocks of its own: then nothing can be folded away.
-  const isCut = /<details\b/i.test(html) && !/<\/details\b/i.test(html)
-  const whole = isCut ? html.replace(/<(\/?)(?:details|summary)\b/gi, '<$1div') : html
-  return childNodes(new DOMParser().parseFromString(whole, 'text/html').body, 0)
+  if (html.split('<').length > MAX_TAGS) return [{ type: 'source', content: html }]
+  // A template loads and runs nothing.
+  const template = document.createElement('template')
+  template.innerHTML = html.replace(CARRIED_OVER, `<$1${ALIAS}$2`)
+  return withoutIndentation(childNodes(template.content, 0, false))
+}
+
+/** A disclosure from the HTML that opens it and the blocks that follow. One that is never closed hides nothing. */
+export function detailsNode(opening: string, body: MarkdownNode[], isClosed: boolean): HtmlNode {
+  const [head] = blockHtmlNodes(opening)
+  const { attributes = {}, children = head ? [head] : [] }: Partial<HtmlNode> =
+    head?.type === 'html_block' ? head : {}
+  return {
+    type: 'html_block',
+    tag: 'details',
+    attributes: isClosed ? attributes : { ...attributes, open: '' },
+    children: [...children, ...body],
+  }
 }
 
 /** One tag between words. `undefined`: not on the list, so it was probably meant to be read. */
@@ -42,17 +61,30 @@ export function inlineHtmlTag(
   return { tag, closes: false, node: node ?? { type: 'html_inline', tag, attributes: {}, children: [] } }
 }
 
-function childNodes(parent: Node, depth: number): MarkdownNode[] {
-  const nodes: MarkdownNode[] = []
-  for (const child of parent.childNodes) {
-    if (child.nodeType === Node.TEXT_NODE) nodes.push({ type: 'text', content: child.nodeValue ?? '' })
-    else if (child instanceof Element) nodes.push(...elementNodes(child, depth))
-  }
-  return nodes
+function childNodes(parent: Node, depth: number, keepsBlanks: boolean): MarkdownNode[] {
+  return [...parent.childNodes].flatMap((child): MarkdownNode[] => {
+    if (child instanceof Element) return elementNodes(child, depth, keepsBlanks)
+    if (child.nodeType !== Node.TEXT_NODE) return []
+    const text = child.nodeValue ?? ''
+    return [{ type: 'text', content: keepsBlanks ? text : text.replace(/[ \t\n]+/g, ' ') }]
+  })
 }
 
-function elementNodes(element: Element, depth: number): MarkdownNode[] {
-  const tag = element.tagName.toLowerCase()
+/** A chat draws the blanks of its texts. Those next to a block or a line break only lay out the source. */
+function withoutIndentation(nodes: MarkdownNode[]): MarkdownNode[] {
+  const endsLine = (node?: MarkdownNode) =>
+    !node || node.type === 'html_block' || (node.type === 'html_inline' && node.tag === 'br')
+  return nodes.flatMap((node, index): MarkdownNode[] => {
+    if (node.type !== 'text') return [node]
+    let { content } = node
+    if (endsLine(nodes[index - 1])) content = content.replace(/^ /, '')
+    if (endsLine(nodes[index + 1])) content = content.replace(/ $/, '')
+    return content ? [{ type: 'text', content }] : []
+  })
+}
+
+function elementNodes(element: Element, depth: number, inPre: boolean): MarkdownNode[] {
+  const tag = element.tagName.toLowerCase().replace(ALIAS, '')
   if (SILENT.has(tag)) return []
   if (depth > MAX_DEPTH) return [{ type: 'text', content: element.textContent ?? '' }]
   if (tag === 'img') {
@@ -66,7 +98,9 @@ function elementNodes(element: Element, depth: number): MarkdownNode[] {
       },
     ]
   }
-  const children = childNodes(element, depth + 1)
+  const keepsBlanks = inPre || tag === 'pre'
+  const inside = childNodes(element, depth + 1, keepsBlanks)
+  const children = BLOCK.has(tag) && !keepsBlanks ? withoutIndentation(inside) : inside
   if (tag === 'a') {
     const href = element.getAttribute('href') ?? ''
     const title = element.getAttribute('title') ?? ''

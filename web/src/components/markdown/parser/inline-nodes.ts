@@ -4,21 +4,26 @@ import { type MarkdownNode, plainText } from './nodes'
 
 type Frame = { closing: string; children: MarkdownNode[]; finish: (children: MarkdownNode[]) => MarkdownNode }
 
-/** Thousands of tags in one another would exhaust whoever draws them. */
+/** Thousands of tags or emphases in one another would exhaust whoever draws them. */
 const MAX_DEPTH = 50
 const SPANS = { strong: 'strong', em: 'emphasis', s: 'strikethrough' } as const
 
 /** Nodes of one run of text. `arriving`: more may follow at its end. */
 export function inlineNodes(tokens: readonly Token[], arriving: boolean): MarkdownNode[] {
   const frames: Frame[] = [{ closing: '', children: [], finish: () => ({ type: 'hardbreak' }) }]
-  const add = (node: MarkdownNode) => void frames.at(-1)!.children.push(node)
-  const open = (closing: string, finish: Frame['finish']) =>
-    void frames.push({ closing, children: [], finish })
+  function add(node: MarkdownNode) {
+    frames.at(-1)!.children.push(node)
+  }
+  function open(closing: string, finish: Frame['finish']) {
+    frames.push({ closing, children: [], finish })
+  }
   const close = () => {
     const { children, finish } = frames.pop()!
     add(finish(children))
   }
 
+  /** Open emphases below the depth limit, whose marks show as text. */
+  let tooDeep = 0
   let text = ''
   const flush = () => {
     if (text) add({ type: 'text', content: ownCopy(text) })
@@ -32,6 +37,11 @@ export function inlineNodes(tokens: readonly Token[], arriving: boolean): Markdo
     }
     if (token.type === 'softbreak') {
       text += '\n'
+      continue
+    }
+    if (token.tag in SPANS && (tooDeep > 0 || (token.nesting > 0 && frames.length >= MAX_DEPTH))) {
+      tooDeep += token.nesting
+      text += token.markup
       continue
     }
     const isTag = token.type === 'html_inline' && frames.length < MAX_DEPTH

@@ -113,6 +113,11 @@ describe('a text that arrives in pieces', () => {
     expect(second).toMatchObject({ type: 'paragraph' })
   })
 
+  it('shows a table under a line of text from its first cell on', () => {
+    const nodes = createMarkdownDocument(parser).update('Sizes:\n| Cart | Aft', false)
+    expect(nodes.map(({ type }) => type)).toEqual(['paragraph', 'table'])
+  })
+
   it('starts over when the text is another one', () => {
     const document = createMarkdownDocument(parser)
     document.update('One.\n\nTwo.\n\nThree.')
@@ -125,6 +130,8 @@ describe('emphasis', () => {
     ['**「重要」**です', '「重要」'],
     ['请看**「重要」**的', '「重要」'],
     ['参见**注意：**文件', '注意：'],
+    ['**강조(중요)**입니다', '강조(중요)'],
+    ['**100%**를', '100%'],
   ])('closes beside Chinese and Japanese marks: %s', (text, strong) => {
     const found = childrenOf(parse(text)[0]).find(({ type }) => type === 'strong')
     expect(found && read([found])).toBe(strong)
@@ -138,10 +145,34 @@ describe('formulas', () => {
     ['\\[x^2\\] here', 'x^2'],
     ['$5 and $6', undefined],
     ['\\[a link\\]', undefined],
+    ['so \\[ a + b < c \\]', ' a + b < c '],
+    ['\\[1-3\\] and \\[to-do\\]', undefined],
   ])('%s', (text, formula) => {
     const found = childrenOf(parse(text)[0]).find(({ type }) => type === 'math_inline')
     expect(found && 'content' in found ? found.content : undefined).toBe(formula)
   })
+})
+
+it('reads a formula across a blank line, but not a list of prices', () => {
+  const rows = '\\begin{aligned}\na &= 1 \\\\\n\nb &= 2\n\\end{aligned}'
+  expect(parse(`$$\n${rows}\n$$`)).toMatchObject([{ type: 'math_block', content: rows }])
+  expect(read(parse('$$$ - costly\n\n$$ - fair\n\nAt most $$'))).toBe('$$$-costly$$-fairAtmost$$')
+})
+
+it.each([
+  ['see www.example.com/a_b.', 'http://www.example.com/a_b'],
+  ['(www.example.com/a(b))', 'http://www.example.com/a(b)'],
+  ['见：www.example.com。', 'http://www.example.com'],
+  ['(see https://example.com/ok.)', 'https://example.com/ok'],
+  ['~~https://example.com~~', 'https://example.com'],
+  ['notes.md and www.', undefined],
+])('finds the address in %s', (text, href) => {
+  expect(/"href":"(.*?)"/.exec(JSON.stringify(parse(text)))?.[1]).toBe(href)
+})
+
+it('keeps the unindented second line of a footnote in it', () => {
+  const notes = parse('[^1]: One\nand more\n[^2]: Two\n\n    again\n\nAfter')
+  expect(notes.map((node) => read([node]))).toEqual(['Oneandmore', 'Twoagain', 'After'])
 })
 
 describe('foreign text', () => {
@@ -156,10 +187,20 @@ describe('foreign text', () => {
     expect(parse('```\nnever closed')).toMatchObject([{ code: 'never closed' }])
   })
 
-  it('leaves nothing of comments, and hides nothing behind a disclosure that is cut in pieces', () => {
-    const nodes = parse('<!-- note -->\n\n<details><summary>More</summary>\n\n**text**\n\n</details>')
-    expect(nodes.map(({ type }) => type)).toEqual(['html_block', 'paragraph'])
-    expect(JSON.stringify(nodes)).not.toContain('details')
+  it('leaves nothing of comments, and folds the Markdown of a disclosure away only if that is closed', () => {
+    const opened = '<!-- note -->\n\n<details><summary>More</summary>\n\n**text**\n\n'
+    const children = [{ tag: 'summary' }, { type: 'paragraph' }]
+    const [closed, after] = parse(`${opened}</details>\n\nAfter`)
+    expect(closed).toMatchObject({ tag: 'details', children })
+    expect(closed).not.toHaveProperty('attributes.open')
+    expect(after).toMatchObject({ type: 'paragraph' })
+    expect(parse(opened)).toMatchObject([{ tag: 'details', attributes: { open: '' }, children }])
+  })
+
+  it('draws none of the blanks that indent HTML', () => {
+    const [block] = parse('<ul>\n  <li>\n    one\n    <b>two</b>\n  </li>\n</ul>\n<pre>a\n  b</pre>')
+    const item = { tag: 'li', children: [{ content: 'one ' }, { tag: 'b' }] }
+    expect(childrenOf(block)).toMatchObject([{ children: [item] }, { children: [{ content: 'a\n  b' }] }])
   })
 
   it('shows unknown tags as text, and lets none do anything', () => {

@@ -2,8 +2,12 @@ import type { MarkdownIt, StateBlock, StateInline } from 'markdown-it'
 
 const DOLLAR = 36
 const BACKSLASH = 92
-/** Escaped brackets around anything else are brackets. */
-const TEX = /[\\^_=]/
+/** An open formula holds back the text below it, so it can't stay open for long. */
+const MAX_LINES = 200
+
+/** Escaped brackets around anything else are brackets: `\[1\]`, `\[to-do\]`. */
+const looksLikeTex = (text: string) =>
+  /[\\^_=]/.test(text) || (/[a-z)] ?[-+*/<>] ?[\w(]/i.test(text) && !/[a-z]{2}/i.test(text))
 
 /** Formulas between dollars, in \( \) and in \[ \]. */
 export function useMath(md: MarkdownIt) {
@@ -29,7 +33,7 @@ function mathInline(state: StateInline, silent: boolean): boolean {
   const arriving = end < 0 && state.env.arriving === true && open === '$$'
   if (end < 0 && !arriving) return false
   const content = arriving ? src.slice(start, posMax).replace(/\$$/, '') : src.slice(start, end)
-  if (!content.trim() || (open === '\\[' && !TEX.test(content))) return false
+  if (!content.trim() || (open === '\\[' && !looksLikeTex(content))) return false
 
   if (!silent) {
     const token = state.push('math_inline', 'math', 0)
@@ -61,31 +65,43 @@ function mathBlock(state: StateBlock, startLine: number, endLine: number, silent
   if (state.sCount[startLine]! - state.blkIndent >= 4) return false
   const firstLine = lineText(state, startLine)
   const open = firstLine.slice(0, 2)
-  if (open !== '$$' && open !== '\\[') return false
+  if ((open !== '$$' && open !== '\\[') || firstLine.startsWith('$$$')) return false
   const close = open === '$$' ? '$$' : '\\]'
 
-  let line = startLine
-  let text = firstLine.slice(2)
-  let closed = text.endsWith(close) && text.indexOf(close) === text.length - 2
-  if (!closed && text.includes(close)) return false
-  if (closed && open === '\\[' && !TEX.test(text.slice(0, -2))) return false
-  while (!closed && ++line < endLine) {
-    if (state.isEmpty(line) || state.sCount[line]! < state.blkIndent) break
-    text = lineText(state, line)
-    closed = text.endsWith(close)
-  }
-  if (!closed && state.env.arriving !== true) return false
+  const found = findEnd(state, startLine, endLine, open, close)
+  if (!found) return false
+  const { last, closed } = found
+  const source = state.getLines(startLine, last + 1, state.blkIndent, false).trim()
+  const content = source.slice(2, closed ? -2 : undefined).trim()
+  if (closed && open === '\\[' && last === startLine && !looksLikeTex(content)) return false
   if (silent) return true
 
   const token = state.push('math_block', 'math', 0)
-  const last = Math.min(line, endLine - 1)
-  const source = state.getLines(startLine, last + 1, state.blkIndent, false).trim()
-  token.content = source.slice(2, closed ? -2 : undefined).trim()
+  token.content = content
   token.markup = open
   token.map = [startLine, last + 1]
   token.meta = { close, loading: !closed }
   state.line = last + 1
   return true
+}
+
+/** The formula's last line. It may be open only at the very end of an arriving text, where it can still be closed. */
+function findEnd(state: StateBlock, startLine: number, endLine: number, open: string, close: string) {
+  const opening = lineText(state, startLine).slice(2)
+  // "$$ - fair" is a price; only what clearly starts a formula may go on after a blank line.
+  const spansGaps = /^\s*(?:$|\\[a-z])/i.test(opening)
+  for (let line = startLine; line < endLine; line++) {
+    const text = line === startLine ? opening : lineText(state, line)
+    if (line > startLine) {
+      const isOutside = state.isEmpty(line) ? !spansGaps : state.sCount[line]! < state.blkIndent
+      if (isOutside || line - startLine > MAX_LINES || text.startsWith('```')) return undefined
+    }
+    const closeAt = text.indexOf(close)
+    if (closeAt >= 0) return closeAt === text.length - 2 ? { last: line, closed: true } : undefined
+    if (text.startsWith(open)) return undefined
+  }
+  const isAtEnd = endLine === state.bMarks.length - 1
+  return state.env.arriving === true && isAtEnd ? { last: endLine - 1, closed: false } : undefined
 }
 
 const lineText = (state: StateBlock, line: number) =>

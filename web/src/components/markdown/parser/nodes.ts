@@ -1,6 +1,8 @@
 /** What a markdown text is made of. Nodes are never changed: a part that grew is a new node. */
 
 export type TextNode = { type: 'text'; content: string; center?: boolean }
+/** Markup that is too much to draw, as it was written. */
+export type SourceNode = { type: 'source'; content: string }
 export type InlineCodeNode = { type: 'inline_code'; code: string; raw: string }
 export type MathInlineNode = { type: 'math_inline'; content: string; raw: string; loading?: boolean }
 export type ImageNode = { type: 'image'; src: string; alt: string; title?: string; width?: string }
@@ -52,6 +54,7 @@ export type HtmlNode = {
 
 export type MarkdownNode =
   | TextNode
+  | SourceNode
   | InlineCodeNode
   | MathInlineNode
   | ImageNode

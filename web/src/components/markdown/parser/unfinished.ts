@@ -6,6 +6,10 @@ import type { Delimiter, MarkdownIt, StateInline } from 'markdown-it'
 
 const BACKTICK = 96
 const TILDE = 126
+/** Markers are short; the patterns that find them take long on a long line. */
+const MAX_MARKER_LENGTH = 200
+/** Nobody opens more at once; further marks are text. */
+const MAX_OPEN_EMPHASIS = 8
 
 /** Takes away what can't be told yet: markers without anything behind them. */
 export function trimBlockEnd(source: string): string {
@@ -17,7 +21,7 @@ export function trimBlockEnd(source: string): string {
   // A marker alone would turn the line above into a heading, or open a list, a quote or a code block too early.
   const isMarker =
     /^(?:[ \t>]|[-*+] |\d{1,9}[.)] )*(?:[-=*+#>:|]+|\d{1,9}[.)]?|`{1,2}|~{1,2}|`{3,}[^`]*|~{3,}.*|\$|\\\[?|\[(?:\^[^\]]*\]?:?)?)?[ \t]*$/
-  return isMarker.test(line) ? source.slice(0, lineStart) : source
+  return line.length <= MAX_MARKER_LENGTH && isMarker.test(line) ? source.slice(0, lineStart) : source
 }
 
 function endsInsideFence(source: string): boolean {
@@ -31,24 +35,30 @@ function endsInsideFence(source: string): boolean {
   return open !== ''
 }
 
-/** A row of cells after a blank line is a table, though the line that says so is still to come. */
+/** A first row of cells is a table, though the line that says so is still to come. */
 function completeTableHead(source: string, lineStart: number): string | undefined {
   const onRule = /^[ \t]*(?:\|[ \t:|-]*)?$/.test(source.slice(lineStart)) && lineStart > 0
   const headStart = onRule ? source.lastIndexOf('\n', lineStart - 2) + 1 : lineStart
-  const head = source.slice(headStart, onRule ? lineStart - 1 : undefined).trim()
+  const headLine = source.slice(headStart, onRule ? lineStart - 1 : undefined)
+  const head = headLine.trim()
   if (!head.startsWith('|') || head.length < 2) return undefined
-  if (headStart > 1 && source[headStart - 2] !== '\n') return undefined
+  const lineAbove = source.slice(source.lastIndexOf('\n', headStart - 2) + 1, headStart)
+  if (lineAbove.includes('|')) return undefined
+  // The indent says which list item the table belongs to.
+  const indent = headLine.slice(0, headLine.indexOf('|'))
   const columns = head
     .replace(/\\\|/g, '')
     .replace(/^\||\|$/g, '')
     .split('|').length
-  return `${source.slice(0, headStart)}${head}\n${'|-'.repeat(columns)}|`
+  return `${source.slice(0, headStart)}${indent}${head}\n${indent}${'|-'.repeat(columns)}|`
 }
 
-export const trimInlineEnd = (source: string) =>
-  source
-    .replace(/^\[[ xX]?\]?$/, '') // a checkbox
-    .replace(/(?:(?<!\\)[*_~`]+|\\|!?\[(?:\^\w*)?|(?<!\S)(?:!|\$+)|<\/?[\w-]{0,20})$/, '')
+export function trimInlineEnd(source: string): string {
+  const isCheckbox = /^\[[ xX]?\]?$/.test(source)
+  if (isCheckbox) return ''
+  const marker = /(?:(?<!\\)[*_~`]+|\\|!?\[(?:\^\w*)?|(?<!\S)(?:!|\$+)|<\/?[\w-]{0,20})$/
+  return source.slice(0, -MAX_MARKER_LENGTH) + source.slice(-MAX_MARKER_LENGTH).replace(marker, '')
+}
 
 /** Rules that act only on the last piece of an arriving text, marked by `env.arriving`. */
 export function useUnfinishedMarkup(md: MarkdownIt) {
@@ -108,7 +118,7 @@ function closeEmphasis(state: StateInline) {
     if (delimiter.end >= 0) i = delimiter.end
     else if (delimiter.open && opensForSure(delimiter)) open.push(delimiter)
   }
-  for (const opener of open.reverse()) {
+  for (const opener of open.slice(-MAX_OPEN_EMPHASIS).reverse()) {
     const closing = new state.Token('text', '', 0)
     closing.content = tokens[opener.token]!.content
     tokens.push(closing)

@@ -77,6 +77,8 @@ function drawNode(node: MarkdownNode, index: number, surface: Surface): VNode {
   switch (node.type) {
     case 'text':
       return h('span', { key }, node.content)
+    case 'source':
+      return h('span', { key, class: 'md-source' }, node.content)
     case 'strong':
       return h('strong', { key }, drawInline(node.children, surface))
     case 'emphasis':
@@ -112,7 +114,11 @@ function drawNode(node: MarkdownNode, index: number, surface: Surface): VNode {
       return h(node.ordered ? 'ol' : 'ul', { key, start }, drawBlocks(node.children, surface))
     }
     case 'list_item':
-      return h('li', { key, class: isTask(node.children) && 'md-task' }, drawBlocks(node.children, surface))
+      return h(
+        'li',
+        { key, class: isTask(node.children) ? 'md-task' : undefined },
+        drawBlocks(node.children, surface),
+      )
     case 'table':
       return h('div', { key, class: 'md-table' }, [h('table', drawBlocks(node.children, surface))])
     case 'table_row': {

@@ -13,7 +13,20 @@ type ShownText = { text: string; isWhole: boolean }
 
 /** Nobody reads faster for more than 30 updates a second, and each costs the page a layout. */
 const UPDATE_MS = 1000 / 30
+/** The most that is added in one frame: so many characters, or fewer that hold so many marks and line breaks. */
 const PIECE = 16_000
+const MARKS_IN_PIECE = 3000
+/** Without batches a reply of ordinary length is there at once, but no text may stop the page. */
+const PIECES_AT_ONCE = 3
+
+function pieceLength(text: string, start: number, pieces: number): number {
+  const piece = text.slice(start, start + PIECE * pieces)
+  let marks = MARKS_IN_PIECE * pieces
+  for (const { index } of piece.matchAll(/[\n*_~`[<>|$\\-]/g)) {
+    if (--marks === 0) return index + 1
+  }
+  return piece.length
+}
 
 /** How much of a text is shown by now. */
 export function useShownText(options: Readonly<Options>): Ref<ShownText> {
@@ -29,7 +42,10 @@ export function useShownText(options: Readonly<Options>): Ref<ShownText> {
     const missing = content.length - length
     // What came in one gush is spread over the time until the next, most of it at once.
     const share = streaming && effects ? Math.min(1, (1.5 * UPDATE_MS) / interval) : 1
-    const step = Math.min(Math.ceil(missing * share), batchRendering ? PIECE : Infinity)
+    const step = Math.min(
+      Math.ceil(missing * share),
+      pieceLength(content, length, batchRendering ? 1 : PIECES_AT_ONCE),
+    )
     length = Math.max(0, length + step)
     // A character of two units comes whole.
     if (/[\ud800-\udbff]/.test(content[length - 1] ?? '')) length++

@@ -1,0 +1,96 @@
+/** Bounds the work of drawing: a few characters of markup can ask for far more than a page can lay out at once. */
+import { splitScriptRuns } from '@/utils/script-runs'
+import type { MarkdownNode, SourceNode } from './nodes'
+
+/** Weights count in plain elements, of which a page draws some 50,000 in a second. */
+const MAX_BLOCK_WEIGHT = 24_000
+const MAX_TEXT_WEIGHT = 24_000
+/** A long document may weigh more, since it is drawn piece by piece. Ordinary prose stays well below this. */
+const WEIGHT_PER_CHARACTER = 0.25
+const SOURCE_WEIGHT = 20
+
+const weights = new WeakMap<MarkdownNode, number>()
+
+function weightOf(node: MarkdownNode): number {
+  let weight = weights.get(node)
+  if (weight === undefined) {
+    weight = ownWeight(node) + ('children' in node ? totalWeight(node.children) : 0)
+    weights.set(node, weight)
+  }
+  return weight
+}
+
+const totalWeight = (nodes: readonly MarkdownNode[]) => nodes.reduce((sum, node) => sum + weightOf(node), 0)
+
+function ownWeight(node: MarkdownNode): number {
+  switch (node.type) {
+    case 'text':
+      return splitScriptRuns(node.content).length
+    case 'table_row':
+      return node.cells.reduce((sum, cell) => sum + 1 + totalWeight(cell.children), 2)
+    case 'paragraph':
+    case 'heading':
+    case 'blockquote':
+    case 'list':
+    case 'list_item':
+    case 'thematic_break':
+      return 3
+    case 'link':
+    case 'image':
+    case 'checkbox':
+    case 'footnote':
+    case 'footnote_reference':
+      return 16
+    case 'math_inline':
+    case 'math_block':
+      return 15 + 2 * node.content.length
+    case 'code_block':
+    case 'shell':
+    case 'mermaid':
+      // A widget makes elements of its text; other code stays text.
+      return node.language.toLowerCase() === 'spec' ? 600 + node.code.length / 2 : 60
+    default:
+      return 1
+  }
+}
+
+/**
+ * The blocks to draw. One that is too heavy shows as source, and so does all the rest once the text as a whole is.
+ * The outcome for a block depends only on the blocks before it, so it holds however the text goes on.
+ */
+export function withinDrawLimits(
+  blocks: readonly MarkdownNode[],
+  text: string,
+  spanOf: (block: MarkdownNode) => { start: number; end: number },
+): MarkdownNode[] {
+  const drawn: MarkdownNode[] = []
+  let spent = 0
+  for (const block of blocks) {
+    const { start, end } = spanOf(block)
+    const left = MAX_TEXT_WEIGHT + start * WEIGHT_PER_CHARACTER - spent
+    const weight = weightOf(block)
+    if (weight <= Math.min(left, MAX_BLOCK_WEIGHT)) {
+      drawn.push(block)
+      spent += weight
+    } else if (left >= SOURCE_WEIGHT) {
+      drawn.push(sourceFor(block, text.slice(start, end)))
+      spent += SOURCE_WEIGHT
+    } else {
+      drawn.push(sourceFor(block, text.slice(start)))
+      break
+    }
+  }
+  return drawn
+}
+
+const sources = new WeakMap<MarkdownNode, SourceNode>()
+
+/** The same node as last time while the text is, so that it isn't drawn again. */
+function sourceFor(block: MarkdownNode, written: string): SourceNode {
+  const content = written.trimEnd()
+  const known = sources.get(block)
+  if (known?.content === content) return known
+  const source: SourceNode = { type: 'source', content }
+  sources.set(block, source)
+  return source
+}
