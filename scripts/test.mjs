@@ -1,4 +1,4 @@
-/** Everything that has to hold: formatting, lint, types, unit tests and build side by side, then end to end. */
+/** Everything that has to hold: formatting, lint, types, packages, unit tests and build side by side, then end to end. */
 import { buildPage, buildShell, installBrowser, installPackages, run } from './prepare.mjs'
 
 await installPackages()
@@ -7,6 +7,7 @@ const quiet = { print: false }
 const checks = {
   formatting: () => run('prettier', ['--check', '--log-level', 'warn', '.'], quiet),
   lint: () => run('oxlint', ['--deny-warnings'], quiet),
+  'unused packages': () => run('knip', ['--dependencies', '--no-progress', '--no-config-hints'], quiet),
   types: () => run('vue-tsc', ['--noEmit'], quiet),
   build: async () => {
     const [page, shell] = await Promise.all([buildPage(quiet), buildShell(quiet)])

@@ -90,7 +90,7 @@ export class DesktopBrowserPreviews {
     try {
       await view.load(launch)
     } catch (error) {
-      // Closed or replaced meanwhile: nobody waits for it any more.
+      // Closed or replaced meanwhile: the result is out of date.
       if (this.#previews.get(id) !== preview) return
       this.close(id)
       throw error

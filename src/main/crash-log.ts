@@ -1,6 +1,7 @@
 import { appendFileSync, mkdirSync, renameSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { inspect } from 'node:util'
+import { isRecord } from '../shared/records'
 import { inDialogLanguage } from './dialog-language'
 import type { Platform } from './platform'
 
@@ -55,8 +56,8 @@ const ERROR_STRINGS = {
 export function isNetworkError(value: unknown): boolean {
   let failure = value
   for (let depth = 0; depth <= MAX_CAUSES; depth++) {
-    if (typeof failure !== 'object' || failure === null) return false
-    const { message, code, cause } = failure as Record<'message' | 'code' | 'cause', unknown>
+    if (!isRecord(failure)) return false
+    const { message, code, cause } = failure
     if (typeof message === 'string' && message.startsWith('net::ERR_')) return true
     if (typeof code === 'string' && NETWORK_ERROR_CODES.includes(code)) return true
     failure = cause
@@ -160,11 +161,11 @@ export function createCrashLog(platform: Platform) {
 
 let installed = false
 
-/** A failure that nobody caught must not end the process: the window may still hold somebody's work. */
+/** An uncaught failure must not end the process: the window may still hold unsaved work. */
 export function installMainProcessErrorHandlers(crashLog: CrashLog) {
   if (installed) return
   installed = true
-  // Whoever started the program may have closed its terminal.
+  // The terminal that started the program may be closed.
   for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
   process.on('uncaughtException', crashLog.handleUncaughtException)
   process.on('unhandledRejection', crashLog.handleUnhandledRejection)

@@ -103,7 +103,7 @@ export async function startShell(platform: Platform, options: ShellOptions) {
   }
 
   async function openFirstWindow() {
-    // Somebody who comes back from signing in wants the application now, not a restart into its update.
+    // A user who comes back from signing in wants the application now, not a restart into its update.
     const linkWaits = deepLinks.hasPending() || deepLinkFromArgv(options.argv) !== undefined
     const isInstalling = !linkWaits && ((await shell.updates?.recoverDesktopUpdate()) ?? false)
     const startupLink = deepLinks.open() ?? deepLinkFromArgv(options.argv)

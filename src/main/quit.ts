@@ -4,7 +4,7 @@ import type { Platform } from './platform'
 export const QUIT_TIMEOUT_MS = 4500
 /** The rest is for the windows, which have things to save. */
 export const QUIT_CLEANUP_TIMEOUT_MS = 1000
-/** An installer that took over has the application to replace. Nobody sees it wait. */
+/** An installer that took over has the application to replace. No window is open during this wait. */
 export const INSTALLER_TIMEOUT_MS = 60_000
 
 export interface QuitOptions {

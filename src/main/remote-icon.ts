@@ -73,7 +73,7 @@ export const publicLookup: LookupFunction = (hostname, options, callback) => {
   })
 }
 
-/** One private address among public ones is enough: nobody could say which of them is used. */
+/** One private address among public ones is enough: it is not known which of them is used. */
 function checkAddresses(addresses: LookupAddress[]): LookupAddress[] | Error {
   const isPublic = addresses.length > 0 && addresses.every(({ address }) => isPublicAddress(address))
   return isPublic ? addresses : new Error('Icon host must be public')

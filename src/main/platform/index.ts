@@ -194,7 +194,7 @@ export interface MacInstall {
   isInApplicationsFolder(): boolean
   /** True when the application has moved and starts anew from there. The hook decides about a copy in the way. */
   moveToApplicationsFolder(mayReplace: (isRunning: boolean) => boolean): boolean
-  /** Holds everything up until somebody answers with the index of a button. */
+  /** Holds everything up until the user answers with the index of a button. */
   showMessageAndWait(box: MessageBox): number
 }
 

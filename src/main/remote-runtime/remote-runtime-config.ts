@@ -1,3 +1,4 @@
+import { asRecord, trimmedText } from '../../shared/records'
 import type { DesktopRuntimeConfig } from '../../shared/bridge'
 import { parseUrl } from '../addresses'
 import { normalizeRuntimeServerUrl, normalizeRuntimeTeamId } from './runtime-session'
@@ -19,9 +20,7 @@ export interface StoredRuntimeConfig {
 /** What the page sends; null takes the connection away. */
 export function normalizeDesktopRuntimeConfig(value: unknown): DesktopRuntimeConfig | null {
   if (value === null) return null
-  const { runtimeId, name, key, teamId } = (
-    typeof value === 'object' && !Array.isArray(value) ? value : {}
-  ) as Record<keyof DesktopRuntimeConfig, unknown>
+  const { runtimeId, name, key, teamId } = asRecord(value)
   if (typeof runtimeId !== 'string' || typeof name !== 'string' || typeof key !== 'string') {
     throw new Error('runtime configuration must contain runtimeId, name, and key')
   }
@@ -41,7 +40,7 @@ export function normalizeDesktopServerUrl(value: string): string {
 }
 
 export function normalizeRuntimeId(value: unknown): string {
-  const id = typeof value === 'string' ? value.trim().toLowerCase() : ''
+  const id = trimmedText(value).toLowerCase()
   if (!UUID.test(id)) throw new Error('runtimeId must be a UUID')
   return id
 }

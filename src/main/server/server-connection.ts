@@ -1,3 +1,4 @@
+import { trimmedText } from '../../shared/records'
 import type { DesktopServerStatus, ServerConnectResult, ServerProbeResult } from '../../shared/bridge'
 import { originOf } from '../addresses'
 import { readJsonFile, writeJsonFile } from '../json-file'
@@ -30,7 +31,7 @@ function resolveDesktopBaseUrl(candidates: readonly (string | undefined)[]): str
 }
 
 export function normalizeServerInput(raw: unknown): ServerProbeResult {
-  const input = typeof raw === 'string' ? raw.trim() : ''
+  const input = trimmedText(raw)
   if (!input) return { ok: false, baseUrl: '', error: 'required' }
   try {
     return { ok: true, baseUrl: normalizeBaseUrl(input) }

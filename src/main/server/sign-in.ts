@@ -14,7 +14,7 @@ const DESKTOP_CHALLENGE_PARAM = 'desktop_challenge'
 const PENDING_OAUTH_TTL_MS = 600_000
 const PENDING_OAUTH_FILENAME = 'desktop-oauth-pending.bin'
 
-/** A sign-in that went out to the browser: only whoever knows the verifier can finish it. */
+/** A sign-in that went out to the browser: only the holder of the verifier can finish it. */
 interface PendingBinding {
   verifier: string
   challenge: string

@@ -1,3 +1,4 @@
+import { trimmedText } from '../../shared/records'
 import {
   createInitialDesktopUpdateState,
   type DesktopUpdateEvent,
@@ -253,7 +254,7 @@ export function createUpdateService(options: UpdateServiceOptions) {
     if (!restart) options.quit()
   }
 
-  /** Fetches what the last run had downloaded out of the client's cache, and installs it while somebody waits. */
+  /** Fetches what the last run had downloaded out of the client's cache, and installs it while the user waits. */
   async function recover(updater: UpdateClient, isAwaited: () => boolean) {
     const completedBefore = completedDownloads
     const offer = await updater.check()
@@ -325,10 +326,5 @@ function updateNotes(notes: unknown): string | null {
   const texts = Array.isArray(notes)
     ? notes.map((entry: { note?: unknown } | null | undefined) => entry?.note)
     : [notes]
-  return (
-    texts
-      .map((text) => (typeof text === 'string' ? text.trim() : ''))
-      .filter(Boolean)
-      .join('\n\n') || null
-  )
+  return texts.map(trimmedText).filter(Boolean).join('\n\n') || null
 }

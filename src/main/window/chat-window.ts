@@ -51,7 +51,7 @@ export function createChatWindows({
       window.show()
     })
     window.onClose((event) => {
-      // Without a tray nobody could bring a hidden window back.
+      // Without a tray the user could not bring a hidden window back.
       if (isQuitting() || !platform.createTray) return
       event.preventDefault()
       window.hide()

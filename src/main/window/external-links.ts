@@ -1,3 +1,4 @@
+import { trimmedText } from '../../shared/records'
 import { parseUrl } from '../addresses'
 import type { Navigation, PageContents } from '../platform'
 
@@ -8,7 +9,7 @@ const PREVIEW_SUBFRAME_PREFIXES = ['blob:', 'about:srcdoc', 'data:', 'chrome-ext
 const PREVIEW_ANCESTOR_PREFIXES = [...PREVIEW_SUBFRAME_PREFIXES, 'about:blank']
 
 function normalizeExternalUrl(raw: unknown) {
-  const url = typeof raw === 'string' ? raw.trim() : ''
+  const url = trimmedText(raw)
   const protocol = parseUrl(url)?.protocol ?? ''
   return { url, protocol, supported: EXTERNAL_PROTOCOLS.includes(protocol) }
 }

@@ -1,3 +1,4 @@
+import { trimmedText } from '../../shared/records'
 import type { DesktopRuntimeState, TrayBot } from '../../shared/bridge'
 import { DESKTOP_PRODUCT_NAME } from './chat-window'
 import type { MenuItem, Platform, Tray } from '../platform'
@@ -29,8 +30,8 @@ export function normalizeTrayBots(payload: unknown): TrayBot[] {
   if (!Array.isArray(payload)) return []
   return payload.flatMap((entry: unknown) => {
     const { id, displayName } = (entry ?? {}) as Record<keyof TrayBot, unknown>
-    const botId = typeof id === 'string' ? id.trim() : ''
-    const name = typeof displayName === 'string' ? displayName.trim() : ''
+    const botId = trimmedText(id)
+    const name = trimmedText(displayName)
     return botId ? [{ id: botId, displayName: name || botId }] : []
   })
 }

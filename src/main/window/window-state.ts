@@ -1,3 +1,4 @@
+import { asRecord } from '../../shared/records'
 import { readJsonFile, writeJsonFile } from '../json-file'
 import type { AppWindow, Size, WindowPlacement } from '../platform'
 
@@ -17,7 +18,7 @@ export function createWindowStates(path: string) {
     } catch (error) {
       console.error('failed to read desktop window state', error)
     }
-    windowStatesCache = typeof parsed === 'object' && parsed !== null ? (parsed as WindowStates) : {}
+    windowStatesCache = asRecord(parsed) as WindowStates
     return windowStatesCache
   }
 

@@ -45,7 +45,7 @@ export function startKeyboard(router: Router, tabs: WorkspaceTabs, shell?: Shell
     { dispatch: (command) => registry.dispatch(command) || closeWindowWhenNoTab(command) },
     (event) => {
       const bindings = shortcuts.effectiveBindings.filter(({ browser }) => shell || browser === 'intercept')
-      // Looking for open dialogs takes a while on a long page: not at every letter that somebody types.
+      // Looking for open dialogs takes a while on a long page: not at every letter typed.
       return findKeyboardShortcut(event, bindings, platform) ? selectActiveKeyboardBindings(bindings) : []
     },
   )

@@ -1,4 +1,4 @@
-/** Which sessions somebody is really looking at: that reads them, and keeps notifications away. */
+/** Tracks the sessions that the user has on screen: they are marked read and raise no notification. */
 import { useEventListener } from '@vueuse/core'
 import {
   computed,

@@ -12,7 +12,7 @@ export function lookupSiteIcon(origin: string): Promise<SiteIcons | undefined> {
   const known = lookups.get(origin)
   if (known) return known
   const lookup = getSiteIcon({ query: { url: origin } }).then(
-    ({ data }) => data as SiteIcons | undefined,
+    ({ data }) => data,
     () => undefined,
   )
   const kept = lookup.then((icons) => {

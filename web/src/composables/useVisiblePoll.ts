@@ -20,7 +20,7 @@ export type VisiblePollOptions = {
   immediateOnResume?: boolean
 }
 
-/** Asks again and again, but only while somebody can see the answer, and never twice at once. */
+/** Asks again and again, but only while the user can see the answer, and never twice at once. */
 export function useVisiblePoll(
   poll: () => unknown,
   intervalMs: number,

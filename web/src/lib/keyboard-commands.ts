@@ -33,7 +33,7 @@ export function createKeyboardCommandRegistry(
     return () => void offered.delete(handler)
   }
 
-  /** True when nobody else should act on the key: a command that may not run now counts as handled. */
+  /** True when no other listener should act on the key: a command that may not run now counts as handled. */
   function dispatch(command: AppKeyboardCommand): boolean {
     if (!canDispatch(command)) return true
     for (const handler of handlers.get(command) ?? []) {

@@ -31,7 +31,7 @@ export function handleBrowserKeyboardShortcut(
 ): boolean {
   for (const binding of matchingBindings(event, bindings, platform)) {
     const isHeldTooLong = event.repeat && !binding.repeat
-    // A command that nobody claims leaves the key to the next binding with the same chord.
+    // A command without a handler leaves the key to the next binding with the same chord.
     if (!isHeldTooLong && !registry.dispatch(binding.command)) continue
     event.preventDefault()
     return true

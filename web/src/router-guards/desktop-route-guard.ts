@@ -14,7 +14,7 @@ export type DesktopRouteGuardDeps = {
   isDev: boolean
   ensureOnboarding: () => Promise<boolean>
   hasOnboardingInProgress: () => boolean
-  /** Makes sure that the stores hold the data of whoever is signed in now. */
+  /** Makes sure that the stores hold the data of the user who is signed in now. */
   confirmPerson: () => Promise<void>
   fetchPlatformUser: () => Promise<PlatformUser>
   fetchRuntimeState: ReadRuntimeState

@@ -1,7 +1,7 @@
 import { defineStore } from 'pinia'
 import { ref } from 'vue'
 
-/** Where the page is to lead after somebody opened a notification. Whoever shows the place clears the wish. */
+/** The session that a clicked notification leads to. The component that shows it clears the request. */
 export const useAttentionFocusStore = defineStore('attention-focus', () => ({
   /** The session whose notice the chat scrolls to. */
   noticeSessionId: ref<string | null>(null),

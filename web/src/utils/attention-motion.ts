@@ -67,7 +67,7 @@ async function moveRow(row: HTMLElement, from: Keyframe, to: Keyframe, timing: K
   return animation
 }
 
-/** A row that arrives while somebody looks on. */
+/** A row that arrives while the user looks on. */
 export async function enterRow(element: Element, done: () => void) {
   if (canAnimate(element)) {
     const row = element as HTMLElement
@@ -77,7 +77,7 @@ export async function enterRow(element: Element, done: () => void) {
   done()
 }
 
-/** A row that somebody uncovers by opening a list. */
+/** A row that the user uncovers by opening a list. */
 export async function revealRow(element: Element, done: () => void) {
   if (canAnimate(element)) {
     const row = element as HTMLElement

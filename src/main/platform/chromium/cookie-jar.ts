@@ -1,3 +1,4 @@
+import { isRecord } from '../../../shared/records'
 import type { SecureStorage } from '..'
 import { readJsonFile, writeJsonFile } from '../../json-file'
 
@@ -116,8 +117,8 @@ const isPathBelow = (pathname: string, path: string) =>
 function readSaved(path: string, encryption: SecureStorage | undefined): Record<string, Cookie[]> {
   try {
     const saved = readJsonFile(path)
-    if (typeof saved !== 'object' || saved === null) return {}
-    const { sealed } = saved as { sealed?: unknown }
+    if (!isRecord(saved)) return {}
+    const { sealed } = saved
     if (typeof sealed !== 'string') return saved as Record<string, Cookie[]>
     if (!encryption) throw new Error('the key to it is missing')
     return JSON.parse(encryption.decrypt(Buffer.from(sealed, 'base64'))) as Record<string, Cookie[]>

@@ -25,7 +25,7 @@ export async function acquireInstanceLock(
     if (server) return { release: () => server.close() }
     const seen = fileMark(address)
     if (await handOver(address, argv)) return undefined
-    // Nobody answers: a crash left the file. Another launch may have replaced it by now, so look again.
+    // No instance answers: a crash left the file. Another launch may have replaced it by now, so look again.
     if (seen && seen === fileMark(address)) unlinkSync(address)
   }
 }
@@ -41,7 +41,7 @@ function fileMark(path: string) {
   return file && `${file.ino}:${file.ctimeNs}`
 }
 
-/** Undefined when somebody else has the address. */
+/** Undefined when another instance has the address. */
 function listen(address: string, onSecondLaunch: (argv: string[]) => void): Promise<Server | undefined> {
   return new Promise((resolve, reject) => {
     const server = createServer({ allowHalfOpen: true }, (socket) => {

@@ -41,7 +41,7 @@ export async function startPageServer(answer: Handler, isBlocked: (request: Page
     settings: { maxConcurrentStreams: 1000 },
   })
   server.on('stream', (stream, headers) => {
-    // The page left; whoever works on the answer learns it through the request's signal.
+    // The page left; the handler learns it through the request's signal.
     stream.on('error', () => {})
     const path = headers[':path'] ?? '/'
     if (path === STARTING_PATH) return refuse(stream, 200)

@@ -6,10 +6,10 @@ const CIPHER = 'aes-256-gcm'
 const KEY_BYTES = 32
 const NONCE_BYTES = 12
 const TAG_BYTES = 16
-/** Long enough for somebody to unlock the keyring. */
+/** Long enough for the user to unlock the keyring. */
 const KEYRING_TIMEOUT_MS = 30_000
 
-/** Encrypts with the key of the moment. What another key encrypted, or somebody changed, is refused. */
+/** Encrypts with the key of the moment. What another key encrypted, or what was altered, is refused. */
 export function createSecureStorage(key: () => Uint8Array): SecureStorage {
   return {
     isAvailable: () => true,

@@ -1,7 +1,7 @@
 import type { BotRecord } from '@/store/chat/types'
 
 /**
- * The bots as the switcher offers them. The order that somebody gave them holds; bots that it doesn't name follow as
+ * The bots as the switcher offers them. The order that the user gave them holds; bots that it doesn't name follow as
  * `sortBots` has them. A bot that is being deleted must not be chosen any more.
  */
 export function switcherBots(

@@ -2,7 +2,7 @@ import { onMounted, shallowRef } from 'vue'
 import { ONBOARDING_KEYS } from '@/lib/onboarding-session'
 import { safeSessionGet, safeSessionRemove } from '@/utils/safe-storage'
 
-/** Whoever has just signed in, or finished the first steps, sees the workspace come towards them, once. */
+/** Zooms the workspace in once, after a sign-in or the onboarding. */
 export function useEntryAnimation() {
   const isEntering = shallowRef(safeSessionGet(ONBOARDING_KEYS.entryAnimation) === '1')
   if (isEntering.value) {

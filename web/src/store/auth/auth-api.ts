@@ -113,7 +113,7 @@ export function startOAuthSignIn(provider: string, returnTo = `${window.location
 
 export async function isPlatformSessionValid(): Promise<boolean> {
   try {
-    // Whoever signed out without a connection must not be let in again by the old session.
+    // An offline sign-out is still owed to the server: the old cookie must not sign the user in again.
     if (safeSessionGet(SIGN_OUT_OWED_KEY) && !(await endSession())) return false
     return (await platformFetchUnscoped('/users/me', { signal: AbortSignal.timeout(SIGN_IN_TIMEOUT_MS) })).ok
   } catch {

@@ -22,7 +22,7 @@ export function createChatBots(deps: ChatBotsDeps): ChatBots {
   const { currentBotId, userScopeGeneration } = deps
   const bots = shallowRef<readonly BotRecord[]>([])
 
-  /** False when the answer is for somebody who has left. */
+  /** False when the answer arrived after a sign-out. */
   async function load(): Promise<boolean> {
     const generation = userScopeGeneration()
     try {

@@ -87,7 +87,7 @@ export function createClosing(
     const botId = loadedBotId.value
     const saver = files.saveHandlerOf(tabId)
     if (saver?.botId && botId && saver.botId !== botId) return false
-    // Without its pane nobody can save the file, so the tab must stay.
+    // Only a mounted pane can save the file, so the tab must stay.
     const isSaved = saver ? await saver.handler() : false
     const isCurrent = ready.value && loadedBotId.value === botId && closeQueue.value[0] === tabId
     return isCurrent ? isSaved : null

@@ -1,4 +1,4 @@
-/** Two texts that fold alike are the same to somebody who searches: case, accents and the kind of kana don't count. */
+/** Two texts that fold alike are equal in a search: case, accents and the kind of kana don't count. */
 export function fold(text: string): string {
   return text
     .normalize('NFKD')

@@ -1,4 +1,4 @@
-/** The digits somebody typed, two at most; those of an Asian input method count as well. */
+/** The digits the user typed, two at most; those of an Asian input method count as well. */
 export function typedDigits(text: string) {
   return text.normalize('NFKC').replace(/\D/g, '').slice(0, 2)
 }

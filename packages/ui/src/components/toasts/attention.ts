@@ -3,7 +3,7 @@ import { onScopeDispose, watch } from 'vue'
 import type { createToastStore } from './store'
 
 /**
- * Stops the countdowns while somebody reads: the pointer or the focus is on a toast, or the page is hidden.
+ * Stops the countdowns while the user reads: the pointer or the focus is on a toast, or the page is hidden.
  * A toast that goes away under the pointer sends no leave event, so only toasts still listed count.
  */
 export function useToastAttention(store: ReturnType<typeof createToastStore>) {

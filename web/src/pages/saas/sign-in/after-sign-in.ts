@@ -17,7 +17,7 @@ export function normalizedReturnTo(query: unknown): string | undefined {
   return address.includes('\\') || /^\/login(?![^/?#])/i.test(address) ? undefined : address
 }
 
-/** What follows once somebody is signed in, whichever way. */
+/** What follows once the user is signed in, whichever way. */
 export function useAfterSignIn() {
   const route = useRoute()
   const teamStore = useTeamStore()

@@ -10,7 +10,7 @@ export interface TranscriptHistoryDeps extends TurnNormalizerDeps {
   list: TurnList
   /** The session's live run still writes the turn. */
   isTurnRuntimeOwned: (turnId: string) => boolean
-  /** Somebody here still waits for what becomes of it. */
+  /** A send of this window still awaits the outcome of this invocation. */
   isSendPending: (invocationId: string) => boolean
 }
 

@@ -1,7 +1,7 @@
 /** Writes the open records of tool calls so that people can read them. */
 import { isRecord } from '@/utils/records'
 
-/** Nobody reads more of it here, and the page would stand still while it lays it out. */
+/** Characters shown at most: laying out more would freeze the page. */
 const MAX_SHOWN = 20_000
 
 export const readableText = (text: string) =>

@@ -69,7 +69,7 @@ function drawLatest() {
   drawInIdleTime()
 }
 
-/** One in each frame: what flies by while somebody scrolls fast must not hold up the scrolling. */
+/** One in each frame: what flies by while the user scrolls fast must not hold up the scrolling. */
 function drawNearest() {
   frame = 0
   const middle = window.innerHeight / 2

@@ -6,7 +6,7 @@ import type { ChatScroll } from './useChatScroll'
 /** How far above the view the beginning of the loaded history may be when the next page is fetched. */
 const REACH = '200px 0px 0px 0px'
 
-/** Loads older history while somebody scrolls towards its beginning, which `sentinel` marks. */
+/** Loads older history while the user scrolls towards its beginning, which `sentinel` marks. */
 export function useOlderMessages(
   pane: ChatPane,
   scroll: ChatScroll,
