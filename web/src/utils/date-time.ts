@@ -52,16 +52,32 @@ export function formatCalendarTime(value: DateInput, options: DateTextOptions & 
   return textOf(value, options, (date) => {
     const now = new Date()
     const clock = options.hour12 === false ? CLOCK_24 : CLOCK_12
-    const days = Math.round((midnightOf(date) - midnightOf(now)) / DAY)
-    if (days === 0 || days === -1) {
-      const [first = '', ...rest] = relativeText(days, 'day', options.locale)
-      const word = first.toLocaleUpperCase(options.locale || undefined) + rest.join('')
-      return `${word} ${localText(date, options, clock)}`
-    }
+    const word = recentDayWord(date, options)
+    if (word) return `${word} ${localText(date, options, clock)}`
     const year: Format = date.getFullYear() === now.getFullYear() ? {} : { year: 'numeric' }
     return localText(date, options, { ...MONTH_DAY, ...year, ...clock })
   })
 }
+
+/** "Today" or "Yesterday"; empty for any other day. */
+function recentDayWord(date: Date, { locale }: DateTextOptions) {
+  const days = Math.round((midnightOf(date) - midnightOf(new Date())) / DAY)
+  if (days !== 0 && days !== -1) return ''
+  const [first = '', ...rest] = relativeText(days, 'day', locale)
+  return first.toLocaleUpperCase(locale || undefined) + rest.join('')
+}
+
+/** Two times of one day, or else the two days. */
+export const formatTimeRange = (from: DateInput, to: DateInput, options: DateTextOptions = {}) =>
+  textOf(from, options, (start) =>
+    textOf(to, options, (end) => {
+      const endText = (date: Date) =>
+        midnightOf(start) === midnightOf(end)
+          ? localText(date, options, { hour: 'numeric', minute: '2-digit' })
+          : recentDayWord(date, options) || localText(date, options, MONTH_DAY)
+      return `${endText(start)} ~ ${endText(end)}`
+    }),
+  )
 
 /** "3 minutes ago" or "in 2 days"; from a week on, the date. */
 export function formatRelativeTime(value: DateInput, options: DateTextOptions = {}) {

@@ -19,7 +19,7 @@ const global = { plugins: [i18n] }
 enableAutoUnmount(afterEach)
 beforeAll(() => i18nReady)
 beforeEach(() => {
-  vi.spyOn(HTMLElement.prototype, 'offsetHeight', 'get').mockReturnValue(300)
+  vi.spyOn(HTMLElement.prototype, 'clientHeight', 'get').mockReturnValue(300)
 })
 
 it.each([
