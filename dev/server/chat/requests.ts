@@ -11,9 +11,10 @@ import { liveSlice, type State } from '../core/state'
 import type { User } from '../world/accounts'
 import type { Bot } from '../world/bots'
 import { type Chat, chatOf, chats } from '../world/chats'
-import { newSession, preferModel, type Turn } from '../world/session'
+import { newSession, type Turn } from '../world/session'
 import { publishActivity } from './activity'
 import { checkAgentPrompt } from './agents/replies'
+import { applyChoices } from './choices'
 import { keepAttachment } from './media'
 import { activeRun, type Run, type RunRequest } from './run'
 import { skillNamed } from './skills'
@@ -82,6 +83,7 @@ function admit(state: State, bot: Bot, user: User, invocation: Invocation) {
   const chat = isFirst ? newChat(state, bot, user, frame) : writableChat(state, bot, frame.session_id ?? '')
   const { record } = chat
   const request = requestOf(state, chat, frame)
+  applyChoices(state, bot, record, frame)
 
   if (isFirst) {
     chats(state).set(record.id, chat)
@@ -93,12 +95,6 @@ function admit(state: State, bot: Bot, user: User, invocation: Invocation) {
       workdir_id: record.workdir_id,
     })
   }
-  // The session remembers the model that its latest message was sent with.
-  const { preferred_chat_model_id, preferred_reasoning_effort } = record
-  preferModel(record, {
-    preferred_chat_model_id: frame.model_id ?? preferred_chat_model_id,
-    preferred_reasoning_effort: frame.reasoning_effort ?? preferred_reasoning_effort,
-  })
   const run = startRun(state, chat, { ...request, invocationId: invocation_id })
   invocation.run = run
   const { turn_id, turn_position } = run.view

@@ -55,3 +55,32 @@ export function grantAccess(state: State, bot: Bot, computer: Computer): Compute
   computerAccess(state).set(access.targetId, access)
   return access
 }
+
+/** The bot's own workspace. */
+const NATIVE = {
+  target_id: 'native',
+  kind: 'native',
+  name: '',
+  status: 'online',
+  online: true,
+  primary: true,
+}
+
+export function remoteTarget(state: State, { targetId, computerId }: ComputerAccess) {
+  const computer = computers(state).get(computerId)
+  const online = computer?.disconnect !== undefined
+  return {
+    target_id: targetId,
+    kind: 'remote',
+    name: computer?.name || computer?.hostname || computerId,
+    status: online ? 'online' : 'offline',
+    online,
+    primary: false,
+    runtime_id: computerId,
+  }
+}
+
+export const workspaceTargetsOf = (state: State, bot: Bot) => [
+  NATIVE,
+  ...[...computerAccess(state).values()].filter(({ botId }) => botId === bot.id).map((access) => remoteTarget(state, access)),
+]

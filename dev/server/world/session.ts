@@ -65,10 +65,12 @@ export type ModelChoice = Pick<SessionRecord, 'preferred_chat_model_id' | 'prefe
 
 /** Remembers the chosen model; a new choice gets a new revision, by which older ones are told apart. */
 export function preferModel(record: SessionRecord, choice: ModelChoice) {
-  const isKnown =
-    choice.preferred_chat_model_id === record.preferred_chat_model_id &&
-    choice.preferred_reasoning_effort === record.preferred_reasoning_effort
-  if (isKnown) return
-  Object.assign(record, choice)
+  // Clients name every model as the chat model; an external agent's is kept apart from the platform's.
+  const field = record.runtime_type === 'model' ? 'preferred_chat_model_id' : 'preferred_external_model_id'
+  const model = choice.preferred_chat_model_id ?? record[field]
+  const effort = choice.preferred_reasoning_effort ?? record.preferred_reasoning_effort
+  if (model === record[field] && effort === record.preferred_reasoning_effort) return
+  record[field] = model
+  record.preferred_reasoning_effort = effort
   record.model_preference_revision = String(Number(record.model_preference_revision) + 1)
 }

@@ -2,10 +2,10 @@ import type { BotSettings, SessionSummary } from '@tavro/sdk'
 import { flushPromises } from '@vue/test-utils'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { effectScope, ref, shallowReactive } from 'vue'
-import { externalCatalog } from '@/composables/useAgentModelCatalog'
+import { externalCatalog, type RuntimeKind } from '@/composables/useAgentModelCatalog'
 import { createComposerPairSync } from '@/store/chat/send/composer-pair-sync'
 import { composerPairDraftKey, readComposerPairDraft } from './composer-pair-draft'
-import { type PairView, type RuntimeKind, useComposerPair } from './useComposerPair'
+import { type PairView, useComposerPair } from './useComposerPair'
 
 const viewOf = (sessionId: string | null): PairView => ({
   botId: 'bot',

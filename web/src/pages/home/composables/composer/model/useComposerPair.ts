@@ -7,7 +7,7 @@
  */
 import type { BotSettings, SessionSummary } from '@tavro/sdk'
 import { computed, watch } from 'vue'
-import type { AgentModelCatalog } from '@/composables/useAgentModelCatalog'
+import type { AgentModelCatalog, RuntimeKind } from '@/composables/useAgentModelCatalog'
 import { fetchModelPreferenceSeed, fetchSession, updateSessionModelPreference } from '@/composables/api/useChat.chat-api'
 import { isApiErrorCode } from '@/lib/api-error'
 import type { ChatView, ChoiceSource } from '@/store/chat/types'
@@ -15,9 +15,6 @@ import { readComposerPairDraft, writeComposerPairDraft } from './composer-pair-d
 
 export type ComposerPair = ReturnType<typeof useComposerPair>
 export type PairView = Pick<ChatView, 'botId' | 'sessionId' | 'pairModelId' | 'pairEffort' | 'pairSource' | 'pairSync'>
-
-/** Who answers: the platform's own model, a direct agent, or an agent behind the agent client protocol. */
-export type RuntimeKind = 'native' | 'direct' | 'acp'
 
 const SERVER = { fetchSession, fetchModelPreferenceSeed, updateSessionModelPreference }
 
