@@ -21,5 +21,8 @@ export function applyChoices(state: State, bot: Bot, record: SessionRecord, choi
     if (!target.online) throw new Failure(409, 'workspace_target.offline')
     record.metadata.workspace_target = { target_id: targetId, kind: target.kind, name: target.name }
   }
-  preferModel(record, { preferred_chat_model_id: choices.model_id, preferred_reasoning_effort: choices.reasoning_effort })
+  preferModel(record, {
+    preferred_chat_model_id: choices.model_id,
+    preferred_reasoning_effort: choices.reasoning_effort,
+  })
 }

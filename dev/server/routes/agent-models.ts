@@ -10,12 +10,34 @@ const withEfforts = (default_reasoning_effort: string, ...ids: string[]) => ({
 /** By direct runtime. The names are made up. */
 const MODELS: Record<string, AgentModel[]> = {
   codex: [
-    { id: 'coder', name: 'Coder', description: 'For long work on code', default: true, ...withEfforts('medium', 'low', 'medium', 'high', 'xhigh') },
-    { id: 'coder-mini', name: 'Coder mini', description: 'For small edits', ...withEfforts('', 'low', 'high') },
+    {
+      id: 'coder',
+      name: 'Coder',
+      description: 'For long work on code',
+      default: true,
+      ...withEfforts('medium', 'low', 'medium', 'high', 'xhigh'),
+    },
+    {
+      id: 'coder-mini',
+      name: 'Coder mini',
+      description: 'For small edits',
+      ...withEfforts('', 'low', 'high'),
+    },
   ],
   'claude-code': [
-    { id: 'balanced', resolved_model_id: 'balanced-4', name: 'Balanced', default: true, ...withEfforts('high', 'low', 'medium', 'high') },
-    { id: 'thorough', resolved_model_id: 'thorough-4', name: 'Thorough', ...withEfforts('high', 'medium', 'high', 'max') },
+    {
+      id: 'balanced',
+      resolved_model_id: 'balanced-4',
+      name: 'Balanced',
+      default: true,
+      ...withEfforts('high', 'low', 'medium', 'high'),
+    },
+    {
+      id: 'thorough',
+      resolved_model_id: 'thorough-4',
+      name: 'Thorough',
+      ...withEfforts('high', 'medium', 'high', 'max'),
+    },
     { id: 'quick', resolved_model_id: 'quick-4', name: 'Quick', unavailable_permission_modes: ['auto'] },
   ],
   'grok-build': [{ id: 'builder', name: 'Builder', default: true }],

@@ -4,7 +4,9 @@ import { CATALOG_APPS, CONNECTOR_CATALOG, connectorBindings } from '../world/con
 export default dataPlane(
   get('/connectors/catalog', () => CONNECTOR_CATALOG),
 
-  get('/bots/{bot_id}/connectors', ({ state, bot }) => ({ items: connectorBindings(state).get(bot.id) ?? [] })),
+  get('/bots/{bot_id}/connectors', ({ state, bot }) => ({
+    items: connectorBindings(state).get(bot.id) ?? [],
+  })),
 
   get('/zindra/apps', ({ query }) => {
     const limit = Number(query.get('limit')) || 20

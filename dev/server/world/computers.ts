@@ -82,5 +82,7 @@ export function remoteTarget(state: State, { targetId, computerId }: ComputerAcc
 
 export const workspaceTargetsOf = (state: State, bot: Bot) => [
   NATIVE,
-  ...[...computerAccess(state).values()].filter(({ botId }) => botId === bot.id).map((access) => remoteTarget(state, access)),
+  ...[...computerAccess(state).values()]
+    .filter(({ botId }) => botId === bot.id)
+    .map((access) => remoteTarget(state, access)),
 ]

@@ -69,12 +69,17 @@ export const normalizePickerModels = (models: readonly AgentModel[]): Model[] =>
     }
   })
 
-export function externalCatalog(answer: AgentModelList | undefined, selectedModelId: string): AgentModelCatalog {
+export function externalCatalog(
+  answer: AgentModelList | undefined,
+  selectedModelId: string,
+): AgentModelCatalog {
   const models = answer?.models ?? []
   const defaultModelId = trimmedText(models.find((model) => model.default)?.id)
   const configuredModelId = trimmedText(answer?.configured_model_id)
   const wanted = selectedModelId || configuredModelId || defaultModelId
-  const selected = models.find(({ id, resolved_model_id }) => wanted && [id, resolved_model_id].map(trimmedText).includes(wanted))
+  const selected = models.find(
+    ({ id, resolved_model_id }) => wanted && [id, resolved_model_id].map(trimmedText).includes(wanted),
+  )
   return {
     models: normalizePickerModels(models),
     providers: [],
@@ -107,15 +112,24 @@ export function useAgentModelCatalog(options: AgentModelCatalogOptions) {
   const direct = useQuery(() => {
     const path = { bot_id: textOf(options.botId), id: textOf(options.botAgentId) }
     const modelId = forClaudeCode(options.selectedModelId)
-    const query = { project_path: forClaudeCode(options.projectPath) || undefined, model_id: modelId || undefined }
+    const query = {
+      project_path: forClaudeCode(options.projectPath) || undefined,
+      model_id: modelId || undefined,
+    }
     const scope = JSON.stringify(scopeKey.value)
     return {
       key: [...scopeKey.value, modelId],
       enabled: kind.value === 'direct' && !!path.bot_id && !!path.id,
       refetchOnWindowFocus: false,
-      placeholderData: (before?: { scope: string; answer: AgentModelList }) => (before?.scope === scope ? before : undefined),
+      placeholderData: (before?: { scope: string; answer: AgentModelList }) =>
+        before?.scope === scope ? before : undefined,
       async query({ signal }) {
-        const { data } = await getBotsByBotIdAgentsByIdModels({ path, query, signal: withCatalogTimeout(signal), throwOnError: true })
+        const { data } = await getBotsByBotIdAgentsByIdModels({
+          path,
+          query,
+          signal: withCatalogTimeout(signal),
+          throwOnError: true,
+        })
         return { scope, answer: data }
       },
     }
@@ -123,8 +137,10 @@ export function useAgentModelCatalog(options: AgentModelCatalogOptions) {
 
   const nativeModels = computed(() => models.data.value ?? [])
   const catalog = computed((): AgentModelCatalog => {
-    if (kind.value === 'native') return { ...EMPTY_CATALOG, models: nativeModels.value, providers: providers.data.value ?? [] }
-    if (kind.value === 'direct') return externalCatalog(direct.data.value?.answer, textOf(options.selectedModelId))
+    if (kind.value === 'native')
+      return { ...EMPTY_CATALOG, models: nativeModels.value, providers: providers.data.value ?? [] }
+    if (kind.value === 'direct')
+      return externalCatalog(direct.data.value?.answer, textOf(options.selectedModelId))
     return {
       ...EMPTY_CATALOG,
       models: normalizePickerModels(toValue(options.acpModels) ?? []),
@@ -140,7 +156,9 @@ export function useAgentModelCatalog(options: AgentModelCatalogOptions) {
     catalog,
     nativeModels,
     isLoading: computed(() =>
-      kind.value === 'acp' ? !!toValue(options.acpLoading) : queries.value.some(({ isLoading }) => isLoading.value),
+      kind.value === 'acp'
+        ? !!toValue(options.acpLoading)
+        : queries.value.some(({ isLoading }) => isLoading.value),
     ),
     error: computed(() => queries.value.find(({ error }) => error.value)?.error.value ?? undefined),
     async refresh() {

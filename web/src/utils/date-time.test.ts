@@ -3,7 +3,8 @@ import * as dateTime from './date-time'
 
 const { formatCalendarTime, formatDate, formatDateTimeSeconds, formatDateTimeShort, formatRelativeTime } =
   dateTime
-const formats = Object.entries(dateTime)
+const { formatTimeRange: _takesTwoTimes, ...formatsOfOneTime } = dateTime
+const formats = Object.entries(formatsOfOneTime)
 
 const home = process.env.TZ
 const inZone = (zone: string, now: string) => {

@@ -10,7 +10,9 @@ export const NATIVE_TARGET = 'native'
 const KNOWN_STATUSES = new Set(['online', 'offline', 'revoked', 'owner_mismatch', 'client_update_required'])
 
 export function workspaceTargetName({ kind, name }: WorkspaceTarget, t: Translate): string {
-  return kind === NATIVE_TARGET ? t('bots.remoteRuntime.nativeWorkspace') : name || t('bots.remoteRuntime.unknownComputer')
+  return kind === NATIVE_TARGET
+    ? t('bots.remoteRuntime.nativeWorkspace')
+    : name || t('bots.remoteRuntime.unknownComputer')
 }
 
 export function workspaceTargetStatus({ kind, status, online }: WorkspaceTarget): string {
@@ -35,5 +37,9 @@ export function workspaceTargetFromSessionMetadata(metadata: unknown) {
   const recorded = asRecord(fields.workspace_target)
   const target_id = trimmedText(fields.workspace_target_id) || trimmedText(recorded.target_id)
   if (!target_id) return undefined
-  return { target_id, kind: trimmedText(recorded.kind) || undefined, name: trimmedText(recorded.name) || undefined }
+  return {
+    target_id,
+    kind: trimmedText(recorded.kind) || undefined,
+    name: trimmedText(recorded.name) || undefined,
+  }
 }

@@ -24,7 +24,9 @@ export function useComputerAccessGrants() {
     query: async ({ signal }) => (await getUsersMeComputerAccess({ signal, throwOnError: true })).data,
   })
   const grants = computed(() =>
-    (data.value?.grants ?? []).filter((grant) => [grant.target_id, grant.bot_id, grant.runtime_id].every(asText)),
+    (data.value?.grants ?? []).filter((grant) =>
+      [grant.target_id, grant.bot_id, grant.runtime_id].every(asText),
+    ),
   )
   return { grants, isPending, error, refetch }
 }
@@ -45,7 +47,9 @@ export function useComputerAccessActions() {
   /** Completes when the lists have been read again. A failed read is the error of its own query. */
   const refreshLists = (botId: string) =>
     Promise.allSettled(
-      [COMPUTER_ACCESS_GRANTS_KEY, workspaceTargetsQueryKey(botId)].map((key) => cache.invalidateQueries({ key })),
+      [COMPUTER_ACCESS_GRANTS_KEY, workspaceTargetsQueryKey(botId)].map((key) =>
+        cache.invalidateQueries({ key }),
+      ),
     )
 
   async function grantAccess({ botId, runtimeId }: { botId: string; runtimeId: string }) {

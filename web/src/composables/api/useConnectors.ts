@@ -10,13 +10,17 @@ export const useConnectorsCatalogQuery = (enabled: MaybeRefOrGetter<boolean> = t
     query: async ({ signal }) => (await getConnectorsCatalog({ signal, throwOnError: true })).data,
   })
 
-export const useBotConnectorsQuery = (botId: MaybeRefOrGetter<string>, enabled: MaybeRefOrGetter<boolean> = true) =>
+export const useBotConnectorsQuery = (
+  botId: MaybeRefOrGetter<string>,
+  enabled: MaybeRefOrGetter<boolean> = true,
+) =>
   useQuery(() => {
     const path = { bot_id: toValue(botId) }
     return {
       key: ['bot-connectors', path.bot_id],
       enabled: path.bot_id !== '' && toValue(enabled),
-      query: async ({ signal }) => (await getBotsByBotIdConnectors({ path, signal, throwOnError: true })).data.items ?? [],
+      query: async ({ signal }) =>
+        (await getBotsByBotIdConnectors({ path, signal, throwOnError: true })).data.items ?? [],
     }
   })
 

@@ -6,7 +6,10 @@ import { asText } from '@/utils/records'
 
 export const workspaceTargetsQueryKey = (botId: string) => ['bot-workspace-targets', botId]
 
-export const useWorkspaceTargetsQuery = (botId: MaybeRefOrGetter<string>, enabled: MaybeRefOrGetter<boolean> = true) =>
+export const useWorkspaceTargetsQuery = (
+  botId: MaybeRefOrGetter<string>,
+  enabled: MaybeRefOrGetter<boolean> = true,
+) =>
   useQuery(() => {
     const path = { bot_id: toValue(botId) }
     return {

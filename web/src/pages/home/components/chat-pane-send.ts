@@ -2,6 +2,7 @@
  * A send takes time, and meanwhile its tab may show another chat. These rules decide what its outcome may still touch.
  */
 import type { ChatViewTarget, SendMessageResult } from '@/store/chat/types'
+import { asRecord, trimmedText } from '@/utils/records'
 
 /** Where a send came from, as it was when it began. */
 export interface ChatPaneSendContext {
@@ -39,4 +40,14 @@ export function composerRestoreForSendResult(
 ): { input: string; error: string } | undefined {
   if (ok || stage !== 'startup') return undefined
   return { input: restoreInput ?? sentText, error: error ?? fallbackError }
+}
+
+/** The model that a sub-agent's session was started with, while the team still has it. */
+export function pinnedSubagentModelId(
+  sessionType: string | undefined,
+  metadata: unknown,
+  availableModelIds: readonly string[],
+): string {
+  const id = trimmedText(asRecord(metadata).model_uuid)
+  return sessionType === 'subagent' && availableModelIds.includes(id) ? id : ''
 }

@@ -15,6 +15,3 @@ export interface SendChoices {
 
 /** A "replacement" is a retry or an edit: it leaves at once, without a call of `onBeforeMessageSend`. */
 export type CaptureSendChoices = (kind: 'message' | 'inline-prompt' | 'replacement') => SendChoices
-
-/** Leaves model and computer to the server. */
-export const captureNoChoices: CaptureSendChoices = () => ({ options: {}, finish() {} })

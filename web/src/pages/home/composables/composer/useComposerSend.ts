@@ -15,6 +15,7 @@ import {
   provideChatInlinePromptSender,
 } from '../useChatViewContext'
 import type { ChatScroll } from '../transcript/useChatScroll'
+import type { ComposerModel } from './model/useComposerModel'
 import type { CaptureSendChoices } from './send-choices'
 import type { Composer } from './useComposer'
 import { useMessageSend } from './useMessageSend'
@@ -39,10 +40,11 @@ export interface ComposerSendDeps {
   composer: Composer
   scroll: ChatScroll
   captureChoices: CaptureSendChoices
+  model: Pick<ComposerModel, 'configPending' | 'hasNoModel'>
 }
 
 export function useComposerSend(deps: ComposerSendDeps) {
-  const { pane, composer, scroll, captureChoices } = deps
+  const { pane, composer, scroll, captureChoices, model } = deps
   const { t } = useI18n()
   const chat = useChatStore()
 
@@ -61,8 +63,8 @@ export function useComposerSend(deps: ComposerSendDeps) {
     loadingMessages: pane.loadingMessages || pane.summaryUnresolved,
 
     // The model.
-    configPending: false,
-    hasNoModel: false,
+    configPending: model.configPending,
+    hasNoModel: model.hasNoModel,
     modeUnavailable: false,
 
     // The agent, its modes and its commands.

@@ -1,6 +1,15 @@
 /** Finds the connector behind a tool call, so that its row can show whose tool it is. */
 import type { BotConnectorBinding, ConnectorCatalogEntry } from '@tavro/sdk'
-import { computed, hasInjectionContext, inject, type InjectionKey, provide, type Ref, shallowRef, watch } from 'vue'
+import {
+  computed,
+  hasInjectionContext,
+  inject,
+  type InjectionKey,
+  provide,
+  type Ref,
+  shallowRef,
+  watch,
+} from 'vue'
 import { useBotConnectorsQuery, useConnectorsCatalogQuery } from '@/composables/api/useConnectors'
 import { preloadProviderIcons } from '@/lib/provider-icon-cache'
 import { useCapabilitiesStore } from '@/store/capabilities'
@@ -27,13 +36,21 @@ export function connectorAliasOf(toolName: string): string {
 }
 
 /** Bindings that are switched off count too: their earlier calls are still in the transcript. */
-export function connectorLookupOf(catalog: readonly ConnectorCatalogEntry[], bindings: readonly BotConnectorBinding[]): ConnectorLookup {
+export function connectorLookupOf(
+  catalog: readonly ConnectorCatalogEntry[],
+  bindings: readonly BotConnectorBinding[],
+): ConnectorLookup {
   const byAlias = new Map<string, ConnectorIdentity>()
   for (const binding of bindings) {
     const alias = trimmedText(binding.alias)
     const type = trimmedText(binding.connector_type)
     const entry = catalog.find((known) => known.type === type)
-    if (alias) byAlias.set(alias, { alias, name: trimmedText(entry?.name) || type || alias, iconUrl: trimmedText(entry?.icon_url) })
+    if (alias)
+      byAlias.set(alias, {
+        alias,
+        name: trimmedText(entry?.name) || type || alias,
+        iconUrl: trimmedText(entry?.icon_url),
+      })
   }
   return byAlias.size > 0 ? (toolName) => byAlias.get(connectorAliasOf(toolName.trim())) : emptyLookup
 }
@@ -44,7 +61,9 @@ export function provideConnectorLogos(target: () => ChatViewTarget): Readonly<Re
   const enabled = () => capabilities.connectors && target().botId !== ''
   const { data: catalog } = useConnectorsCatalogQuery(enabled)
   const { data: bindings } = useBotConnectorsQuery(() => target().botId, enabled)
-  watch(catalog, (entries = []) => preloadProviderIcons(entries.map(({ icon_url }) => icon_url)), { immediate: true })
+  watch(catalog, (entries = []) => preloadProviderIcons(entries.map(({ icon_url }) => icon_url)), {
+    immediate: true,
+  })
 
   const lookup = computed(() => connectorLookupOf(catalog.value ?? [], bindings.value ?? []))
   provide(connectorLookupKey, lookup)

@@ -2,7 +2,12 @@ import { expect, it } from 'vitest'
 import { connectorLookupOf } from '../../../composables/tool-calls/useConnectorLogos'
 import { connectorAppRoute, connectorRows } from './connector-rows'
 
-const catalog = [{ type: 'mail', name: 'Mail', icon_url: ' https://a.test/m.png ' }, { type: 'git' }, { name: 'No type' }, { type: 'cal' }]
+const catalog = [
+  { type: 'mail', name: 'Mail', icon_url: ' https://a.test/m.png ' },
+  { type: 'git' },
+  { name: 'No type' },
+  { type: 'cal' },
+]
 const bindings = [
   { connector_type: 'mail', alias: 'work', enabled: false, status: 'active' },
   { connector_type: 'git', alias: ' ', enabled: true, status: 'pending' },
@@ -23,8 +28,14 @@ it('leads to an app only when it is the only one', () => {
     { registry_id: 'r', app_id: 'a', connectors: [{ type: 'mail' }, { type: 'git' }] },
     { registry_id: 'r', app_id: 'b', connectors: [{ type: 'mail' }] },
   ]
-  expect(connectorAppRoute(apps, { type: 'git' }, 'bot')).toMatchObject({ params: { appId: 'a' }, query: { botId: 'bot' } })
-  expect(connectorAppRoute(apps, catalog[0]!, 'bot')).toEqual({ name: 'zindra', query: { botId: 'bot', q: 'Mail' } })
+  expect(connectorAppRoute(apps, { type: 'git' }, 'bot')).toMatchObject({
+    params: { appId: 'a' },
+    query: { botId: 'bot' },
+  })
+  expect(connectorAppRoute(apps, catalog[0]!, 'bot')).toEqual({
+    name: 'zindra',
+    query: { botId: 'bot', q: 'Mail' },
+  })
   expect(connectorAppRoute(apps, { type: 'cal' }, 'bot')).toMatchObject({ query: { q: 'cal' } })
 })
 

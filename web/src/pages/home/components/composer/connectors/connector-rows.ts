@@ -4,17 +4,33 @@ import type { RouteLocationRaw } from 'vue-router'
 export type ConnectorRow = ConnectorCatalogEntry & { connected: boolean }
 
 /** The connected ones first. */
-export function connectorRows(catalog: readonly ConnectorCatalogEntry[], bindings: readonly BotConnectorBinding[]) {
+export function connectorRows(
+  catalog: readonly ConnectorCatalogEntry[],
+  bindings: readonly BotConnectorBinding[],
+) {
   const usable = bindings.filter(({ enabled, status }) => enabled && status === 'active')
   return catalog
     .filter(({ type }) => type)
-    .map((entry): ConnectorRow => ({ ...entry, connected: usable.some((bound) => bound.connector_type === entry.type) }))
+    .map((entry): ConnectorRow => ({
+      ...entry,
+      connected: usable.some((bound) => bound.connector_type === entry.type),
+    }))
     .sort((a, b) => Number(b.connected) - Number(a.connected))
 }
 
 /** The one app that offers the connector, or else a search for it. */
-export function connectorAppRoute(apps: readonly CatalogApp[], connector: ConnectorCatalogEntry, botId: string): RouteLocationRaw {
-  const [app, another] = apps.filter(({ connectors }) => connectors?.some(({ type }) => type === connector.type))
+export function connectorAppRoute(
+  apps: readonly CatalogApp[],
+  connector: ConnectorCatalogEntry,
+  botId: string,
+): RouteLocationRaw {
+  const [app, another] = apps.filter(({ connectors }) =>
+    connectors?.some(({ type }) => type === connector.type),
+  )
   if (!app || another) return { name: 'zindra', query: { botId, q: connector.name || connector.type } }
-  return { name: 'zindra-app-detail', params: { registryId: app.registry_id, appId: app.app_id }, query: { botId } }
+  return {
+    name: 'zindra-app-detail',
+    params: { registryId: app.registry_id, appId: app.app_id },
+    query: { botId },
+  }
 }

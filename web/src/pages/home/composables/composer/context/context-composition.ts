@@ -2,7 +2,16 @@
 import type { ContextPieces, ContextUsage } from '@tavro/sdk'
 import { clamp } from '@vueuse/core'
 
-export const CONTEXT_CATEGORY_IDS = ['system', 'rules', 'tools', 'skills', 'memory', 'summary', 'conversation', 'other'] as const
+export const CONTEXT_CATEGORY_IDS = [
+  'system',
+  'rules',
+  'tools',
+  'skills',
+  'memory',
+  'summary',
+  'conversation',
+  'other',
+] as const
 const GROUP_ORDER = ['instructions', 'tools', 'conversation'] as const
 
 type CategoryId = (typeof CONTEXT_CATEGORY_IDS)[number]
@@ -47,7 +56,11 @@ const GROUP_OF: Record<CategoryId, GroupId> = {
   other: 'conversation',
 }
 
-const GROUP_COLOR: Record<GroupId, string> = { instructions: 'bg-chart-2', tools: 'bg-chart-3', conversation: 'bg-chart-1' }
+const GROUP_COLOR: Record<GroupId, string> = {
+  instructions: 'bg-chart-2',
+  tools: 'bg-chart-3',
+  conversation: 'bg-chart-1',
+}
 
 /** From this share of the window on, the numbers take a colour. */
 export const WARNING_PERCENT = 70
@@ -62,7 +75,10 @@ export const categoryForKind = (kind: string | undefined) => KIND_CATEGORY.get(k
 
 export function computeContextComposition(usage: ContextPieces | undefined): ContextComposition | undefined {
   const pieces = [
-    ...(usage?.breakdown ?? []).map((piece) => ({ id: categoryForKind(piece.kind), tokens: piece.token_estimate ?? 0 })),
+    ...(usage?.breakdown ?? []).map((piece) => ({
+      id: categoryForKind(piece.kind),
+      tokens: piece.token_estimate ?? 0,
+    })),
     ...(usage?.tool_defs ?? []).map((piece) => ({ id: 'tools', tokens: piece.token_estimate ?? 0 })),
   ]
   const categories = CONTEXT_CATEGORY_IDS.map((id) => ({
@@ -105,7 +121,10 @@ export function waffleCells(percent: number, groups: readonly ContextGroup[]): s
   const used = percent > 0 ? clamp(Math.round(percent), 1, TOTAL_CELLS) : 0
   const largest = groups.toSorted((a, b) => b.tokens - a.tokens).slice(0, used)
   const kept = groups.filter((group) => largest.includes(group))
-  const filled = sumOf(kept) > 0 ? shareCells(used, kept) : Array<string>(used).fill(contextPressureToneClass(percent, 'bg'))
+  const filled =
+    sumOf(kept) > 0
+      ? shareCells(used, kept)
+      : Array<string>(used).fill(contextPressureToneClass(percent, 'bg'))
   return [...filled, ...Array<string>(TOTAL_CELLS - used).fill('bg-selected')]
 }
 
@@ -121,7 +140,10 @@ function shareCells(cells: number, groups: readonly ContextGroup[]): string[] {
   return shares.flatMap(({ colorClass, count }) => Array<string>(count).fill(colorClass))
 }
 
-export function resolveSessionContextView(usage: ContextUsage | undefined, { fallbackWindow }: { fallbackWindow?: number }) {
+export function resolveSessionContextView(
+  usage: ContextUsage | undefined,
+  { fallbackWindow }: { fallbackWindow?: number },
+) {
   const composition = computeContextComposition(usage)
   const { budget_plan: plan, compaction } = usage ?? {}
   return {

@@ -50,7 +50,10 @@ it.each([
   [{ budget_plan: { window: 0 }, context_window: 2, compaction: { auto_tokens: 9 } }, 2, undefined],
   [{ compaction: { enabled: true, auto_tokens: 9 } }, 3, undefined],
 ])('finds the window and the compaction mark of %j', (usage, contextWindow, autoCompactTokens) => {
-  expect(resolveSessionContextView(usage, { fallbackWindow: 3 })).toMatchObject({ contextWindow, autoCompactTokens })
+  expect(resolveSessionContextView(usage, { fallbackWindow: 3 })).toMatchObject({
+    contextWindow,
+    autoCompactTokens,
+  })
 })
 
 it('shows turns oldest first, also those that recorded little', () => {

@@ -19,7 +19,10 @@ const REASON_KEYS = new Map([
 
 export type LifecycleTurnView = ReturnType<typeof viewOf>
 
-function viewOf({ run_id, assistant_message_id, created_at, status, snapshot }: ContextLifecycleTurn, index: number) {
+function viewOf(
+  { run_id, assistant_message_id, created_at, status, snapshot }: ContextLifecycleTurn,
+  index: number,
+) {
   const composition = computeContextComposition(snapshot)
   const tokens = composition?.totalTokens ?? snapshot?.counts?.token_estimate ?? 0
   const window = positive(snapshot?.budget_plan?.window)
@@ -34,11 +37,16 @@ function viewOf({ run_id, assistant_message_id, created_at, status, snapshot }: 
     percent: window && (tokens / window) * 100,
     groups: groupContextCategories(composition?.categories),
     dropped,
-    droppedTokens: drop_reason_tokens && Object.values(drop_reason_tokens).reduce((sum, part) => sum + part, 0),
+    droppedTokens:
+      drop_reason_tokens && Object.values(drop_reason_tokens).reduce((sum, part) => sum + part, 0),
     trimmed,
     reasons: Object.entries(drop_reasons ?? {})
       .filter(([, count]) => count > 0)
-      .map(([reason, count]) => ({ reason, count, key: REASON_KEYS.get(reason) ?? 'chat.lifecycle.reasonOther' })),
+      .map(([reason, count]) => ({
+        reason,
+        count,
+        key: REASON_KEYS.get(reason) ?? 'chat.lifecycle.reasonOther',
+      })),
   }
 }
 

@@ -27,7 +27,8 @@ export function useContextLifecycle(open: Readonly<Ref<boolean>>) {
       gcTime: 60_000,
       refetchOnWindowFocus: false,
       query: async ({ signal }) =>
-        (await getBotsByBotIdSessionsBySessionIdContextLifecycle({ path, query, signal, throwOnError: true })).data,
+        (await getBotsByBotIdSessionsBySessionIdContextLifecycle({ path, query, signal, throwOnError: true }))
+          .data,
     }
   })
 

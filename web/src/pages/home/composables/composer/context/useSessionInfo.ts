@@ -22,7 +22,10 @@ function refreshContextOf(cache: QueryCache, sessionId: string) {
 }
 
 /** Outlives its caller: a run can end while no pane shows it. */
-export function installTurnEndInvalidation(streamingIds: MaybeRefOrGetter<readonly string[]>, cache: QueryCache) {
+export function installTurnEndInvalidation(
+  streamingIds: MaybeRefOrGetter<readonly string[]>,
+  cache: QueryCache,
+) {
   if (watchedCaches.has(cache)) return
   watchedCaches.add(cache)
   effectScope(true).run(() =>
@@ -66,15 +69,24 @@ export function useSessionInfo(options: SessionInfoOptions = {}) {
       refetchOnWindowFocus: false,
       async query({ signal }) {
         const query = { model_id: modelId || undefined }
-        const answer = await getBotsByBotIdSessionsBySessionIdStatus({ path, query, signal, throwOnError: true })
+        const answer = await getBotsByBotIdSessionsBySessionIdStatus({
+          path,
+          query,
+          signal,
+          throwOnError: true,
+        })
         return { sessionId: path.session_id, usage: answer.data.context_usage }
       },
     }
   })
   /** Keeps the last numbers of this session while those for another model are on their way. */
-  const status = computed<typeof data.value>((before) => data.value ?? (before?.sessionId === sessionId.value && !error.value ? before : undefined))
+  const status = computed<typeof data.value>(
+    (before) => data.value ?? (before?.sessionId === sessionId.value && !error.value ? before : undefined),
+  )
   const view = computed(() =>
-    resolveSessionContextView(status.value?.usage, { fallbackWindow: toValue(options.fallbackContextWindow) }),
+    resolveSessionContextView(status.value?.usage, {
+      fallbackWindow: toValue(options.fallbackContextWindow),
+    }),
   )
   const contextTokens = computed(() => view.value.estimatedTokens ?? status.value?.usage?.used_tokens ?? 0)
 

@@ -5,7 +5,9 @@ import { describeModelChoice, type ModelChoiceInput } from './model-choice'
 import { pdfWarningFor } from './pdf-warning'
 
 const efforts = [{ id: 'high', name: 'high' }, { id: 'x', name: 'Most' }, { id: ' ' }]
-const agentModels = [{ id: 'best', resolved_model_id: 'v9', name: 'Best', default: true, reasoning_efforts: efforts }]
+const agentModels = [
+  { id: 'best', resolved_model_id: 'v9', name: 'Best', default: true, reasoning_efforts: efforts },
+]
 const reasoning = { supported: true, can_disable: true, efforts: ['low'], default_effort: 'low' }
 const native = { runtime: 'model', isNative: true, reasoning }
 

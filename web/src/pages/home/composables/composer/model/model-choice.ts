@@ -3,7 +3,12 @@ import type { ModelReasoningOptions } from '@tavro/sdk'
 import type { AgentModelCatalog } from '@/composables/useAgentModelCatalog'
 import { isDirectBotAgentRuntime } from '@/utils/bot-agent-runtimes'
 import { findModel, modelNameOf } from '@/utils/models'
-import { displayedEffort, effortLabel, type EffortOption, REASONING_EFFORT_DISABLE } from '@/utils/reasoning-effort'
+import {
+  displayedEffort,
+  effortLabel,
+  type EffortOption,
+  REASONING_EFFORT_DISABLE,
+} from '@/utils/reasoning-effort'
 import { trimmedText } from '@/utils/records'
 
 type Translate = (key: string, values?: Record<string, string>) => string
@@ -22,14 +27,21 @@ export interface ModelChoiceInput {
   isResolving: boolean
 }
 
-function agentEffortOptions({ catalog, runtime }: ModelChoiceInput, t: Translate): EffortOption[] | undefined {
+function agentEffortOptions(
+  { catalog, runtime }: ModelChoiceInput,
+  t: Translate,
+): EffortOption[] | undefined {
   const options = catalog.reasoningEfforts?.flatMap(({ id, name, description }) => {
     const value = trimmedText(id)
     const ownName = trimmedText(name)
-    return value ? { value, label: ownName && ownName !== value ? ownName : effortLabel(value, t), description } : []
+    return value
+      ? { value, label: ownName && ownName !== value ? ownName : effortLabel(value, t), description }
+      : []
   })
   const needsDefaultEntry = runtime === 'codex' && !catalog.defaultReasoningEffort
-  return options?.length && needsDefaultEntry ? [{ value: '', label: t('chat.modelDefault') }, ...options] : options
+  return options?.length && needsDefaultEntry
+    ? [{ value: '', label: t('chat.modelDefault') }, ...options]
+    : options
 }
 
 export function describeModelChoice(input: ModelChoiceInput, t: Translate) {
@@ -42,7 +54,9 @@ export function describeModelChoice(input: ModelChoiceInput, t: Translate) {
     return model ? modelNameOf(model) : id
   }
   const defaultLabel =
-    defaultModelId && defaultModelId !== 'default' ? t('chat.modelDefaultNamed', { model: nameOf(defaultModelId) }) : undefined
+    defaultModelId && defaultModelId !== 'default'
+      ? t('chat.modelDefaultNamed', { model: nameOf(defaultModelId) })
+      : undefined
 
   const wantedId = input.modelId || agentDefault
   const model = findModel(catalog.models, wantedId)
@@ -59,11 +73,13 @@ export function describeModelChoice(input: ModelChoiceInput, t: Translate) {
   }
 
   const reasoningOptions = agentEffortOptions(input, t)
-  const reasoningEffort = input.effort || (isDirect ? catalog.configuredReasoningEffort || catalog.defaultReasoningEffort : '')
+  const reasoningEffort =
+    input.effort || (isDirect ? catalog.configuredReasoningEffort || catalog.defaultReasoningEffort : '')
 
   /** Empty while the model doesn't reason. */
   function labelOfEffort() {
-    if (!isNative) return reasoningEffort && reasoningOptions?.find(({ value }) => value === reasoningEffort)?.label
+    if (!isNative)
+      return reasoningEffort && reasoningOptions?.find(({ value }) => value === reasoningEffort)?.label
     const shown = displayedEffort(input.effort, input.reasoning)
     return shown === REASONING_EFFORT_DISABLE ? '' : effortLabel(shown, t)
   }

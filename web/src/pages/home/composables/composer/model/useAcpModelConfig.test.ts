@@ -12,8 +12,19 @@ const offer: AcpRuntimeStatus = {
 }
 
 async function start() {
-  const acp = { runtime: offer, isPreparing: false, ensure: vi.fn(), setModel: vi.fn(), setReasoning: vi.fn() }
-  const agent = reactive({ activeUsesACPRuntime: true, activeACPAgentId: 'pilot', acpOperationScope: 'one', acp })
+  const acp = {
+    runtime: offer,
+    isPreparing: false,
+    ensure: vi.fn(),
+    setModel: vi.fn(),
+    setReasoning: vi.fn(),
+  }
+  const agent = reactive({
+    activeUsesACPRuntime: true,
+    activeACPAgentId: 'pilot',
+    acpOperationScope: 'one',
+    acp,
+  })
   const shown = { modelId: 'gone', effort: '', source: 'user' as ChoiceSource }
   const pair = { snapshot: () => ({ ...shown }), restore: (next: typeof shown) => Object.assign(shown, next) }
   const showError = vi.fn()
@@ -22,7 +33,10 @@ async function start() {
     config = useAcpModelConfig({ agent, pair, isVisible: () => true, isMenuOpen: () => false, showError })
     return () => null
   }
-  mount({ setup }, { global: { plugins: [createI18n({ legacy: false, missingWarn: false, fallbackWarn: false })] } })
+  mount(
+    { setup },
+    { global: { plugins: [createI18n({ legacy: false, missingWarn: false, fallbackWarn: false })] } },
+  )
   await flushPromises()
   function choose(modelId: string) {
     const before = pair.snapshot()

@@ -51,7 +51,9 @@ export function useAcpModelConfig({ agent, pair, isVisible, isMenuOpen, showErro
     if (!agent.activeUsesACPRuntime || !acp.runtime) return
     const { models, reasoning } = acp.runtime
     const shown = pair.snapshot()
-    const modelId = models ? offeredOrCurrent(shown.modelId, models.available_models, models.current_model_id) : shown.modelId
+    const modelId = models
+      ? offeredOrCurrent(shown.modelId, models.available_models, models.current_model_id)
+      : shown.modelId
     const effort = offeredOrCurrent(shown.effort, reasoning?.available_efforts, reasoning?.current_effort)
     const isReplaced = modelId !== shown.modelId || (!!reasoning && effort !== shown.effort)
     pair.restore({ modelId, effort, source: isReplaced ? 'session' : shown.source })

@@ -10,7 +10,11 @@ import { resolveApiErrorMessage } from '@/lib/api-error-text'
 import { useCapabilitiesStore } from '@/store/capabilities'
 import { useChatStore } from '@/store/chat-list'
 import { findModel, modelValueOf, resolvePlatformDefaultChatModelId } from '@/utils/models'
-import { defaultEffortSelection, REASONING_EFFORT_DISABLE, reconcileStoredEffort } from '@/utils/reasoning-effort'
+import {
+  defaultEffortSelection,
+  REASONING_EFFORT_DISABLE,
+  reconcileStoredEffort,
+} from '@/utils/reasoning-effort'
 import { pinnedSubagentModelId } from '../../../components/chat-pane-send'
 import type { PaneAgent } from '../../agent/usePaneAgent'
 import type { ChatPane } from '../../useChatPane'
@@ -24,7 +28,11 @@ import { pdfWarningFor } from './pdf-warning'
 import { useAcpModelConfig } from './useAcpModelConfig'
 import { useComposerPair } from './useComposerPair'
 
-const SIGN_IN_CODES = ['external_runtime.auth_required', 'agent_credential.not_found', 'agent_credential.reauthorization_required']
+const SIGN_IN_CODES = [
+  'external_runtime.auth_required',
+  'agent_credential.not_found',
+  'agent_credential.reauthorization_required',
+]
 
 export type ComposerModel = ReturnType<typeof useComposerModel>
 
@@ -55,7 +63,8 @@ export function useComposerModel({ pane, agent, place, composer }: ComposerModel
     acpCurrentModelId: () => agent.acp.currentModelId,
     acpCurrentReasoningEffort: () => agent.acp.currentReasoningEffort,
     acpReasoningEfforts: () => agent.acp.reasoningEfforts,
-    acpLoading: () => agent.acp.isPreparing || (!agent.acp.runtime?.models && (agent.agentChanging || agent.acp.isEnsuring)),
+    acpLoading: () =>
+      agent.acp.isPreparing || (!agent.acp.runtime?.models && (agent.agentChanging || agent.acp.isEnsuring)),
     refreshACP: (): Promise<void> => acpConfig.refresh(),
   })
   const isNative = computed(() => kind.value === 'native')
@@ -66,11 +75,20 @@ export function useComposerModel({ pane, agent, place, composer }: ComposerModel
     isVisible: () => pane.isVisible,
     session: () => pane.session,
     botSettings: () => botSettings.value,
-    platformModelId: () => resolvePlatformDefaultChatModelId(nativeModels.value, capabilities.defaultChatModel),
-    pinnedSubagentModelId: () => pinnedSubagentModelId(pane.session?.type, pane.session?.metadata, nativeModels.value.map(modelValueOf)),
+    platformModelId: () =>
+      resolvePlatformDefaultChatModelId(nativeModels.value, capabilities.defaultChatModel),
+    pinnedSubagentModelId: () =>
+      pinnedSubagentModelId(pane.session?.type, pane.session?.metadata, nativeModels.value.map(modelValueOf)),
     runtimeKind: () => kind.value,
     runtimeIdentity: () =>
-      isNative.value ? '' : JSON.stringify([pane.runtimeType, agent.activeBotAgentID, agent.activeACPAgentId, agent.activeACPProjectPath]),
+      isNative.value
+        ? ''
+        : JSON.stringify([
+            pane.runtimeType,
+            agent.activeBotAgentID,
+            agent.activeACPAgentId,
+            agent.activeACPProjectPath,
+          ]),
     directCatalog: () => catalog.value,
     isPromotionPending: () => isPromotionPending,
     onConflict: (failure) => composer.setError(failure, t('errors.session.model_preference_conflict')),
@@ -146,7 +164,11 @@ export function useComposerModel({ pane, agent, place, composer }: ComposerModel
     if (acpConfig.isChanging.value || !pair.selectModel(value)) return
     if (isNative.value && pair.modelId.value !== before.modelId) {
       const reasoning = activeModel.value?.reasoning
-      pair.setPair(value, reasoning?.supported ? defaultEffortSelection(reasoning) : REASONING_EFFORT_DISABLE, 'user')
+      pair.setPair(
+        value,
+        reasoning?.supported ? defaultEffortSelection(reasoning) : REASONING_EFFORT_DISABLE,
+        'user',
+      )
       // The choice stands with the list as it is.
       syncManagedProviderForModel(value, nativeModels.value, catalog.value.providers).catch(() => {})
     }
@@ -205,7 +227,9 @@ export function useComposerModel({ pane, agent, place, composer }: ComposerModel
     isCatalogLoading,
     menuError,
     catalogError: error,
-    needsAgentSignIn: computed(() => kind.value === 'direct' && SIGN_IN_CODES.some((code) => isApiErrorCode(error.value, code))),
+    needsAgentSignIn: computed(
+      () => kind.value === 'direct' && SIGN_IN_CODES.some((code) => isApiErrorCode(error.value, code)),
+    ),
     retryCatalog: refresh,
     selectModel,
     selectEffort,

@@ -21,7 +21,9 @@ function start(given: Partial<typeof defaults> & { sessionId?: string } = {}) {
   const server = {
     fetchSession: vi.fn(async (): Promise<SessionSummary> => pane.stored),
     fetchModelPreferenceSeed: vi.fn(async () => pane.seed),
-    updateSessionModelPreference: vi.fn(async (..._request: string[]): Promise<SessionSummary> => ({ id: 's' })),
+    updateSessionModelPreference: vi.fn(async (..._request: string[]): Promise<SessionSummary> => ({
+      id: 's',
+    })),
   }
   const onConflict = vi.fn()
   const pair = effectScope().run(() =>
@@ -51,7 +53,12 @@ const defaults = {
   pinned: '',
   configured: '',
 }
-const stored = { id: 's', preferred_chat_model_id: 'kept', preferred_reasoning_effort: 'low', model_preference_revision: '7' }
+const stored = {
+  id: 's',
+  preferred_chat_model_id: 'kept',
+  preferred_reasoning_effort: 'low',
+  model_preference_revision: '7',
+}
 
 beforeEach(() => localStorage.clear())
 
@@ -100,7 +107,10 @@ it('sends what is shown while the session is still being read, and keeps it', as
 it('goes back to the stored pair after a conflict, and keeps the choice after any other failure', async () => {
   const { pair, server, shown, onConflict } = start({ sessionId: 's', stored })
   await flushPromises()
-  server.updateSessionModelPreference.mockRejectedValueOnce({ code: 'session.model_preference_conflict', args: {} })
+  server.updateSessionModelPreference.mockRejectedValueOnce({
+    code: 'session.model_preference_conflict',
+    args: {},
+  })
   pair.selectModel('mine')
   await pair.persist()
   await flushPromises()

@@ -8,13 +8,21 @@
 import type { BotSettings, SessionSummary } from '@tavro/sdk'
 import { computed, watch } from 'vue'
 import type { AgentModelCatalog, RuntimeKind } from '@/composables/useAgentModelCatalog'
-import { fetchModelPreferenceSeed, fetchSession, updateSessionModelPreference } from '@/composables/api/useChat.chat-api'
+import {
+  fetchModelPreferenceSeed,
+  fetchSession,
+  updateSessionModelPreference,
+} from '@/composables/api/useChat.chat-api'
 import { isApiErrorCode } from '@/lib/api-error'
-import type { ChatView, ChoiceSource } from '@/store/chat/types'
+import type { ChoiceSource } from '@/store/chat/types'
+import type { ChatView } from '@/store/chat/views/chat-view'
 import { readComposerPairDraft, writeComposerPairDraft } from './composer-pair-draft'
 
 export type ComposerPair = ReturnType<typeof useComposerPair>
-export type PairView = Pick<ChatView, 'botId' | 'sessionId' | 'pairModelId' | 'pairEffort' | 'pairSource' | 'pairSync'>
+export type PairView = Pick<
+  ChatView,
+  'botId' | 'sessionId' | 'pairModelId' | 'pairEffort' | 'pairSource' | 'pairSync'
+>
 
 const SERVER = { fetchSession, fetchModelPreferenceSeed, updateSessionModelPreference }
 
@@ -40,13 +48,16 @@ const isChosen = (source: ChoiceSource) => source === 'user' || source === 'sess
 
 /** An empty text leaves the choice to the server. */
 export const carriedPairForSource = (source: ChoiceSource, modelId: string, effort: string) =>
-  isChosen(source) ? { modelId: modelId.trim(), reasoningEffort: effort.trim() } : { modelId: '', reasoningEffort: '' }
+  isChosen(source)
+    ? { modelId: modelId.trim(), reasoningEffort: effort.trim() }
+    : { modelId: '', reasoningEffort: '' }
 
 export function useComposerPair(deps: ComposerPairDeps) {
   const { runtimeKind, botSettings, directCatalog, server = SERVER } = deps
   const isNative = () => runtimeKind() === 'native'
   const isShown = (view: PairView) => deps.view() === view && deps.isVisible()
-  const nativeDefault = () => deps.pinnedSubagentModelId() || botSettings()?.chat_model_id || deps.platformModelId()
+  const nativeDefault = () =>
+    deps.pinnedSubagentModelId() || botSettings()?.chat_model_id || deps.platformModelId()
   const directDefault = () => directCatalog().configuredModelId || directCatalog().defaultModelId
   const defaultEffort = () => botSettings()?.reasoning_effort || 'medium'
   const storedModelOf = (session: SessionSummary) =>
@@ -87,7 +98,8 @@ export function useComposerPair(deps: ComposerPairDeps) {
     await view.pairSync.refresh(
       () => server.fetchModelPreferenceSeed(view.botId),
       ({ model_id, reasoning_effort }) => {
-        const isWanted = deps.view() === view && deps.runtimeIdentity() === identity && view.pairSource.value !== 'user'
+        const isWanted =
+          deps.view() === view && deps.runtimeIdentity() === identity && view.pairSource.value !== 'user'
         if (model_id && isWanted) setPair(model_id, reasoning_effort || defaultEffort(), 'session')
       },
     )
@@ -116,7 +128,7 @@ export function useComposerPair(deps: ComposerPairDeps) {
       return
     }
     const known = deps.session()
-    if (view.pairSource.value === 'unset' && known?.id === view.sessionId) applySessionPair(known)
+    if (view.pairSource.value === 'unset' && known && known.id === view.sessionId) applySessionPair(known)
     if (view.pairSource.value === 'unset') initFromBotSettings()
     await readSession(view, view.sessionId)
   }
@@ -131,7 +143,9 @@ export function useComposerPair(deps: ComposerPairDeps) {
     if (isDirect) {
       // Read only now: the catalog's efforts follow the chosen model.
       const { defaultReasoningEffort, reasoningEfforts } = directCatalog()
-      view.pairEffort.value = reasoningEfforts?.some(({ id }) => id === defaultReasoningEffort) ? defaultReasoningEffort : ''
+      view.pairEffort.value = reasoningEfforts?.some(({ id }) => id === defaultReasoningEffort)
+        ? defaultReasoningEffort
+        : ''
     }
     return true
   }
@@ -150,7 +164,14 @@ export function useComposerPair(deps: ComposerPairDeps) {
     const field = isNative() ? 'preferred_chat_model_id' : 'preferred_external_model_id'
     await pairSync.write(
       () => server.fetchSession(botId, sessionId),
-      (current) => server.updateSessionModelPreference(botId, sessionId, modelId, effort, current.model_preference_revision ?? ''),
+      (current) =>
+        server.updateSessionModelPreference(
+          botId,
+          sessionId,
+          modelId,
+          effort,
+          current.model_preference_revision ?? '',
+        ),
       (saved) => setPair(saved[field] || modelId, saved.preferred_reasoning_effort ?? '', 'session', view),
       (failure) => {
         // After any other failure the choice stays on screen, and the next message carries it.

@@ -7,7 +7,11 @@ import { useChatStore } from '@/store/chat-list'
 import { useWorkdirsStore } from '@/store/workdirs'
 import { hasBotPermission } from '@/utils/bot-permissions'
 import { asText, trimmedText } from '@/utils/records'
-import { primaryWorkspaceTarget, workspaceTargetAvailable, workspaceTargetFromSessionMetadata } from '@/utils/workspace-target'
+import {
+  primaryWorkspaceTarget,
+  workspaceTargetAvailable,
+  workspaceTargetFromSessionMetadata,
+} from '@/utils/workspace-target'
 import type { ChatPane } from '../../useChatPane'
 
 export type ChatPlace = ReturnType<typeof useChatPlace>
@@ -20,7 +24,9 @@ export interface ChatPlaceDeps {
 const snapshotOf = ({ target_id, kind, name }: WorkspaceTarget) => ({ target_id, kind, name })
 
 export function useChatPlace({ pane, isAgentChanging }: ChatPlaceDeps) {
-  const canWorkspaceRead = computed(() => hasBotPermission(pane.bot?.current_user_permissions, 'workspace_read'))
+  const canWorkspaceRead = computed(() =>
+    hasBotPermission(pane.bot?.current_user_permissions, 'workspace_read'),
+  )
   const isLocked = computed(
     () =>
       pane.streaming ||
@@ -48,12 +54,14 @@ function useWorkingFolder(pane: ChatPane) {
 
   watch(
     () => pane.botId,
-    (botId) => workdirs.ensureWorkdirs(botId).catch((error) => console.warn('[composer] folders not loaded', error)),
+    (botId) =>
+      workdirs.ensureWorkdirs(botId).catch((error) => console.warn('[composer] folders not loaded', error)),
     { immediate: true },
   )
 
   /** An external agent runs in the bot's own workspace. */
-  const isReachable = (folder: Workdir) => !chatTarget.value.isExternalAgent || folder.target_kind !== 'remote'
+  const isReachable = (folder: Workdir) =>
+    !chatTarget.value.isExternalAgent || folder.target_kind !== 'remote'
   const isDraft = computed(() => !pane.sessionId)
 
   const current = computed((): Workdir | undefined => {
@@ -102,13 +110,22 @@ function useComputer(deps: {
       if (!pane.botId) return
       const primary = primaryWorkspaceTarget(targets.value)
       if (isExternalAgent) chat.resetWorkspaceTargetSelection(pane.target)
-      else if (snapshot) chat.initializeWorkspaceTargetSelection(pane.target, snapshot.target_id, snapshot, 'session')
-      else if (primary) chat.initializeWorkspaceTargetSelection(pane.target, primary.target_id, snapshotOf(primary), 'default')
+      else if (snapshot)
+        chat.initializeWorkspaceTargetSelection(pane.target, snapshot.target_id, snapshot, 'session')
+      else if (primary)
+        chat.initializeWorkspaceTargetSelection(
+          pane.target,
+          primary.target_id,
+          snapshotOf(primary),
+          'default',
+        )
     },
     { immediate: true },
   )
 
-  const targetId = computed(() => (folder() ? trimmedText(folder()?.workspace_target_id) : selection.value.targetId))
+  const targetId = computed(() =>
+    folder() ? trimmedText(folder()?.workspace_target_id) : selection.value.targetId,
+  )
   const snapshot = computed(() => (folder() ? recorded.value : selection.value.snapshot))
 
   return proxyRefs({

@@ -1,6 +1,10 @@
 /** The local branches of a working folder. An agent may switch them at any time, so they are read again and again. */
 import { useQuery, useQueryCache } from '@pinia/colada'
-import { getBotsByBotIdWorkdirsByWorkdirIdGitBranch, postBotsByBotIdWorkdirsByWorkdirIdGitBranch, type Workdir } from '@tavro/sdk'
+import {
+  getBotsByBotIdWorkdirsByWorkdirIdGitBranch,
+  postBotsByBotIdWorkdirsByWorkdirIdGitBranch,
+  type Workdir,
+} from '@tavro/sdk'
 import { useDocumentVisibility } from '@vueuse/core'
 import { computed, proxyRefs, ref } from 'vue'
 import { useI18n } from 'vue-i18n'
@@ -21,14 +25,17 @@ export function useGitBranches(deps: {
   const cache = useQueryCache()
   const visibility = useDocumentVisibility()
   const folderPath = () => ({ bot_id: deps.botId(), workdir_id: deps.folder()?.id ?? '' })
-  const enabled = computed(() => deps.isShown() && visibility.value === 'visible' && !!deps.botId() && !!deps.folder()?.id)
+  const enabled = computed(
+    () => deps.isShown() && visibility.value === 'visible' && !!deps.botId() && !!deps.folder()?.id,
+  )
 
   const { data, error, refetch } = useQuery(() => {
     const path = folderPath()
     return {
       key: [KEY_HEAD, path.bot_id, path.workdir_id],
       enabled: enabled.value,
-      query: async ({ signal }) => (await getBotsByBotIdWorkdirsByWorkdirIdGitBranch({ path, signal, throwOnError: true })).data,
+      query: async ({ signal }) =>
+        (await getBotsByBotIdWorkdirsByWorkdirIdGitBranch({ path, signal, throwOnError: true })).data,
     }
   })
   useVisiblePoll(() => refetch(), POLL_MS, { enabled, immediateOnResume: false })
