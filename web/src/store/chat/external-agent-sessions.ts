@@ -18,6 +18,7 @@ import type {
   UserScopeGeneration,
 } from './types'
 import type { ChatViews } from './views/views'
+import { failureMessage } from './messages'
 
 export interface ExternalAgentSessionsDeps {
   selection: ChatSelection
@@ -96,7 +97,7 @@ export function createExternalAgentSessions(deps: ExternalAgentSessionsDeps) {
   return {
     async createExternalAgentSession(input: ExternalAgentInput): Promise<{ session: SessionSummary }> {
       const botId = trimmedText(selection.currentBotId.value) || trimmedText(await deps.ensureBot())
-      if (!botId) throw new Error('Bot not ready')
+      if (!botId) throw new Error(failureMessage('botNotReady'))
       return { session: await createForTarget(input, orchestration.targetDraftForExternalAgent({ botId })) }
     },
 
@@ -104,10 +105,10 @@ export function createExternalAgentSessions(deps: ExternalAgentSessionsDeps) {
     async ensureChatViewSession(target: ChatViewTarget, firstPrompt = ''): Promise<ChatViewTarget> {
       if (target.sessionId) return target
       const staged = orchestration.pendingExternalAgentStateFor(target)
-      if (!staged) throw new StreamFailureError('Session not selected', 'startup')
+      if (!staged) throw new StreamFailureError(failureMessage('sessionNotSelected'), 'startup')
       const key = views.draftCreationKey(target)
       if (views.draftSessionCreations.has(key)) {
-        throw new StreamFailureError('Session creation is already in progress', 'startup')
+        throw new StreamFailureError(failureMessage('sessionBeingCreated'), 'startup')
       }
       views.draftSessionCreations.add(key)
       try {

@@ -7,6 +7,16 @@ export const sendOutcomeUnknownMessage = () => renderI18nMessage('chat.sendOutco
 export const workdirMismatchMessage = () => renderI18nMessage('chat.sendWorkdirUnsupported')
 export const forkFailedMessage = () => renderI18nMessage('chat.forkFailed')
 
+type ChatFailure =
+  | 'approvalNotSent'
+  | 'answerNotSent'
+  | 'notApplied'
+  | 'botNotReady'
+  | 'botNotSelected'
+  | 'sessionNotSelected'
+  | 'sessionBeingCreated'
+export const failureMessage = (failure: ChatFailure) => renderI18nMessage(`chat.failures.${failure}`)
+
 type CatalogLookup = (key: string) => string
 
 /** The text of a command error's code; codes without one share a general text. */

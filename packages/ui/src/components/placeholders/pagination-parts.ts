@@ -12,6 +12,7 @@ import { styledPart } from '../../lib/styled-part'
 import type { ButtonSize } from '../buttons'
 import { BackIcon, ForwardIcon, withUiStroke } from '../icons'
 import PageButton from './PageButton.vue'
+import { type KitLabels, useKitLabels } from '../../lib/labels'
 
 export const PaginationContent = styledPart(
   'pagination-content',
@@ -22,9 +23,9 @@ export const PaginationContent = styledPart(
 type StepProps = { size?: ButtonSize; class?: ClassValue }
 
 /** A control that moves to another page, drawn as a quiet button around its glyph. */
-function step(slot: string, control: Component, label: string, glyph: Component) {
+function step(slot: string, control: Component, label: keyof KitLabels, glyph: Component) {
   const Step: FunctionalComponent<StepProps> = (props, { slots }) =>
-    h(control, { 'data-slot': slot, 'aria-label': label, asChild: true }, () =>
+    h(control, { 'data-slot': slot, 'aria-label': useKitLabels().value[label], asChild: true }, () =>
       h(
         PageButton,
         { variant: 'ghost', size: props.size ?? 'icon', class: props.class },
@@ -39,19 +40,19 @@ function step(slot: string, control: Component, label: string, glyph: Component)
 export const PaginationFirst = /* @__PURE__ */ step(
   'pagination-first',
   First,
-  'Go to first page',
+  'firstPage',
   withUiStroke(ChevronsLeft),
 )
 export const PaginationPrevious = /* @__PURE__ */ step(
   'pagination-previous',
   Previous,
-  'Go to previous page',
+  'previousPage',
   BackIcon,
 )
-export const PaginationNext = /* @__PURE__ */ step('pagination-next', Next, 'Go to next page', ForwardIcon)
+export const PaginationNext = /* @__PURE__ */ step('pagination-next', Next, 'nextPage', ForwardIcon)
 export const PaginationLast = /* @__PURE__ */ step(
   'pagination-last',
   Last,
-  'Go to last page',
+  'lastPage',
   withUiStroke(ChevronsRight),
 )

@@ -8,9 +8,14 @@ import bots from '@/i18n/locales/en/bots.json'
 import chat from '@/i18n/locales/en/chat.json'
 import common from '@/i18n/locales/en/common.json'
 import errors from '@/i18n/locales/en/errors.json'
+import relayRefusal from '@/i18n/locales/en/relayRefusal.json'
 import type { ToolCallBlock } from '@/store/chat/types'
 
-const i18n = createI18n({ legacy: false, locale: 'en', messages: { en: { bots, chat, common, errors } } })
+const i18n = createI18n({
+  legacy: false,
+  locale: 'en',
+  messages: { en: { bots, chat, common, errors, relayRefusal } },
+})
 export const translate = (key: string, parameters: Record<string, unknown> = {}): string =>
   i18n.global.t(key, parameters)
 

@@ -16,6 +16,7 @@ import type {
   UserInputResponseFrame,
   UserInputState,
 } from '../types'
+import { failureMessage } from '../messages'
 
 export interface ChatDecisionsDeps {
   normalizeTarget: (target?: ChatViewTargetInput) => ChatViewTarget
@@ -80,10 +81,6 @@ interface PendingAbort {
 
 /** Nobody can decide about these any more. */
 const closedDecisionCodes = new Set(['tool_approval.expired', 'user_input.expired'])
-
-const APPROVAL_NOT_SENT = 'Failed to send tool approval response.'
-const ANSWER_NOT_SENT = 'Failed to send user input response.'
-const NOT_APPLIED = 'The response was not applied.'
 
 export function createChatDecisions(deps: ChatDecisionsDeps): ChatDecisions {
   const pendingDecisions = new Map<string, PendingDecision>()
@@ -169,7 +166,7 @@ export function createChatDecisions(deps: ChatDecisionsDeps): ChatDecisions {
               (!isPendingApproval(known) || known?.can_approve === false),
           ),
       }
-      return submit(view.botId, frame, marks, APPROVAL_NOT_SENT)
+      return submit(view.botId, frame, marks, failureMessage('approvalNotSent'))
     },
 
     respondUserInput(userInput, { answers, canceled, reason }, target) {
@@ -197,7 +194,7 @@ export function createChatDecisions(deps: ChatDecisionsDeps): ChatDecisions {
               trimmedText(known?.user_input_id) === id && known?.status !== 'pending',
           ),
       }
-      submit(view.botId, frame, marks, ANSWER_NOT_SENT)
+      submit(view.botId, frame, marks, failureMessage('answerNotSent'))
     },
 
     trackAbort(controlId, sessionId, runId) {
@@ -213,7 +210,7 @@ export function createChatDecisions(deps: ChatDecisionsDeps): ChatDecisions {
       if (abort) {
         if (ack.control !== 'abort' || !isFor(abort.sessionId, abort.runId)) return false
         pendingAborts.delete(id)
-        if (ack.applied === false && trimmedText(ack.code)) showFailure(ack, NOT_APPLIED)
+        if (ack.applied === false && trimmedText(ack.code)) showFailure(ack, failureMessage('notApplied'))
         return true
       }
 
@@ -225,7 +222,7 @@ export function createChatDecisions(deps: ChatDecisionsDeps): ChatDecisions {
       const isClosed = closedDecisionCodes.has(trimmedText(ack.code))
       finish(id, { rollback: !isClosed })
       if (isClosed) decision.expire()
-      showFailure(ack, NOT_APPLIED)
+      showFailure(ack, failureMessage('notApplied'))
       return true
     },
 

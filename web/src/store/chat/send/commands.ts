@@ -4,7 +4,7 @@ import { DIRECT_BOT_AGENT_RUNTIMES, isDirectBotAgentRuntime } from '@/utils/bot-
 import type { CommandEventRegistry } from './command-events'
 import type { ExternalAgentController } from '../external-agent-controller'
 import { createInvocationId } from '../ids'
-import { commandActionErrorMessage, commandErrorMessage } from '../messages'
+import { failureMessage, commandActionErrorMessage, commandErrorMessage } from '../messages'
 import { trimmedText } from '@/utils/records'
 import type {
   ChatSelection,
@@ -107,7 +107,7 @@ export function createChatCommands(deps: ChatCommandsDeps): ChatCommands {
         return HANDLED
       }
       const botId = await botFor(target)
-      if (!botId) return refused('Bot not ready')
+      if (!botId) return refused(failureMessage('botNotReady'))
       const defaults = await deps.settingsForAgent(botId, agentId).catch(() => ({}))
       const isCurrent =
         generation === userScopeGeneration() &&
@@ -131,7 +131,7 @@ export function createChatCommands(deps: ChatCommandsDeps): ChatCommands {
   ): Promise<SlashCommandOutcome> {
     if (!isWebSlashInput(text) || hasRequestedSkills) return { kind: 'none' }
     const { botId, sessionId } = normalizeTarget(target)
-    if (botId === UNBOUND_BOT_ID) return refused('Bot not selected')
+    if (botId === UNBOUND_BOT_ID) return refused(failureMessage('botNotSelected'))
     const actionId = quickActionIDForSlash(text)
     if (!actionId) return { kind: 'none' }
 

@@ -21,6 +21,7 @@ import type {
   MessageFrame,
   SendMessageResult,
 } from '../types'
+import { failureMessage } from '../messages'
 
 /** One message on its way. */
 interface Delivery {
@@ -79,7 +80,7 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
 
   async function makeAgentSession(delivery: Delivery) {
     delivery.target = await deps.ensureChatViewSession(delivery.target, delivery.message.prompt)
-    if (!delivery.target.sessionId) throw new Error('Session not selected')
+    if (!delivery.target.sessionId) throw new Error(failureMessage('sessionNotSelected'))
     deps.chatView(delivery.target).clientBorn = true
   }
 

@@ -16,6 +16,7 @@ import type {
   UserScopeGeneration,
 } from '../types'
 import { type ChatViews, UNBOUND_BOT_ID } from '../views/views'
+import { failureMessage } from '../messages'
 
 export interface DeletedSession {
   id: string
@@ -98,7 +99,7 @@ export function createSessionActions(deps: SessionActionsDeps): SessionActions {
 
   function selectedBot(): string {
     const botId = trimmedText(currentBotId.value)
-    if (!botId) throw new Error('Bot not selected')
+    if (!botId) throw new Error(failureMessage('botNotSelected'))
     return botId
   }
 
@@ -153,7 +154,7 @@ export function createSessionActions(deps: SessionActionsDeps): SessionActions {
 
   async function renameSession(session: string, newTitle: string) {
     const [id, title] = [session.trim(), newTitle.trim()]
-    if (!id) throw new Error('Session not selected')
+    if (!id) throw new Error(failureMessage('sessionNotSelected'))
     const renamed = await deps.updateSessionTitle(selectedBot(), id, title)
     const { updated_at } = renamed
     deps.patchSessionInList(id, { title: renamed.title || title, ...(updated_at && { updated_at }) })

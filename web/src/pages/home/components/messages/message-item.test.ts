@@ -131,7 +131,8 @@ it('leads from a missing sign-in to the agents of the bot', async () => {
   const item = await show(failed, { botName: ' ', botId: 'b1' })
   await item.get('button').trigger('click')
   await vi.waitFor(() => expect(item.router.currentRoute.value.fullPath).toBe('/bots/b1?tab=agents'))
-  expect((await show(failed)).findAll('[role=alert] button')).toHaveLength(0)
+  const withoutBot = (await show(failed)).findAll('[role=alert] button')
+  expect(withoutBot.map((button) => button.text())).toEqual(['Report issue', 'Copy'])
 })
 
 it('names the place of a call only where there are several', async () => {

@@ -39,7 +39,7 @@ it.each<[items: ProcessBlock[], active: boolean, summary: string]>([
   [calls('read', 'edit', 'read'), false, 'Explored 3 file operations'],
   [calls('read', 'edit'), false, 'Explored 2 file operations'],
   [calls('exec', 'mcp_manage', 'mcp_manage', 'exec', 'mcp_manage'), false, 'Worked 2 commands, 3 steps'],
-  [calls('exec', 'mcp_manage'), true, 'Running 1 commands, 1 step'],
+  [calls('exec', 'mcp_manage'), true, 'Running 1 command, 1 step'],
   [calls('tool_describe', 'read'), false, 'Explored 1 file operation'],
   [calls('tool_describe', 'get_generative_ui_guide'), false, 'Worked 2 steps'],
   [calls(visit('https://www.a.org/x'), visit('https://a.org/y'), 'browser_observe'), false, 'Browsed a.org'],
@@ -75,7 +75,7 @@ it('opens a row by pointer and keyboard, and remembers it', async () => {
   await line.trigger('keydown', { key: 'Enter', ctrlKey: true })
   expect(line.attributes('aria-expanded')).toBe('false')
   await line.trigger('keydown', { key: 'Enter' })
-  expect(first.text()).toContain('stdout: a.ts')
+  expect(first.text()).toContain('$ lsa.ts')
   await line.trigger('keydown', { key: ' ' })
   await line.trigger('click')
   first.unmount()

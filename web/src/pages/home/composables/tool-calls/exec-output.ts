@@ -23,8 +23,10 @@ export function execOutput({ input, result, done, progress = [], backgroundTask:
     exitCode: done && typeof code === 'number' && code !== 0 ? code : undefined,
     leftRunning: execLeftRunning(fields),
     taskFacts: task?.taskId ? [task.taskId, task.status, task.duration, task.outputFile].filter(Boolean) : [],
-    // A command that was left running reports its first output twice: in its result and in its task.
-    printed: [...new Set([progressText, task?.outputTail || task?.chunk, stdout])].filter(Boolean),
+    // The same output may be reported several ways: as progress, by its task, and in the result.
+    printed: [
+      ...new Set([progressText, task?.outputTail || task?.chunk || '', stdout].map((text) => text.trimEnd())),
+    ].filter(Boolean),
     failures: [stderr, error].filter(Boolean),
     hasError: error !== '',
     fallback: stdout || stderr || error ? '' : plain,

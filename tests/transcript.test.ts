@@ -1,0 +1,62 @@
+/** The ways that lead through a chat and out of it: forks, the rail, pictures, and tasks that are out of sight. */
+import type { Page } from 'playwright-core'
+import { expect, it } from 'vitest'
+import { control, openWorkspace } from './support/world'
+
+const replies = (page: Page) => page.locator('[data-role=assistant]').filter({ visible: true })
+const composer = (page: Page) => page.locator('[data-slot=input-group] textarea').filter({ visible: true })
+const focused = (page: Page) => page.evaluate(() => document.activeElement?.tagName)
+
+async function say(page: Page, text: string) {
+  const count = await replies(page).count()
+  await composer(page).fill(text)
+  await page.keyboard.press('Enter')
+  await replies(page).nth(count).locator('[data-slot=message-actions]:not([inert])').waitFor()
+}
+
+it('forks a chat at a reply, and leads back to where it came from', async () => {
+  await control('pace', { factor: 0 })
+  const page = await openWorkspace({ path: '/bot/mira' })
+  await say(page, 'kept')
+  await say(page, 'left out')
+  await replies(page).first().hover()
+  await replies(page).first().getByRole('button', { name: 'More' }).click()
+  await page.getByRole('menuitem').click()
+  const name = page.getByRole('textbox', { name: 'New session name' })
+  expect(await name.inputValue()).toBe('kept fork')
+
+  await control('fail', { call: 'POST /api/tavro/bots/*/sessions/*/fork', status: 503 })
+  await name.fill('Another way')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Dismiss notification' }).waitFor({ state: 'attached' })
+  await expect.poll(() => focused(page)).toBe('INPUT')
+  await page.keyboard.press('Enter')
+
+  await page.getByRole('tab', { name: 'Another way', selected: true }).waitFor()
+  await expect.poll(() => replies(page).count()).toBe(1)
+  await expect.poll(() => focused(page)).toBe('TEXTAREA')
+  await page.getByRole('button', { name: 'Forked from kept' }).click()
+  await expect.poll(() => replies(page).count()).toBe(2)
+})
+
+it('jumps by the rail, and steps through the pictures of a chat', async () => {
+  await control('pace', { factor: 0 })
+  const page = await openWorkspace({ path: '/bot/mira' })
+  for (const prompt of ['attachments', 'markdown', 'documents']) await say(page, prompt)
+  await page.getByText('9 lines').waitFor()
+
+  const picture = page.getByRole('button', { name: 'quay.jpg' })
+  await picture.press('Enter')
+  await page.getByRole('dialog', { name: 'Media preview: quay.jpg' }).getByText('2 / 2').waitFor()
+  await page.keyboard.press('ArrowRight')
+  await page.getByRole('dialog', { name: 'Media preview: occupancy.svg' }).waitFor()
+  await page.keyboard.press('Escape')
+  await expect.poll(() => picture.evaluate((button) => button === document.activeElement)).toBe(true)
+
+  const rail = page.getByRole('navigation', { name: 'Your messages in this chat' })
+  await rail.getByRole('button').hover()
+  await rail.getByRole('button', { name: 'attachments' }).click()
+  await expect
+    .poll(async () => (await page.locator('[data-role=user]').first().boundingBox())?.y)
+    .toBeGreaterThan(0)
+})
