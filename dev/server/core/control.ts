@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { expireSessions, findUser } from '../world/accounts'
+import { removeWorkspaces } from '../world/workspace'
 import type { Desk } from './desk'
 import { type Fault, matches } from './faults'
 import type { State } from './state'
@@ -60,6 +61,7 @@ const BUILT_IN: Record<string, (desk: Desk, args: Args) => unknown> = {
     desk.faults.clear()
     desk.calls.length = 0
     const cut = cutConnections(desk)
+    removeWorkspaces(desk.state)
     desk.state.reseed()
     return cut
   },

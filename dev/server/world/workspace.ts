@@ -1,9 +1,9 @@
-import { existsSync, lstatSync, mkdirSync, realpathSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, lstatSync, mkdirSync, realpathSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join, posix, sep } from 'node:path'
 import { Failure } from '../core/failure'
 import type { State } from '../core/state'
 import { workspaceFiles } from '../seed/files'
-import type { Bot } from './bots'
+import { type Bot, bots } from './bots'
 
 /** What bots and screens call the root of a workspace. */
 export const WORKSPACE_ROOT = '/data'
@@ -19,6 +19,11 @@ function workspaceFolder({ options }: State, bot: Bot): string {
     writeFileSync(file, content)
   }
   return folder
+}
+
+/** Each workspace starts from its first files again when it is next used. */
+export function removeWorkspaces(state: State) {
+  for (const id of bots(state).keys()) rmSync(join(state.options.files, id), { recursive: true, force: true })
 }
 
 const outside = () => new Failure(400, 'request.field_invalid', { field: 'path' })

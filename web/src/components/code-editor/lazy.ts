@@ -1,5 +1,5 @@
 import { PanePlaceholder } from '@tavro/ui'
-import { defineAsyncComponent, type FunctionalComponent, h } from 'vue'
+import { type Component, defineAsyncComponent, type FunctionalComponent, h } from 'vue'
 import { renderI18nMessage } from '@/i18n/catalogs'
 import { withStylesheetRecovery } from '@/lib/chunk-load-error'
 
@@ -10,9 +10,12 @@ function placeholder(textKey: string, loading: boolean): FunctionalComponent {
   return Placeholder
 }
 
-/** The code editor, loaded when it is first drawn. */
-export const LazyCodeEditor = defineAsyncComponent({
-  loader: withStylesheetRecovery(async () => (await import('./index.vue')).default),
-  loadingComponent: placeholder('common.loading', true),
-  errorComponent: placeholder('common.loadFailed', false),
-})
+/** For components that bring the editor widget with them: its code is loaded when they are first drawn. */
+export const lazyEditorComponent = <Loaded extends Component>(load: () => Promise<{ default: Loaded }>) =>
+  defineAsyncComponent<Loaded>({
+    loader: withStylesheetRecovery(load),
+    loadingComponent: placeholder('common.loading', true),
+    errorComponent: placeholder('common.loadFailed', false),
+  })
+
+export const LazyCodeEditor = lazyEditorComponent(() => import('./index.vue'))

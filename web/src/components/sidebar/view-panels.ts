@@ -1,9 +1,10 @@
 /** The column's views beside the sessions. Each is a chunk of its own, so the chat does not wait for it. */
 import { type Component, defineAsyncComponent } from 'vue'
+import { withStylesheetRecovery } from '@/lib/chunk-load-error'
 
 const notBuilt = () => import('./view-not-built.vue')
 
-export const PanelFiles: Component = defineAsyncComponent(notBuilt)
+export const PanelFiles: Component = defineAsyncComponent(withStylesheetRecovery(() => import('./files/panel-files.vue')))
 
 export const PanelSchedule: Component = defineAsyncComponent(notBuilt)
 

@@ -1,4 +1,5 @@
 /** Which file tabs hold edits that are not saved, who can save them, and which of them wait for a decision. */
+import { useEventListener } from '@vueuse/core'
 import { computed, ref, shallowReactive, shallowRef } from 'vue'
 import type { LayoutState } from './layout-state'
 
@@ -22,6 +23,13 @@ export function createUnsavedFiles({
   const closeQueue = ref<readonly string[]>([])
   /** Outlives the panes: another bot's layout removes them all, and nobody was asked about the edits. */
   const unsavedTexts = shallowReactive(new Map<string, UnsavedText>())
+
+  /** Counts the edits of other bots as well: a reload of the page would lose them too. */
+  const hasUnsavedFiles = computed(() => unsavedTexts.size > 0 || Object.keys(fileDirty.value).length > 0)
+
+  useEventListener('beforeunload', (event) => {
+    if (hasUnsavedFiles.value) event.preventDefault()
+  })
 
   const botPrefix = (botId: string) => `${botId.trim()}\n`
   const textKey = (botId: string, tabId: string) => botPrefix(botId) + tabId
@@ -72,8 +80,7 @@ export function createUnsavedFiles({
   return {
     fileDirty,
     dirtyFileCount: computed(() => Object.keys(fileDirty.value).length),
-    /** Counts the edits of other bots as well: a reload of the page would lose them too. */
-    hasUnsavedFiles: computed(() => unsavedTexts.size > 0 || Object.keys(fileDirty.value).length > 0),
+    hasUnsavedFiles,
     closeQueue,
     markDirty,
     saveHandlerOf: (tabId: string) => saveHandlers.get(tabId),

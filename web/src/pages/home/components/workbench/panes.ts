@@ -7,9 +7,9 @@ import ViewChat from './view-chat.vue'
 const notBuilt: PanelLoader = () => import('./pane-not-built.vue')
 
 const panelLoaders = {
-  file: notBuilt,
-  preview: notBuilt,
-  asset: notBuilt,
+  file: () => import('./view-file.vue'),
+  preview: () => import('./view-preview.vue'),
+  asset: () => import('./view-asset.vue'),
   terminal: notBuilt,
   browser: notBuilt,
   display: notBuilt,

@@ -1,0 +1,287 @@
+/** The text that the user edits, kept in step with the file on disk without ever dropping an edit unasked. */
+import { useQueryCache } from '@pinia/colada'
+import { toast } from '@tavro/ui'
+import { computed, onScopeDispose, shallowReactive, watch } from 'vue'
+import {
+  createWorkspaceFilesApi,
+  isContainerFileNotFound,
+  isRevisionConflict,
+} from '@/composables/api/workspace-files-api'
+import { renderI18nMessage } from '@/i18n/catalogs'
+import { apiErrorToastOptions, toastApiError } from '@/lib/api-error-toast'
+import type { UnsavedText } from '@/store/workspace-tabs'
+import { createGeneration } from '@/utils/generation'
+import {
+  type ConflictState,
+  detectSaveConflict,
+  type DiskState,
+  resolvePolledTextChange,
+  resolveSaveBehavior,
+} from '../sync/conflict-rules'
+import {
+  type ContainerTextSnapshot,
+  syncContainerTextFileCache,
+  useContainerTextFileQuery,
+  utf8ByteLength,
+} from '../sync/useContainerTextFileQuery'
+import type { OutsideChanges } from '../sync/useOutsideChanges'
+
+export interface FileConflictState extends UnsavedText {
+  /** False until the file's text has been seen: an empty buffer then says nothing about the file. */
+  hasBase: boolean
+  /** What a running save is writing. */
+  savingContent: string | null
+  /** When the buffer last matched the disk. */
+  lastLoadedAt: number
+  conflictState: ConflictState
+  diskState: DiskState
+  /** A newer version that was seen but not taken; "deleted" for a missing file. */
+  observedExternalRevision: string
+  compared: ContainerTextSnapshot | null
+  /** The disk has changed again since the comparison was opened. */
+  compareStale: boolean
+}
+
+/** Bot and path are fixed: another file gets another buffer. */
+export interface TextBufferOptions {
+  botId: string
+  path: string
+  visible: () => boolean
+  readonly: () => boolean
+  outside: OutsideChanges
+  /** Edits of an earlier viewer of the file, to go on with. */
+  resume?: UnsavedText
+  onSaved?: () => void
+}
+
+const text = (key: string) => renderI18nMessage(`bots.files.${key}`)
+
+export function useTextBuffer({ botId, path, visible, readonly, outside, resume, onSaved }: TextBufferOptions) {
+  const queryCache = useQueryCache()
+  const disk = useContainerTextFileQuery(botId, path, { visible })
+  const state = shallowReactive<FileConflictState>({
+    content: '',
+    originalContent: '',
+    baseRevision: '',
+    ...resume,
+    hasBase: resume !== undefined,
+    savingContent: null,
+    lastLoadedAt: resume ? Date.now() : 0,
+    conflictState: 'none',
+    diskState: 'available',
+    observedExternalRevision: '',
+    compared: null,
+    compareStale: false,
+  })
+  const reads = createGeneration()
+  const comparisons = createGeneration()
+  let isLoading = false
+  let isDisposed = false
+  let wasUnreadable = false
+  /** The user has given up the edits: the next text that is read replaces them. */
+  let mustApply = false
+
+  const isSaving = computed(() => state.savingContent !== null)
+  const isDirty = computed(
+    () => state.content !== state.originalContent || (isSaving.value && state.content !== state.savingContent),
+  )
+  /** What was typed over a file that could not be read would replace all of it. */
+  const isReadonly = computed(() => readonly() || (!state.hasBase && state.diskState !== 'deleted'))
+
+  function leaveCompare(next: 'none' | 'chip') {
+    comparisons.advance()
+    state.compared = null
+    state.compareStale = false
+    state.conflictState = next
+  }
+
+  function announceConflict() {
+    if (state.conflictState === 'compare') state.compareStale = true
+    else state.conflictState = 'chip'
+  }
+
+  function adoptBase(content: string, revision: string) {
+    state.originalContent = content
+    state.baseRevision = revision
+    state.hasBase = true
+    state.observedExternalRevision = ''
+    state.lastLoadedAt = Date.now()
+    state.diskState = 'available'
+    leaveCompare('none')
+  }
+
+  function applySnapshot({ content, revision }: ContainerTextSnapshot) {
+    const isRecovering = wasUnreadable
+    // With the same text on both sides there is nothing to decide, as after a save whose answer was lost.
+    const hasNothingToLose = (!state.hasBase && !isDirty.value) || (isDirty.value && content === state.content)
+    const action =
+      mustApply || hasNothingToLose
+        ? 'apply'
+        : resolvePolledTextChange({
+            loaded: true,
+            loading: false,
+            saving: false,
+            currentRevision: state.compared?.revision ?? state.baseRevision,
+            nextRevision: revision,
+            isDirty: isDirty.value,
+            conflictState: state.conflictState,
+          })
+    wasUnreadable = false
+    mustApply = false
+
+    if (action === 'apply') {
+      state.content = content
+      adoptBase(content, revision)
+    } else if (action !== 'ignore') {
+      state.observedExternalRevision = revision
+      state.diskState = 'available'
+      announceConflict()
+    } else if (state.conflictState !== 'compare') {
+      const isBackAtBase = state.observedExternalRevision !== '' && revision !== ''
+      if (!isRecovering && !isBackAtBase) return
+      if (isBackAtBase) state.lastLoadedAt = Date.now()
+      state.diskState = 'available'
+      state.observedExternalRevision = ''
+      state.conflictState = 'none'
+    }
+  }
+
+  function reconcile() {
+    if (isLoading || isSaving.value) return
+    const failure = disk.error.value ?? disk.pollError.value
+    if (!failure) {
+      if (disk.data.value) applySnapshot(disk.data.value)
+      return
+    }
+    mustApply = false
+    wasUnreadable = true
+    state.diskState = isContainerFileNotFound(failure) ? 'deleted' : 'stale'
+    if (state.diskState === 'deleted') state.observedExternalRevision = 'deleted'
+    leaveCompare('chip')
+  }
+
+  /** False when a newer read has taken over. With a key, a failure is reported with that text. */
+  async function load(failureKey?: string, start = disk.refetch): Promise<boolean> {
+    const isCurrent = reads.supersede()
+    isLoading = true
+    await start()
+    if (!isCurrent()) return false
+    isLoading = false
+    reconcile()
+    const error = disk.error.value
+    if (failureKey && error && !isContainerFileNotFound(error)) toastApiError(error, text(failureKey))
+    return true
+  }
+
+  async function acceptDiskVersion() {
+    mustApply = true
+    await load('readFailed')
+  }
+
+  /** Unlike a reload it keeps the edits. */
+  async function tryAgain() {
+    wasUnreadable = true
+    mustApply = !isDirty.value
+    await load('readFailed')
+  }
+
+  async function openCompare() {
+    const isWanted = comparisons.supersede()
+    const hasRead = await load('compareLoadFailed')
+    if (!hasRead || !isWanted() || !disk.data.value || state.conflictState === 'none') return
+    state.compared = disk.data.value
+    state.compareStale = false
+    state.conflictState = 'compare'
+  }
+
+  /** Only for a server without revisions; with them, the disk itself tells. */
+  const hasUnversionedConflict = (since = state.lastLoadedAt) =>
+    detectSaveConflict({
+      lastFsChangeAt: outside.lastEvent.value?.at ?? 0,
+      lastLoadedAt: since,
+      affects: state.baseRevision === '',
+    })
+
+  /** Answers whether nothing is left unsaved. */
+  async function save({ force = false } = {}): Promise<boolean> {
+    // Restoring names no revision, and the file may be back by now.
+    const isRestoring = state.diskState === 'deleted'
+    if (isRestoring && !isReadonly.value && !isSaving.value) {
+      if (!(await load())) return false
+    }
+    const { outcome, bypassConflictGuard } = resolveSaveBehavior({
+      readonly: isReadonly.value,
+      saving: isSaving.value,
+      isDirty: isDirty.value,
+      force: force && !isRestoring,
+      diskState: state.diskState,
+    })
+    if (outcome !== 'proceed') return outcome === 'noop' && !isDirty.value
+    if (!bypassConflictGuard && (state.observedExternalRevision || hasUnversionedConflict())) {
+      announceConflict()
+      return false
+    }
+    return write(bypassConflictGuard ? undefined : state.baseRevision || undefined)
+  }
+
+  async function write(expectedRevision?: string): Promise<boolean> {
+    const { content, baseRevision, diskState } = state
+    const startedAt = Date.now()
+    let isRefused = false
+    state.savingContent = content
+    try {
+      const answer = await createWorkspaceFilesApi(botId).write(path, content, expectedRevision)
+      const revision = answer.revision || baseRevision
+      syncContainerTextFileCache(queryCache, botId, path, { content, revision, size: utf8ByteLength(content) })
+      if (isDisposed) return false
+      adoptBase(content, revision)
+      if (hasUnversionedConflict(startedAt)) {
+        state.lastLoadedAt = startedAt
+        announceConflict()
+      }
+      toast.success(text('saveSuccess'))
+      onSaved?.()
+      return state.content === content
+    } catch (error) {
+      isRefused = isRevisionConflict(error)
+      if (!isRefused) toastApiError(error, text('saveFailed'))
+      else if (diskState === 'available') toast.error(text('externalChange.saveConflict'), apiErrorToastOptions(error))
+      return false
+    } finally {
+      state.savingContent = null
+      if (isRefused && !isDisposed) showRefusal()
+      else reconcile()
+    }
+  }
+
+  function showRefusal() {
+    state.diskState = 'stale'
+    announceConflict()
+    // Fetches the version that stood in the way, so that it can be compared.
+    void load()
+  }
+
+  outside.onChange(() => {
+    if (isSaving.value) return
+    if (hasUnversionedConflict() && isDirty.value) announceConflict()
+    else if (visible() || isDirty.value) void load()
+  })
+  watch([disk.data, disk.error, disk.pollError], reconcile)
+  onScopeDispose(() => {
+    isDisposed = true
+    reads.advance()
+  })
+  void load('readFailed', disk.isLoading.value && !disk.data.value ? disk.refresh : disk.refetch)
+
+  return {
+    state,
+    isDirty,
+    isSaving,
+    isReadonly,
+    save,
+    acceptDiskVersion,
+    tryAgain,
+    openCompare,
+    closeCompare: () => leaveCompare('chip'),
+  }
+}

@@ -1,0 +1,79 @@
+/** The files of a bot's workspace. All paths are absolute. */
+import {
+  getBotsByBotIdContainerFs,
+  getBotsByBotIdContainerFsList,
+  getBotsByBotIdContainerFsRead,
+  postBotsByBotIdContainerFsDelete,
+  postBotsByBotIdContainerFsExtract,
+  postBotsByBotIdContainerFsMkdir,
+  postBotsByBotIdContainerFsRename,
+  postBotsByBotIdContainerFsUpload,
+  postBotsByBotIdContainerFsWrite,
+} from '@tavro/sdk'
+import { renderI18nMessage } from '@/i18n/catalogs'
+import { reportingFetch, sdkApiUrl } from '@/lib/api-client'
+import { apiErrorStatus, isApiErrorCode, parseTavroError } from '@/lib/api-error'
+import { apiErrorFromResponse } from '@/lib/api-error-text'
+import { downloadAddress } from '@/lib/download'
+
+export const isContainerFileNotFound = (error: unknown) =>
+  isApiErrorCode(error, 'workspace.file_not_found') || apiErrorStatus(error) === 404
+
+/** A 409 with a code of its own, such as a busy workspace, is an ordinary failure. */
+export function isRevisionConflict(error: unknown): boolean {
+  const code = parseTavroError(error)?.code ?? 'http.conflict'
+  return code === 'workspace_file.revision_conflict' || (code === 'http.conflict' && apiErrorStatus(error) === 409)
+}
+
+export type WorkspaceFilesApi = ReturnType<typeof createWorkspaceFilesApi>
+
+/** Bound to one bot, so that work begun for it never reaches the bot that is chosen next. */
+export function createWorkspaceFilesApi(botId: string) {
+  const bot = { path: { bot_id: botId }, throwOnError: true } as const
+  const downloadRequest = (path: string) => ({
+    url: '/bots/{bot_id}/container/fs/download',
+    path: bot.path,
+    query: { path },
+  })
+
+  return {
+    async stat(path: string, signal?: AbortSignal) {
+      const { data } = await getBotsByBotIdContainerFs({ ...bot, query: { path }, signal })
+      return data
+    },
+    async list(path: string) {
+      const { data } = await getBotsByBotIdContainerFsList({ ...bot, query: { path } })
+      return data.entries ?? []
+    },
+    async read(path: string, signal?: AbortSignal) {
+      const { data } = await getBotsByBotIdContainerFsRead({ ...bot, query: { path }, signal })
+      return data
+    },
+    /** Without an expected revision it replaces whatever is there. */
+    async write(path: string, content: string, expectedRevision?: string) {
+      const { data } = await postBotsByBotIdContainerFsWrite({ ...bot, body: { path, content, expectedRevision } })
+      return data
+    },
+    mkdir: (path: string) => postBotsByBotIdContainerFsMkdir({ ...bot, body: { path } }),
+    upload: (path: string, file: File) => postBotsByBotIdContainerFsUpload({ ...bot, body: { path, file } }),
+    rename: (oldPath: string, newPath: string) =>
+      postBotsByBotIdContainerFsRename({ ...bot, body: { oldPath, newPath } }),
+    remove: (path: string, recursive: boolean) =>
+      postBotsByBotIdContainerFsDelete({ ...bot, body: { path, recursive } }),
+    extract: (path: string) => postBotsByBotIdContainerFsExtract({ ...bot, body: { path } }),
+    /** The named files and folders as one .tar.gz. */
+    async archive(paths: string[]): Promise<Blob> {
+      const address = sdkApiUrl({ url: '/bots/{bot_id}/container/fs/archive', path: bot.path })
+      const response = await reportingFetch(address, {
+        method: 'POST',
+        credentials: 'include',
+        headers: { 'Content-Type': 'application/json' },
+        body: JSON.stringify({ paths }),
+      })
+      if (!response.ok) throw await apiErrorFromResponse(response, renderI18nMessage('bots.files.downloadFailed'))
+      return response.blob()
+    },
+    downloadRequest,
+    download: (path: string, filename: string) => downloadAddress(sdkApiUrl(downloadRequest(path)), filename),
+  }
+}

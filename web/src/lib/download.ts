@@ -1,0 +1,11 @@
+/** Saves what an address leads to, the browser's own way. Addresses come from chats too: a script's is refused. */
+export function downloadAddress(href: string, filename: string) {
+  const link = Object.assign(document.createElement('a'), { href, download: filename })
+  if (link.protocol !== 'javascript:') link.click()
+}
+
+export function downloadBlob(blob: Blob, filename: string) {
+  const address = URL.createObjectURL(blob)
+  downloadAddress(address, filename)
+  URL.revokeObjectURL(address)
+}
