@@ -19,6 +19,7 @@ export default defineConfig({
   build: {
     outDir: at('dist/page'),
     emptyOutDir: true,
-    chunkSizeWarningLimit: 2000,
+    // The code editor, which loads when a file is first opened, is that large.
+    chunkSizeWarningLimit: 4500,
   },
 })

@@ -1,7 +1,7 @@
 import type { RequestChannel } from '../shared/bridge'
 import { createBridge } from './bridge'
 
-/** What the shell puts into every frame. It knows which frame calls, and refuses all but the page's own. */
+/** What the shell puts into every frame. It knows which frame calls, and answers none but the page's own. */
 declare global {
   var __tavroRequest: (channel: RequestChannel, args: unknown[]) => Promise<Answer>
   var __tavroWindowOpen: (url: string) => Promise<void>
@@ -13,8 +13,23 @@ type Answer = { value: unknown } | { error: string }
 // Taken before any script of the page could put something else in their place.
 const [request, openOutsideWindow] = [__tavroRequest, __tavroWindowOpen]
 
-if (window.top === window) offerShell()
-keepOneWindow()
+if (window.top === window) {
+  offerShell()
+  openLinksOutside()
+} else {
+  withdrawBindings()
+}
+keepShortcuts()
+
+/**
+ * An embedded frame gets no way to call the shell. Its windows are left to the browser, which knows the frame's
+ * sandbox and whether the user clicked.
+ */
+function withdrawBindings() {
+  for (const name of Object.getOwnPropertyNames(globalThis)) {
+    if (/^__(?:tavro|playwright__binding)/.test(name)) Reflect.deleteProperty(globalThis, name)
+  }
+}
 
 function offerShell() {
   const listeners = new Map<string, Set<(payload: unknown) => void>>()
@@ -42,14 +57,18 @@ function offerShell() {
   })
 }
 
-/** The browser would open its own windows, with tabs and an address bar, for links and for its shortcuts. */
-function keepOneWindow() {
+/** The browser would open its own windows, with tabs and an address bar, for links. */
+function openLinksOutside() {
   window.open = (url) => {
     if (url) void openOutsideWindow(new URL(url, document.baseURI).href)
     return null
   }
   addEventListener('click', openOutside)
   addEventListener('auxclick', openOutside)
+}
+
+/** The browser's shortcuts would open windows of its own, too. */
+function keepShortcuts() {
   // Added anew for each key, so that it comes last: the page's own shortcuts go first.
   addEventListener('keydown', () => addEventListener('keydown', keepShortcut, { once: true }), {
     capture: true,

@@ -62,3 +62,39 @@ it('lets a site in a frame lead on', async () => {
   await expect.poll(() => site.getByText('second').isVisible()).toBe(true)
   expect(opened).toEqual([])
 })
+
+it.each(['allow-scripts', 'allow-scripts allow-same-origin allow-popups'])(
+  'lets a site in a frame open nothing by itself (%s)',
+  async (sandbox) => {
+    const { page, opened } = shell
+    server.requests.length = 0
+    server.answers['/hostile'] = (_request, response) =>
+      response.setHeader('Content-Type', 'text/html')
+        .end(`<a href="${server.url}/second" target="_blank">Leave</a>
+        <script>(async () => {
+          for (let round = 0; round < 5; round++) {
+            const inner = document.body.appendChild(document.createElement('iframe')).contentWindow
+            for (const scope of [window, inner]) {
+              try { await scope.__tavroRequest('desktop:open-external-url', ['${SITE}']) } catch {}
+              try { await scope.__tavroWindowOpen('${SITE}') } catch {}
+              try { scope.open('${SITE}') } catch {}
+            }
+            document.querySelector('a').click()
+          }
+          fetch('/done', { mode: 'no-cors' })
+        })()</script>`)
+    await page.reload()
+    await page.evaluate(
+      (attributes) => document.body.append(Object.assign(document.createElement('iframe'), attributes)),
+      { src: `${server.url}/hostile`, sandbox },
+    )
+    await expect.poll(() => server.requests.map(({ url }) => url)).toContain('/done')
+
+    // The one real click comes after all that the site has tried.
+    const mayOpen = sandbox.includes('allow-popups')
+    if (mayOpen) await page.frameLocator('iframe[src]').getByText('Leave').click()
+    else await page.getByText('Outside').click()
+    await expect.poll(() => opened).toEqual([mayOpen ? `${server.url}/second` : SITE])
+    await expect.poll(() => page.context().pages()).toHaveLength(1)
+  },
+)

@@ -31,6 +31,9 @@ const PREFERENCES = {
   translate: { enabled: false },
 }
 
+/** For an embedded frame that got hold of a binding: the browser would count any answer as a click in that frame. */
+const unanswered = () => new Promise<never>(() => {})
+
 function prepareProfile(folder: string) {
   const preferences = join(folder, 'Default', 'Preferences')
   mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 })
@@ -58,7 +61,7 @@ async function launch({ profileFolder, headless, server, width, height }: Chromi
     handleSIGINT: false,
     handleSIGTERM: false,
     handleSIGHUP: false,
-    ignoreDefaultArgs: ['--enable-automation'],
+    ignoreDefaultArgs: ['--enable-automation', '--disable-popup-blocking'],
     args: [
       '--test-type',
       '--disable-blink-features=AutomationControlled',
@@ -174,14 +177,17 @@ export async function openChromiumWindow(options: ChromiumWindowOptions): Promis
   ])
   await session.send('Browser.grantPermissions', { permissions: [] })
   await page.exposeBinding('__tavroRequest', async ({ frame }, channel: string, args: unknown[]) => {
-    const sender = { window, frame: { url: frame.url(), isMainFrame: frame === page.mainFrame() } }
+    if (frame !== page.mainFrame()) return unanswered()
+    const sender = { window, frame: { url: frame.url(), isMainFrame: true } }
     try {
       return { value: await onRequest(sender, channel, args) }
     } catch (error) {
       return { error: error instanceof Error ? error.message : String(error) }
     }
   })
-  await page.exposeBinding('__tavroWindowOpen', (_source, url: string) => windowOpen.emit(url))
+  await page.exposeBinding('__tavroWindowOpen', ({ frame }, url: string) =>
+    frame === page.mainFrame() ? windowOpen.emit(url) : unanswered(),
+  )
   await page.addInitScript(bridge)
   await guardNavigations(context, page, session, (target) => {
     if (emitPreventable(navigation, target)) return 'stay'

@@ -29,6 +29,8 @@ export function openElectronWindow(
   if (process.platform === 'win32') browserWindow.setMenuBarVisibility(false)
 
   const { webContents } = browserWindow
+  // Where a browser asks about unsaved edits, this toolkit would refuse to quit without a word.
+  webContents.on('will-prevent-unload', (event) => event.preventDefault())
   const window: AppWindow = {
     contents: describeContents(webContents, true),
     keys: {

@@ -11,7 +11,8 @@ const DEFAULT_CODE_FONT_SIZE_PX = 13
 
 export function buildThemeStyle(settings: PreviewSettings): string {
   const root = getComputedStyle(document.documentElement)
-  const color = (name: string, fallback: string) => root.getPropertyValue(`--color-${name}`).trim() || fallback
+  const color = (name: string, fallback: string) =>
+    root.getPropertyValue(`--color-${name}`).trim() || fallback
   const text = color('foreground', 'inherit')
   const border = color('border', 'currentColor')
   const fontSize = settings.uiFontSizePx === DEFAULT_UI_FONT_SIZE_PX ? 14 : settings.uiFontSizePx
@@ -24,7 +25,8 @@ export function buildThemeStyle(settings: PreviewSettings): string {
     `hr { border-color: ${border} }`,
     `code, pre { background-color: ${color('accent', 'transparent')}; color: ${text} }`,
     settings.codeFontFamily && `code, pre { font-family: ${settings.codeFontStack} }`,
-    settings.codeFontSizePx !== DEFAULT_CODE_FONT_SIZE_PX && `pre { font-size: ${settings.codeFontSizePx}px }`,
+    settings.codeFontSizePx !== DEFAULT_CODE_FONT_SIZE_PX &&
+      `pre { font-size: ${settings.codeFontSizePx}px }`,
     `blockquote { color: ${color('muted-foreground', 'inherit')}; border-left: 3px solid ${border} }`,
     'blockquote { padding-left: 12px; margin-left: 0 }',
     `::selection { background-color: ${color('accent', 'rgba(127,127,127,0.3)')} }`,

@@ -4,7 +4,9 @@ import { withStylesheetRecovery } from '@/lib/chunk-load-error'
 
 const notBuilt = () => import('./view-not-built.vue')
 
-export const PanelFiles: Component = defineAsyncComponent(withStylesheetRecovery(() => import('./files/panel-files.vue')))
+export const PanelFiles: Component = defineAsyncComponent(
+  withStylesheetRecovery(() => import('./files/panel-files.vue')),
+)
 
 export const PanelSchedule: Component = defineAsyncComponent(notBuilt)
 

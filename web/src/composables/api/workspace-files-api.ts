@@ -22,7 +22,9 @@ export const isContainerFileNotFound = (error: unknown) =>
 /** A 409 with a code of its own, such as a busy workspace, is an ordinary failure. */
 export function isRevisionConflict(error: unknown): boolean {
   const code = parseTavroError(error)?.code ?? 'http.conflict'
-  return code === 'workspace_file.revision_conflict' || (code === 'http.conflict' && apiErrorStatus(error) === 409)
+  return (
+    code === 'workspace_file.revision_conflict' || (code === 'http.conflict' && apiErrorStatus(error) === 409)
+  )
 }
 
 export type WorkspaceFilesApi = ReturnType<typeof createWorkspaceFilesApi>
@@ -51,7 +53,10 @@ export function createWorkspaceFilesApi(botId: string) {
     },
     /** Without an expected revision it replaces whatever is there. */
     async write(path: string, content: string, expectedRevision?: string) {
-      const { data } = await postBotsByBotIdContainerFsWrite({ ...bot, body: { path, content, expectedRevision } })
+      const { data } = await postBotsByBotIdContainerFsWrite({
+        ...bot,
+        body: { path, content, expectedRevision },
+      })
       return data
     },
     mkdir: (path: string) => postBotsByBotIdContainerFsMkdir({ ...bot, body: { path } }),
@@ -70,7 +75,8 @@ export function createWorkspaceFilesApi(botId: string) {
         headers: { 'Content-Type': 'application/json' },
         body: JSON.stringify({ paths }),
       })
-      if (!response.ok) throw await apiErrorFromResponse(response, renderI18nMessage('bots.files.downloadFailed'))
+      if (!response.ok)
+        throw await apiErrorFromResponse(response, renderI18nMessage('bots.files.downloadFailed'))
       return response.blob()
     },
     downloadRequest,

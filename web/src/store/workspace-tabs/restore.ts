@@ -76,7 +76,9 @@ export function createRestore({
     // Without a list nobody said that anything is forbidden.
     if (!activeBotId() || !granted.value?.length) return
     // A tab with unsaved edits stays, read-only, so that they can still be copied out.
-    const forbidden = Object.values(workbench.value.tabs).filter((tab) => !isTabAllowed(tab) && !files.fileDirty.value[tab.id])
+    const forbidden = Object.values(workbench.value.tabs).filter(
+      (tab) => !isTabAllowed(tab) && !files.fileDirty.value[tab.id],
+    )
     commitWorkbench(forbidden.reduce((state, { id }) => removeTab(state, id), workbench.value))
   }
 

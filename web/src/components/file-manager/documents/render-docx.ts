@@ -104,7 +104,10 @@ export function convertPartsOnce(convert: PartToAddress): PartToAddress {
 
 export async function renderDocxBlobToSrcdoc(
   blob: Blob,
-  { channelToken, maxRenderedChars = MAX_RENDERED_CHARS }: { channelToken: string; maxRenderedChars?: number },
+  {
+    channelToken,
+    maxRenderedChars = MAX_RENDERED_CHARS,
+  }: { channelToken: string; maxRenderedChars?: number },
 ): Promise<DocxRender> {
   try {
     const { parseAsync, renderDocument } = await import('docx-preview')

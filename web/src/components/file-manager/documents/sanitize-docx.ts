@@ -8,7 +8,9 @@ const BLOCKED_TAGS = words(
   'script iframe frame frameset object embed applet form input button select textarea option optgroup meta link base',
   'portal template noscript audio video source track xmp noembed noframes plaintext title annotation-xml',
 )
-const BLOCKED_ATTRS = words('srcdoc srcset formaction action ping background dynsrc lowsrc poster xlink:actuate')
+const BLOCKED_ATTRS = words(
+  'srcdoc srcset formaction action ping background dynsrc lowsrc poster xlink:actuate',
+)
 const ADDRESS_ATTRS = words('src href xlink:href')
 const SAFE_IMG_DATA_URL_RE =
   /^data:image\/(?:png|jpe?g|gif|webp|bmp|svg\+xml|x-icon|vnd\.microsoft\.icon|tiff|avif)(?:;[a-z0-9.+-]+=[^;,]*)*;base64,[a-z0-9+/=]+$/i
@@ -16,7 +18,8 @@ const SAFE_IMG_DATA_URL_RE =
 const CONTROL_CHARACTER = /[\u0000-\u001f\u007f]/
 
 const tagOf = (element: Element) => element.localName.toLowerCase()
-const isFragment = (value: string) => value.length > 1 && value.startsWith('#') && !CONTROL_CHARACTER.test(value)
+const isFragment = (value: string) =>
+  value.length > 1 && value.startsWith('#') && !CONTROL_CHARACTER.test(value)
 
 /** A web or mail address as it was written; none for anything else. */
 export function normalizeSafeExternalHref(raw: unknown): string | undefined {
@@ -27,7 +30,8 @@ export function normalizeSafeExternalHref(raw: unknown): string | undefined {
 
 function stripNonContentNodes(parent: Node) {
   for (const node of Array.from(parent.childNodes)) {
-    if (node.nodeType === Node.COMMENT_NODE || node.nodeType === Node.PROCESSING_INSTRUCTION_NODE) node.remove()
+    if (node.nodeType === Node.COMMENT_NODE || node.nodeType === Node.PROCESSING_INSTRUCTION_NODE)
+      node.remove()
     else stripNonContentNodes(node)
   }
 }

@@ -26,7 +26,15 @@ export function resolvePolledTextChange(facts: {
   return facts.isDirty ? 'show-chip' : 'apply'
 }
 
-export function resolveChipButtons({ diskState, isText, isDirty }: { diskState: DiskState; isText: boolean; isDirty: boolean }) {
+export function resolveChipButtons({
+  diskState,
+  isText,
+  isDirty,
+}: {
+  diskState: DiskState
+  isText: boolean
+  isDirty: boolean
+}) {
   const buttons: ChipButton[] = []
   if (diskState === 'deleted') {
     if (isText) buttons.push({ kind: 'forceSave', labelKey: 'saveToRestore' })
@@ -52,11 +60,18 @@ export function resolveSaveBehavior(facts: {
   return { outcome: 'proceed', bypassConflictGuard: facts.force }
 }
 
-export const isFileSaveEligible = (facts: { readonly: boolean; isText: boolean; isDirty: boolean; saving: boolean }) =>
-  !facts.readonly && facts.isText && facts.isDirty && !facts.saving
+export const isFileSaveEligible = (facts: {
+  readonly: boolean
+  isText: boolean
+  isDirty: boolean
+  saving: boolean
+}) => !facts.readonly && facts.isText && facts.isDirty && !facts.saving
 
-export const detectSaveConflict = (facts: { lastFsChangeAt: number; lastLoadedAt: number; affects: boolean }) =>
-  facts.affects && facts.lastLoadedAt > 0 && facts.lastFsChangeAt > facts.lastLoadedAt
+export const detectSaveConflict = (facts: {
+  lastFsChangeAt: number
+  lastLoadedAt: number
+  affects: boolean
+}) => facts.affects && facts.lastLoadedAt > 0 && facts.lastFsChangeAt > facts.lastLoadedAt
 
 export interface ChipContext {
   agentName: string | null

@@ -74,7 +74,9 @@ async function readSnapshot(queryCache: QueryCache, botId: string, path: string,
   const shared = sharedWatches.get(sharedWatchKey(botId, path))
   const isCurrent = shared?.syncEpoch.begin() ?? (() => true)
   const savedMeanwhile = () =>
-    isCurrent() ? undefined : queryCache.getQueryData<ContainerTextSnapshot>(containerTextFileQueryKey(botId, path))
+    isCurrent()
+      ? undefined
+      : queryCache.getQueryData<ContainerTextSnapshot>(containerTextFileQueryKey(botId, path))
   try {
     const { content = '', revision = '', size } = await createWorkspaceFilesApi(botId).read(path, signal)
     const saved = savedMeanwhile()
@@ -90,10 +92,16 @@ async function readSnapshot(queryCache: QueryCache, botId: string, path: string,
 export function useContainerTextFileQuery(
   botId: MaybeRefOrGetter<string>,
   path: MaybeRefOrGetter<string>,
-  { visible = true, enabled = true, pollIntervalMs = DEFAULT_POLL_INTERVAL_MS }: ContainerTextFileOptions = {},
+  {
+    visible = true,
+    enabled = true,
+    pollIntervalMs = DEFAULT_POLL_INTERVAL_MS,
+  }: ContainerTextFileOptions = {},
 ) {
   const queryCache = useQueryCache()
-  const watchKey = computed(() => (toValue(botId) && toValue(path) ? sharedWatchKey(toValue(botId), toValue(path)) : ''))
+  const watchKey = computed(() =>
+    toValue(botId) && toValue(path) ? sharedWatchKey(toValue(botId), toValue(path)) : '',
+  )
   const isActive = computed(() => watchKey.value !== '' && toValue(enabled) && toValue(visible))
   const held = shallowRef<ContainerFileWatch>()
   let runningPoll: AbortController | undefined
@@ -138,7 +146,8 @@ export function useContainerTextFileQuery(
       // A failed read is made up for even when the file is unchanged: its error would stay for good otherwise.
       if (decision === 'skip' && !query.error.value) return
       const { status } = await query.refetch()
-      if (decision === 'read-and-lock' && status === 'success' && !signal.aborted && isCurrent()) tracker.lock(stat)
+      if (decision === 'read-and-lock' && status === 'success' && !signal.aborted && isCurrent())
+        tracker.lock(stat)
     } catch (error) {
       if (signal.aborted) return
       const isGone = isContainerFileNotFound(error)

@@ -5,7 +5,11 @@ import { useVisiblePoll } from '@/composables/useVisiblePoll'
 import { renderI18nMessage } from '@/i18n/catalogs'
 import { toastApiError } from '@/lib/api-error-toast'
 import { fetchBoundedBlob } from '@/lib/bounded-fetch'
-import { type DocumentPreviewKind, getDocumentMimeType, getDocumentPreviewMaxBytes } from '@/utils/workspace-files'
+import {
+  type DocumentPreviewKind,
+  getDocumentMimeType,
+  getDocumentPreviewMaxBytes,
+} from '@/utils/workspace-files'
 import type { DiskState } from '../sync/conflict-rules'
 import { fileMetadataFingerprint } from '../sync/stat-tracker'
 import type { OutsideChanges } from '../sync/useOutsideChanges'
@@ -22,10 +26,12 @@ export interface BinaryFileOptions {
 
 export function useBinaryFile({ botId, path, kind, visible, outside }: BinaryFileOptions) {
   const api = createWorkspaceFilesApi(botId)
-  const state = shallowReactive<{ loaded: boolean; diskState: DiskState; blob?: Blob; exceededCap?: number }>({
-    loaded: false,
-    diskState: 'available',
-  })
+  const state = shallowReactive<{ loaded: boolean; diskState: DiskState; blob?: Blob; exceededCap?: number }>(
+    {
+      loaded: false,
+      diskState: 'available',
+    },
+  )
   /** An image is typed as mere bytes: opened by itself, it must never be taken for a page of this origin. */
   const limits =
     kind === 'image'

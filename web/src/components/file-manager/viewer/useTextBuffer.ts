@@ -56,7 +56,15 @@ export interface TextBufferOptions {
 
 const text = (key: string) => renderI18nMessage(`bots.files.${key}`)
 
-export function useTextBuffer({ botId, path, visible, readonly, outside, resume, onSaved }: TextBufferOptions) {
+export function useTextBuffer({
+  botId,
+  path,
+  visible,
+  readonly,
+  outside,
+  resume,
+  onSaved,
+}: TextBufferOptions) {
   const queryCache = useQueryCache()
   const disk = useContainerTextFileQuery(botId, path, { visible })
   const state = shallowReactive<FileConflictState>({
@@ -83,7 +91,8 @@ export function useTextBuffer({ botId, path, visible, readonly, outside, resume,
 
   const isSaving = computed(() => state.savingContent !== null)
   const isDirty = computed(
-    () => state.content !== state.originalContent || (isSaving.value && state.content !== state.savingContent),
+    () =>
+      state.content !== state.originalContent || (isSaving.value && state.content !== state.savingContent),
   )
   /** What was typed over a file that could not be read would replace all of it. */
   const isReadonly = computed(() => readonly() || (!state.hasBase && state.diskState !== 'deleted'))
@@ -113,7 +122,8 @@ export function useTextBuffer({ botId, path, visible, readonly, outside, resume,
   function applySnapshot({ content, revision }: ContainerTextSnapshot) {
     const isRecovering = wasUnreadable
     // With the same text on both sides there is nothing to decide, as after a save whose answer was lost.
-    const hasNothingToLose = (!state.hasBase && !isDirty.value) || (isDirty.value && content === state.content)
+    const hasNothingToLose =
+      (!state.hasBase && !isDirty.value) || (isDirty.value && content === state.content)
     const action =
       mustApply || hasNothingToLose
         ? 'apply'
@@ -232,7 +242,11 @@ export function useTextBuffer({ botId, path, visible, readonly, outside, resume,
     try {
       const answer = await createWorkspaceFilesApi(botId).write(path, content, expectedRevision)
       const revision = answer.revision || baseRevision
-      syncContainerTextFileCache(queryCache, botId, path, { content, revision, size: utf8ByteLength(content) })
+      syncContainerTextFileCache(queryCache, botId, path, {
+        content,
+        revision,
+        size: utf8ByteLength(content),
+      })
       if (isDisposed) return false
       adoptBase(content, revision)
       if (hasUnversionedConflict(startedAt)) {
@@ -245,7 +259,8 @@ export function useTextBuffer({ botId, path, visible, readonly, outside, resume,
     } catch (error) {
       isRefused = isRevisionConflict(error)
       if (!isRefused) toastApiError(error, text('saveFailed'))
-      else if (diskState === 'available') toast.error(text('externalChange.saveConflict'), apiErrorToastOptions(error))
+      else if (diskState === 'available')
+        toast.error(text('externalChange.saveConflict'), apiErrorToastOptions(error))
       return false
     } finally {
       state.savingContent = null

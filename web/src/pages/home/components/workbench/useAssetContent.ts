@@ -17,7 +17,12 @@ export type AssetContent = { loading?: true; failed?: true; text?: string; blob?
 async function read({ name, target }: AssetSource, signal: AbortSignal): Promise<AssetContent> {
   const kind = getDocumentPreviewKind(name)
   const result = await (kind
-    ? fetchBoundedBlob({ target, signal, maxBytes: getDocumentPreviewMaxBytes(kind), mimeType: getDocumentMimeType(kind) })
+    ? fetchBoundedBlob({
+        target,
+        signal,
+        maxBytes: getDocumentPreviewMaxBytes(kind),
+        mimeType: getDocumentMimeType(kind),
+      })
     : fetchBoundedText({ target, signal, maxBytes: TEXT_PREVIEW_MAX_BYTES }))
   return result.ok ? result : { exceededCap: result.maxBytes }
 }

@@ -1,0 +1,37 @@
+/** The file tree owns no data and changes nothing: its host provides both. */
+import type { ContainerFileEntry } from '@tavro/sdk'
+import { inject, type InjectionKey, type Ref } from 'vue'
+
+type EntryAction = (entry: ContainerFileEntry) => unknown
+
+export interface FileTreeContext {
+  rootPath: string
+  /** Never fails: it answers nothing when the listing did, and the host reports why. */
+  listDirectory: (path: string) => Promise<ContainerFileEntry[] | undefined>
+  /** Each change lists the root and every open folder again. */
+  refreshKey: Readonly<Ref<number>>
+  revealPath: Readonly<Ref<string | null>>
+  /** The file that the workbench's active tab shows. */
+  activePath: Readonly<Ref<string | null>>
+  selectionMode: Readonly<Ref<boolean>>
+  canWrite: Readonly<Ref<boolean>>
+  isSelected: (path: string) => boolean
+  toggleSelect: (entry: ContainerFileEntry, selected: boolean) => void
+  openFile: EntryAction
+  openFilePinned: EntryAction
+  openFileToSide: EntryAction
+  requestNewFolder: EntryAction
+  requestUpload: EntryAction
+  requestDownload: EntryAction
+  requestExtract: EntryAction
+  requestRename: EntryAction
+  requestDelete: EntryAction
+}
+
+export const FileTreeKey: InjectionKey<FileTreeContext> = Symbol('file-tree')
+
+export function useFileTreeContext(component: string): FileTreeContext {
+  const context = inject(FileTreeKey, undefined)
+  if (!context) throw new Error(`${component} must be used within a FileTree provider`)
+  return context
+}

@@ -1,0 +1,112 @@
+/** The open folders of the file tree as one flat list, of which only the rows on screen are drawn. */
+import type { ContainerFileEntry } from '@tavro/sdk'
+import { computed, type Ref, ref, type ShallowRef, shallowReactive, shallowRef } from 'vue'
+import { createGeneration } from '@/utils/generation'
+import { directoryEntriesFingerprint, sortDirsFirst } from '@/utils/workspace-files'
+import type { FileTreeContext } from './context'
+import { type TreeDisclosure, useTreeDisclosure } from './tree-row'
+
+export interface TreeFolder extends TreeDisclosure {
+  children: ShallowRef<ContainerFileEntry[]>
+  hasFailed: Ref<boolean>
+}
+
+export type TreeRow = { path: string; depth: number; entry: ContainerFileEntry }
+
+const isWithin = (path: string, folder: string) => path === folder || path.startsWith(`${folder}/`)
+
+export function createTreeModel({
+  rootPath,
+  listDirectory,
+}: Pick<FileTreeContext, 'rootPath' | 'listDirectory'>) {
+  /** The folders that have been opened. One that is closed again keeps its listing, and what is open inside. */
+  const folders = shallowReactive(new Map<string, TreeFolder>())
+
+  function createFolder(path: string): TreeFolder {
+    const children = shallowRef<ContainerFileEntry[]>([])
+    const hasFailed = ref(false)
+    const listings = createGeneration()
+    let fingerprint = ''
+
+    async function load() {
+      const isCurrent = listings.supersede()
+      const listed = await listDirectory(path)
+      // An outdated answer still beats none, for those who wait for the first.
+      if (!isCurrent() && disclosure.loaded.value) return true
+      hasFailed.value = listed === undefined
+      const entries = sortDirsFirst(listed ?? [])
+      const next = directoryEntriesFingerprint(entries)
+      if (next === fingerprint) return true
+      fingerprint = next
+      children.value = entries
+      if (listed) forgetRemovedFolders(path, entries)
+      return true
+    }
+
+    const disclosure = useTreeDisclosure(load)
+    const folder = { ...disclosure, children, hasFailed }
+    folders.set(path, folder)
+    return folder
+  }
+
+  function forgetRemovedFolders(parent: string, entries: ContainerFileEntry[]) {
+    const kept = entries.filter(({ isDir }) => isDir).map(({ path = '' }) => path)
+    for (const path of folders.keys()) {
+      const isGone = path.startsWith(`${parent}/`) && !kept.some((folder) => isWithin(path, folder))
+      if (isGone) folders.delete(path)
+    }
+  }
+
+  const root = createFolder(rootPath)
+  const folderAt = (path: string) => folders.get(path) ?? createFolder(path)
+
+  const rows = computed(() => {
+    const list: TreeRow[] = []
+    function add({ children }: TreeFolder, depth: number) {
+      for (const entry of children.value) {
+        const path = entry.path ?? ''
+        list.push({ path, depth, entry })
+        const folder = entry.isDir ? folders.get(path) : undefined
+        if (folder?.expanded.value) add(folder, depth + 1)
+      }
+    }
+    add(root, 0)
+    return list
+  })
+
+  /** From the top down, so that a folder that has just been renamed or deleted isn't asked for. */
+  async function refresh(folder = root) {
+    await folder.reload()
+    const open = folder.children.value.flatMap(({ path = '', isDir }) => {
+      const child = isDir ? folders.get(path) : undefined
+      return child?.expanded.value ? [child] : []
+    })
+    await Promise.all(open.map((child) => refresh(child)))
+  }
+
+  /** Opens the folders on the way to a path, and the path itself when it is one. */
+  async function openDownTo(target: string, isWanted: () => boolean) {
+    let folder = root
+    for (;;) {
+      const findNext = () => folder.children.value.find(({ path }) => path && isWithin(target, path))
+      // What is to be shown may have been made a moment ago.
+      if (!findNext()) await folder.reload()
+      const next = findNext()
+      if (!next?.path || !next.isDir || !isWanted()) return
+      folder = folderAt(next.path)
+      await folder.expand()
+      if (next.path === target) return
+    }
+  }
+
+  return {
+    root,
+    rows,
+    refresh: () => refresh(),
+    openDownTo,
+    openedFolder: (path: string) => folders.get(path),
+    toggle(path: string) {
+      if (path) folderAt(path).toggle()
+    },
+  }
+}

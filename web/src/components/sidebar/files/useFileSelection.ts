@@ -1,0 +1,28 @@
+import type { ContainerFileEntry } from '@tavro/sdk'
+import { ref, shallowReactive } from 'vue'
+
+export type FileSelection = ReturnType<typeof useFileSelection>
+
+/** The entries that are ticked for a download or a deletion, by path, in the order in which they were. */
+export function useFileSelection() {
+  const entries = shallowReactive(new Map<string, ContainerFileEntry>())
+  const selectionMode = ref(false)
+
+  return {
+    entries,
+    selectionMode,
+    toggleSelection(entry: ContainerFileEntry, selected: boolean) {
+      if (!entry.path) return
+      if (!selected) {
+        entries.delete(entry.path)
+        return
+      }
+      entries.set(entry.path, entry)
+      selectionMode.value = true
+    },
+    toggleSelectionMode() {
+      selectionMode.value = !selectionMode.value
+      entries.clear()
+    },
+  }
+}

@@ -1,0 +1,140 @@
+/** Uploads into a workspace: one file, a folder, or whatever was dropped. */
+import { toast } from '@tavro/ui'
+import { useTimeoutFn } from '@vueuse/core'
+import { computed, ref, shallowRef } from 'vue'
+import type { WorkspaceFilesApi } from '@/composables/api/workspace-files-api'
+import { renderI18nMessage } from '@/i18n/catalogs'
+import { apiErrorBatchToastOptions, toastApiError } from '@/lib/api-error-toast'
+import { readDroppedContents } from '@/utils/dropped-files'
+import { joinPath, WORKSPACE_ROOT } from '@/utils/workspace-files'
+import {
+  collectDirectoryHandle,
+  collectDirectoryInput,
+  type DirectoryUploadPayload,
+  planUpload,
+  type UploadPlan,
+} from './upload-plan'
+import type { FileListing } from './useFileListing'
+
+const PARALLEL_UPLOADS = 4
+const STATUS_LINGER_MS = 1500
+
+type DirectoryPicker = { showDirectoryPicker?: () => Promise<FileSystemDirectoryHandle> }
+
+export interface UploadsDeps {
+  api: Pick<WorkspaceFilesApi, 'mkdir' | 'upload'>
+  listing: Pick<FileListing, 'reloadAndBroadcast' | 'navigateTo'>
+  canWrite: () => boolean
+  openFileInput: () => void
+  openFolderInput: () => void
+}
+
+const text = (key: string, args?: Record<string, unknown>) => renderI18nMessage(`bots.files.${key}`, args)
+const reportFailure = (error: unknown) => toastApiError(error, text('uploadFailed'))
+
+/** Emptied at once, so that the same choice can be made again. */
+function takeFiles({ target }: Event): File[] {
+  const input = target as HTMLInputElement
+  const files = Array.from(input.files ?? [])
+  input.value = ''
+  return files
+}
+
+export function useUploads({ api, listing, canWrite, openFileInput, openFolderInput }: UploadsDeps) {
+  const uploadBusy = ref(false)
+  const progress = shallowRef<{ done: number; total: number }>()
+  const linger = useTimeoutFn(() => (progress.value = undefined), STATUS_LINGER_MS, { immediate: false })
+  let uploadTarget = WORKSPACE_ROOT
+
+  /** A failure neither stops the batch nor undoes the rest. `unreadable` items have failed before it began. */
+  async function runUploadBatch({ folders, items }: UploadPlan, successKey: string, unreadable = 0) {
+    const total = folders.length + items.length + unreadable
+    if (total === 0) return
+    const errors: unknown[] = []
+    let done = unreadable
+
+    async function count(request: Promise<unknown>) {
+      await request.catch((error: unknown) => errors.push(error))
+      done += 1
+      progress.value = { done, total }
+    }
+
+    linger.stop()
+    uploadBusy.value = true
+    progress.value = { done, total }
+    for (const folder of folders) await count(api.mkdir(folder))
+    const waiting = items.values()
+    async function work() {
+      for (const { path, file } of waiting) await count(api.upload(path, file))
+    }
+    await Promise.all(Array.from({ length: PARALLEL_UPLOADS }, work))
+    uploadBusy.value = false
+    linger.start()
+
+    const failed = errors.length + unreadable
+    if (failed > 0)
+      toast.error(text('uploadPartialFailed', { failed, total }), apiErrorBatchToastOptions(errors))
+    else toast.success(text(successKey))
+    listing.reloadAndBroadcast()
+  }
+
+  function triggerUpload(target = WORKSPACE_ROOT) {
+    if (!canWrite()) return
+    uploadTarget = target
+    openFileInput()
+  }
+
+  async function handleUpload(event: Event) {
+    const [file] = takeFiles(event)
+    const target = uploadTarget
+    if (!file || !canWrite()) return
+    try {
+      await api.upload(joinPath(target, file.name), file)
+    } catch (error) {
+      reportFailure(error)
+      return
+    }
+    toast.success(text('uploadSuccess'))
+    if (target !== WORKSPACE_ROOT) await listing.navigateTo(target)
+    listing.reloadAndBroadcast()
+  }
+
+  async function uploadDirectoryPayload(payload?: DirectoryUploadPayload) {
+    if (!payload || !canWrite() || uploadBusy.value) return
+    const rootName = payload.rootName.trim() || text('uploadedFolderFallbackName')
+    await runUploadBatch(planUpload([], [{ ...payload, rootName }]), 'uploadFolderSuccess')
+  }
+
+  async function triggerDirectoryUpload() {
+    if (!canWrite() || uploadBusy.value) return
+    const picking = (window as DirectoryPicker).showDirectoryPicker?.()
+    if (!picking) return openFolderInput()
+    try {
+      await uploadDirectoryPayload(await collectDirectoryHandle(await picking))
+    } catch (error) {
+      const isCancelled = error instanceof DOMException && error.name === 'AbortError'
+      if (!isCancelled) reportFailure(error)
+    }
+  }
+
+  async function handleFilesDrop(transfer: DataTransfer) {
+    try {
+      const { files, folders, unreadable } = await readDroppedContents(transfer)
+      const payloads = folders.map((folder) => ({ ...folder, rootName: folder.name }))
+      await runUploadBatch(planUpload(files, payloads), 'uploadSuccess', unreadable)
+    } catch (error) {
+      reportFailure(error)
+    }
+  }
+
+  return {
+    uploadBusy,
+    uploadStatus: computed(() => (progress.value ? text('uploadProgress', progress.value) : '')),
+    triggerUpload,
+    handleUpload,
+    triggerDirectoryUpload,
+    handleDirectoryInputUpload: (event: Event) =>
+      uploadDirectoryPayload(collectDirectoryInput(takeFiles(event))),
+    handleFilesDrop,
+  }
+}
