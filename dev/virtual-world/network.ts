@@ -41,6 +41,16 @@ const EVENTS_IN_ANY_ORDER =
 export class Network {
   weather = FINE
   isServerUp = true
+  /** Whatever is begun now gets neither an answer nor an error. */
+  isSilent = false
+  /** How long the server takes to begin an answer, beyond the weather. */
+  slownessMs = 0
+  /** How fast a frame travels to the server. */
+  uploadBytesPerMs = Infinity
+  /** Counts the sockets that were opened. */
+  connections = 0
+  /** Hears of every frame that the server sends, whether or not it arrives. */
+  onServerFrame?: (frame: string) => void
   /** How much later than usual a frame reaches the page. */
   holdBack = (_frame: string) => 0
   /** Calls that fail on their way. */
@@ -53,6 +63,7 @@ export class Network {
   readonly #teamId: string
   readonly #lines = new Set<Line>()
   #streams = new AbortController()
+  #deaths = 0
 
   private constructor(readonly chance: Chance) {
     const log = (line: string) => {
@@ -88,8 +99,21 @@ export class Network {
     this.#streams = new AbortController()
   }
 
-  delay() {
-    return new Promise<void>((resolve) => setTimeout(resolve, this.chance.upTo(this.weather.latencyMs)))
+  /** As after sleep or a change of network: what is open carries nothing any more, and neither end is told. */
+  killLines() {
+    this.#deaths += 1
+    for (const line of this.#lines) line.isDead = true
+    this.#lines.clear()
+  }
+
+  /** The waits of one exchange. They never end once its connection is dead. */
+  connection(): () => Promise<void> {
+    const deaths = this.isSilent ? -1 : this.#deaths
+    return () =>
+      new Promise((resolve) => {
+        const arrive = () => deaths === this.#deaths && resolve()
+        setTimeout(arrive, this.chance.upTo(this.weather.latencyMs) + this.slownessMs / 2)
+      })
   }
 
   #call(method: string, address: string, body: unknown, signal: AbortSignal) {
@@ -113,7 +137,8 @@ export class Network {
   }
 
   async request<Body>(method: string, address: string, body?: unknown): Promise<Body> {
-    await this.delay()
+    const delay = this.connection()
+    await delay()
     const isLost = this.chance.oneIn(this.weather.failsOneIn)
     if (!this.isServerUp || this.refuses(address) || (isLost && this.chance.oneIn(2)))
       throw new TypeError('fetch failed')
@@ -123,22 +148,23 @@ export class Network {
       answer = JSON.stringify((await (handler as Handler)(call)) ?? null)
     } catch (error) {
       if (!(error instanceof Failure)) throw error
-      await this.delay()
+      await delay()
       throw failureBody(error, 'data', 'request')
     }
-    await this.delay()
+    await delay()
     if (isLost) throw new TypeError('fetch failed')
     return JSON.parse(answer) as Body
   }
 
   async stream(address: string, signal: AbortSignal, onEvent: (event: never) => void) {
-    await this.delay()
+    const delay = this.connection()
+    await delay()
     if (!this.isServerUp) throw new TypeError('fetch failed')
     const gone = AbortSignal.any([signal, this.#streams.signal])
     const { call, handler } = this.#call('GET', address, undefined, gone)
     for await (const event of (handler as Handler)(call) as AsyncIterable<object>) {
       const text = JSON.stringify(event)
-      await this.delay()
+      await delay()
       if (gone.aborted) return
       onEvent(JSON.parse(text) as never)
     }
@@ -147,9 +173,11 @@ export class Network {
   /** What the page takes for a WebSocket. */
   connect(address: string): WebSocket {
     const line = new Line(this, () => this.#lines.delete(line))
-    this.#lines.add(line)
+    this.connections += 1
+    line.isDead = this.isSilent
+    if (!line.isDead) this.#lines.add(line)
     setTimeout(() => {
-      if (line.isCut) return
+      if (line.isCut || line.isDead) return
       if (!this.isServerUp) return line.cut()
       const { call, handler } = this.#call('SOCKET', address, undefined, new AbortController().signal)
       line.open((server) => void (handler as SocketHandler)(call, server as unknown as ServerSocket))
@@ -162,6 +190,7 @@ class Line extends EventTarget {
   readonly OPEN = 1
   readyState = 0
   isCut = false
+  isDead = false
   readonly #server = new EventEmitter()
   readonly #arrivals = { server: 0, page: 0 }
 
@@ -185,6 +214,8 @@ class Line extends EventTarget {
 
   send(text: string) {
     if (this.readyState !== 1) return
+    this.#arrivals.server =
+      Math.max(this.#arrivals.server, Date.now()) + Math.floor(text.length / this.network.uploadBytesPerMs)
     this.#carry('server', () => {
       this.network.trace?.(`-> ${text}`)
       this.#server.emit('message', Buffer.from(text), false)
@@ -198,7 +229,7 @@ class Line extends EventTarget {
   }
 
   cut() {
-    if (this.isCut) return
+    if (this.isCut || this.isDead) return
     this.isCut = true
     this.onCut()
     this.#server.emit('close')
@@ -214,6 +245,7 @@ class Line extends EventTarget {
   }
 
   #toPage(frame: string) {
+    this.network.onServerFrame?.(frame)
     const text = this.network.rewrite(frame)
     const arrive = () => this.arrive(text)
     const { chance, weather, holdBack } = this.network
@@ -224,13 +256,14 @@ class Line extends EventTarget {
 
   /** In the order of sending, unless it is held back. */
   #carry(to: 'server' | 'page', arrive: () => void, heldBackMs = 0) {
-    const { chance, weather } = this.network
+    const { chance, weather, slownessMs } = this.network
     const now = Date.now()
-    const at = Math.max(now + Math.ceil(chance.upTo(weather.latencyMs)), this.#arrivals[to])
+    const latency = Math.ceil(chance.upTo(weather.latencyMs)) + (to === 'page' ? slownessMs : 0)
+    const at = Math.max(now + latency, this.#arrivals[to])
     if (heldBackMs === 0) this.#arrivals[to] = at
     setTimeout(
       () => {
-        if (!this.isCut) arrive()
+        if (!this.isCut && !this.isDead) arrive()
       },
       at + heldBackMs - now,
     )

@@ -1,9 +1,10 @@
-import { effectScope, ref, watch } from 'vue'
+import { effectScope, ref, shallowReactive, shallowRef, watch } from 'vue'
 import { connectWebSocket } from '@/composables/api/useChat.ws'
 import { useRetryingStream } from '@/composables/useRetryingStream'
 import { createChat } from '@/store/chat/assembly'
 import type { ChatSurroundings } from '@/store/chat/assembly'
-import type { ChatSelection } from '@/store/chat/types'
+import type { ChatClientFrame, ChatSelection, ChatServerFrame } from '@/store/chat/types'
+import { Device, type Page } from './device'
 import type { Network } from './network'
 
 const query = (values: Record<string, string | number | undefined | null>) => {
@@ -13,8 +14,11 @@ const query = (values: Record<string, string | number | undefined | null>) => {
 
 const noExternalAgents = () => Promise.reject(new Error('The virtual world has no external agents'))
 
-function apiOver(network: Network): ChatSurroundings['api'] {
-  const call = network.request.bind(network)
+const never = new Promise<never>(() => {})
+
+function apiOver(network: Network, page: Page): ChatSurroundings['api'] {
+  const call = <Body>(method: string, address: string, body?: unknown) =>
+    page.isLoaded ? network.request<Body>(method, address, body) : never
   const sessionPath = (botId: string, sessionId: string) => `/bots/${botId}/sessions/${sessionId}`
   return {
     fetchBots: async () => (await call<{ items: never[] }>('GET', '/bots')).items,
@@ -51,10 +55,43 @@ function apiOver(network: Network): ChatSurroundings['api'] {
   }
 }
 
-const TABS = ['left', 'right'] as const
+/** A message, retry, edit or answer that the store has handed to its socket. */
+export interface SentRequest {
+  /** The page has heard that the server took it. */
+  isAccepted: boolean
+  /** The chat that the page heard of. */
+  sessionId?: string
+}
+
+function createRequestLog() {
+  const requests = new Map<string, SentRequest>()
+  function accept(invocationId = '', sessionId?: string) {
+    const request = requests.get(invocationId)
+    if (request) Object.assign(request, { isAccepted: true, sessionId })
+  }
+  return {
+    requests,
+    sent(frame: ChatClientFrame) {
+      if ('invocation_id' in frame) requests.set(frame.invocation_id, { isAccepted: false })
+      if (frame.type === 'user_input_response') requests.set(frame.control_id, { isAccepted: false })
+    },
+    heard(frame: ChatServerFrame) {
+      if (frame.type === 'run_accepted') accept(frame.invocation_id, frame.session_id)
+      if (frame.type === 'runtime_snapshot')
+        accept(frame.snapshot.current_run_view?.invocation_id, frame.session_id)
+      if (frame.type === 'runtime_delta')
+        accept(frame.delta.current_run_view?.invocation_id, frame.session_id)
+    },
+  }
+}
 
 /** One window of a person, with two chats side by side, as the workbench keeps them. */
-export function openWindow(network: Network, botId: string, workdirId = '') {
+export function openWindow(
+  network: Network,
+  botId: string,
+  workdirId = '',
+  page: Page = new Device().openWindow(),
+) {
   const selection = {
     currentBotId: ref<string | null>(botId),
     sessionId: ref<string | null>(null),
@@ -63,11 +100,14 @@ export function openWindow(network: Network, botId: string, workdirId = '') {
   }
   const errors: string[] = []
   const signOut = new EventTarget()
+  const log = createRequestLog()
   const scope = effectScope()
-  const chat = scope.run(() => openChat(network, selection, workdirId, errors, signOut))!
+  const chat = scope.run(() => openChat({ network, page, selection, workdirId, errors, signOut, log }))!
   /** What each tab shows, by bot. */
-  const shown = new Map<string, string | null>()
-  let active: string = TABS[0]
+  const shown = shallowReactive(new Map<string, string | null>())
+  const tabs = shallowRef(['left', 'right'])
+  const active = shallowRef('left')
+  let closedTabs = 0
 
   const botOf = () => selection.currentBotId.value ?? ''
   const targetOf = (viewId: string) => {
@@ -78,12 +118,12 @@ export function openWindow(network: Network, botId: string, workdirId = '') {
   function show(viewId: string, sessionId: string | null) {
     shown.set(`${botOf()}:${viewId}`, sessionId)
     chat.bindChatView(viewId, targetOf(viewId))
-    if (viewId === active) select()
+    if (viewId === active.value) select()
   }
 
   /** The selection follows the tab that has the focus. */
   function select() {
-    const { sessionId } = targetOf(active)
+    const { sessionId } = targetOf(active.value)
     if (sessionId === selection.sessionId.value) return
     if (sessionId) void chat.selectSession(sessionId)
     else chat.selectDraft({ explicitSelection: true })
@@ -94,7 +134,7 @@ export function openWindow(network: Network, botId: string, workdirId = '') {
     watch(
       selection.currentBotId,
       (bot, previous) => {
-        for (const viewId of TABS) {
+        for (const viewId of tabs.value) {
           if (previous) chat.unbindChatView(viewId, previous)
           if (bot) chat.bindChatView(viewId, targetOf(viewId))
         }
@@ -114,12 +154,12 @@ export function openWindow(network: Network, botId: string, workdirId = '') {
       chat.deletedSession,
       (deleted) => {
         for (const [tab, sessionId] of shown) if (sessionId === deleted?.id) shown.set(tab, null)
-        for (const viewId of TABS) if (botOf()) chat.bindChatView(viewId, targetOf(viewId))
+        for (const viewId of tabs.value) if (botOf()) chat.bindChatView(viewId, targetOf(viewId))
       },
       atOnce,
     )
   })
-  chat.focusChatView(active)
+  chat.focusChatView(active.value)
 
   return {
     chat,
@@ -129,42 +169,82 @@ export function openWindow(network: Network, botId: string, workdirId = '') {
     errors,
     signOut: () => signOut.dispatchEvent(new Event('out')),
     get target() {
-      return targetOf(active)
+      return targetOf(active.value)
     },
-    show: (sessionId: string | null) => show(active, sessionId),
+    targetOf,
+    tabs,
+    scope,
+    page,
+    requests: log.requests,
+    show: (sessionId: string | null) => show(active.value, sessionId),
     focusOtherTab() {
-      active = TABS.find((viewId) => viewId !== active)!
-      chat.focusChatView(active)
+      active.value = tabs.value.find((viewId) => viewId !== active.value)!
+      chat.focusChatView(active.value)
       select()
     },
-    close: () => scope.stop(),
+    /** A new chat under another tab id takes its place. */
+    closeTab() {
+      const closed = active.value
+      closedTabs += 1
+      chat.unbindChatView(closed, botOf())
+      active.value = `tab-${closedTabs}`
+      tabs.value = tabs.value.map((viewId) => (viewId === closed ? active.value : viewId))
+      chat.focusChatView(active.value)
+      show(active.value, null)
+    },
+    /** As a page ends: nothing in it gets a last word. */
+    close() {
+      page.unload()
+      scope.stop()
+    },
   }
 }
 
-function openChat(
-  network: Network,
-  selection: ChatSelection,
-  workdirId: string,
-  errors: string[],
-  signOut: EventTarget,
-) {
+interface ChatOptions {
+  network: Network
+  page: Page
+  selection: ChatSelection
+  workdirId: string
+  errors: string[]
+  signOut: EventTarget
+  log: ReturnType<typeof createRequestLog>
+}
+
+function connectOver({ network, page, log }: ChatOptions): ChatSurroundings['transport']['connectWebSocket'] {
+  return (bot, onEvent) => {
+    const receive = (frame: ChatServerFrame) => {
+      log.heard(frame)
+      onEvent(frame)
+    }
+    const handle = connectWebSocket(bot, receive, {
+      async addTicket(address) {
+        await (page.isLoaded ? network.connection()() : never)
+        if (!network.isServerUp) throw new TypeError('fetch failed')
+        return address
+      },
+      open: () => network.connect(`/bots/${bot}/web/ws`),
+    })
+    const { send } = handle
+    handle.send = (frame) => {
+      log.sent(frame)
+      send(frame)
+    }
+    return handle
+  }
+}
+
+function openChat(options: ChatOptions) {
+  const { network, page, selection, workdirId, errors, signOut } = options
   return createChat({
     selection,
-    api: apiOver(network),
+    api: apiOver(network, page),
     transport: {
-      connectWebSocket: (bot, onEvent) =>
-        connectWebSocket(bot, onEvent, {
-          async addTicket(address) {
-            await network.delay()
-            if (!network.isServerUp) throw new TypeError('fetch failed')
-            return address
-          },
-          open: () => network.connect(`/bots/${bot}/web/ws`),
-        }),
+      connectWebSocket: connectOver(options),
       streamBotSessionsActivityEvents: (bot, signal, onEvent) =>
         network.stream(`/bots/${bot}/sessions/events`, signal, onEvent),
       useRetryingStream,
     },
+    device: page.device,
     unread: { markRead() {}, remove() {} },
     workdirs: { sessionWorkdirIdFor: () => workdirId, workingWorkdirFor: () => undefined },
     onAuthSessionCleared(callback) {

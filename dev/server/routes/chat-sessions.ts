@@ -110,7 +110,6 @@ export default dataPlane(
     const chat = chatOf(state, bot, params.session_id)
     chats(state).delete(chat.record.id)
     activeRun(state, chat.record.id)?.end('aborted')
-    publishActivity(state, bot.id, { type: 'session_deleted', session_id: chat.record.id })
   }),
 
   post('/bots/{bot_id}/sessions/{session_id}/fork', { needs: 'chat' }, (call) => {

@@ -3,9 +3,11 @@ import { createWorld } from '..'
 import { expect, it } from 'vitest'
 import { Story } from './story'
 
-/** How long to play, and which order to play again. */
-const SECONDS = Number(process.env.CHAT_ORDERS_SECONDS ?? 4)
+/** How many orders to play, and which one to play again with all its frames told. */
+const ORDERS = Number(process.env.CHAT_ORDERS ?? 1000)
 const SEED = Number(process.env.CHAT_ORDERS_SEED)
+/** Far more than an order takes on a busy computer. */
+const LIMIT_PER_ORDER_MS = 1000
 
 /** What went wrong in this order, with its story; nothing when all is well. */
 async function play(seed: number, isTold = false): Promise<string> {
@@ -19,19 +21,19 @@ async function play(seed: number, isTold = false): Promise<string> {
   return faults.length > 0 ? `CHAT_ORDERS_SEED=${seed}\n${story.toString()}\n\n${faults.join('\n')}` : ''
 }
 
-const seconds = () => Number(process.hrtime.bigint()) / 1e9
-
 it(
   'keeps every message, once, whatever people, the network and the server do',
   async () => {
     if (SEED) return expect(await play(SEED, true)).toBe('')
-    const first = Math.floor(seconds() * 1e6) % 1e9
-    const end = seconds() + SECONDS
-    let seed = first
+    const first = 1 + Math.floor(Math.random() * 1e9)
+    let played = 0
     let failure = ''
-    while (!failure && seconds() < end) failure = await play(seed++)
-    process.stdout.write(`played ${seed - first} orders from CHAT_ORDERS_SEED=${first} on\n`)
+    while (!failure && played < ORDERS) {
+      failure = await play(first + played)
+      played += 1
+    }
+    process.stdout.write(`played ${played} orders from CHAT_ORDERS_SEED=${first} on\n`)
     expect(failure).toBe('')
   },
-  (SECONDS + 60) * 1000,
+  60_000 + ORDERS * LIMIT_PER_ORDER_MS,
 )

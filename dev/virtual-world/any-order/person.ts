@@ -1,12 +1,17 @@
 import type { SendMessageResult, ToolCallBlock, UserInputQuestion } from '@/store/chat/types'
 import type { Chance } from '../chance'
-import type { ChatWindow } from '../window'
+import { openComposers, type Receipt } from '../composers'
+import type { Device } from '../device'
+import type { Network } from '../network'
+import { type ChatWindow, openWindow } from '../window'
+import type { Typed } from './ledger'
 
-/** Something that a person wrote, and what they were told about it. */
-export interface Typed {
-  text: string
-  sessionId: string | null
-  result?: SendMessageResult
+export interface Surroundings {
+  network: Network
+  device: Device
+  chance: Chance
+  botIds: readonly string[]
+  nextNumber: () => number
 }
 
 /** The words that choose a reply; a number makes the text unlike all others. */
@@ -29,12 +34,34 @@ export class Person {
   readonly deleted = new Set<string>()
   readonly did: string[] = []
 
-  constructor(
-    readonly window: ChatWindow,
-    readonly chance: Chance,
-    readonly botIds: readonly string[],
-    readonly nextNumber: () => number,
-  ) {}
+  /** By the id of their request. */
+  readonly answers = new Map<string, Typed>()
+  readonly chance: Chance
+  window: ChatWindow
+  /** Those of every page that this person has had. */
+  readonly #composers: ReturnType<typeof openComposers>[] = []
+  /** Texts that never left their composer, or went back into their editor. */
+  readonly #keptInPlace: Receipt[] = []
+
+  constructor(readonly surroundings: Surroundings) {
+    this.chance = surroundings.chance
+    this.window = this.#open(this.chance.pick(surroundings.botIds))
+  }
+
+  #open(botId: string, windowId?: string) {
+    const { network, device } = this.surroundings
+    const window = openWindow(network, botId, '', device.openWindow(windowId))
+    this.#composers.push(openComposers(window))
+    return window
+  }
+
+  get receipts() {
+    return [...this.#keptInPlace, ...this.#composers.flatMap(({ receipts }) => receipts)]
+  }
+
+  get composerTexts() {
+    return this.#composers.flatMap(({ texts }) => texts)
+  }
 
   get target() {
     return this.window.target
@@ -57,6 +84,8 @@ export class Person {
       () => this.switchBot(),
       () => this.retry(),
       () => this.edit(),
+      () => this.closeTab(),
+      () => this.reload(),
     ])
     action()
   }
@@ -67,7 +96,7 @@ export class Person {
 
   #text() {
     const { chance } = this
-    const number = this.nextNumber()
+    const number = this.surroundings.nextNumber()
     if (chance.oneIn(3)) return `${chance.pick(PROMPTS)} ${number}`
     return chance.oneIn(4) ? chance.pick(FIXED_PROMPTS) : `message ${number}`
   }
@@ -81,21 +110,29 @@ export class Person {
     this.typed.push(entry)
     this.#note(`sends "${text}" to ${target.sessionId ?? 'a new chat'}`)
     const composerScope = `${target.botId}:${target.viewId}`
-    void this.#await(entry, this.window.chat.sendMessage(text, undefined, { target, composerScope }))
+    void this.#await(entry, () => chat.sendMessage(text, undefined, { target, composerScope }))
   }
 
   /** What is typed during a reply waits for its end. */
   queue() {
     const { botId, sessionId } = this.target
-    const text = `message ${this.nextNumber()}`
+    const text = `message ${this.surroundings.nextNumber()}`
     this.#note(`queues "${text}"`)
     const body = { invocation_id: `queued-${text}`, text }
     const address = `/bots/${botId}/sessions/${sessionId}/follow-up-queue`
     this.window.network.request('POST', address, body).catch(() => {})
   }
 
-  async #await(entry: Typed, sent: Promise<SendMessageResult>) {
-    entry.result = await sent
+  async #await(entry: Typed, send: () => Promise<SendMessageResult>) {
+    const { requests, page } = this.window
+    const asked = requests.size
+    const sent = send()
+    entry.request = [...requests.values()][asked]
+    if (!entry.request)
+      this.#keptInPlace.push({ text: entry.text, sessionId: entry.sessionId ?? '', error: '' })
+    const result = await sent
+    if (!page.isLoaded) return
+    entry.result = result
     this.#note(`hears of "${entry.text}": ${JSON.stringify(entry.result)}`)
   }
 
@@ -114,6 +151,23 @@ export class Person {
     this.window.focusOtherTab()
   }
 
+  closeTab() {
+    this.#note('closes the tab')
+    this.window.closeTab()
+  }
+
+  /** Half the time the window is closed instead, and another one opened. */
+  reload() {
+    const { botId, sessionId } = this.target
+    const isSameWindow = this.chance.oneIn(2)
+    this.#note(isSameWindow ? 'reloads' : 'closes the window, and opens another')
+    const windowId = this.window.page.device.windowId()
+    this.window.close()
+    for (const entry of this.typed) entry.isPageGone = true
+    this.window = this.#open(botId, isSameWindow ? windowId : undefined)
+    if (isSameWindow) this.window.show(sessionId)
+  }
+
   deleteChat() {
     const { sessionId } = this.target
     if (!sessionId) return
@@ -130,7 +184,7 @@ export class Person {
     this.window.show(id)
   }
 
-  switchBot(botId = this.chance.pick(this.botIds)) {
+  switchBot(botId = this.chance.pick(this.surroundings.botIds)) {
     this.#note(`goes to bot ${botId}`)
     this.window.chat.selectBot(botId).catch(() => {})
   }
@@ -141,7 +195,9 @@ export class Person {
     const entry: Typed = { text: '', sessionId: this.target.sessionId }
     this.typed.push(entry)
     this.#note(`retries ${turn.turnId}`)
-    void this.#await(entry, this.window.chat.retryLatestAssistant(turn.turnId, { target: this.target }))
+    void this.#await(entry, () =>
+      this.window.chat.retryLatestAssistant(turn.turnId!, { target: this.target }),
+    )
   }
 
   edit() {
@@ -152,7 +208,14 @@ export class Person {
     this.typed.push(entry)
     this.#note(`edits "${turn.text}" to "${text}"`)
     this.givenUp.push(turn.text)
-    void this.#await(entry, this.window.chat.editLatestUser(turn.turnId, text, { target: this.target }))
+    const { window, target } = this
+    const reopenEditor = () => {
+      const shown = window.tabs.value.includes(target.viewId) && window.targetOf(target.viewId)
+      const isShown = window.page.isLoaded && shown && shown.sessionId === target.sessionId
+      if (isShown) this.#keptInPlace.push({ text, sessionId: target.sessionId ?? '', error: '' })
+      return isShown
+    }
+    void this.#await(entry, () => window.chat.editLatestUser(turn.turnId!, text, { target, reopenEditor }))
   }
 
   /** Decides about whatever waits in the chat that is open. */
@@ -169,36 +232,20 @@ export class Person {
       }
       if (userInput?.status === 'pending') {
         const answers = (userInput.questions ?? []).map((question) => this.#answerTo(question))
-        this.#note('answers questions')
+        this.#note(`answers ${JSON.stringify(answers)}`)
+        const asked = this.window.requests.size
         chat.respondUserInput(userInput, { answers }, this.target)
+        const text = answers.flatMap((answer) => answer.text ?? []).join('\n\n')
+        const controlId = [...this.window.requests.keys()][asked]
+        if (controlId) this.answers.set(controlId, { text, sessionId: this.target.sessionId })
       }
     }
   }
 
   #answerTo({ id, options = [] }: UserInputQuestion) {
     const option = options[0]
-    return option ? { question_id: id, option_ids: [option.id] } : { question_id: id, text: 'yes' }
-  }
-
-  /** Everything that waits to go back into a composer. */
-  restoredTexts(): string[] {
-    const { chat } = this.window
-    const restored = this.typed.flatMap(({ text, result }) => {
-      if (result?.isInputRemembered || result?.ok !== false) return []
-      // Refused without a word: the composer keeps what it has.
-      return result.restoreInput ?? (result.stage === 'startup' ? text : [])
-    })
-    for (const botId of this.botIds) {
-      for (const viewId of ['left', 'right']) {
-        for (;;) {
-          const target = { botId, sessionId: null, viewId }
-          const failure = chat.startupSendFailureFor(target, `${botId}:${viewId}`)
-          if (!failure) break
-          restored.push(failure.restoreInput)
-          chat.clearStartupSendFailure(failure.id)
-        }
-      }
-    }
-    return restored
+    return option
+      ? { question_id: id, option_ids: [option.id] }
+      : { question_id: id, text: `answer ${this.surroundings.nextNumber()}` }
   }
 }

@@ -6,9 +6,10 @@ import { chats } from '../../server/world/chats'
 import type { UITurn } from '@/store/chat/types'
 import type { Chance } from '../chance'
 import type { VirtualClock } from '../clock'
+import { Device } from '../device'
 import { FINE, type Network, type Weather } from '../network'
-import { Person, type Typed } from './person'
-import { openWindow } from '../window'
+import { ledgerFaults } from './ledger'
+import { Person } from './person'
 
 const STORM: Weather = { latencyMs: 400, failsOneIn: 6, garblesOneIn: 5 }
 const RAIN: Weather = { latencyMs: 120, failsOneIn: 40, garblesOneIn: 15 }
@@ -18,6 +19,8 @@ const BOTS = [botIds.atlas, botIds.mira]
 export class Story {
   readonly people: Person[] = []
   readonly #events: string[] = []
+  readonly #device = new Device()
+  readonly #appliedControls = new Set<string>()
 
   constructor(
     readonly network: Network,
@@ -35,8 +38,12 @@ export class Story {
     const windows = chance.oneIn(3) ? 2 : 1
     let written = 0
     for (let index = 0; index < windows; index++) {
-      const window = openWindow(network, chance.pick(BOTS))
-      this.people.push(new Person(window, chance, BOTS, () => ++written))
+      this.people.push(
+        new Person({ network, device: this.#device, chance, botIds: BOTS, nextNumber: () => ++written }),
+      )
+    }
+    network.onServerFrame = (frame) => {
+      if (frame.includes('"applied":true')) this.#appliedControls.add(JSON.parse(frame).control_id)
     }
     await clock.advance(chance.upTo(1500))
     network.weather = chance.pick([FINE, RAIN, STORM])
@@ -51,13 +58,18 @@ export class Story {
 
   #disturb() {
     const { chance, network } = this
-    const kind = chance.pick(['cut', 'restart', 'outage'])
+    const kind = chance.pick(['cut', 'restart', 'outage', 'death', 'death', 'silence'])
     this.note(kind)
     if (kind === 'restart') network.restartServer()
-    else network.cutLines()
-    if (kind !== 'outage') return
-    network.isServerUp = false
-    setTimeout(() => (network.isServerUp = true), chance.upTo(20_000))
+    else if (kind === 'cut' || kind === 'outage') network.cutLines()
+    else network.killLines()
+    if (kind === 'outage') {
+      network.isServerUp = false
+      setTimeout(() => (network.isServerUp = true), chance.upTo(20_000))
+    } else if (kind === 'silence') {
+      network.isSilent = true
+      setTimeout(() => (network.isSilent = false), chance.upTo(20_000))
+    }
   }
 
   /** The network recovers, and what would wait for ever is stopped by somebody else. */
@@ -78,12 +90,14 @@ export class Story {
   async faults(): Promise<string[]> {
     // A reply that was left behind in another bot's chat is settled once its person comes back.
     const disagreements = await this.#disagreements()
-    return [...disagreements, ...this.#hangingCalls(), ...this.#lostAndDoubled()]
+    return [...disagreements, ...this.#hangingCalls(), ...this.#lostAndDoubled(), ...this.#reversed()]
   }
 
   #hangingCalls() {
     return this.people.flatMap(({ typed }) =>
-      typed.filter(({ result }) => !result).map(({ text }) => `still waits for "${text}"`),
+      typed
+        .filter(({ result, isPageGone }) => !result && !isPageGone)
+        .map(({ text }) => `still waits for "${text}"`),
     )
   }
 
@@ -106,6 +120,8 @@ export class Story {
           await this.#retryFailedLoad(person)
           faults.push(...this.#compare(person, record.id, 'opened again'))
         }
+        person.window.show(null)
+        await this.clock.advance(0)
       }
     }
     return faults
@@ -120,7 +136,8 @@ export class Story {
 
   #wasTouched(sessionId: string) {
     const turns = chats(this.network.state).get(sessionId)?.turns ?? []
-    return turns.some(({ timestamp }) => timestamp >= '2024-05-06T08')
+    const wasWrittenTo = this.people.some(({ typed }) => typed.some((entry) => entry.sessionId === sessionId))
+    return wasWrittenTo || turns.some(({ timestamp }) => timestamp >= '2024-05-06T08')
   }
 
   #compare(person: Person, sessionId: string, when: string) {
@@ -157,25 +174,28 @@ export class Story {
     const stored = [...chats(this.network.state).values()].flatMap(({ turns }) =>
       turns.flatMap(({ role, text }) => (role === 'user' && text ? text : [])),
     )
-    const typed = this.people.flatMap((person) => person.typed).filter(({ text }) => text)
-    const restored = this.people.flatMap((person) => person.restoredTexts())
-    const deleted = new Set(this.people.flatMap((person) => [...person.deleted]))
-    const givenUp = [
-      ...this.people.flatMap((person) => person.givenUp),
-      ...typed.filter(({ sessionId }) => deleted.has(sessionId ?? '')).map(({ text }) => text),
-    ]
-    const count = (texts: string[], text: string) => texts.filter((each) => each === text).length
-    return [...new Set(typed.map(({ text }) => text))].flatMap((text) => {
-      const sends = typed.filter((each) => each.text === text)
-      const kept = count(stored, text)
-      if (kept > sends.length)
-        return `"${text}" was sent ${sends.length} times and stands there ${kept} times`
-      const isLost = kept + count(restored, text) + count(givenUp, text) < sends.length
-      if (isLost && deleted.size === 0) return `"${text}" is lost`
-      return kept > 0 && sends.every(isSurelyUnsent)
-        ? `"${text}" is said to have failed, and stands there`
-        : []
+    const { people } = this
+    const answers = people.flatMap((person) => [...person.answers])
+    return ledgerFaults({
+      typed: people.flatMap((person) => person.typed),
+      answers: answers.map(([, answer]) => answer),
+      receipts: people.flatMap((person) => person.receipts),
+      stored,
+      appliedAnswers: answers.flatMap(([id, { text }]) => (this.#appliedControls.has(id) ? text : [])),
+      givenUp: people.flatMap((person) => person.givenUp),
+      deleted: new Set(people.flatMap((person) => [...person.deleted])),
     })
+  }
+
+  /** The numbers of the texts grow in the order of writing. */
+  #reversed() {
+    return this.people
+      .flatMap((person) => person.composerTexts)
+      .filter((text) => {
+        const numbers = [...text.matchAll(/ (\d+)$/gm)].map(([, number]) => Number(number))
+        return numbers.some((number, index) => number < (numbers[index - 1] ?? 0))
+      })
+      .map((text) => `a composer holds ${JSON.stringify(text)}`)
   }
 
   close() {
@@ -205,10 +225,3 @@ function wordsOf(turns: readonly UITurn[]): string[] {
     })
     .filter((line) => !/^(system|assistant: $)/.test(line))
 }
-
-/** Whoever reads this sends the text again. */
-const isSurelyUnsent = ({ result }: Typed) =>
-  result?.ok === false &&
-  result.stage === 'startup' &&
-  !!result.error &&
-  result.error !== 'chat.sendOutcomeUnknown'

@@ -134,8 +134,8 @@ export const platformFetchUnscoped = (path: string, init: RequestInit = {}) =>
   platformRequest(path, init, false)
 
 /** A ticket opens one socket, so every connect and reconnect asks for its own. */
-export async function requestWsTicket(): Promise<string> {
-  const response = await platformFetch('/ws-tickets', { method: 'POST' })
+export async function requestWsTicket(signal?: AbortSignal): Promise<string> {
+  const response = await platformFetch('/ws-tickets', { method: 'POST', signal })
   if (!response.ok) {
     throw await apiErrorFromResponse(response, `ws ticket request failed: ${response.status}`)
   }
@@ -145,8 +145,8 @@ export async function requestWsTicket(): Promise<string> {
   throw Object.assign(new Error('ws ticket response missing ticket'), apiErrorCorrelation({ body, response }))
 }
 
-export async function withWsTicket(address: string): Promise<string> {
+export async function withWsTicket(address: string, signal?: AbortSignal): Promise<string> {
   const url = new URL(address)
-  url.searchParams.set('ticket', await requestWsTicket())
+  url.searchParams.set('ticket', await requestWsTicket(signal))
   return url.href
 }

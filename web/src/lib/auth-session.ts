@@ -1,6 +1,7 @@
 /**
  * The sign-out event: every store, cache and stream that holds something of the user resets on it.
  */
+import { clearLargeValues } from '@/utils/large-values'
 import { safeLocalRemove, safeSessionRemove } from '@/utils/safe-storage'
 
 export const AUTH_SESSION_CLEARED_EVENT = 'tavro:auth-session-cleared'
@@ -13,6 +14,8 @@ export const USER_SCOPED_STORAGE_KEYS = [
   'chat-explicit-selection',
   'chat-draft-intent',
   'chat-input-drafts',
+  'chat-input-draft-owners',
+  'chat-unsent-inputs',
   'pinned-bot-ids',
   'bot-order',
   'workspace-working-workdir',
@@ -26,6 +29,7 @@ export function notifyAuthSessionCleared(reason: AuthSessionCleared['reason']) {
     safeLocalRemove(key)
     safeSessionRemove(key)
   }
+  clearLargeValues()
   window.dispatchEvent(
     new CustomEvent<AuthSessionCleared>(AUTH_SESSION_CLEARED_EVENT, { detail: { reason } }),
   )

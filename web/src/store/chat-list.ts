@@ -8,6 +8,7 @@ import { apiErrorToastOptions, toastApiError } from '@/lib/api-error-toast'
 import { onAuthSessionCleared } from '@/lib/auth-session'
 import { useChatSelectionStore } from './chat-selection'
 import { createChat } from './chat/assembly'
+import { browserInputDevice } from './chat/send/unsent-inputs'
 import { useUnreadStore } from './unread'
 import { useWorkdirsStore } from './workdirs'
 
@@ -21,6 +22,7 @@ export const useChatStore = defineStore('chat', () =>
       streamBotSessionsActivityEvents: chatApi.streamBotSessionsActivityEvents,
       useRetryingStream,
     },
+    device: browserInputDevice,
     unread: useUnreadStore(),
     workdirs: useWorkdirsStore(),
     onAuthSessionCleared,

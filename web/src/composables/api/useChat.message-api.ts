@@ -10,13 +10,14 @@ const LOCATED_TURNS_PER_SIDE = 30
 export const fetchMessagesUI: FetchMessages = async (
   botId,
   sessionId,
-  { limit = PAGE_SIZE, beforeMessageId } = {},
+  { limit = PAGE_SIZE, beforeMessageId, signal } = {},
 ) => {
   const session_id = sessionId.trim()
   if (!session_id) throw new Error('session id is required')
   const { data } = await getBotsByBotIdMessages({
     path: { bot_id: botId.trim() },
     query: { session_id, limit, before_message_id: beforeMessageId?.trim() || undefined },
+    signal,
     throwOnError: true,
   })
   if (!hasTurns(data)) throw new Error('messages response body is required')

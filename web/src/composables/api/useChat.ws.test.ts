@@ -156,7 +156,9 @@ describe('a request', () => {
   })
 
   it('is answered before anybody hears of it', async () => {
-    const handle = connect(() => expect(handle.close()).toEqual({ invocationIds: [], controlIds: [] }))
+    const handle = connect(() =>
+      expect(handle.close()).toEqual({ invocationIds: [], controlIds: [], untransmittedIds: [] }),
+    )
     await settle()
     last().open()
     handle.send(message('a'))
@@ -242,8 +244,8 @@ describe('closing', () => {
     handle.send(message('a'))
     handle.send(approval('b'))
     handle.abort('run', 'session', ' c ')
-    expect(handle.close()).toEqual({ invocationIds: ['a'], controlIds: ['b', 'c'] })
-    expect(handle.close()).toEqual({ invocationIds: [], controlIds: [] })
+    expect(handle.close()).toEqual({ invocationIds: ['a'], controlIds: ['b', 'c'], untransmittedIds: [] })
+    expect(handle.close()).toEqual({ invocationIds: [], controlIds: [], untransmittedIds: [] })
   })
 
   it('ends the connection for good', async () => {

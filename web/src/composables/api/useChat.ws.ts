@@ -5,12 +5,22 @@
 import { sdkWebSocketUrl, withWsTicket } from '@/lib/api-client'
 import { readServerFrame } from '@/store/chat/wire/server-frames'
 import type { ChatClientFrame, ChatServerFrame, UnacknowledgedRequests } from '@/store/chat/types'
+import { withTimeLimit } from '@/utils/time-limit'
+import { ANSWER_LIMIT_MS, createLineWatch } from './line-watch'
 
 export interface ChatSocketHandle {
   readonly connected: boolean
   /** Called after each opening, once everything that waited has gone out. */
   onOpen?: () => void
   onClose?: () => void
+  /** An attempt to connect has failed, or an open socket was found dead. Further attempts follow by themselves. */
+  onTrouble?: (kind: 'unreachable' | 'dead') => void
+  /** A kept request is about to leave the window. */
+  onTransmit?: (requestId: string) => void
+  /** Frames of which the server answers at least one, to test a silent socket with. */
+  probeFrames?: () => ChatClientFrame[]
+  /** Skips the wait before the next attempt. */
+  reconnectNow: () => void
   send: (frame: ChatClientFrame) => void
   abort: (runId: string, sessionId: string, controlId: string) => void
   /** The request is not sent again. */
@@ -25,7 +35,7 @@ export interface ChatSocketHandle {
 
 export interface ChatSocketTransport {
   /** A ticket opens one socket, so every attempt asks for its own. */
-  addTicket: (address: string) => Promise<string>
+  addTicket: (address: string, signal: AbortSignal) => Promise<string>
   open: (address: string) => WebSocket
 }
 
@@ -73,6 +83,7 @@ export const resolveWebSocketUrl = (botId: string) =>
   sdkWebSocketUrl({ url: '/bots/{bot_id}/web/ws', path: { bot_id: botId } })
 
 interface KeptRequest {
+  id: string
   text: string
   /** A first message that leaves it to the server to make the session. */
   needsSession: boolean
@@ -82,7 +93,8 @@ interface KeptRequest {
 function serialize(frame: ChatClientFrame): KeptRequest {
   const needsSession = frame.type === 'message' && !frame.session_id?.trim()
   const text = JSON.stringify(needsSession ? { ...frame, session_id: undefined } : frame)
-  return { text, needsSession, wasTransmitted: false }
+  const key = reliableRequestKey(frame)
+  return { id: key.slice(key.indexOf(':') + 1), text, needsSession, wasTransmitted: false }
 }
 
 export function connectWebSocket(
@@ -101,12 +113,33 @@ export function connectWebSocket(
   let closed = false
   let reconnectTimer: ReturnType<typeof setTimeout> | undefined
   let reconnectDelay = FIRST_RECONNECT_DELAY_MS
+  let openingTimer: ReturnType<typeof setTimeout> | undefined
+
+  const watch = createLineWatch({
+    unansweredBytes: () =>
+      [...pendingReliableRequests.values()].reduce(
+        (bytes, { text, wasTransmitted }) => bytes + (wasTransmitted ? text.length : 0),
+        0,
+      ),
+    probe() {
+      const frames = handle.probeFrames?.() ?? []
+      for (const frame of frames) handle.send(frame)
+      return frames.length > 0
+    },
+    onDead() {
+      giveUpSocket()
+      handle.onTrouble?.('dead')
+    },
+  })
 
   async function connect() {
     try {
-      const ticketedAddress = await transport.addTicket(address)
+      const ticketedAddress = await withTimeLimit(ANSWER_LIMIT_MS, (signal) =>
+        transport.addTicket(address, signal),
+      )
       if (!closed) follow(transport.open(ticketedAddress))
     } catch {
+      if (!closed) handle.onTrouble?.('unreachable')
       scheduleReconnect()
     }
   }
@@ -122,28 +155,42 @@ export function connectWebSocket(
 
   function follow(opened: WebSocket) {
     socket = opened
+    openingTimer = setTimeout(giveUpSocket, ANSWER_LIMIT_MS)
     opened.addEventListener('open', () => {
       if (socket !== opened) return
+      clearTimeout(openingTimer)
       isConnected = true
       reconnectDelay = FIRST_RECONNECT_DELAY_MS
       for (const request of pendingReliableRequests.values()) transmit(opened, request)
       while (sendQueue.length > 0 && canTransmit()) opened.send(sendQueue.shift()!)
+      watch.opened()
       handle.onOpen?.()
     })
     opened.addEventListener('message', ({ data }) => {
       if (socket === opened) receive(data)
     })
     opened.addEventListener('close', () => {
-      if (socket === opened) {
-        socket = undefined
-        isConnected = false
-      }
-      try {
-        handle.onClose?.()
-      } finally {
-        scheduleReconnect()
-      }
+      if (socket === opened) loseSocket()
     })
+  }
+
+  function loseSocket() {
+    if (!isConnected) handle.onTrouble?.('unreachable')
+    socket = undefined
+    isConnected = false
+    clearTimeout(openingTimer)
+    watch.stop()
+    try {
+      handle.onClose?.()
+    } finally {
+      scheduleReconnect()
+    }
+  }
+
+  /** Doesn't wait for the close event: on a dead line the closing handshake hangs as well. */
+  function giveUpSocket() {
+    socket?.close()
+    loseSocket()
   }
 
   // An open socket that is about to close takes a text and drops it without a word.
@@ -151,14 +198,15 @@ export function connectWebSocket(
 
   function transmit(to: WebSocket, request: KeptRequest) {
     request.wasTransmitted = true
+    if (request.id) handle.onTransmit?.(request.id)
     to.send(request.text)
   }
 
   function receive(data: unknown) {
     const frame = readServerFrame(data)
+    if (frame) pendingReliableRequests.delete(acknowledgedRequestKey(frame))
+    watch.heard()
     if (!frame) return
-    const answered = acknowledgedRequestKey(frame)
-    if (answered) pendingReliableRequests.delete(answered)
     try {
       onStreamEvent(frame)
     } catch (error) {
@@ -175,8 +223,18 @@ export function connectWebSocket(
       const request = serialize(frame)
       const key = reliableRequestKey(frame)
       if (key) pendingReliableRequests.set(key, request)
-      if (canTransmit()) transmit(socket!, request)
-      else if (!key) sendQueue.push(request.text)
+      if (!canTransmit()) {
+        if (!key) sendQueue.push(request.text)
+        return
+      }
+      if (key || frame.type === 'runtime_subscribe') watch.asking(request.text.length)
+      transmit(socket!, request)
+    },
+    reconnectNow() {
+      if (closed || reconnectTimer === undefined) return
+      clearTimeout(reconnectTimer)
+      reconnectTimer = undefined
+      void connect()
     },
     abort(runId, sessionId, controlId) {
       const [run_id, session_id, control_id] = [runId.trim(), sessionId.trim(), controlId.trim()]
@@ -200,15 +258,20 @@ export function connectWebSocket(
     close() {
       closed = true
       clearTimeout(reconnectTimer)
+      clearTimeout(openingTimer)
+      watch.stop()
       socket?.close()
       socket = undefined
       isConnected = false
       sendQueue = []
       const keys = [...pendingReliableRequests.keys()]
+      const untransmittedIds = [...pendingReliableRequests.values()].flatMap(({ id, wasTransmitted }) =>
+        wasTransmitted ? [] : id,
+      )
       pendingReliableRequests.clear()
       const idsUnder = (prefix: string) =>
         keys.filter((key) => key.startsWith(prefix)).map((key) => key.slice(prefix.length))
-      return { invocationIds: idsUnder(INVOCATION), controlIds: idsUnder(CONTROL) }
+      return { invocationIds: idsUnder(INVOCATION), controlIds: idsUnder(CONTROL), untransmittedIds }
     },
   }
 

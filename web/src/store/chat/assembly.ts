@@ -16,6 +16,7 @@ import { createFsChangeBeacon } from './runtime/fs-beacon'
 import { createInvocationId } from './ids'
 import { bindBotIdInitializeWatch, createInitializeRecovery } from './initialize-recovery'
 import { createChatRefreshCoordinator, createSessionListSnapshot } from './sessions/list-refresh'
+import { withLimitedReads } from './limited-reads'
 import * as texts from './messages'
 import type { ChatRealtimeTransport } from './runtime/realtime'
 import { createChatRuntimeLayer } from './runtime/runtime-layer'
@@ -25,6 +26,7 @@ import { createSessionActions } from './sessions/session-actions'
 import { createSessionActivity } from './sessions/session-activity'
 import { createSessionList } from './sessions/session-list'
 import { createStartupSendFailures } from './send/startup-send-failures'
+import { createUnsentInputs, type InputDevice } from './send/unsent-inputs'
 import { createChatTargets } from './views/targets'
 import { createTranscriptRouting } from './transcript/transcript-routing'
 import type { ChatSelection, ReportApiError, UnreadSessions } from './types'
@@ -48,6 +50,7 @@ export interface ChatSurroundings {
     Pick<typeof messageApi, 'fetchMessagesUI' | 'locateMessageUI'> &
     ExternalAgentApi
   transport: ChatRealtimeTransport
+  device: InputDevice
   unread: UnreadSessions
   workdirs: {
     sessionWorkdirIdFor: (botId: string, options: { externalAgent: boolean }) => string
@@ -63,7 +66,8 @@ export interface ResetOptions {
 }
 
 export function createChat(surroundings: ChatSurroundings) {
-  const { selection, api, transport, unread, workdirs, reportApiError } = surroundings
+  const { selection, transport, unread, workdirs, reportApiError } = surroundings
+  const api = withLimitedReads(surroundings.api)
   const { currentBotId, sessionId, explicitSelection } = selection
   let generation = 0
   let selectRequest = 0
@@ -114,7 +118,21 @@ export function createChat(surroundings: ChatSurroundings) {
     userScopeGeneration,
     selectBot: (botId) => bootstrap.selectBot(botId),
   })
-  const startupFailures = createStartupSendFailures({ ...selection, ...views })
+  const startupFailures = createStartupSendFailures({
+    currentBotId,
+    focusedViewId: views.focusedViewId,
+    normalizeTarget: views.normalizeTarget,
+    unsentInputs: createUnsentInputs(surroundings.device),
+    isWriterOpen: (input) =>
+      chatViews
+        .entries()
+        .filter((view) => view.botId === input.botId && (view.sessionId ?? '') === input.sessionId)
+        .some((view) =>
+          [...view.attachedPanelIds].some((id) => `${view.botId}:${id}` === input.composerScope),
+        ),
+    unansweredMessage: (wasTransmitted) =>
+      wasTransmitted ? texts.sendOutcomeUnknownMessage() : texts.sendFailedMessage(),
+  })
   const commandEvents = createCommandEventRegistry(selection)
 
   const { realtime, decisions, integration } = createChatRuntimeLayer({
@@ -123,6 +141,8 @@ export function createChat(surroundings: ChatSurroundings) {
     ...routing,
     ...commandEvents,
     transport,
+    startupFailures,
+    anySessionId: () => sessions.sessions.value[0]?.id,
     promoteDraftView: views.promoteDraftChatView,
     sessionList: sessions,
     touchSessionInList: sessions.touchSessionInList,
@@ -223,6 +243,7 @@ export function createChat(surroundings: ChatSurroundings) {
       for (const { invocationId } of assistantStreams.assistantStreamsForSession(botId, id)) {
         assistantStreams.rejectAssistantStream(invocationId, new StopError('dropped'))
       }
+      startupFailures.releaseSession(botId, id)
       chatViews.removeSession(botId, id)
     },
     pruneViews: chatViews.prune,
@@ -294,7 +315,7 @@ export function createChat(surroundings: ChatSurroundings) {
     sessionWorkdirIdFor: (botId) => workdirs.sessionWorkdirIdFor(botId, { externalAgent: false }),
     watchFirstSendConfirmation: integration.watchFirstSendConfirmation,
     cleanupFailedDeferredSession: actions.cleanupFailedDeferredSession,
-    rememberStartupSendFailure: startupFailures.remember,
+    startupFailures,
     async isSessionInUse(botId, id) {
       const { steer = [], follow_up = [] } = await api.fetchSessionQueues(botId, id)
       const isWaiting = steer.length + follow_up.length > 0
@@ -338,6 +359,9 @@ export function createChat(surroundings: ChatSurroundings) {
     chatCanForkFor: targets.canForkFor,
     isChatViewStreaming: views.isChatViewStreaming,
     isChatViewStopping: views.isChatViewStopping,
+    isChatViewUnacknowledged: views.isChatViewUnacknowledged,
+    isConnectionLost: realtime.isConnectionLost,
+    reconnectNow: realtime.reconnectNow,
     isChatViewCreatingSession: views.isCreatingDraft,
     streaming: views.streaming,
     streamingSessionId: views.streamingSessionId,
@@ -385,6 +409,12 @@ export function createChat(surroundings: ChatSurroundings) {
     _hasLoadedOlder: views.hasLoadedOlder,
     startupSendFailure: startupFailures.activeFailure,
     startupSendFailureFor: startupFailures.failureFor,
+    returnedInputsFor: startupFailures.waitingFor,
+    recoverUnsentInputs: startupFailures.recover,
+    rememberStartupSendFailure: startupFailures.remember,
+    keepUnsentInput: startupFailures.keep,
+    releaseUnsentInput: startupFailures.release,
+    giveBackUnsentInput: startupFailures.giveBack,
     firstSendFor: firstSend.entryFor,
     isSessionTentative: firstSend.isSessionTentative,
     commandEvent: computed(() => commandEvents.commandEventForScope()),

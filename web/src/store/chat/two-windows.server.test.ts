@@ -12,6 +12,7 @@ import * as messageApi from '@/composables/api/useChat.message-api'
 import { connectWebSocket } from '@/composables/api/useChat.ws'
 import { useRetryingStream } from '@/composables/useRetryingStream'
 import { configureRuntime } from '@/lib/api-client'
+import { Device } from '@dev/virtual-world/device'
 import { createChat } from './assembly'
 
 vi.mock('@/store/user', () => ({ useUserStore: () => ({ userInfo: { id: '' } }) }))
@@ -43,6 +44,7 @@ function openWindow({ url, state, as }: Server) {
         streamBotSessionsActivityEvents: chatApi.streamBotSessionsActivityEvents,
         useRetryingStream,
       },
+      device: new Device().openWindow().device,
       unread: { markRead() {}, remove() {} },
       workdirs: { sessionWorkdirIdFor: () => '', workingWorkdirFor: () => undefined },
       onAuthSessionCleared: () => () => {},

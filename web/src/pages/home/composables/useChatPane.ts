@@ -2,7 +2,7 @@
  * What a chat pane shows, and what may be done there. Every other part of the pane reads it from here: a pane never asks
  * for the window's selection, since several stand side by side.
  */
-import { computed, proxyRefs } from 'vue'
+import { computed, onActivated, onDeactivated, proxyRefs, ref } from 'vue'
 import { useRoute } from 'vue-router'
 import { CHAT_ROUTE_NAMES } from '@/constants/chat-routes'
 import { useChatStore } from '@/store/chat-list'
@@ -62,10 +62,16 @@ export function useChatPane(props: Readonly<ChatPaneProps>) {
     return decision?.kind === 'user_input' ? decision.userInput : undefined
   })
 
+  // A hidden pane keeps the inputs it had last, so it still calls itself visible.
+  const isAttached = ref(true)
+  onActivated(() => (isAttached.value = true))
+  onDeactivated(() => (isAttached.value = false))
+
   return proxyRefs({
     botId,
     target,
     isVisible: computed(() => props.visible !== false),
+    isAttached,
     isActive: computed(() => props.active !== false),
     isOnChatPage: computed(() => CHAT_ROUTE_NAMES.has(route.name)),
     bot: computed(() => chat.bots.find(({ id }) => id === botId.value)),
@@ -78,6 +84,8 @@ export function useChatPane(props: Readonly<ChatPaneProps>) {
     initialLoadFailed,
     streaming,
     creatingSession: computed(() => chat.isChatViewCreatingSession(target.value)),
+    /** What was sent last has no answer from the server yet. */
+    unacknowledged: computed(() => chat.isChatViewUnacknowledged(target.value)),
     stopping: computed(() => chat.isChatViewStopping(target.value)),
 
     session,

@@ -1,5 +1,5 @@
 /** Answers the latest message again, as it is or changed. */
-import { computed, proxyRefs } from 'vue'
+import { computed, onScopeDispose, proxyRefs } from 'vue'
 import { useChatStore } from '@/store/chat-list'
 import { hasUserTurnForAssistant, isUserInLatestTurn } from '@/store/chat/transcript/transcript-queries'
 import type { ChatMessage, SendMessageResult } from '@/store/chat/types'
@@ -28,6 +28,9 @@ export function useTurnReplacement(deps: TurnReplacementDeps) {
   const { pane, transcript, composer, scroll, captureChoices, isConfigPending } = deps
   const chat = useChatStore()
 
+  let isOpen = true
+  onScopeDispose(() => (isOpen = false))
+
   const mayReplace = computed(
     () => !pane.streaming && !pane.loadingMessages && !pane.readOnly && pane.runtimeType === 'model',
   )
@@ -45,7 +48,8 @@ export function useTurnReplacement(deps: TurnReplacementDeps) {
   })
 
   function showFailure(result: SendMessageResult) {
-    if (!result.ok && result.error) composer.setErrorMessage(result, result.error)
+    if (!result.ok && result.error && !result.isInputRemembered)
+      composer.setErrorMessage(result, result.error)
   }
 
   async function retry(turnId: string) {
@@ -73,7 +77,19 @@ export function useTurnReplacement(deps: TurnReplacementDeps) {
     composer.clearError()
     const choices = captureChoices('replacement')
     const edited = transcript.latestUserMessage()
-    const outcome = chat.editLatestUser(turnId, text, { ...choices.options, target })
+    const outcome = chat.editLatestUser(turnId, text, {
+      ...choices.options,
+      target,
+      reopenEditor() {
+        const isShown =
+          isOpen &&
+          pane.isAttached &&
+          chat.currentBotId === target.botId &&
+          pane.target.sessionId === target.sessionId
+        if (isShown) transcript.editDraft = { turnId, draft: text }
+        return isShown
+      },
+    })
     const replacement = transcript.latestUserMessage()
     let rollBackScroll: (() => void) | undefined
     if (edited && replacement && edited.id !== replacement.id) {
@@ -84,7 +100,9 @@ export function useTurnReplacement(deps: TurnReplacementDeps) {
     choices.finish(result)
     if (!hasBegun(result)) {
       rollBackScroll?.()
-      if (pane.target.sessionId === target.sessionId) transcript.editDraft = { turnId, draft: text }
+      // The store has refused it on the spot.
+      if (result.restoreInput === undefined && result.error === undefined)
+        transcript.editDraft = { turnId, draft: text }
     }
     showFailure(result)
   }

@@ -1,7 +1,8 @@
 import { isPendingApproval } from '../../chat-list.normalize'
-import { trimmedText } from '@/utils/records'
+import { pickString, trimmedText } from '@/utils/records'
 import { isRuntimeRunActive } from './run-status'
 import { StreamFailureError } from '../send/send-failures'
+import type { StartupSendFailures } from '../send/startup-send-failures'
 import type { TranscriptController } from '../transcript/transcript'
 import type {
   ChatClientFrame,
@@ -24,6 +25,7 @@ export interface ChatDecisionsDeps {
   currentRun: (sessionId: string) => RunView | null
   ensureWebSocket: (botId: string) => boolean
   send: (botId: string, frame: ChatClientFrame) => boolean
+  startupFailures: Pick<StartupSendFailures, 'keep' | 'release' | 'giveBack'>
   createControlId: () => string
   connectionLostMessage: () => string
   resolveErrorMessage: (failure: unknown, fallback: string) => string
@@ -81,6 +83,14 @@ interface PendingAbort {
 
 /** Nobody can decide about these any more. */
 const closedDecisionCodes = new Set(['tool_approval.expired', 'user_input.expired'])
+
+
+/** What was typed into the answers, as opposed to chosen. */
+const typedText = (answers: readonly OutgoingAnswer[] = []) =>
+  answers
+    .map((answer) => pickString(answer, 'text', 'custom_text'))
+    .filter(Boolean)
+    .join('\n\n')
 
 export function createChatDecisions(deps: ChatDecisionsDeps): ChatDecisions {
   const pendingDecisions = new Map<string, PendingDecision>()
@@ -194,7 +204,19 @@ export function createChatDecisions(deps: ChatDecisionsDeps): ChatDecisions {
               trimmedText(known?.user_input_id) === id && known?.status !== 'pending',
           ),
       }
-      submit(view.botId, frame, marks, failureMessage('answerNotSent'))
+      const restoreInput = typedText(frame.answers)
+      if (restoreInput) {
+        const { botId, viewId } = view
+        const composerScope = `${botId}:${viewId}`
+        deps.startupFailures.keep({
+          id: ids.control_id,
+          botId,
+          sessionId: ids.session_id,
+          composerScope,
+          restoreInput,
+        })
+      }
+      if (!submit(view.botId, frame, marks, failureMessage('answerNotSent'))) deps.startupFailures.giveBack(ids.control_id)
     },
 
     trackAbort(controlId, sessionId, runId) {
@@ -203,6 +225,8 @@ export function createChatDecisions(deps: ChatDecisionsDeps): ChatDecisions {
 
     handleControlAck(ack) {
       const id = trimmedText(ack.control_id)
+      if (ack.applied) deps.startupFailures.release(id)
+      else deps.startupFailures.giveBack(id, { error: '' })
       const isFor = (sessionId: string, runId: string) =>
         trimmedText(ack.session_id) === sessionId && trimmedText(ack.run_id) === runId
 
@@ -239,6 +263,7 @@ export function createChatDecisions(deps: ChatDecisionsDeps): ChatDecisions {
       for (const id of controlIds) {
         pendingAborts.delete(id)
         finish(id, { rollback: true })
+        deps.startupFailures.giveBack(id)
       }
     },
 

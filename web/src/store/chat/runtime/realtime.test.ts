@@ -24,9 +24,10 @@ function fakeSocket(botId: string, receive: (frame: ChatServerFrame) => void) {
     send: (frame: { type: string }) => void sent.push(frame.type),
     abort: (runId: string) => void sent.push(`abort ${runId}`),
     forget() {},
+    reconnectNow() {},
     withdraw: () => false,
     bindSession() {},
-    close: () => ({ invocationIds: ['lost'], controlIds: [] }),
+    close: () => ({ invocationIds: ['lost'], controlIds: [], untransmittedIds: [] }),
     open() {
       socket.connected = true
       socket.onOpen?.()

@@ -1,3 +1,4 @@
+import { type Ref, shallowRef } from 'vue'
 import type { ChatSocketHandle } from '@/composables/api/useChat.ws'
 import { createRuntimeClient, type RuntimeProjectionChange } from './runtime-client'
 import type { CommitInitialHistory } from '../transcript/transcript'
@@ -17,6 +18,9 @@ export interface ChatRealtimeCallbacks {
   prepareSessionRuntime: (botId: string, sessionId: string, commit: CommitInitialHistory) => Promise<void>
   onRuntimeProjection: (botId: string, sessionId: string, change: RuntimeProjectionChange) => void
   onBotSessionsActivityEvent: (botId: string, event: SessionActivityEvent) => void
+  onRequestTransmitted?: (requestId: string) => void
+  /** Any session of the selected bot, to test a silent socket with while none is followed. */
+  anySessionId?: () => string | undefined
   onWebSocketClosed?: (botId: string) => void
   onActivityStreamCoverageChanged?: (botId: string, covered: boolean) => void
   /** The socket is given up with requests that nobody will ever answer: their senders have to be told. */
@@ -40,6 +44,9 @@ export interface ChatRealtimeTransport {
 
 /** The live connections of the selected bot. */
 export interface ChatRealtimeController {
+  /** The socket could not be opened or was found dead, and is not back yet. */
+  readonly isConnectionLost: Readonly<Ref<boolean>>
+  reconnectNow: () => void
   startWebSocket: (botId: string) => void
   stopWebSocket: () => void
   ensureWebSocket: (botId: string) => boolean
@@ -92,6 +99,19 @@ export function createChatRealtimeController(
   })
   const activityStream = transport.useRetryingStream()
   let activity: { botId: string } | undefined
+  const isConnectionLost = shallowRef(false)
+
+  /** The server answers every subscription with a snapshot, also a repeated one. */
+  function probeFrames(botId: string): ChatClientFrame[] {
+    const followed = [...runtimes.values()].find((runtime) => runtime.botId === botId)
+    if (followed) return [{ type: 'runtime_subscribe', session_id: followed.sessionId }]
+    const session_id = callbacks.anySessionId?.()
+    if (!session_id) return []
+    return [
+      { type: 'runtime_subscribe', session_id },
+      { type: 'runtime_unsubscribe', session_id },
+    ]
+  }
 
   function startWebSocket(botId: string) {
     stopWebSocket()
@@ -113,6 +133,7 @@ export function createChatRealtimeController(
     const onOpen = () => {
       if (line !== own) return
       wasOpen = true
+      isConnectionLost.value = false
       runtimeClient.onConnected()
     }
     own.handle.onOpen = onOpen
@@ -123,12 +144,21 @@ export function createChatRealtimeController(
       if (wasOpen) callbacks.onWebSocketClosed?.(id)
       wasOpen = false
     }
+    own.handle.onTrouble = (kind) => {
+      if (line !== own) return
+      isConnectionLost.value = true
+      // Whatever killed the socket has most likely killed the event stream too.
+      if (kind === 'dead' && activity?.botId === id) startBotSessionsActivityStream(id)
+    }
+    own.handle.onTransmit = callbacks.onRequestTransmitted
+    own.handle.probeFrames = () => probeFrames(id)
     if (own.handle.connected) onOpen()
   }
 
   function stopWebSocket() {
     const stopped = line
     line = undefined
+    isConnectionLost.value = false
     runtimeClient.onDisconnected()
     const abandoned = stopped?.handle?.close()
     if (stopped && abandoned) callbacks.onRequestsAbandoned(stopped.botId, abandoned)
@@ -245,6 +275,8 @@ export function createChatRealtimeController(
   }
 
   return {
+    isConnectionLost,
+    reconnectNow: () => line?.handle?.reconnectNow(),
     startWebSocket,
     stopWebSocket,
     ensureWebSocket,

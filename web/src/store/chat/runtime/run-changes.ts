@@ -31,6 +31,7 @@ export function createRunChanges(deps: RuntimeIntegrationDeps): RunChanges {
       const { invocationId } = stream
       if (isRunOf(stream, run)) {
         followed.add(stream)
+        deps.startupFailures.release(invocationId)
         // The run can be over before its acceptance arrives.
         stream.assistantTurn.turnId ||= trimmedText(run!.turn_id)
         if (!isRuntimeRunActive(run!.status)) settle(stream, run!)

@@ -20,6 +20,8 @@ export interface RuntimeAbortDeps {
   normalizeTarget: (target?: ChatViewTargetInput) => ChatViewTarget
   hasVisibleAssistantBlocks: (turn: ChatAssistantTurn) => boolean
   createControlId: () => string
+  connectionLostMessage: () => string
+  showError: (message: string, failure: unknown) => void
 }
 
 /** Stops runs, and ends the sends that wait for them. */
@@ -86,23 +88,28 @@ export function createRuntimeAbortController(deps: RuntimeAbortDeps): RuntimeAbo
     return true
   }
 
+  /** False when the stop could not be sent. */
   function stopStream(stream: AssistantStream, isTold: boolean, awaitOutcome: boolean) {
     const { invocationId, botId, runId } = stream
     const isUnsent = !runId && realtime.withdrawWebSocketRequest(botId, invocationId)
     const isAsked = isUnsent || isTold || abortRun(invocationId)
-    if (awaitOutcome && isAsked && !isUnsent && awaitStopOutcome(stream)) return
+    if (awaitOutcome && isAsked && !isUnsent && awaitStopOutcome(stream)) return true
     assistantStreams.clearStopping(invocationId)
     assistantStreams.rejectAssistantStream(invocationId, new StopError(isUnsent ? 'unsent' : 'open'))
+    return isAsked
   }
 
   return {
     abort(target, { awaitOutcome = false } = {}) {
       const stopped = abortSessionRun(target)
+      let isHeard = stopped?.isTold !== false
       for (const stream of streamsToStop(target)) {
         const isItsRun =
           stream.runId === stopped?.run.run_id || stream.invocationId === stopped?.run.invocation_id
-        stopStream(stream, isItsRun && stopped?.isTold === true, awaitOutcome)
+        if (!stopStream(stream, isItsRun && stopped?.isTold === true, awaitOutcome)) isHeard = false
       }
+      // A stop is not kept for the next connection, so the user has to know that the run goes on.
+      if (awaitOutcome && !isHeard) deps.showError(deps.connectionLostMessage(), undefined)
       deps.chatViews.prune()
     },
 

@@ -8,7 +8,8 @@ import type { ChatRealtimeController } from './realtime'
 import { createRunChanges } from './run-changes'
 import { createRuntimeAbortController, type RuntimeAbortController } from './runtime-abort'
 import type { RuntimeProjectionChange } from './runtime-client'
-import { StreamFailureError } from '../send/send-failures'
+import { unansweredFailure } from '../send/send-failures'
+import type { StartupSendFailures } from '../send/startup-send-failures'
 import { createServerEvents } from './server-events'
 import type { ReconnectedRun } from '../sessions/session-activity'
 import type { SessionList } from '../sessions/session-list'
@@ -48,6 +49,9 @@ export interface RuntimeIntegrationDeps
   touchSessionInList: SessionList['touchSessionInList']
   onRuntimeSnapshotReconnected: (botId: string, sessionId: string, run: ReconnectedRun) => void
   decisions: ChatDecisions
+  startupFailures: StartupSendFailures
+  connectionLostMessage: () => string
+  showError: (message: string, failure: unknown) => void
   realtime: ChatRealtimeController
   createControlId: () => string
   sendFailedMessage: () => string
@@ -65,9 +69,9 @@ export interface RuntimeIntegration extends Pick<
   handleProjection: (botId: string, sessionId: string, change: RuntimeProjectionChange) => void
   prepareSessionRuntime: (botId: string, sessionId: string, commit: CommitInitialHistory) => Promise<void>
   handleWebSocketClosed: (botId: string) => void
-  /** Fails the sends as "outcome unknown" and takes the decisions back. */
+  /** Fails the sends and takes the decisions back. */
   handleRequestsAbandoned: (botId: string, requests: UnacknowledgedRequests) => void
-  watchFirstSendConfirmation: (invocationId: string) => () => void
+  watchFirstSendConfirmation: (invocationId: string, uploadBytes: number) => () => void
 }
 
 export function createRuntimeIntegration(deps: RuntimeIntegrationDeps): RuntimeIntegration {
@@ -80,9 +84,9 @@ export function createRuntimeIntegration(deps: RuntimeIntegrationDeps): RuntimeI
     prepareSessionRuntime: runs.prepareSessionRuntime,
     handleWebSocketClosed: confirmation.handleWebSocketClosed,
     watchFirstSendConfirmation: confirmation.watchFirstSendConfirmation,
-    handleRequestsAbandoned(_botId, { invocationIds, controlIds }) {
+    handleRequestsAbandoned(_botId, { invocationIds, controlIds, untransmittedIds }) {
       for (const invocationId of invocationIds) {
-        const failure = new StreamFailureError(deps.sendOutcomeUnknownMessage(), 'startup', undefined, true)
+        const failure = unansweredFailure(deps, !untransmittedIds.includes(invocationId))
         deps.assistantStreams.rejectAssistantStream(invocationId, failure)
       }
       deps.decisions.abandon(controlIds)

@@ -14,8 +14,11 @@ import {
 export interface ChatRuntimeLayerDeps
   extends
     Omit<RuntimeIntegrationDeps, 'decisions' | 'realtime'>,
-    Pick<ChatDecisionsDeps, 'transcriptForTarget' | 'connectionLostMessage' | 'showError'>,
-    Pick<ChatRealtimeCallbacks, 'onBotSessionsActivityEvent' | 'onActivityStreamCoverageChanged'> {
+    Pick<ChatDecisionsDeps, 'transcriptForTarget'>,
+    Pick<
+      ChatRealtimeCallbacks,
+      'onBotSessionsActivityEvent' | 'onActivityStreamCoverageChanged' | 'anySessionId'
+    > {
   transport: ChatRealtimeTransport
 }
 
@@ -35,6 +38,8 @@ export function createChatRuntimeLayer(deps: ChatRuntimeLayerDeps): ChatRuntimeL
       onRuntimeProjection: (...change) => integration.handleProjection(...change),
       onWebSocketClosed: (botId) => integration.handleWebSocketClosed(botId),
       onRequestsAbandoned: (...requests) => integration.handleRequestsAbandoned(...requests),
+      onRequestTransmitted: deps.startupFailures.markTransmitted,
+      anySessionId: deps.anySessionId,
       onBotSessionsActivityEvent: deps.onBotSessionsActivityEvent,
       onActivityStreamCoverageChanged: deps.onActivityStreamCoverageChanged,
     },

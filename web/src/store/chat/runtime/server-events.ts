@@ -8,7 +8,12 @@ import type { RunChanges } from './run-changes'
 import type { RuntimeAbortController } from './runtime-abort'
 import type { RuntimeIntegrationDeps } from './runtime-integration'
 import { fillRunErrorDetails } from './runtime-transcript-merge'
-import { CommandStreamError, failureStage, StreamFailureError } from '../send/send-failures'
+import {
+  CommandStreamError,
+  failureStage,
+  StreamFailureError,
+  unansweredFailure,
+} from '../send/send-failures'
 import type {
   ChatEventFrame,
   CommandErrorEvent,
@@ -36,9 +41,7 @@ export function createServerEvents(
 
   /** A message that went out twice may have been taken the first time, whatever is said of the second. */
   function reject({ invocationId }: AssistantStream, refusal: StreamFailureError) {
-    const failure = firstSend.isResent(invocationId)
-      ? new StreamFailureError(deps.sendOutcomeUnknownMessage(), 'startup', undefined, true)
-      : refusal
+    const failure = firstSend.isResent(invocationId) ? unansweredFailure(deps, true) : refusal
     assistantStreams.rejectAssistantStream(invocationId, failure)
   }
 
@@ -75,6 +78,7 @@ export function createServerEvents(
     }
     const runId = trimmedText(frame.run_id)
     const accepted = assistantStreams.bindRunId(invocationId, runId, turnId)
+    deps.startupFailures.release(invocationId)
     firstSend.accept(invocationId)
     confirmation.revealConfirmedFirstSend(invocationId, sourceBotId)
 
@@ -139,6 +143,9 @@ export function createServerEvents(
     })
     if (stream && isCommandError(event)) {
       reject(stream, new CommandStreamError(commandActionErrorMessage(event), event))
+    } else if (stream) {
+      stream.isAnswered = true
+      deps.startupFailures.release(stream.invocationId)
     }
   }
 

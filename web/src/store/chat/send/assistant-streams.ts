@@ -16,6 +16,8 @@ export interface AssistantStream {
   readonly viewId: string
   /** A stop was asked for, and its outcome is awaited. */
   stopping: boolean
+  /** The server has answered it as a command, so no run need follow. */
+  isAnswered: boolean
   onModelPreferenceSettled?: () => void
 }
 
@@ -136,6 +138,7 @@ export function createAssistantStreamRegistry({
           composerScope: trimmedText(options.composerScope) || 'chat',
           viewId: trimmedText(options.viewId) || 'chat',
           stopping: false,
+          isAnswered: false,
           onModelPreferenceSettled: options.onModelPreferenceSettled,
           resolve,
           reject,

@@ -1,9 +1,10 @@
 /** Turns a draft into a session once the server has acknowledged its first message. */
+import { uploadAllowanceMs } from '@/composables/api/line-watch'
 import { provisionalSessionTitle } from '../../chat-list.utils'
 import { trimmedText } from '@/utils/records'
 import type { RuntimeAbortController } from '../runtime/runtime-abort'
 import type { RuntimeIntegrationDeps } from '../runtime/runtime-integration'
-import { StreamFailureError } from './send-failures'
+import { unansweredFailure } from './send-failures'
 import type { SessionSummary } from '../types'
 
 const FIRST_SEND_CONFIRM_TIMEOUT_MS = 30_000
@@ -12,7 +13,7 @@ export interface FirstSendConfirmation {
   /** Shows the message once the server both accepted its run and made its session. */
   revealConfirmedFirstSend: (invocationId: string, sourceBotId: string) => void
   handleWebSocketClosed: (botId: string) => void
-  watchFirstSendConfirmation: (invocationId: string) => () => void
+  watchFirstSendConfirmation: (invocationId: string, uploadBytes: number) => () => void
 }
 
 export function createFirstSendConfirmation(
@@ -21,8 +22,12 @@ export function createFirstSendConfirmation(
 ): FirstSendConfirmation {
   const { assistantStreams, firstSend, realtime, currentBotId, sessionId, focusedViewId } = deps
 
-  const outcomeUnknown = () =>
-    new StreamFailureError(deps.sendOutcomeUnknownMessage(), 'startup', undefined, true)
+  /** The message is not sent again, where it could make a second session. */
+  function giveUp(botId: string, invocationId: string) {
+    const wasTransmitted = !realtime.withdrawWebSocketRequest(botId, invocationId)
+    realtime.forgetWebSocketRequest(botId, invocationId)
+    assistantStreams.rejectAssistantStream(invocationId, unansweredFailure(deps, wasTransmitted))
+  }
 
   function revealConfirmedFirstSend(invocationId: string, sourceBotId: string) {
     const entry = firstSend.entryForInvocation(invocationId)
@@ -56,22 +61,20 @@ export function createFirstSendConfirmation(
       for (const invocationId of firstSend.awaitingConfirmationIds()) {
         if (assistantStreams.getAssistantStream(invocationId)?.botId !== botId.trim()) continue
         if (firstSend.entryForInvocation(invocationId)?.sessionId) firstSend.markResent(invocationId)
-        else {
-          // Sent again, it could make a second session.
-          realtime.forgetWebSocketRequest(botId, invocationId)
-          assistantStreams.rejectAssistantStream(invocationId, outcomeUnknown())
-        }
+        else giveUp(botId, invocationId)
       }
     },
 
-    watchFirstSendConfirmation(invocationId) {
-      const timer = setTimeout(() => {
-        const stream = assistantStreams.getAssistantStream(invocationId)
-        if (!stream || !firstSend.isAwaitingConfirmation(invocationId)) return
-        realtime.forgetWebSocketRequest(stream.botId, invocationId)
-        aborts.abortRun(invocationId)
-        assistantStreams.rejectAssistantStream(invocationId, outcomeUnknown())
-      }, FIRST_SEND_CONFIRM_TIMEOUT_MS)
+    watchFirstSendConfirmation(invocationId, uploadBytes) {
+      const timer = setTimeout(
+        () => {
+          const stream = assistantStreams.getAssistantStream(invocationId)
+          if (!stream || !firstSend.isAwaitingConfirmation(invocationId)) return
+          aborts.abortRun(invocationId)
+          giveUp(stream.botId, invocationId)
+        },
+        FIRST_SEND_CONFIRM_TIMEOUT_MS + uploadAllowanceMs(uploadBytes),
+      )
       return () => clearTimeout(timer)
     },
   }

@@ -13,7 +13,13 @@ import {
 } from './outgoing-message'
 import type { ChatSend, ChatSendDeps, RunOptions } from './send'
 import { failureStage, isAbortError, StopError, StreamFailureError } from './send-failures'
-import { giveBackInput, settleStoppedSend, type StoppedSend, undoStoppedSend } from './stop-outcome'
+import {
+  giveBackInput,
+  restorableInput,
+  settleStoppedSend,
+  type StoppedSend,
+  undoStoppedSend,
+} from './stop-outcome'
 import type {
   ChatAssistantTurn,
   ChatUserTurn,
@@ -27,6 +33,7 @@ import { failureMessage } from '../messages'
 interface Delivery {
   readonly message: OutgoingMessage
   readonly invocationId: string
+  readonly writtenAt: number
   /** It begins a new chat. */
   readonly isFirst: boolean
   readonly assistantTurn: ChatAssistantTurn
@@ -62,7 +69,13 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
     try {
       if (!delivery.target.sessionId && delivery.message.isExternalAgent) await makeAgentSession(delivery)
       const completion = start(delivery)
-      if (!delivery.target.sessionId) stopWatching = deps.watchFirstSendConfirmation(delivery.invocationId)
+      if (!delivery.target.sessionId) {
+        const uploadBytes = (delivery.message.attachments ?? []).reduce(
+          (sum, file) => sum + file.base64.length,
+          0,
+        )
+        stopWatching = deps.watchFirstSendConfirmation(delivery.invocationId, uploadBytes)
+      }
       await completion
     } catch (thrown) {
       stopWatching()
@@ -84,13 +97,18 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
     deps.chatView(delivery.target).clientBorn = true
   }
 
-  /** Adds the optimistic turns and sends the frame. */
+  /** Adds the optimistic turns and sends the frame; resolves when the run ends. */
   function start(delivery: Delivery): Promise<void> {
     const { message, invocationId, isFirst, assistantTurn, target } = delivery
     const { botId, sessionId, viewId } = target
     const { options, composerScope } = message
     const transcript = deps.transcriptForTarget(target)
     const workdirId = sessionId ? '' : deps.sessionWorkdirIdFor(botId).trim()
+
+    if (options.restoreDraftOnFailure !== false) {
+      const place = { botId, sessionId: sessionId ?? '', composerScope }
+      deps.startupFailures.keep({ id: invocationId, ...place, ...restorableInput(message) })
+    }
 
     const append = () => {
       delivery.hasAppended = true
@@ -236,6 +254,7 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
     return deliver({
       message,
       invocationId,
+      writtenAt: Date.now(),
       isFirst: !target.sessionId,
       assistantTurn: deps.transcriptForTarget(target).createOptimisticAssistantTurn(invocationId),
       target,

@@ -15,6 +15,15 @@ export class StreamFailureError extends Error {
   }
 }
 
+/** A request that got no answer. The server may have taken one that has left the window. */
+export const unansweredFailure = (
+  texts: { sendFailedMessage: () => string; sendOutcomeUnknownMessage: () => string },
+  wasTransmitted: boolean,
+) =>
+  wasTransmitted
+    ? new StreamFailureError(texts.sendOutcomeUnknownMessage(), 'startup', undefined, true)
+    : new StreamFailureError(texts.sendFailedMessage(), 'startup')
+
 /** A message that the server read as a command, and refused. */
 export class CommandStreamError extends StreamFailureError {
   override name = 'CommandStreamError'

@@ -31,6 +31,11 @@ export interface RunOptions {
   onModelPreferenceSettled?: () => void
 }
 
+export interface EditOptions extends RunOptions {
+  /** Offers the text of an edit that was refused or stopped to its editor. Unless that takes it, a composer gets it. */
+  reopenEditor?: () => boolean
+}
+
 export interface SendMessageOptions extends RunOptions {
   composerScope?: string
   requestedSkills?: readonly RequestedSkill[]
@@ -73,8 +78,8 @@ export interface ChatSendDeps
   sessionWorkdirIdFor: (botId: string) => string
   assistantStreams: AssistantStreamRegistry
   firstSend: FirstSendTracker
-  watchFirstSendConfirmation: (invocationId: string) => () => void
-  rememberStartupSendFailure: StartupSendFailures['remember']
+  watchFirstSendConfirmation: (invocationId: string, uploadBytes: number) => () => void
+  startupFailures: Pick<StartupSendFailures, 'keep' | 'release' | 'remember'>
   isSessionInUse: StopOutcomeDeps['isSessionInUse']
   unread: Pick<UnreadSessions, 'markRead'>
   createInvocationId: () => string
@@ -88,7 +93,7 @@ export interface ChatSend {
     options?: SendMessageOptions,
   ) => Promise<SendMessageResult>
   retryLatestAssistant: (turnId: string, options?: RunOptions) => Promise<SendMessageResult>
-  editLatestUser: (turnId: string, text: string, options?: RunOptions) => Promise<SendMessageResult>
+  editLatestUser: (turnId: string, text: string, options?: EditOptions) => Promise<SendMessageResult>
 }
 
 /** None of these ever fails: what went wrong is in the result. */

@@ -429,7 +429,13 @@ describe('a retry or an edit', () => {
       const { chat, target } = place === 'here' ? window : other
       chat.abort(target, { awaitOutcome: true })
       await pass(2000)
-      expect(edited.result).toEqual({ ok: false, stage: 'startup', error: '', restoreInput: 'silence' })
+      expect(edited.result).toEqual({
+        ok: false,
+        stage: 'startup',
+        error: '',
+        restoreInput: 'silence',
+        isInputRemembered: true,
+      })
       expect(shown()).toEqual(FIRST)
       other.close()
     },

@@ -1,3 +1,4 @@
+import { Device } from '@dev/virtual-world/device'
 import { beforeEach, expect, it } from 'vitest'
 import { ref } from 'vue'
 import {
@@ -5,6 +6,7 @@ import {
   type StartupSendFailure,
   type StartupSendFailures,
 } from './startup-send-failures'
+import { createUnsentInputs } from './unsent-inputs'
 import type { ChatViewTargetInput } from '../types'
 
 const focusedViewId = ref('tab')
@@ -14,6 +16,9 @@ beforeEach(() => {
   failures = createStartupSendFailures({
     currentBotId: ref('bot'),
     focusedViewId,
+    unsentInputs: createUnsentInputs(new Device().openWindow().device),
+    isWriterOpen: () => true,
+    unansweredMessage: () => 'unanswered',
     normalizeTarget: (target) => ({ botId: 'bot', viewId: focusedViewId.value, sessionId: null, ...target }),
   })
 })

@@ -1,53 +1,106 @@
+/**
+ * Holds every input from the moment it leaves its composer until the server has acknowledged it or a composer has it
+ * back. Nothing here is ever sent again.
+ */
 import { computed, type ComputedRef, type Ref, shallowRef } from 'vue'
+import { createGeneration } from '@/utils/generation'
+import { trimmedText } from '@/utils/records'
 import { cloneRequestedSkills } from '../../chat-list.normalize'
 import { nextId } from '../ids'
-import { trimmedText } from '@/utils/records'
-import type {
-  ChatSelection,
-  ChatViewTarget,
-  ChatViewTargetInput,
-  OutgoingAttachment,
-  RequestedSkill,
-} from '../types'
+import type { ChatSelection, ChatViewTarget, ChatViewTargetInput } from '../types'
+import type { UnsentInput, UnsentInputs } from './unsent-inputs'
 
-/** Holds text and files of a message that never started a run, for the composer to restore. */
-export interface StartupSendFailure {
-  id: string
-  botId: string
-  /** Empty for the first message of a new chat. */
-  sessionId: string
-  composerScope: string
-  /** Empty for a stopped send, which is no failure to the person. */
+export interface FailureText {
+  /** Empty for a stopped send, which is no failure to the user. */
   error: string
   errorCode?: string
   requestId?: string
   traceId?: string
-  restoreInput: string
-  restoreAttachments?: OutgoingAttachment[]
-  restoreRequestedSkills?: RequestedSkill[]
 }
+
+/** The input of a send that failed before its run began, kept until a composer takes it back. */
+export interface StartupSendFailure extends Omit<UnsentInput, 'error'>, FailureText {
+  /** It was found on the device, where another window may take it first. */
+  isRecovered?: boolean
+}
+
+type NewFailure = Omit<StartupSendFailure, 'id' | 'writtenAt'> & { id?: string; writtenAt?: number }
 
 export interface StartupSendFailuresDeps extends Readonly<Pick<ChatSelection, 'currentBotId'>> {
   focusedViewId: Readonly<Ref<string>>
   normalizeTarget: (target?: ChatViewTargetInput) => ChatViewTarget
+  unsentInputs: UnsentInputs
+  /** The tab that wrote the input is open, and still shows its chat. */
+  isWriterOpen: (input: UnsentInput) => boolean
+  /** What is said of a request that got no answer. */
+  unansweredMessage: (wasTransmitted: boolean) => string
 }
 
 export interface StartupSendFailures {
-  remember: (failure: Omit<StartupSendFailure, 'id'>) => void
-  /**
-   * The newest failure of that composer, first of those in the target's session. Once it is cleared the one before it
-   * comes up, so that texts put back one in front of the other stand in the order in which they were sent.
-   */
+  /** Keeps the input of a request that is about to be made. */
+  keep: (input: Omit<UnsentInput, 'writtenAt'>) => void
+  markTransmitted: (id: string) => void
+  /** The server has the input, or its caller has it back. */
+  release: (id: string) => void
+  /** Turns a kept input into a failure; without a text, into one that got no answer. */
+  giveBack: (id: string, failure?: FailureText & Pick<UnsentInput, 'queueKey'>) => void
+  /** With the id of a kept input, the failure takes its place. */
+  remember: (failure: NewFailure) => void
+  /** Looks on the device for what closed windows and earlier pages left there. */
+  recover: () => Promise<void>
+  /** The newest failure of that composer, first of those in the target's session. */
   failureFor: (target?: ChatViewTargetInput, composerScope?: string) => StartupSendFailure | undefined
+  /** What waits for a composer that shows this chat, in the order of writing. */
+  waitingFor: (target: ChatViewTarget, composerScope: string) => StartupSendFailure[]
   readonly activeFailure: ComputedRef<StartupSendFailure | undefined>
   clear: (id?: string) => void
+  /** The user has deleted the chat, and with it what was on its way there. */
+  releaseSession: (botId: string, sessionId: string) => void
+  /** Forgets what is in memory. The device's copies go at a sign-out, and stay over a change of team. */
   reset: () => void
 }
 
 export function createStartupSendFailures(deps: StartupSendFailuresDeps): StartupSendFailures {
-  const { currentBotId, focusedViewId, normalizeTarget } = deps
-  /** Oldest first. A composer can have several: its tab moved on, or the connection failed under two messages. */
+  const { currentBotId, focusedViewId, normalizeTarget, unsentInputs } = deps
+  const onTheirWay = new Map<string, UnsentInput>()
+  /** Oldest first. */
   const failures = shallowRef<readonly StartupSendFailure[]>([])
+  const user = createGeneration()
+
+  const isKnown = (id: string) => onTheirWay.has(id) || failures.value.some((failure) => failure.id === id)
+
+  function add(added: readonly StartupSendFailure[]) {
+    const others = failures.value.filter(({ id }) => !added.some((failure) => failure.id === id))
+    failures.value = [...others, ...added].sort((a, b) => a.writtenAt - b.writtenAt)
+  }
+
+  function remember({ id = nextId(), restoreAttachments, restoreRequestedSkills, ...failure }: NewFailure) {
+    const remembered: StartupSendFailure = {
+      ...failure,
+      id,
+      writtenAt: failure.writtenAt ?? Date.now(),
+      botId: failure.botId.trim(),
+      sessionId: failure.sessionId.trim(),
+      composerScope: failure.composerScope.trim(),
+      restoreAttachments: restoreAttachments?.map((attachment) => ({ ...attachment })),
+      restoreRequestedSkills: restoreRequestedSkills && cloneRequestedSkills(restoreRequestedSkills),
+    }
+    onTheirWay.delete(id)
+    unsentInputs.save(remembered)
+    add([remembered])
+  }
+
+  function release(id: string) {
+    if (onTheirWay.delete(id)) unsentInputs.remove(id)
+  }
+
+  function clear(id?: string) {
+    const cleared = failures.value.filter((failure) => id === undefined || failure.id === id)
+    failures.value = failures.value.filter((failure) => !cleared.includes(failure))
+    for (const failure of cleared) unsentInputs.remove(failure.id)
+  }
+
+  const unanswered = (input: UnsentInput) => input.error ?? deps.unansweredMessage(!!input.wasTransmitted)
 
   function failureFor(target?: ChatViewTargetInput, composerScope = '') {
     const { botId, sessionId } = normalizeTarget(target)
@@ -60,20 +113,41 @@ export function createStartupSendFailures(deps: StartupSendFailuresDeps): Startu
   }
 
   return {
-    remember(failure) {
-      const { restoreAttachments, restoreRequestedSkills } = failure
-      const remembered: StartupSendFailure = {
-        ...failure,
-        id: nextId(),
-        botId: failure.botId.trim(),
-        sessionId: failure.sessionId.trim(),
-        composerScope: failure.composerScope.trim(),
-        restoreAttachments: restoreAttachments?.map((attachment) => ({ ...attachment })),
-        restoreRequestedSkills: restoreRequestedSkills && cloneRequestedSkills(restoreRequestedSkills),
-      }
-      failures.value = [...failures.value, remembered]
+    keep(input) {
+      const kept = { ...input, writtenAt: Date.now() }
+      onTheirWay.set(kept.id, kept)
+      unsentInputs.save(kept)
     },
+    markTransmitted(id) {
+      const input = onTheirWay.get(id)
+      if (!input || input.wasTransmitted) return
+      input.wasTransmitted = true
+      unsentInputs.save(input)
+    },
+    release,
+    giveBack(id, failure) {
+      const input = onTheirWay.get(id)
+      if (input) remember({ ...input, error: unanswered(input), ...failure })
+    },
+    remember,
+
+    async recover() {
+      const isCurrent = user.begin()
+      const found = await unsentInputs.leftBehind(isKnown)
+      const left = found.filter(({ id }) => !isKnown(id) && unsentInputs.has(id))
+      if (!isCurrent() || left.length === 0) return
+      add(left.map((input) => ({ ...input, error: unanswered(input), isRecovered: true })))
+    },
+
     failureFor,
+    waitingFor: ({ botId, sessionId }, composerScope) =>
+      failures.value.filter(
+        (failure) =>
+          failure.botId === botId &&
+          failure.sessionId === (sessionId ?? '') &&
+          (failure.composerScope === composerScope || !deps.isWriterOpen(failure)) &&
+          (!failure.isRecovered || unsentInputs.has(failure.id)),
+      ),
     activeFailure: computed(() => {
       const viewId = focusedViewId.value
       return failureFor(
@@ -81,10 +155,15 @@ export function createStartupSendFailures(deps: StartupSendFailuresDeps): Startu
         viewId === 'chat' ? viewId : `${trimmedText(currentBotId.value)}:${viewId}`,
       )
     }),
-    clear(id) {
-      failures.value = id === undefined ? [] : failures.value.filter((failure) => failure.id !== id)
+    clear,
+    releaseSession(botId, sessionId) {
+      const isOfSession = (input: UnsentInput) => input.botId === botId && input.sessionId === sessionId
+      for (const { id } of [...onTheirWay.values()].filter(isOfSession)) release(id)
+      for (const { id } of failures.value.filter(isOfSession)) clear(id)
     },
     reset() {
+      user.advance()
+      onTheirWay.clear()
       failures.value = []
     },
   }

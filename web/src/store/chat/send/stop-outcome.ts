@@ -27,6 +27,7 @@ interface Exchange {
 
 export interface StoppedSend extends Exchange {
   invocationId: string
+  writtenAt: number
   revealedFirstSend: boolean
   target: ChatViewTarget
   /** None when skills were activated: the run shows the message then. */
@@ -45,7 +46,7 @@ export interface StopOutcomeDeps {
   cleanupFailedDeferredSession: SessionActions['cleanupFailedDeferredSession']
   /** Something else is going on in the session, or waits for its turn there. */
   isSessionInUse: (botId: string, sessionId: string) => Promise<boolean>
-  rememberStartupSendFailure: StartupSendFailures['remember']
+  startupFailures: Pick<StartupSendFailures, 'remember'>
 }
 
 /**
@@ -93,6 +94,7 @@ export async function undoStoppedSend(deps: StopOutcomeDeps, send: StoppedSend):
   // The chat that was made for the message goes with it, but not with what was written there since.
   const isChatUndone = revealedFirstSend && !(await deps.isSessionInUse(botId, sessionId).catch(() => true))
   if (isChatUndone) await deps.cleanupFailedDeferredSession(botId, sessionId, composerScope)
+  if (!send.isSameUser()) return { ok: false, stage: 'startup', error: '' }
   options.onTurnAppendAborted?.()
   return giveBackInput(deps, send, { error: '' }, isChatUndone ? '' : sessionId)
 }
@@ -101,17 +103,17 @@ type Described = Pick<SendMessageResult, 'error' | 'errorCode' | 'requestId' | '
 
 /** The result of a send that never began; its input waits until the composer that wrote it is there to take it. */
 export function giveBackInput(
-  { rememberStartupSendFailure }: Pick<StopOutcomeDeps, 'rememberStartupSendFailure'>,
-  send: Pick<StoppedSend, 'botId' | 'composerScope' | 'text' | 'attachments' | 'requestedSkills' | 'options'>,
+  { startupFailures }: Pick<StopOutcomeDeps, 'startupFailures'>,
+  send: StoppedSend,
   failure: Described,
   sessionId: string,
 ): SendMessageResult {
-  const { botId, composerScope, options } = send
+  const { invocationId: id, writtenAt, botId, composerScope, options } = send
   const input = restorableInput(send)
   const isInputRemembered = options.restoreDraftOnFailure !== false
   if (isInputRemembered) {
     const { error = '', ...details } = failure
-    rememberStartupSendFailure({ botId, sessionId, composerScope, error, ...details, ...input })
+    startupFailures.remember({ id, writtenAt, botId, sessionId, composerScope, error, ...details, ...input })
   }
   return { ok: false, stage: 'startup', ...failure, ...input, composerScope, isInputRemembered }
 }

@@ -36,10 +36,10 @@ export function createTurnReplacement(
   /** The chat, when its latest turn may be replaced now. */
   function replaceableChat(requested: ChatViewTargetInput | undefined) {
     const target = deps.normalizeTarget(requested)
-    const { botId, sessionId } = target
+    const { sessionId } = target
     if (!sessionId || deps.chatReadOnlyFor(target) || deps.isChatViewStreaming(target)) return undefined
     const transcript = deps.transcriptForTarget(target)
-    return transcript.loadingMessages.value ? undefined : { botId, sessionId, transcript }
+    return transcript.loadingMessages.value ? undefined : { ...target, sessionId, transcript }
   }
 
   async function replace(replacement: Replacement): Promise<SendMessageResult> {
@@ -128,6 +128,11 @@ export function createTurnReplacement(
         !hasUserAttachments(replaced)
       if (!isEditable) return REFUSED
       const invocation_id = deps.createInvocationId()
+      const generation = deps.userScopeGeneration()
+      const composerScope = `${botId}:${chat.viewId}`
+      const input = { id: invocation_id, botId, sessionId, composerScope, restoreInput: newText }
+      const writtenAt = Date.now()
+      deps.startupFailures.keep(input)
       const result = await replace({
         botId,
         sessionId,
@@ -144,7 +149,14 @@ export function createTurnReplacement(
         },
         options,
       })
-      return result.ok ? result : { ...result, restoreInput: newText }
+      if (generation !== deps.userScopeGeneration()) return result
+      const { ok, stage, error = '', ...ids } = result
+      // An editor is of no use on a turn that is no longer the latest.
+      const isTurnGone = result.errorCode?.startsWith('session_runtime.turn_') ?? false
+      const isInputRemembered = stage === 'startup' && (isTurnGone || !options.reopenEditor?.())
+      if (isInputRemembered) deps.startupFailures.remember({ ...input, ...ids, writtenAt, error })
+      else deps.startupFailures.release(invocation_id)
+      return ok ? result : { ...result, restoreInput: newText, isInputRemembered }
     },
   }
 }

@@ -16,7 +16,7 @@ export type HistoryRefreshToken = number
 export type FetchMessages = (
   botId: string,
   sessionId: string,
-  options?: { limit?: number; beforeMessageId?: string },
+  options?: { limit?: number; beforeMessageId?: string; signal?: AbortSignal },
 ) => Promise<UITurn[]>
 
 export type LocateMessage = (

@@ -29,6 +29,8 @@ export interface ViewActivity {
   readonly streamingSessionIds: ComputedRef<readonly string[]>
   isChatViewStreaming: (target?: ChatViewTargetInput, composerScope?: string) => boolean
   isChatViewStopping: (target?: ChatViewTargetInput) => boolean
+  /** A message, a retry or an edit of this chat has no answer from the server yet. */
+  isChatViewUnacknowledged: (target?: ChatViewTargetInput) => boolean
   canRefreshIdleSession: (botId: string, sessionId: string) => boolean
 }
 
@@ -104,7 +106,13 @@ export function createViewActivity(deps: ViewActivityDeps): ViewActivity {
     isChatViewStreaming(target, composerScope) {
       const { botId, sessionId, viewId } = normalizeTarget(target)
       if (firstSend.entryFor({ botId, viewId })) return true
-      if (sessionId) return isSessionStreaming(botId, sessionId)
+      if (sessionId) {
+        // From the moment of sending: a message that waits for the server can be stopped, and no other overtakes it.
+        const sends = assistantStreams.assistantStreamsForSession(botId, sessionId)
+        return (
+          isSessionStreaming(botId, sessionId) || sends.some(({ runId, isAnswered }) => runId || !isAnswered)
+        )
+      }
       const scope = trimmedText(composerScope) || `${botId}:${viewId}`
       return assistantStreams.isUnboundComposerStreaming(botId, scope)
     },
@@ -112,6 +120,13 @@ export function createViewActivity(deps: ViewActivityDeps): ViewActivity {
     isChatViewStopping(target) {
       const { botId, sessionId } = normalizeTarget(target)
       return !!sessionId && assistantStreams.isSessionStopping(botId, sessionId)
+    },
+
+    isChatViewUnacknowledged(target) {
+      const { botId, sessionId, viewId } = normalizeTarget(target)
+      if (!sessionId) return firstSend.entryFor({ botId, viewId })?.accepted === false
+      const sends = assistantStreams.assistantStreamsForSession(botId, sessionId)
+      return sends.some(({ runId, isAnswered }) => !runId && !isAnswered)
     },
 
     canRefreshIdleSession(botId, sessionId) {

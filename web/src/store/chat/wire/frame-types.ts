@@ -197,4 +197,6 @@ export interface UnacknowledgedRequests {
   invocationIds: string[]
   /** Of stops, approvals and answers. */
   controlIds: string[]
+  /** Those of either list that never left the window. */
+  untransmittedIds: string[]
 }

@@ -1,39 +1,43 @@
-/** The text of a pane's composer, and what went wrong with it last. */
-import { computed, nextTick, proxyRefs, ref, shallowRef, watch } from 'vue'
+/** What a pane's composer holds, and what went wrong with it last. */
+import { useWindowFocus } from '@vueuse/core'
+import { computed, nextTick, onScopeDispose, proxyRefs, ref, shallowReactive, shallowRef } from 'vue'
 import { useApiErrorState } from '@/composables/useApiErrorState'
+import { onAuthSessionCleared } from '@/lib/auth-session'
 import { useChatStore } from '@/store/chat-list'
+import { normalizeRequestedSkills } from '@/store/chat-list.normalize'
+import type { StartupSendFailure } from '@/store/chat/send/startup-send-failures'
 import type { RequestedSkill } from '@/store/chat/types'
 import { SHARED_COMPOSER_SCOPE } from '../../components/chat-pane-send'
+import { SessionQueueSubmissionGate } from '../../components/composer/session-queue-submission'
 import type { ChatPane } from '../useChatPane'
-import { readInputDraft, saveInputDraft, useComposerDrafts } from './useComposerDrafts'
+import { discardInputDraft } from './input-drafts'
+import { useComposerAttachments } from './useComposerAttachments'
+import { useComposerDrafts } from './useComposerDrafts'
 import { useOfferedPrompts } from './useOfferedPrompts'
+import { useReturnedInputs } from './useReturnedInputs'
 
 export type Composer = ReturnType<typeof useComposer>
-
-/** The lost text before what was typed since, so that nothing of either is gone. */
-export function withTextGivenBack(lost: string, typed: string): string {
-  // The first message of a new chat stays in the composer until it is on screen.
-  if (typed.trim() === lost.trim()) return typed
-  return typed.trim() ? `${lost}\n\n${typed}` : lost
-}
 
 export function useComposer({ pane }: { pane: ChatPane }) {
   const chat = useChatStore()
   const text = ref('')
   /** The skills that the next message asks for. */
   const skills = shallowRef<RequestedSkill[]>([])
+  const attachments = useComposerAttachments()
+  const queueSubmissionGate = shallowReactive(new SessionQueueSubmissionGate())
   const field = shallowRef<HTMLTextAreaElement | null>(null)
   const { inputDraftKey } = useComposerDrafts({
     botId: () => pane.botId,
     tabId: () => pane.target.viewId,
+    sessionId: () => pane.target.sessionId ?? '',
     inputText: text,
   })
   const scope = computed(() => inputDraftKey.value || SHARED_COMPOSER_SCOPE)
   const { error, setError, setErrorMessage, message } = useApiErrorState()
-  /** The first message of a new chat has left, and is not on screen yet. */
-  const isStartingDraft = ref(false)
+  /** A message is on its way and still stands here: its files are being read, or it is the first of a new chat. */
+  const isSendStarting = ref(false)
   const isAwaitingFirstSend = computed(
-    () => isStartingDraft.value || (!!pane.firstSend && !pane.firstSend.revealed),
+    () => isSendStarting.value || (!!pane.firstSend && !pane.firstSend.revealed),
   )
 
   /** Moves the keyboard into the text field, once pending changes are drawn. */
@@ -42,24 +46,47 @@ export function useComposer({ pane }: { pane: ChatPane }) {
     field.value?.focus()
   }
 
-  /** Puts a text back that could not be sent. Its composer may show another chat by now, or none. */
-  function giveBack(composerScope: string, lost: string) {
-    if (composerScope === scope.value) text.value = withTextGivenBack(lost, text.value)
-    else saveInputDraft(composerScope, withTextGivenBack(lost, readInputDraft(composerScope)))
+  function takeBack(inputs: StartupSendFailure[]) {
+    attachments.restoreAttachments(inputs.flatMap((input) => input.restoreAttachments ?? []))
+    const returnedSkills = inputs.flatMap((input) => input.restoreRequestedSkills ?? [])
+    skills.value = normalizeRequestedSkills([...returnedSkills, ...skills.value])
+    for (const { id, queueKey, composerScope, sessionId, restoreInput } of inputs) {
+      if (queueKey) queueSubmissionGate.retry = { key: queueKey, invocationId: id, isUnanswered: true }
+      // The tab of a first message was closed while the text still stood in it.
+      if (!sessionId && composerScope !== scope.value) discardInputDraft(composerScope, restoreInput)
+    }
+    const failure = inputs.findLast((input) => input.error)
+    if (failure) showSendFailure(failure, failure.error)
   }
 
-  // What the store remembers comes back to the first pane that shows its chat again.
-  watch(
-    [() => chat.startupSendFailureFor(pane.target, scope.value), () => pane.target, () => pane.isVisible],
-    ([failure]) => {
-      if (!failure || !pane.isVisible || failure.botId !== pane.botId) return
-      const belongsHere = !failure.composerScope || failure.composerScope === scope.value
-      if (!belongsHere || failure.sessionId !== (pane.target.sessionId ?? '')) return
-      chat.clearStartupSendFailure(failure.id)
-      giveBack(scope.value, failure.restoreInput)
-      if (failure.error) setErrorMessage(failure, failure.error)
-    },
-    { immediate: true },
+  function showSendFailure(failure: unknown, reason: string) {
+    const { botId, sessionId } = pane.target
+    const event = chat.commandEventForScope({
+      botId,
+      sessionId: sessionId ?? undefined,
+      composerScope: scope.value,
+    })
+    // A refused slash command has said why in its own panel.
+    if (event?.type !== 'command_error') setErrorMessage(failure, reason)
+  }
+
+  const isWindowFocused = useWindowFocus()
+  const { holdsReturnedInput } = useReturnedInputs({
+    chat,
+    target: () => pane.target,
+    scope: () => scope.value,
+    isShown: () =>
+      pane.isVisible && pane.isAttached && !pane.composerReadOnly && pane.botId === chat.currentBotId,
+    attention: () => pane.isActive && isWindowFocused.value,
+    text,
+    onReturned: takeBack,
+  })
+
+  onScopeDispose(
+    onAuthSessionCleared(() => {
+      attachments.clear()
+      skills.value = []
+    }),
   )
 
   return proxyRefs({
@@ -76,14 +103,21 @@ export function useComposer({ pane }: { pane: ChatPane }) {
     clearError() {
       message.value = ''
     },
-    isStartingDraft,
+    isSendStarting,
     isAwaitingFirstSend,
-    giveBack,
-    /** Takes a sent text out of its composer, unless something else stands there by now. */
-    takeOut(composerScope: string, sent: string) {
-      if (composerScope !== scope.value) {
-        if (readInputDraft(composerScope).trim() === sent.trim()) saveInputDraft(composerScope, '')
-      } else if (text.value.trim() === sent.trim()) text.value = ''
+    showSendFailure,
+    holdsReturnedInput,
+    attachments,
+    queueSubmissionGate,
+    /** Counts the texts that were queued from here, for the queue's list to read itself again. */
+    queueLocalRefresh: ref(0),
+    /** Takes what was sent out of the composer, but nothing that was added since. */
+    takeOut(sent: { text: string; files: readonly File[]; skills: readonly RequestedSkill[] }) {
+      if (text.value.trim() === sent.text) text.value = ''
+      // The tab may be closed by now, and then no longer saves its text.
+      discardInputDraft(scope.value, sent.text)
+      attachments.removeFiles(sent.files)
+      skills.value = skills.value.filter((skill) => !sent.skills.includes(skill))
     },
   })
 }

@@ -1,19 +1,49 @@
-import { beforeEach, expect, it } from 'vitest'
+import { flushPromises } from '@vue/test-utils'
+import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { effectScope, ref } from 'vue'
 import { notifyAuthSessionCleared } from '@/lib/auth-session'
-import { withTextGivenBack } from './useComposer'
-import { readInputDraft, saveInputDraft, useComposerDrafts } from './useComposerDrafts'
+import { useComposerDrafts } from './useComposerDrafts'
+import { withTextsReturned } from './useReturnedInputs'
 
-beforeEach(() => localStorage.clear())
+const windows = vi.hoisted(() => ({ current: '', open: new Set<string>() }))
+vi.mock('@/utils/window-identity', () => ({
+  windowId: () => windows.current,
+  openWindowIds: async () => windows.open,
+}))
 
-function composer(botId = 'mira', tabId = 'chat:1') {
-  const [bot, tab, inputText] = [ref(botId), ref(tabId), ref('')]
-  const scope = effectScope()
-  scope.run(() => useComposerDrafts({ botId: () => bot.value, tabId: () => tab.value, inputText }))
-  return { bot, tab, inputText, close: () => scope.stop() }
+function goToWindow(id: string, ...othersOpen: string[]) {
+  windows.current = id
+  windows.open = new Set([id, ...othersOpen])
 }
 
-it('keeps a text for each bot and tab', () => {
+beforeEach(() => {
+  localStorage.clear()
+  goToWindow('first')
+})
+
+function composer({ botId = 'mira', tabId = 'chat:1', sessionId = 'harbour' } = {}) {
+  const [bot, inputText] = [ref(botId), ref('')]
+  const scope = effectScope()
+  scope.run(() =>
+    useComposerDrafts({ botId: () => bot.value, tabId: () => tabId, sessionId: () => sessionId, inputText }),
+  )
+  return { bot, inputText, close: () => scope.stop() }
+}
+
+function type(text: string, place?: Parameters<typeof composer>[0]) {
+  const { inputText, close } = composer(place)
+  inputText.value = text
+  close()
+}
+
+async function textOnOpening(place?: Parameters<typeof composer>[0]) {
+  const { inputText, close } = composer(place)
+  await flushPromises()
+  close()
+  return inputText.value
+}
+
+it('keeps a text for each bot and tab', async () => {
   const { bot, inputText, close } = composer()
   inputText.value = 'For Mira'
   bot.value = 'atlas'
@@ -24,40 +54,73 @@ it('keeps a text for each bot and tab', () => {
   bot.value = 'mira'
   expect(inputText.value).toBe('For Mira')
   close()
-  expect(composer('atlas').inputText.value).toBe('For Atlas')
+  expect(await textOnOpening({ botId: 'atlas' })).toBe('For Atlas')
+  expect(JSON.parse(localStorage.getItem('chat-input-drafts')!)).toEqual({
+    'mira:chat:1': 'For Mira',
+    'atlas:chat:1': 'For Atlas',
+  })
 })
 
-it('leaves alone what other windows have written meanwhile', () => {
-  const { inputText } = composer()
-  inputText.value = 'Ours'
-  localStorage.setItem(
-    'chat-input-drafts',
-    JSON.stringify({ 'mira:chat:1': 'Ours', 'mira:chat:9': 'Theirs' }),
-  )
-  inputText.value = ''
-  expect(readInputDraft('mira:chat:9')).toBe('Theirs')
-  expect(readInputDraft('mira:chat:1')).toBe('')
+describe('two windows whose tabs have one name', () => {
+  beforeEach(async () => {
+    type('About the harbour')
+    goToWindow('second', 'first')
+    expect(await textOnOpening()).toBe('')
+    type('About prices', { sessionId: 'prices' })
+  })
+
+  it('each keep their own text', async () => {
+    type('')
+    goToWindow('first', 'second')
+    expect(await textOnOpening()).toBe('About the harbour')
+  })
+
+  it('leave each text to its own chat after a restart, once', async () => {
+    goToWindow('third')
+    expect(await textOnOpening({ sessionId: 'other' })).toBe('')
+    expect(await textOnOpening({ sessionId: 'prices' })).toBe('About prices')
+    expect(await textOnOpening({ tabId: 'chat:2' })).toBe('About the harbour')
+    expect(await textOnOpening({ tabId: 'chat:3' })).toBe('')
+  })
 })
 
-it('starts anew when the record can not be read', () => {
+it('reads a draft that names no window, and starts anew when the record can not be read', async () => {
+  localStorage.setItem('chat-input-drafts', JSON.stringify({ 'mira:chat:1': 'From before' }))
+  expect(await textOnOpening()).toBe('From before')
   localStorage.setItem('chat-input-drafts', '["broken"')
-  saveInputDraft('mira:chat:1', 'Hello')
-  expect(readInputDraft('mira:chat:1')).toBe('Hello')
+  type('Hello')
+  expect(await textOnOpening()).toBe('Hello')
 })
 
-it('forgets everything when somebody signs out', () => {
-  const { inputText } = composer()
+it('forgets everything at a sign-out', () => {
+  const { inputText, close } = composer()
   inputText.value = 'Private'
   notifyAuthSessionCleared('logout')
   expect(inputText.value).toBe('')
-  expect(localStorage.getItem('chat-input-drafts')).toBeNull()
+  expect(localStorage.length).toBe(0)
+  close()
 })
 
-it.each([
-  ['Lost', '', 'Lost'],
-  ['Lost', ' \n', 'Lost'],
-  ['Lost', 'Newer', 'Lost\n\nNewer'],
-  ['Lost', 'Lost ', 'Lost '],
-])('puts %j back before %j', (lost, typed, together) => {
-  expect(withTextGivenBack(lost, typed)).toBe(together)
+describe('a returned text', () => {
+  const written = (restoreInput: string, writtenAt = 1) => ({ restoreInput, writtenAt })
+
+  it.each([
+    ['Lost', '', 'Lost'],
+    ['Lost', ' \n', 'Lost'],
+    ['Lost', 'Newer', 'Lost\n\nNewer'],
+    ['Lost', 'Lost ', 'Lost'],
+    ['/goal Ship it', 'Ship it', '/goal Ship it'],
+    ['', 'Newer', 'Newer'],
+  ])('%j goes before %j', (lost, typed, together) => {
+    expect(withTextsReturned(typed, [], [written(lost)]).text).toBe(together)
+  })
+
+  it('takes its place among those that came back before it, unless they were changed', () => {
+    const earlier = [written('one', 1), written('three', 3)]
+    const added = [written('two', 2)]
+    expect(withTextsReturned('one\n\nthree\n\ntyped', earlier, added).text).toBe(
+      'one\n\ntwo\n\nthree\n\ntyped',
+    )
+    expect(withTextsReturned('one\n\nthree more', earlier, added).text).toBe('two\n\none\n\nthree more')
+  })
 })

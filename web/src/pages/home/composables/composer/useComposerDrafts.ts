@@ -1,48 +1,46 @@
-import { computed, onScopeDispose, type Ref, watch } from 'vue'
+import { computed, onScopeDispose, onWatcherCleanup, type Ref, watch } from 'vue'
 import { onAuthSessionCleared } from '@/lib/auth-session'
-import { isRecord } from '@/utils/records'
-import { safeLocalGet, safeLocalRemove, safeLocalSet } from '@/utils/safe-storage'
+import { type DraftPlace, offerLeftDrafts, readInputDraft, saveInputDraft } from './input-drafts'
 
-const STORAGE_KEY = 'chat-input-drafts'
-
-/** Read anew each time: other panes and windows keep their texts in the same record. */
-function readDrafts(): Record<string, unknown> {
-  try {
-    const stored: unknown = JSON.parse(safeLocalGet(STORAGE_KEY) ?? '{}')
-    return isRecord(stored) && !Array.isArray(stored) ? { ...stored } : {}
-  } catch {
-    return {}
-  }
-}
-
-export function readInputDraft(key: string): string {
-  const text = key && readDrafts()[key]
-  return typeof text === 'string' ? text : ''
-}
-
-export function saveInputDraft(key: string, text: string) {
-  if (!key || readInputDraft(key) === text) return
-  const drafts = readDrafts()
-  if (text) drafts[key] = text
-  else delete drafts[key]
-  if (Object.keys(drafts).length > 0) safeLocalSet(STORAGE_KEY, JSON.stringify(drafts))
-  else safeLocalRemove(STORAGE_KEY)
-}
-
-/** Keeps what is typed for each bot and tab, also over a restart. */
-export function useComposerDrafts(options: {
+export interface ComposerDraftsOptions {
   botId: () => string
   tabId: () => string
+  /** Empty for a new chat. */
+  sessionId: () => string
   inputText: Ref<string>
-}) {
-  const { inputText } = options
-  const inputDraftKey = computed(() => {
-    const [botId, tabId] = [options.botId().trim(), options.tabId().trim()]
-    return botId && tabId ? `${botId}:${tabId}` : ''
-  })
+}
+
+/** Keeps what is typed for each bot and tab of this window, also over a restart. */
+export function useComposerDrafts({ botId, tabId, sessionId, inputText }: ComposerDraftsOptions) {
+  const inputDraftKey = computed(() => (botId() && tabId() ? `${botId()}:${tabId()}` : ''))
+  const place = (): DraftPlace => ({ key: inputDraftKey.value, botId: botId(), sessionId: sessionId() })
+  const save = () => saveInputDraft(place(), inputText.value)
+
   // At once, so that no text is ever saved under the key of another composer.
   watch(inputDraftKey, (key) => (inputText.value = readInputDraft(key)), { immediate: true, flush: 'sync' })
-  watch(inputText, (text) => saveInputDraft(inputDraftKey.value, text), { flush: 'sync' })
+  watch(inputText, save, { flush: 'sync' })
+
+  function adopt(draft: string, isSameTab: boolean): boolean {
+    const held = inputText.value
+    // The first message of a new chat is both a draft and an unsent input, and may be back already.
+    if (held.trim() === draft.trim()) return true
+    if (held && !isSameTab) return false
+    inputText.value = held ? `${held}\n\n${draft}` : draft
+    return true
+  }
+
+  watch(
+    [inputDraftKey, sessionId],
+    ([key]) => {
+      if (!key) return
+      save()
+      let isShown = true
+      onWatcherCleanup(() => (isShown = false))
+      void offerLeftDrafts(place(), (draft, isSameTab) => isShown && adopt(draft, isSameTab))
+    },
+    { immediate: true },
+  )
+
   onScopeDispose(onAuthSessionCleared(() => (inputText.value = '')))
   return { inputDraftKey }
 }

@@ -40,7 +40,7 @@ export function useComposerFocus(options: ComposerFocusOptions) {
   useUnfocusedComposerInput({
     textarea: () => composer.field,
     enabled: () => pane.isOnChatPage && isInFront(),
-    onPaste: () => {},
+    onPaste: composer.attachments.handlePaste,
   })
 
   // The card and not its first button: a second Enter must not allow what has not been read.

@@ -8,6 +8,8 @@ import {
   dispatchComposerAction,
   resolveComposerAction,
 } from '../../components/composer/composer-action'
+import { useComposerEnqueue } from '../queue/useComposerEnqueue'
+import { useQueueTurnAnchors } from '../queue/useQueueTurnAnchors'
 import type { ChatPane } from '../useChatPane'
 import {
   inlinePromptText,
@@ -18,7 +20,7 @@ import type { ChatScroll } from '../transcript/useChatScroll'
 import type { ComposerModel } from './model/useComposerModel'
 import type { CaptureSendChoices } from './send-choices'
 import type { Composer } from './useComposer'
-import { useMessageSend } from './useMessageSend'
+import { type MessageToSend, useMessageSend } from './useMessageSend'
 
 /** These block without a word: they are over in a moment. */
 const SHORT_WAITS = new Set(['common.loading', 'chat.composer.modeChanging'])
@@ -50,12 +52,13 @@ export function useComposerSend(deps: ComposerSendDeps) {
 
   const input = computed<ComposerActionInput>(() => ({
     text: composer.text,
-    hasFiles: false,
+    hasFiles: composer.attachments.pendingFiles.length > 0,
     hasSkills: composer.skills.length > 0,
     streaming: pane.streaming,
     awaitingFirstSend: composer.isAwaitingFirstSend,
     stopping: pane.stopping,
-    queuePending: false,
+    // The server has no queue for a message that it has not taken yet.
+    queuePending: composer.queueSubmissionGate.pending || pane.unacknowledged,
     active: pane.isActive,
     hasBot: pane.botId !== '',
     hasSession: pane.sessionId !== '',
@@ -76,11 +79,7 @@ export function useComposerSend(deps: ComposerSendDeps) {
     runtimeCommands: [],
     runtimeCommandsUnresolved: false,
   }))
-  const action = computed(() => {
-    const resolved = resolveComposerAction(input.value)
-    // Nothing can queue up yet: what is typed during a reply stays here, and the button stops the reply.
-    return resolved.kind === 'enqueue' ? resolveComposerAction({ ...input.value, text: '' }) : resolved
-  })
+  const action = computed(() => resolveComposerAction(input.value))
   const button = computed(() => composerActionPresentation(action.value))
   const reason = computed(() => {
     const { blockedReason = 'inactive' } = action.value
@@ -112,9 +111,21 @@ export function useComposerSend(deps: ComposerSendDeps) {
     if (text && canSendInlinePrompt.value) await sendInlinePrompt(text)
   })
 
+  const { executeComposerEnqueue, mayBeQueued } = useComposerEnqueue({ pane, composer })
+  useQueueTurnAnchors(() => pane.messages, scroll.pinAfterSteer, scroll.pinAfterFollowUp)
+
+  /** A text whose queueing got no answer is queued again first, which the server recognises if it has the text. */
+  function sendOnce(message: MessageToSend) {
+    const { text, goal } = message
+    const isRepeat = !goal && !input.value.hasFiles && !input.value.hasSkills && mayBeQueued(text)
+    if (!isRepeat) return executeComposerSend(message)
+    return executeComposerEnqueue({ mode: 'follow-up', text }, () => executeComposerSend(message))
+  }
+
   const handleSend = (source: 'button' | 'submit' = 'submit') =>
     dispatchComposerAction(action.value, source, {
-      send: ({ text, goal }) => executeComposerSend({ text, goal }),
+      send: sendOnce,
+      enqueue: (queued) => executeComposerEnqueue(queued),
       stop: () => chat.abort(pane.target, { awaitOutcome: true }),
     })
 

@@ -43,48 +43,82 @@ export function useMessageSend({ pane, composer, scroll, captureChoices }: Messa
     return matchesChatPaneSendContext({ target, composerScope }, shown, composer.scope)
   }
 
+  /** None when the message can't go out. It has not left the composer then. */
+  async function readFiles(files: readonly File[], context: ChatPaneSendContext) {
+    try {
+      const attachments = await composer.attachments.readForSend(files)
+      // After a change of bot or a sign-out there is no socket for this chat.
+      return chat.currentBotId === context.target.botId ? attachments : undefined
+    } catch (failure) {
+      if (isShown(context)) composer.setError(failure, t('chat.sendFailed'))
+      return undefined
+    }
+  }
+
   async function executeComposerSend({ text, goal, onTurnAppend }: MessageToSend) {
     const context = captureChatPaneSendContext(pane.target, composer.scope)
     const { target, composerScope } = context
-    const requestedSkills = [...composer.skills]
+    const content = { text, files: composer.attachments.pendingFiles, skills: composer.skills }
     const choices = captureChoices('message')
     composer.clearError()
-    /** A new chat keeps its first message in the composer until it is on screen. */
-    let isInComposer = !target.sessionId
-    const takeOut = () => {
-      composer.takeOut(composerScope, text)
-      composer.skills = []
-      isInComposer = false
-      composer.isStartingDraft = false
-    }
-    if (isInComposer) composer.isStartingDraft = true
-    else takeOut()
-    let rollBackScroll = () => {}
 
-    const result = await chat.sendMessage(goal ? `/goal ${text}` : text, undefined, {
+    let isInComposer = true
+    composer.isSendStarting = true
+    function takeOut() {
+      if (!isInComposer) return
+      isInComposer = false
+      composer.takeOut(content)
+      composer.isSendStarting = false
+    }
+
+    const attachments = content.files.length > 0 ? await readFiles(content.files, context) : []
+    if (!attachments) {
+      composer.isSendStarting = false
+      choices.finish()
+      return
+    }
+    // A new chat keeps its first message in the composer until it is on screen.
+    if (target.sessionId) takeOut()
+
+    let rollBackScroll = () => {}
+    const writtenAt = Date.now()
+    const result = await chat.sendMessage(goal ? `/goal ${text}` : text, attachments, {
       ...choices.options,
-      target,
-      composerScope,
-      requestedSkills,
+      ...context,
+      requestedSkills: content.skills,
       onBeforeTurnAppend() {
-        if (isInComposer) takeOut()
+        takeOut()
         choices.onTurnAppend?.()
         onTurnAppend?.()
         if (isShownAtAppend(context)) rollBackScroll = scroll.pinAfterSend()
       },
       onTurnAppendAborted: () => rollBackScroll(),
     })
-    composer.isStartingDraft = false
     choices.finish(result)
     // A command was carried out, and never became a message.
-    if (result.ok && isInComposer) takeOut()
+    if (result.ok) takeOut()
+    if (isInComposer) composer.isSendStarting = false
 
     const restore = composerRestoreForSendResult(result, text, t('chat.sendFailed'))
-    // Neither a text nor a reason comes back to somebody who has signed out.
-    const isForNobody = result.error === '' && result.restoreInput === undefined
-    if (!restore || result.isInputRemembered || isForNobody) return
-    composer.giveBack(composerScope, restore.input)
-    if (isShown(context) && restore.error) composer.setErrorMessage(result, restore.error)
+    // Neither a text nor a reason comes back after a sign-out.
+    const isSignedOut = result.error === '' && result.restoreInput === undefined
+    if (!restore || result.isInputRemembered || isSignedOut) return
+    if (isInComposer) {
+      if (isShown(context)) composer.showSendFailure(result, restore.error)
+      return
+    }
+    chat.rememberStartupSendFailure({
+      botId: target.botId,
+      sessionId: target.sessionId ?? '',
+      composerScope,
+      writtenAt,
+      error: restore.error,
+      requestId: result.requestId,
+      traceId: result.traceId,
+      restoreInput: restore.input,
+      restoreAttachments: attachments,
+      restoreRequestedSkills: content.skills,
+    })
   }
 
   const inlinePromptSending = ref(false)

@@ -145,6 +145,13 @@ export function createTurnPins({ scroller, messages }: TurnPinsOptions) {
     return true
   }
 
+  /** The turn may be drawn already, and then no further change would apply the pin. */
+  function pinAfterSteer(anchorId: string): PinRollback {
+    const rollback = arm(anchorId)
+    void nextTick(tryApply)
+    return rollback
+  }
+
   /** Takes the empty room of an earlier turn away without moving what is on screen. */
   function retireReserve(root: HTMLElement, turnId: string) {
     turnReserves.delete(turnId)
@@ -200,6 +207,8 @@ export function createTurnPins({ scroller, messages }: TurnPinsOptions) {
     },
 
     pinAfterSend: () => arm(),
+    pinAfterSteer,
+    pinAfterFollowUp: (anchorId: string): PinRollback => (pending ? () => {} : pinAfterSteer(anchorId)),
     pinAfterEdit: (editedId: string, replacementId: string) => armRestart(editedId, replacementId, editedId),
     pinAfterRetry: (promptId: string) => armRestart(promptId, promptId, undefined),
   }

@@ -250,6 +250,8 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId }: ChatS
     showJumpToBottom: computed(() => isActive() && messages().length > 0 && !isAtBottom.value),
     turnReserveStyle: pins.turnReserveStyle,
     pinAfterSend: pins.pinAfterSend,
+    pinAfterSteer: pins.pinAfterSteer,
+    pinAfterFollowUp: pins.pinAfterFollowUp,
     pinAfterEdit: pins.pinAfterEdit,
     pinAfterRetry: pins.pinAfterRetry,
     scrollToMessage,

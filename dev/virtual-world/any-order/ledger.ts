@@ -1,0 +1,65 @@
+/** Accounts for every text that was written: it stands in its chat once, or its writer has it back. */
+import type { SendMessageResult } from '@/store/chat/types'
+import type { Receipt } from '../composers'
+import type { SentRequest } from '../window'
+
+/** Something that a person wrote, and what they were told about it. */
+export interface Typed {
+  text: string
+  sessionId: string | null
+  /** None when the store refused it on the spot. */
+  request?: SentRequest
+  result?: SendMessageResult
+  /** The page was reloaded or closed since. */
+  isPageGone?: boolean
+}
+
+export interface Ledger {
+  typed: Typed[]
+  /** Answers that were typed into a question's form. */
+  answers: Typed[]
+  receipts: Receipt[]
+  /** The messages that the server has. */
+  stored: string[]
+  /** The answers that the server took. */
+  appliedAnswers: string[]
+  /** Texts that were replaced by an edit. */
+  givenUp: string[]
+  deleted: ReadonlySet<string>
+}
+
+const count = (texts: readonly string[], text: string) => texts.filter((each) => each === text).length
+
+/** A text with a number is unlike all others. */
+const isUnique = (text: string) => / \d+$/.test(text)
+
+export function ledgerFaults(ledger: Ledger): string[] {
+  const { receipts, deleted } = ledger
+  const typed = [...ledger.typed, ...ledger.answers].filter(({ text }) => text)
+  const stored = [...ledger.stored, ...ledger.appliedAnswers]
+  const returned = receipts.map(({ text }) => text)
+
+  /** Its chat was deleted; or the server had taken it, and what it made of it no page was there to hear. */
+  const isExcused = ({ sessionId, request, result, isPageGone }: Typed) =>
+    deleted.has(sessionId ?? request?.sessionId ?? '') ||
+    (isPageGone && request?.isAccepted && !result?.isInputRemembered)
+  const givenUp = [...ledger.givenUp, ...typed.filter(isExcused).map(({ text }) => text)]
+
+  return [...new Set(typed.map(({ text }) => text))].flatMap((text) => {
+    const sends = typed.filter((each) => each.text === text)
+    const [kept, back] = [count(stored, text), count(returned, text)]
+    if (kept > sends.length) return `"${text}" was sent ${sends.length} times and stands there ${kept} times`
+    if (back > sends.length) return `"${text}" was sent ${sends.length} times and came back ${back} times`
+    if (kept + back + count(givenUp, text) < sends.length) return `"${text}" is lost`
+
+    const receipt = receipts.find((each) => each.text === text)
+    if (!receipt || !isUnique(text)) return []
+    const { sessionId, request } = sends[0]!
+    // Whoever reads any other reason sends the text again.
+    if (kept > 0 && receipt.error && receipt.error !== 'chat.sendOutcomeUnknown') {
+      return `"${text}" is said to have failed, and stands there`
+    }
+    const isOwnChat = [sessionId ?? '', request?.sessionId].includes(receipt.sessionId)
+    return isOwnChat ? [] : `"${text}" came back in ${receipt.sessionId || 'a new chat'}`
+  })
+}

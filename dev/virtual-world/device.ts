@@ -1,0 +1,45 @@
+import type { InputDevice } from '@/store/chat/send/unsent-inputs'
+
+/** One load of a window. Whatever it still does after `unload` reaches neither the storage nor the server. */
+export interface Page {
+  device: InputDevice
+  readonly isLoaded: boolean
+  unload: () => void
+}
+
+/** The storage that the windows of one browser share. */
+export class Device {
+  text: string | null = null
+  readonly attachments = new Map<string, unknown>()
+  readonly #openIds = new Set<string>()
+  #opened = 0
+
+  /** With the id of an earlier page it is a reload of that window. */
+  openWindow(id = `window-${++this.#opened}`): Page {
+    let isLoaded = true
+    this.#openIds.add(id)
+    return {
+      device: {
+        windowId: () => id,
+        openWindowIds: async () => new Set(this.#openIds),
+        read: () => this.text,
+        write: (text) => {
+          if (isLoaded) this.text = text
+        },
+        readAttachments: async (key) => this.attachments.get(key),
+        writeAttachments: async (key, value) => {
+          if (!isLoaded) return
+          if (value) this.attachments.set(key, value)
+          else this.attachments.delete(key)
+        },
+      },
+      get isLoaded() {
+        return isLoaded
+      },
+      unload: () => {
+        isLoaded = false
+        this.#openIds.delete(id)
+      },
+    }
+  }
+}

@@ -1,0 +1,189 @@
+/** The files that go with the next message. */
+import { computed, onScopeDispose, proxyRefs, ref, shallowReactive, shallowRef, watch } from 'vue'
+import type { MediaGalleryItem } from '@/components/media-gallery-lightbox/gallery-item'
+import type { OutgoingAttachment } from '@/store/chat/types'
+import {
+  attachmentToFile,
+  extensionOf,
+  fileToAttachment,
+  isMediaFile,
+  isTextLike,
+  isVideoFile,
+} from './attachment-files'
+
+const PASTE_LINE_THRESHOLD = 50
+const PASTE_CHAR_THRESHOLD = 2000
+const PASTED_FILE_NAME = 'pasted-text.txt'
+
+export interface PendingAttachmentPreview {
+  /** The file's place in `pendingFiles`. */
+  i: number
+  file: File
+  key: string
+  isMedia: boolean
+  isVideo: boolean
+  isPasted: boolean
+  pastedText: string
+  size: number
+  /** Empty unless it is a picture or a video. */
+  url: string
+  ext: string
+  lines?: number
+  loading: boolean
+}
+
+interface FileDetails {
+  key: string
+  url: string
+  lines?: number
+  isCounting: boolean
+}
+
+const countLines = (text: string) => text.split('\n').length
+
+export type ComposerAttachments = ReturnType<typeof useComposerAttachments>
+
+export function useComposerAttachments() {
+  const pendingFiles = shallowRef<readonly File[]>([])
+  const pastedTexts = new WeakMap<File, string>()
+  const details = shallowReactive(new Map<File, FileDetails>())
+  /** What each file was sent as, to know it again when a failed send brings it back. */
+  const sentAs = new WeakMap<File, string>()
+  let lastSent: readonly File[] = []
+  let lastKey = 0
+
+  function describe(file: File) {
+    lastKey += 1
+    const found = shallowReactive<FileDetails>({
+      key: `f${lastKey}`,
+      url: isMediaFile(file) ? URL.createObjectURL(file) : '',
+      isCounting: isTextLike(file),
+    })
+    details.set(file, found)
+    if (!found.isCounting) return
+    file
+      .text()
+      .then((text) => (found.lines = countLines(text)))
+      // The card goes without a count; the send will tell if the file can't be read.
+      .catch(() => {})
+      .finally(() => (found.isCounting = false))
+  }
+
+  function keepDetailsOf(files: readonly File[]) {
+    for (const [file, { url }] of details) {
+      if (files.includes(file)) continue
+      if (url) URL.revokeObjectURL(url)
+      details.delete(file)
+    }
+    for (const file of files) if (!details.has(file)) describe(file)
+  }
+  watch(pendingFiles, keepDetailsOf, { flush: 'sync' })
+  onScopeDispose(() => keepDetailsOf([]))
+
+  const pendingPreviews = computed(() =>
+    pendingFiles.value.map((file, i): PendingAttachmentPreview => {
+      const { key = '', url = '', lines, isCounting = false } = details.get(file) ?? {}
+      const isPasted = pastedTexts.has(file)
+      return {
+        i,
+        file,
+        key,
+        isMedia: isMediaFile(file),
+        isVideo: isVideoFile(file),
+        isPasted,
+        pastedText: pastedTexts.get(file) ?? '',
+        size: file.size,
+        url,
+        ext: extensionOf(file).toUpperCase(),
+        lines,
+        loading: isCounting && !isPasted,
+      }
+    }),
+  )
+
+  const composerPreviewItems = computed(() =>
+    pendingPreviews.value
+      .filter(({ url }) => url)
+      .map(({ url, isVideo, file }): MediaGalleryItem => ({
+        src: url,
+        type: isVideo ? 'video' : 'image',
+        name: file.name,
+      })),
+  )
+  const composerPreviewIndex = ref<number | null>(null)
+  const pastedViewerText = ref<string | null>(null)
+
+  function addFiles(files: Iterable<File>) {
+    pendingFiles.value = [...new Set([...pendingFiles.value, ...files])]
+  }
+
+  function handlePaste(event: ClipboardEvent) {
+    const { clipboardData } = event
+    if (!clipboardData) return
+    const files = [...clipboardData.items].flatMap((item) => (item.kind === 'file' && item.getAsFile()) || [])
+    if (files.length === 0) {
+      const text = clipboardData.getData('text/plain')
+      if (text.length < PASTE_CHAR_THRESHOLD && countLines(text) < PASTE_LINE_THRESHOLD) return
+      const pasted = new File([text], PASTED_FILE_NAME, { type: 'text/plain' })
+      pastedTexts.set(pasted, text)
+      files.push(pasted)
+    }
+    event.preventDefault()
+    addFiles(files)
+  }
+
+  return proxyRefs({
+    pendingFiles,
+    pendingPreviews,
+    composerPreviewItems,
+    composerPreviewIndex,
+    pastedViewerText,
+    addFiles,
+    handlePaste,
+    openComposerPreview(url: string) {
+      const index = composerPreviewItems.value.findIndex(({ src }) => src === url)
+      if (index >= 0) composerPreviewIndex.value = index
+    },
+    removeAttachment(index: number) {
+      pendingFiles.value = pendingFiles.value.filter((_, i) => i !== index)
+    },
+    removeFiles(files: readonly File[]) {
+      pendingFiles.value = pendingFiles.value.filter((file) => !files.includes(file))
+    },
+    handleFileInputChange({ target }: Event) {
+      const input = target as HTMLInputElement
+      addFiles(input.files ?? [])
+      // Otherwise choosing the same file again would be no change.
+      input.value = ''
+    },
+
+    /** Reads the files of a send; fails when one of them can't be read. */
+    readForSend(files: readonly File[]): Promise<OutgoingAttachment[]> {
+      lastSent = files
+      return Promise.all(
+        files.map(async (file) => {
+          const attachment = await fileToAttachment(file)
+          sentAs.set(file, attachment.base64)
+          return attachment
+        }),
+      )
+    },
+    /** Puts the files of a failed send back, in front of newer ones. */
+    restoreAttachments(attachments: readonly OutgoingAttachment[]) {
+      const originals = new Set(lastSent)
+      const files = attachments.flatMap((attachment) => {
+        const original = [...originals].find(
+          (file) => file.name === attachment.name && sentAs.get(file) === attachment.base64,
+        )
+        if (original) originals.delete(original)
+        return original ?? attachmentToFile(attachment) ?? []
+      })
+      // Those that never left the list are not doubled.
+      pendingFiles.value = [...new Set([...files, ...pendingFiles.value])]
+    },
+    clear() {
+      lastSent = []
+      pendingFiles.value = []
+    },
+  })
+}

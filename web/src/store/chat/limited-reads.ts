@@ -1,0 +1,27 @@
+import { withTimeLimit } from '@/utils/time-limit'
+import type { ChatSurroundings } from './assembly'
+
+/** Leaves a slow server time, and ends the wait for one that will never answer. */
+const READ_LIMIT_MS = 20_000
+
+const limited =
+  <Args extends unknown[], Result>(read: (...args: Args) => Promise<Result>) =>
+  (...args: Args) =>
+    withTimeLimit(READ_LIMIT_MS, () => read(...args))
+
+/** The reads that a chat waits for, each with a time limit. */
+export const withLimitedReads = <Api extends ChatSurroundings['api']>(api: Api): Api => ({
+  ...api,
+  fetchBots: limited(api.fetchBots),
+  fetchSessions: limited(api.fetchSessions),
+  fetchSession: limited(api.fetchSession),
+  fetchSessionQueues: limited(api.fetchSessionQueues),
+  fetchExternalAgentSettings: limited(api.fetchExternalAgentSettings),
+  // Not a read, but a stopped first message comes back only after it.
+  deleteSession: limited(api.deleteSession),
+  locateMessageUI: limited(api.locateMessageUI),
+  fetchMessagesUI: ((botId, sessionId, options) =>
+    withTimeLimit(READ_LIMIT_MS, (signal) =>
+      api.fetchMessagesUI(botId, sessionId, { ...options, signal }),
+    )) satisfies ChatSurroundings['api']['fetchMessagesUI'],
+})

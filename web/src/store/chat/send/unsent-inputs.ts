@@ -1,0 +1,107 @@
+/** What was written and is not known to be on the server, kept on the device so that it outlives the page. */
+import { readLargeValue, writeLargeValue } from '@/utils/large-values'
+import { isRecord } from '@/utils/records'
+import { safeLocalGet, safeLocalRemove, safeLocalSet } from '@/utils/safe-storage'
+import { openWindowIds, windowId } from '@/utils/window-identity'
+import type { OutgoingAttachment, RequestedSkill } from '../types'
+
+const STORAGE_KEY = 'chat-unsent-inputs'
+
+export interface UnsentInput {
+  /** The id of the request that carries it. */
+  id: string
+  botId: string
+  /** Empty for the first message of a new chat. */
+  sessionId: string
+  composerScope: string
+  writtenAt: number
+  restoreInput: string
+  restoreAttachments?: OutgoingAttachment[]
+  restoreRequestedSkills?: RequestedSkill[]
+  /** Set for a text that was queued: submitted again under the same id, it is stored only once. */
+  queueKey?: string
+  /** The request has left the window, so the server may have it. */
+  wasTransmitted?: boolean
+  /** Set once the request has failed. */
+  error?: string
+}
+
+interface StoredInput extends Omit<UnsentInput, 'restoreAttachments'> {
+  windowId: string
+  hasAttachments: boolean
+}
+
+/** The storage that all windows of a browser profile share. */
+export interface InputDevice {
+  windowId: () => string
+  openWindowIds: () => Promise<ReadonlySet<string>>
+  read: () => string | null
+  write: (text: string | null) => void
+  readAttachments: (id: string) => Promise<unknown>
+  writeAttachments: (id: string, attachments: OutgoingAttachment[] | undefined) => Promise<void>
+}
+
+export const browserInputDevice: InputDevice = {
+  windowId,
+  openWindowIds,
+  read: () => safeLocalGet(STORAGE_KEY),
+  write: (text) => (text === null ? safeLocalRemove(STORAGE_KEY) : safeLocalSet(STORAGE_KEY, text)),
+  readAttachments: readLargeValue,
+  writeAttachments: writeLargeValue,
+}
+
+const TEXT_FIELDS = ['id', 'windowId', 'botId', 'sessionId', 'composerScope', 'restoreInput']
+
+const isStoredInput = (value: unknown): value is StoredInput =>
+  isRecord(value) && TEXT_FIELDS.every((field) => typeof value[field] === 'string')
+
+export type UnsentInputs = ReturnType<typeof createUnsentInputs>
+
+export function createUnsentInputs(device: InputDevice) {
+  /** Read anew for every change, since other windows write the same list. */
+  function stored(): StoredInput[] {
+    try {
+      const list: unknown = JSON.parse(device.read() ?? '[]')
+      return Array.isArray(list) ? list.filter(isStoredInput) : []
+    } catch {
+      return []
+    }
+  }
+  const store = (list: StoredInput[]) => device.write(list.length > 0 ? JSON.stringify(list) : null)
+
+  async function withAttachments({ hasAttachments, ...input }: StoredInput): Promise<UnsentInput> {
+    const attachments = hasAttachments ? await device.readAttachments(input.id) : undefined
+    return { ...input, restoreAttachments: Array.isArray(attachments) ? attachments : undefined }
+  }
+
+  return {
+    has: (id: string) => stored().some((input) => input.id === id),
+
+    save({ restoreAttachments = [], ...input }: UnsentInput) {
+      const list = stored()
+      const index = list.findIndex(({ id }) => id === input.id)
+      const hasAttachments = restoreAttachments.length > 0
+      const entry = { ...input, windowId: device.windowId(), hasAttachments }
+      store(index < 0 ? [...list, entry] : list.with(index, entry))
+      if (hasAttachments && index < 0) void device.writeAttachments(input.id, restoreAttachments)
+    },
+
+    remove(id: string) {
+      const list = stored()
+      const removed = list.find((input) => input.id === id)
+      if (!removed) return
+      store(list.filter((input) => input !== removed))
+      if (removed.hasAttachments) void device.writeAttachments(id, undefined)
+    },
+
+    /** The inputs of closed windows and of this window's earlier pages. `isKnown` names those that this page holds. */
+    async leftBehind(isKnown: (id: string) => boolean): Promise<UnsentInput[]> {
+      // Listed before the windows are: an input that is written meanwhile may be of a window that opened meanwhile.
+      const unknown = stored().filter(({ id }) => !isKnown(id))
+      if (unknown.length === 0) return []
+      const open = await device.openWindowIds()
+      const isLeft = (input: StoredInput) => input.windowId === device.windowId() || !open.has(input.windowId)
+      return Promise.all(unknown.filter(isLeft).map(withAttachments))
+    },
+  }
+}
