@@ -84,7 +84,6 @@ interface PendingAbort {
 /** Nobody can decide about these any more. */
 const closedDecisionCodes = new Set(['tool_approval.expired', 'user_input.expired'])
 
-
 /** What was typed into the answers, as opposed to chosen. */
 const typedText = (answers: readonly OutgoingAnswer[] = []) =>
   answers
@@ -216,7 +215,8 @@ export function createChatDecisions(deps: ChatDecisionsDeps): ChatDecisions {
           restoreInput,
         })
       }
-      if (!submit(view.botId, frame, marks, failureMessage('answerNotSent'))) deps.startupFailures.giveBack(ids.control_id)
+      if (!submit(view.botId, frame, marks, failureMessage('answerNotSent')))
+        deps.startupFailures.giveBack(ids.control_id)
     },
 
     trackAbort(controlId, sessionId, runId) {
