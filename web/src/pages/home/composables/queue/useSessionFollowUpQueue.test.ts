@@ -1,0 +1,91 @@
+import { flushPromises } from '@vue/test-utils'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { effectScope, type EffectScope, ref, shallowRef } from 'vue'
+import * as api from '@/composables/api/useChat.chat-api'
+import type { ChatMessage, QueueItem } from '@/store/chat/types'
+import { useQueueTurnAnchors } from './useQueueTurnAnchors'
+import { useSessionFollowUpQueue } from './useSessionFollowUpQueue'
+
+vi.mock('@/composables/api/useChat.chat-api', async (original) => ({
+  ...(await original<object>()),
+  fetchSessionQueues: vi.fn(),
+  updateFollowUpQueueItem: vi.fn(),
+  reorderFollowUpQueue: vi.fn(),
+}))
+
+const listOf = (...ids: string[]) => ids.map((id) => ({ item_id: id, text: id }) as QueueItem)
+
+const sessionId = ref('')
+const isStreaming = ref(false)
+let scope: EffectScope
+let queue: ReturnType<typeof useSessionFollowUpQueue>
+const texts = () => queue.items.value.map(({ text }) => text)
+
+beforeEach(async () => {
+  vi.resetAllMocks()
+  vi.mocked(api.fetchSessionQueues).mockImplementation(async (_, session) =>
+    session === 'busy'
+      ? { steer: listOf('steer'), follow_up: listOf('first', 'second'), steer_supported: true }
+      : { steer: [], follow_up: [], steer_supported: false },
+  )
+  sessionId.value = 'busy'
+  isStreaming.value = false
+  scope = effectScope()
+  queue = scope.run(() => useSessionFollowUpQueue('bot', sessionId, () => isStreaming.value))!
+  await flushPromises()
+})
+afterEach(() => {
+  scope.stop()
+  vi.useRealTimers()
+})
+
+it.each([
+  ['above a steer', 2, 0, 'second', 'first'],
+  ['to the end', 1, 2, 'first', ''],
+])('moves a follow-up that is dropped %s within its own queue', async (_, from, to, moved, before) => {
+  vi.mocked(api.reorderFollowUpQueue).mockResolvedValue(listOf('second', 'first'))
+  await queue.reorder(from, to)
+  expect(api.reorderFollowUpQueue).toHaveBeenCalledWith('bot', 'busy', moved, before)
+  expect(texts()).toEqual(['steer', 'second', 'first'])
+})
+
+it("shows the server's text again after a refused or emptied edit", async () => {
+  vi.mocked(api.updateFollowUpQueueItem).mockRejectedValue(new Error('refused'))
+  const item = queue.items.value[1]!
+  await expect(queue.update({ ...item, text: 'changed' })).rejects.toThrow('refused')
+  await queue.update({ ...item, text: ' ' })
+  expect(api.updateFollowUpQueueItem).toHaveBeenCalledTimes(1)
+  expect([texts(), queue.busy.size]).toEqual([['steer', 'first', 'second'], 0])
+})
+
+it('drops the failure of a write once another session is shown', async () => {
+  vi.mocked(api.updateFollowUpQueueItem).mockRejectedValue(new Error('refused'))
+  const written = queue.update({ ...queue.items.value[1]!, text: 'changed' })
+  sessionId.value = 'other'
+  expect(texts()).toEqual([])
+  await expect(written).resolves.toBeUndefined()
+})
+
+it('reads the list every ten seconds, only while a reply runs', async () => {
+  vi.useFakeTimers()
+  for (const [streaming, reads] of [
+    [false, 1],
+    [true, 3],
+    [false, 3],
+  ] as const) {
+    isStreaming.value = streaming
+    await vi.advanceTimersByTimeAsync(25_000)
+    expect(api.fetchSessionQueues).toHaveBeenCalledTimes(reads)
+  }
+})
+
+it('parks a new steer behind the prompt before it, and none that was there already', () => {
+  const prompt = (id: string, runtimeSteer = false) => ({ id, role: 'user', runtimeSteer }) as ChatMessage
+  const messages = shallowRef([prompt('asked'), prompt('old', true)])
+  const pin = vi.fn()
+  scope.run(() => useQueueTurnAnchors(() => messages.value, pin, vi.fn()))
+  messages.value = [...messages.value]
+  messages.value = [...messages.value, prompt('new', true)]
+  messages.value = [...messages.value]
+  expect(pin.mock.calls).toEqual([['old']])
+})
