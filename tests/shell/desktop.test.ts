@@ -47,10 +47,10 @@ async function launchAgain(...args: string[]) {
 
 /** Follows the provider's page in the browser to the link that leads back. */
 async function signInAs(name: string, address: string): Promise<string> {
-  const choices = await (await fetch(address)).text()
-  const links = [...choices.matchAll(/href="(callback[^"]*)"/g)].map(([, link = '']) => link)
-  const choice = links.find((link) => link.includes(`as=${name}`))?.replaceAll('&#38;', '&')
-  const answer = await fetch(new URL(choice ?? '', address), { redirect: 'manual' })
+  const form = await (await fetch(address)).text()
+  const action = /action="([^"]*)"/.exec(form)?.[1]?.replaceAll('&#38;', '&') ?? ''
+  const body = new URLSearchParams({ as: name, password: server.state.options.password })
+  const answer = await fetch(new URL(action, address), { method: 'POST', body, redirect: 'manual' })
   return answer.headers.get('location') ?? ''
 }
 
