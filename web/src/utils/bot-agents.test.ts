@@ -1,6 +1,6 @@
 import { ClaudeCode, Codex, CodexColor, Xai } from '@tavro/icons'
 import { expect, it } from 'vitest'
-import { sessionAgentProvider } from './bot-agents'
+import { botAgentRuntimeOptions, isDirectBotAgentConfigured, sessionAgentProvider, suggestBotAgentName } from './bot-agents'
 import { externalAgentDisplayName, externalAgentIcon } from './external-agents'
 
 const agents = [
@@ -40,4 +40,31 @@ it.each([
   expect(externalAgentDisplayName(id, 'Agent')).toBe(name)
   if (icon) expect(externalAgentIcon(id)).toBe(icon)
   if (colorIcon) expect(externalAgentIcon(id, true)).toBe(colorIcon)
+})
+
+it.each([
+  [{ runtime: 'codex', metadata: { auth: 'chatgpt' } }, true],
+  [{ runtime: 'codex', metadata: { auth: 'claude_account' } }, false],
+  [{ runtime: 'Codex', metadata: { auth: 'api_key' } }, false],
+  [{ runtime: 'codex', metadata: { auth: 'API_KEY' }, agent_credential_id: 'key' }, true],
+  [{ runtime: 'grok-build' }, false],
+  [{ runtime: 'acp' }, null],
+])('tells whether %j is configured', (agent, isConfigured) => {
+  expect(isDirectBotAgentConfigured(agent)).toBe(isConfigured)
+})
+
+it('suggests a name that is free in any case of letters', () => {
+  expect(suggestBotAgentName('codex', [{ name: ' Codex' }, { name: 'codex 2' }])).toBe('Codex 3')
+  expect(suggestBotAgentName('pilot', [], ' Pilot ')).toBe('Pilot')
+})
+
+it('offers the direct runtimes first, and no profile that repeats one', () => {
+  const options = botAgentRuntimeOptions([{ id: 'Codex' }, { id: 'acp' }, { id: 'Pilot', display_name: ' Pilot 2 ' }])
+  expect(options.map(({ value, runtime, label }) => [value, runtime, label])).toEqual([
+    ['codex', 'codex', 'Codex'],
+    ['claude-code', 'claude-code', 'Claude Code'],
+    ['grok-build', 'grok-build', 'Grok Build'],
+    ['acp', 'acp', 'ACP'],
+    ['pilot', 'acp', 'Pilot 2'],
+  ])
 })

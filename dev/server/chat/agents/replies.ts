@@ -7,6 +7,7 @@
  * | /goal resume   | finishes the work, and completes the goal                       |
  * | /review        | a short review                                                  |
  * | quota          | uses up the five-hour limit of the agent's account              |
+ * | forgotten      | fails, since the agent's own session can't be resumed           |
  * | (in plan mode) | a plan                                                          |
  */
 import type { RuntimeGoal } from '@tavro/sdk'
@@ -15,7 +16,7 @@ import { slice, type State } from '../../core/state'
 import type { Chat } from '../../world/chats'
 import { write } from '../play'
 import type { Reply } from '../prompts'
-import type { Run } from '../run'
+import { type Run, RunFailed } from '../run'
 import { agentOfSession, controlsOf, isPlanning } from './sessions'
 
 /** By session id. */
@@ -66,12 +67,18 @@ async function pursue(run: Run, words: string) {
   }
 }
 
+async function loseSession(run: Run) {
+  await write(run, 'Picking up where we left off.')
+  throw new RunFailed('external_runtime.session_resume_failed')
+}
+
 export function agentReplyTo({ state, chat }: Run, prompt: string): Reply | undefined {
   const { record } = chat
   if (record.runtime_type === 'model') return undefined
   const words = goalWords(state, chat, prompt)
   if (words) return { title: words, write: (run) => pursue(run, words) }
   if (/^\/review\b/.test(prompt)) return { title: 'Review', write: (run) => write(run, REVIEW) }
+  if (prompt === 'forgotten') return { title: prompt, write: loseSession }
   if (isPlanning(record)) return { title: prompt, write: (run) => write(run, PLAN) }
   const agent = agentOfSession(state, record)
   if (agent && prompt === 'quota') agent.usedPercent = 100

@@ -11,11 +11,13 @@ import { useChatStore } from '@/store/chat-list'
 import { trimmedText } from '@/utils/records'
 import { useTabScopedStorage } from '@/utils/tab-scoped-storage'
 import { createGeneration } from '@/utils/generation'
+import { useAgentLink } from './agent/useAgentLink'
 
 export function useBotAddress() {
   const chat = useChatStore()
   const route = useRoute()
   const router = useRouter()
+  const maybeStartExternalAgentSession = useAgentLink()
   const isPending = ref(false)
   const missingName = ref('')
   const failedName = ref('')
@@ -84,6 +86,7 @@ export function useBotAddress() {
       settle()
       await isSwitched.catch(() => {}).finally(() => ownSwitches--)
     } else settle()
+    if (isCurrent()) await maybeStartExternalAgentSession()
     const properName = isCurrent() ? await nameOf(botId) : ''
     if (properName && properName !== name && isCurrent()) await replaceBot(properName)
   }
@@ -91,6 +94,7 @@ export function useBotAddress() {
   /** Gives an address without a bot the name of the one that is selected. */
   async function nameAddress(isCurrent: () => boolean) {
     if (!selectedId()) await chat.initializeWithRecovery()
+    if (isCurrent()) await maybeStartExternalAgentSession()
     const botId = selectedId()
     const name = isCurrent() ? await nameOf(botId) : ''
     if (name && isCurrent() && selectedId() === botId) {

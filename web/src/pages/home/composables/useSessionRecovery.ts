@@ -1,5 +1,6 @@
 import { computed, proxyRefs, reactive } from 'vue'
 import { useChatStore } from '@/store/chat-list'
+import { useAgentSessionReset } from './agent/useAgentSessionReset'
 import type { ChatPane } from './useChatPane'
 
 /** Loads again what a pane could not load: what the session is, or what was said in it. */
@@ -9,6 +10,7 @@ export function useSessionRecovery(pane: ChatPane) {
   const transcripts = useRetries(pane, chat.retryInitialSessionLoad)
 
   return proxyRefs({
+    agentReset: useAgentSessionReset(pane),
     retryingSummary: summaries.isRetrying,
     retrySummary: summaries.retry,
     retryingTranscript: transcripts.isRetrying,

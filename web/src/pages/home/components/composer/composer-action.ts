@@ -2,11 +2,7 @@
  * What pressing the composer's one button does right now. What the person means is settled first; whether that is
  * possible can only block it, never turn it into something else. So a message that can't go out never becomes a stop.
  */
-export interface RuntimeCommand {
-  name: string
-  /** A "turn" is sent like any message; the others are carried out, and an "operation" changes the session. */
-  kind: string
-}
+import type { RuntimeCommand } from '@tavro/sdk'
 
 /** The state of a pane and its composer. */
 export interface ComposerActionInput {
@@ -33,6 +29,7 @@ export interface ComposerActionInput {
   modeUnavailable: boolean
   modeChangeDisabled: boolean
   agentUnavailable: boolean
+  /** One of the kind "turn" is sent like any message; the others are carried out, and an "operation" changes the session. */
   runtimeCommands: readonly RuntimeCommand[]
   /** An external agent answers here, and hasn't told its commands yet. */
   runtimeCommandsUnresolved: boolean

@@ -59,7 +59,7 @@ export function usePaneAgent(pane: ChatPane) {
     botAgents,
     /** False until the list is there, also when it failed. */
     botAgentsLoaded: computed(() => agentsQuery.data.value !== undefined),
-    botAgentsLoading: agentsQuery.isLoading,
+    botAgentsLoading: agentsQuery.isPending,
     enabledBotAgents: computed(() => botAgents.value.filter((agent) => agent.id && isBotAgentEnabled(agent))),
 
     /** What was chosen on the draft; nothing once there is a session. */

@@ -10,6 +10,7 @@ import {
 } from '../../components/composer/composer-action'
 import { useComposerEnqueue } from '../queue/useComposerEnqueue'
 import { useQueueTurnAnchors } from '../queue/useQueueTurnAnchors'
+import type { AgentControls } from '../agent/useAgentControls'
 import type { ChatPane } from '../useChatPane'
 import {
   inlinePromptText,
@@ -42,11 +43,12 @@ export interface ComposerSendDeps {
   composer: Composer
   scroll: ChatScroll
   captureChoices: CaptureSendChoices
-  model: Pick<ComposerModel, 'configPending' | 'hasNoModel'>
+  model: Pick<ComposerModel, 'hasNoModel'>
+  controls: AgentControls
 }
 
 export function useComposerSend(deps: ComposerSendDeps) {
-  const { pane, composer, scroll, captureChoices, model } = deps
+  const { pane, composer, scroll, captureChoices, model, controls } = deps
   const { t } = useI18n()
   const chat = useChatStore()
 
@@ -64,25 +66,14 @@ export function useComposerSend(deps: ComposerSendDeps) {
     hasSession: pane.sessionId !== '',
     readOnly: pane.composerReadOnly,
     loadingMessages: pane.loadingMessages || pane.summaryUnresolved,
-
-    // The model.
-    configPending: model.configPending,
     hasNoModel: model.hasNoModel,
-    modeUnavailable: false,
-
-    // The agent, its modes and its commands.
-    localCommand: '',
-    goalDraft: false,
-    goalBlocked: false,
-    modeChangeDisabled: false,
-    agentUnavailable: false,
-    runtimeCommands: [],
-    runtimeCommandsUnresolved: false,
+    ...controls.actionInput,
   }))
   const action = computed(() => resolveComposerAction(input.value))
   const button = computed(() => composerActionPresentation(action.value))
   const reason = computed(() => {
     const { blockedReason = 'inactive' } = action.value
+    if (blockedReason === 'agent-unavailable') return controls.unavailableReason
     return blockedReason === 'inactive' ? '' : t(blockedReason)
   })
 
@@ -124,8 +115,10 @@ export function useComposerSend(deps: ComposerSendDeps) {
 
   const handleSend = (source: 'button' | 'submit' = 'submit') =>
     dispatchComposerAction(action.value, source, {
-      send: sendOnce,
       enqueue: (queued) => executeComposerEnqueue(queued),
+      send: ({ text, goal }) => sendOnce({ text, goal, onTurnAppend: goal ? controls.goal.beginGoalSend() : undefined }),
+      'local-command': controls.commands.executeLocalComposerCommand,
+      'runtime-command': ({ command }) => controls.commands.executeRuntimeComposerCommand(command),
       stop: () => chat.abort(pane.target, { awaitOutcome: true }),
     })
 

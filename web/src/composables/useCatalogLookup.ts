@@ -1,0 +1,11 @@
+import { useI18n } from 'vue-i18n'
+import type { CatalogLookup } from '@/utils/runtime-presentation'
+
+/** For keys that come from the server, which the catalogs may not have. */
+export function useCatalogLookup(): CatalogLookup {
+  const { tm } = useI18n()
+  return (key, fallback) => {
+    const text: unknown = tm(key)
+    return typeof text === 'string' ? text : fallback
+  }
+}

@@ -1,0 +1,99 @@
+/** The agent picker: who answers a chat that was not sent yet. */
+import { computed, proxyRefs, ref } from 'vue'
+import { useI18n } from 'vue-i18n'
+import { useRouter } from 'vue-router'
+import { useChatStore } from '@/store/chat-list'
+import { normalizeBotAgentRuntime } from '@/utils/bot-agent-runtimes'
+import { type BotAgent, botAgentProvider } from '@/utils/bot-agents'
+import { hasBotPermission } from '@/utils/bot-permissions'
+import { trimmedText } from '@/utils/records'
+import type { Composer } from '../composer/useComposer'
+import type { ChatPane } from '../useChatPane'
+import type { DefaultAgent } from './useDefaultAgent'
+import type { PaneAgent } from './usePaneAgent'
+
+export const AGENT_SWITCH_TIMEOUT_MS = 120_000
+
+export class AgentSwitchTimeout extends Error {}
+
+/** Only the wait ends at the limit: the work goes on, and its options are still taken when they come. */
+export function withAgentSwitchTimeout<Value>(work: Promise<Value>): Promise<Value> {
+  return new Promise((resolve, reject) => {
+    const timer = setTimeout(() => reject(new AgentSwitchTimeout()), AGENT_SWITCH_TIMEOUT_MS)
+    work.then(resolve, reject).finally(() => clearTimeout(timer))
+  })
+}
+
+export interface AgentChoiceDeps {
+  pane: ChatPane
+  composer: Composer
+  agent: PaneAgent
+  defaultAgent: DefaultAgent
+  isConfigPending: () => boolean
+}
+
+export type AgentChoice = ReturnType<typeof useAgentChoice>
+
+export function useAgentChoice({ pane, composer, agent, defaultAgent, isConfigPending }: AgentChoiceDeps) {
+  const { t } = useI18n()
+  const chat = useChatStore()
+  const router = useRouter()
+  const agentPopoverOpen = ref(false)
+
+  const canAddAgent = computed(() => hasBotPermission(pane.bot?.current_user_permissions, 'manage'))
+  const canChangeAgent = computed(
+    () =>
+      pane.botId !== '' &&
+      !pane.sessionId &&
+      !pane.readOnly &&
+      !pane.loadingMessages &&
+      !pane.streaming &&
+      !pane.creatingSession &&
+      !composer.isAwaitingFirstSend &&
+      !agent.agentChanging &&
+      !isConfigPending() &&
+      pane.messages.length === 0,
+  )
+
+  async function selectBotAgent(chosen: BotAgent) {
+    const botAgentId = trimmedText(chosen.id)
+    const agentId = botAgentProvider(chosen)
+    if (!botAgentId || !agentId || !canChangeAgent.value) return
+    agentPopoverOpen.value = false
+    if (agent.activeUsesExternalAgentComposer && agent.activeBotAgentID === botAgentId) return
+
+    const { target } = pane
+    const runtime = normalizeBotAgentRuntime(chosen.runtime) || 'acp'
+    agent.agentChanging = true
+    composer.clearError()
+    try {
+      chat.stageExternalAgentSession({ botAgentId, runtime, agentId }, {}, target)
+      if (runtime === 'acp') await withAgentSwitchTimeout(chat.ensurePendingACPRuntime(target))
+    } catch (failure) {
+      if (failure instanceof AgentSwitchTimeout) composer.errorMessage = t('chat.agentSwitchTimeout')
+      else composer.setError(failure, t('chat.agentSwitchFailed'))
+    } finally {
+      agent.agentChanging = false
+    }
+  }
+
+  function selectTavroAgent() {
+    if (!canChangeAgent.value) return
+    agentPopoverOpen.value = false
+    const isChange = agent.activeUsesExternalAgentComposer
+    chat.resetToEmptyComposer({ explicitSelection: true }, pane.target)
+    defaultAgent.clearDefaultExternalAgentComposerError()
+    composer.clearError()
+    if (isChange) composer.attachments.clear()
+  }
+
+  async function openAgentSettings(addAgent: boolean) {
+    const botName = pane.bot?.name || pane.botId
+    if (!botName || (addAgent && !canAddAgent.value)) return
+    agentPopoverOpen.value = false
+    const query = { tab: 'agents', ...(addAgent && { addAgent: pane.botId }) }
+    await router.push({ name: 'bot-detail', params: { botName }, query })
+  }
+
+  return proxyRefs({ agentPopoverOpen, canAddAgent, canChangeAgent, selectBotAgent, selectTavroAgent, openAgentSettings })
+}

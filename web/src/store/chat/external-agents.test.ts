@@ -1,0 +1,321 @@
+import { describe, expect, it, vi } from 'vitest'
+import { ref } from 'vue'
+import { createExternalAgentController, type ExternalAgentApi } from './external-agent-controller'
+import { externalAgentSessionMetadata } from './external-agent-input'
+import type { ACPRuntimeStatus, ExternalAgentInput, SessionSummary } from './types'
+import { createChatViews } from './views/views'
+
+const pilot: ExternalAgentInput = { agentId: 'pilot', botAgentId: 'record-pilot' }
+const codex: ExternalAgentInput = { agentId: 'codex', botAgentId: 'record-codex' }
+const left = { botId: 'atlas', viewId: 'left', sessionId: null }
+const right = { ...left, viewId: 'right' }
+
+const ids = (...list: string[]) => list.map((id) => ({ id }))
+const offer = (model = 'small', efforts = ['low', 'high']): ACPRuntimeStatus => ({
+  agent_id: 'pilot',
+  models: { available_models: ids('small', 'large'), current_model_id: model },
+  reasoning: { available_efforts: ids(...efforts), current_effort: efforts[0] },
+  modes: { available_modes: ids('review', 'fix'), current_mode_id: 'review' },
+})
+
+/** A call whose answers the test gives by hand, in any order. */
+function held<Answer>() {
+  const calls: { args: unknown[]; resolve: (answer: Answer) => void; reject: (failure: Error) => void }[] = []
+  const call = (...args: unknown[]) => new Promise<Answer>((resolve, reject) => calls.push({ args, resolve, reject }))
+  const made = (index: number) => vi.waitUntil(() => calls[index], { interval: 1 })
+  return { calls, call, made }
+}
+
+function setUp() {
+  const selection = {
+    currentBotId: ref<string | null>('atlas'),
+    sessionId: ref<string | null>(null),
+    explicitSelection: ref(false),
+    draftIntent: ref(false),
+  }
+  const views = createChatViews({
+    ...selection,
+    rememberBackgroundTask: (task) => task,
+    applyPendingBackgroundEventsToTool: (tool) => tool,
+    bumpFsChangedAtIfFsMutation() {},
+    fetchMessages: async () => [],
+    locateMessage: vi.fn(),
+    reportApiError() {},
+  })
+  views.focusChatView('left')
+  const options = held<ACPRuntimeStatus>()
+  const runtime = held<ACPRuntimeStatus>()
+  const creations = held<SessionSummary>()
+  const settings = held<Awaited<ReturnType<ExternalAgentApi['fetchExternalAgentSettings']>>>()
+  const deleteSession = vi.fn(async () => {})
+  const listed = new Map<string, SessionSummary>()
+  const folder = ref('')
+  const counts = { user: 0, select: 0 }
+  const agents = createExternalAgentController({
+    selection,
+    selectRequests: { bumpSelectSessionRequest: () => ++counts.select, currentSelectSessionRequest: () => counts.select },
+    views,
+    sessionList: { upsertSession: (session) => listed.set(session.id, session), rememberSession() {}, markSessionDeleted() {} },
+    api: {
+      fetchACPAgentOptions: options.call,
+      fetchExternalAgentSettings: settings.call,
+      createSession: creations.call,
+      deleteSession,
+      ensureACPRuntime: runtime.call,
+      setACPRuntimeModel: runtime.call,
+      setACPRuntimeMode: runtime.call,
+      setACPRuntimeReasoning: runtime.call,
+    },
+    userScopeGeneration: () => counts.user,
+    stopSessionRuntime() {},
+    ensureBot: async () => null,
+    draftWorkdirIdFor: () => (folder.value ? 'folder' : ''),
+    draftFolderPathFor: () => folder.value,
+  })
+  const drafts = agents.orchestration
+
+  async function stagePilot(target = left) {
+    drafts.stageExternalAgentSession(pilot, {}, target)
+    const read = drafts.ensurePendingACPRuntime(target)
+    options.calls.at(-1)?.resolve(offer())
+    await read
+  }
+  return { agents, drafts, selection, options, runtime, creations, settings, deleteSession, listed, folder, counts, stagePilot }
+}
+
+describe('the options of an ACP draft', () => {
+  it('are read once for all who ask, and never for a direct agent', async () => {
+    const { drafts, options } = setUp()
+    drafts.stageExternalAgentSession(codex, {}, left)
+    expect(await drafts.ensurePendingACPRuntime(left)).toBeUndefined()
+
+    drafts.stageExternalAgentSession(pilot, {}, left)
+    const reads = [drafts.ensurePendingACPRuntime(left), drafts.ensurePendingACPRuntime(left)]
+    expect(drafts.pendingExternalAgentStateFor(left)?.ensuring).toBe(true)
+    options.calls[0]?.resolve({ ...offer(), project_path: '/elsewhere' })
+    expect((await Promise.all(reads)).map((status) => status?.project_path)).toEqual(['/data', '/data'])
+    await drafts.ensurePendingACPRuntime(left)
+    expect(options.calls).toHaveLength(1)
+    expect(drafts.pendingExternalAgentStateFor(left)?.ensuring).toBe(false)
+  })
+
+  it('of the agent before are dropped, and so is their failure', async () => {
+    const { drafts, options } = setUp()
+    const reads = ['one', 'two', 'three'].map((agentId) => {
+      drafts.stageExternalAgentSession({ agentId }, {}, left)
+      return drafts.ensurePendingACPRuntime(left)
+    })
+    options.calls[0]?.resolve(offer())
+    options.calls[1]?.reject(new Error('too late'))
+    expect(await Promise.all(reads.slice(0, 2))).toEqual([undefined, undefined])
+    expect(drafts.pendingExternalAgentStateFor(left)).toMatchObject({ runtimeStatus: null, ensuring: true })
+    options.calls[2]?.reject(new Error('no such command'))
+    await expect(reads[2]).rejects.toThrow('no such command')
+  })
+
+  it('count only for the folder that they were read for', async () => {
+    const { drafts, options, folder, stagePilot } = setUp()
+    await stagePilot()
+    folder.value = '/data/harbour'
+    expect(drafts.pendingExternalAgentStateFor(left)).toMatchObject({
+      runtimeStatus: null,
+      metadata: { project_path: '/data/harbour' },
+    })
+    void drafts.ensurePendingACPRuntime(left)
+    expect(options.calls[1]?.args[1]).toMatchObject({ projectPath: '/data/harbour' })
+  })
+
+  it('refuse what is not offered, and drop an effort that the new model lacks', async () => {
+    const { drafts, options, stagePilot } = setUp()
+    await stagePilot()
+    await expect(drafts.setPendingACPModel('huge', left)).rejects.toThrow('not offered')
+    await expect(drafts.setPendingACPMode(' ', left)).rejects.toThrow('ACP mode is not selected')
+    await drafts.setPendingACPReasoning(' high ', left)
+    const status = await drafts.setPendingACPMode('fix', left)
+    expect([status?.reasoning?.current_effort, status?.modes?.current_mode_id]).toEqual(['high', 'fix'])
+
+    const choice = drafts.setPendingACPModel('large', left)
+    const read = await options.made(1)
+    expect(read.args[1]).toMatchObject({ modelId: 'large' })
+    read.resolve(offer('large', ['max']))
+    await choice
+    expect(drafts.pendingExternalAgentStateFor(left)?.input).toMatchObject({
+      acpModelId: 'large',
+      acpReasoningEffort: undefined,
+      permissionMode: 'fix',
+    })
+  })
+})
+
+describe('several drafts', () => {
+  it('keep their own agent and options as the focus moves', async () => {
+    const { drafts, options, stagePilot } = setUp()
+    await stagePilot(left)
+    drafts.stageExternalAgentSession(codex, {}, right)
+    drafts.setPendingRuntimeMode('plan', left, 'plan')
+    expect(drafts.pendingExternalAgentStateFor(right)?.input).toEqual({ ...codex, runtime: 'codex', projectPath: '/data' })
+
+    expect((await drafts.ensurePendingACPRuntime(left))?.agent_id).toBe('pilot')
+    expect(drafts.pendingExternalAgentStateFor(left)?.input.planMode).toBe(true)
+    expect(options.calls).toHaveLength(1)
+
+    drafts.discardEvictedDraft(right)
+    expect(drafts.pendingExternalAgentStateFor(right)).toBeUndefined()
+    expect(drafts.pendingExternalAgentStateFor({ ...left, sessionId: 's' })).toBeUndefined()
+  })
+
+  it('load the options of a draft again after a selected session emptied the staging', async () => {
+    const { agents, drafts, options, stagePilot } = setUp()
+    await stagePilot()
+    agents.staging.clearPendingExternalAgentSession()
+    const read = drafts.ensurePendingACPRuntime(left)
+    options.calls[1]?.resolve(offer())
+    expect((await read)?.agent_id).toBe('pilot')
+  })
+
+  it('keep their modes when the default is staged again, without handing them to the next draft', async () => {
+    const { agents, drafts, counts } = setUp()
+    drafts.stageDefaultExternalAgentSession(codex, left)
+    drafts.setPendingRuntimeMode('yolo', left)
+    drafts.stageDefaultExternalAgentSession(codex, left)
+    expect(drafts.pendingExternalAgentStateFor(left)?.input.permissionMode).toBe('yolo')
+
+    drafts.resetToEmptyComposer({}, left)
+    await agents.defaults.stageFromSettings(counts.select)
+    expect(drafts.pendingExternalAgentStateFor(left)?.input).toEqual({ ...codex, runtime: 'codex', projectPath: '/data' })
+  })
+
+  it('overtake a "/new" that still waits', () => {
+    const { agents, drafts } = setUp()
+    const [here, there] = [left, right].map(agents.beginDraftViewCommand)
+    drafts.stageExternalAgentSession(codex, {}, left)
+    expect([here?.isCurrent(), there?.isCurrent()]).toEqual([false, true])
+  })
+})
+
+describe("the bot's default agent", () => {
+  it('is staged from the settings, unless the user has chosen meanwhile', async () => {
+    const { agents, drafts, settings, counts } = setUp()
+    const staging = agents.defaults.stageFromSettings(counts.select)
+    drafts.resetToEmptyComposer({ explicitSelection: true }, left)
+    settings.calls[0]?.resolve({ chat_runtime: 'acp_agent', chat_acp_agent_id: ' pilot ', chat_acp_project_path: '/data/a' })
+    await staging
+    expect(drafts.pendingExternalAgentStateFor(left)).toBeUndefined()
+
+    drafts.resetToEmptyComposer({}, left)
+    await agents.defaults.stageFromSettings(counts.select)
+    expect(drafts.pendingExternalAgentStateFor(left)?.input).toEqual({ runtime: 'acp', agentId: 'pilot', projectPath: '/data/a' })
+    expect(settings.calls).toHaveLength(1)
+  })
+
+  it('is asked for again after a failed read, but not once there is known to be none', async () => {
+    const { agents, settings } = setUp()
+    const failing = agents.defaults.stageFromSettings(0)
+    settings.calls[0]?.reject(new Error('offline'))
+    await failing
+    const answered = agents.defaults.stageFromSettings(0)
+    settings.calls[1]?.resolve({ chat_runtime: 'model' })
+    await answered
+    await agents.defaults.stageFromSettings(0)
+    expect(settings.calls).toHaveLength(2)
+  })
+})
+
+describe("a draft's session", () => {
+  const session = { id: 'made', bot_id: 'atlas', title: '' } as SessionSummary
+
+  it.each<[ExternalAgentInput, object]>([
+    [pilot, { project_path: '/data' }],
+    [{ agentId: 'pilot', acpModelId: 'large' }, { project_path: '/data', acp_agent_id: 'pilot', acp_model_id: 'large' }],
+    [{ ...codex, projectPath: '/data/a', acpModelId: 'large' }, {}],
+    [{ ...codex, permissionMode: 'yolo', planMode: false }, { permission_mode: 'yolo', collaboration_mode: 'default' }],
+  ])('is described by %j', (input, metadata) => {
+    expect(externalAgentSessionMetadata(input)).toEqual(metadata)
+  })
+
+  it('is made once, titled after the prompt, and selected', async () => {
+    const { agents, drafts, creations, selection, listed, folder } = setUp()
+    folder.value = '/data/harbour'
+    drafts.stageExternalAgentSession(codex, {}, left)
+    const first = agents.sessions.ensureChatViewSession(left, 'Mend the tests')
+    await expect(agents.sessions.ensureChatViewSession(left)).rejects.toThrow('already in progress')
+    expect(creations.calls.map(({ args }) => args[1])).toMatchObject([
+      { runtimeType: 'codex', botAgentId: 'record-codex', sessionMode: 'chat', workdirId: 'folder' },
+    ])
+    creations.calls[0]?.resolve(session)
+    expect(await first).toEqual({ ...left, sessionId: 'made' })
+    expect([listed.get('made')?.title, selection.sessionId.value]).toEqual(['Mend the tests', 'made'])
+    expect(drafts.pendingExternalAgentStateFor(left)).toBeUndefined()
+  })
+
+  it.each([
+    ['is deleted again after a change of bot', 'bot', 1],
+    ['is left alone after a sign-out', 'user', 0],
+  ])('%s', async (_case, change, deletions) => {
+    const { agents, drafts, creations, selection, listed, deleteSession, counts } = setUp()
+    drafts.stageExternalAgentSession(codex, {}, left)
+    const making = agents.sessions.ensureChatViewSession(left, 'Hello')
+    if (change === 'bot') selection.currentBotId.value = 'mira'
+    else counts.user++
+    creations.calls[0]?.resolve(session)
+    await expect(making).rejects.toMatchObject({ name: 'AbortError' })
+    expect(deleteSession).toHaveBeenCalledTimes(deletions)
+    expect(listed.size).toBe(0)
+    expect(drafts.pendingExternalAgentStateFor(left)?.input.agentId).toBe('codex')
+  })
+})
+
+describe('the runtime of an ACP session', () => {
+  function running() {
+    const { agents, runtime } = setUp()
+    const registry = agents.runtimeRegistry
+    const model = () => registry.acpRuntimeStatuses.value.get('atlas:s')?.models?.current_model_id
+    return { registry, calls: runtime.calls, model }
+  }
+
+  it('is started once, and a late start does not undo a change', async () => {
+    const { registry, calls, model } = running()
+    const starts = [registry.ensureACPRuntime('s'), registry.ensureACPRuntime('s')]
+    const change = registry.setACPRuntimeModel('large', 's')
+    expect(calls).toHaveLength(2)
+    calls[1]?.resolve(offer('large'))
+    await change
+    calls[0]?.resolve(offer('small'))
+    await Promise.all(starts)
+    expect(model()).toBe('large')
+    expect(registry.acpRuntimePending.value.size).toBe(0)
+  })
+
+  it('keeps the change that was begun last', async () => {
+    const { registry, calls, model } = running()
+    const changes = [registry.setACPRuntimeModel('small', 's'), registry.setACPRuntimeModel('large', 's')]
+    calls[1]?.resolve(offer('large'))
+    calls[0]?.resolve(offer('small'))
+    await Promise.all(changes)
+    expect(model()).toBe('large')
+  })
+
+  it('drops a start that began during a change which failed', async () => {
+    const { registry, calls, model } = running()
+    registry.setACPRuntimeStatus('atlas', 's', offer('small'))
+    const change = registry.setACPRuntimeMode('fix', 's')
+    const start = registry.ensureACPRuntime('s')
+    calls[0]?.reject(new Error('refused'))
+    await expect(change).rejects.toThrow('refused')
+    calls[1]?.resolve(offer('large'))
+    await start
+    expect(model()).toBe('small')
+  })
+
+  it.each(['removal', 'sign-out'])('stores nothing that arrives after a %s', async (event) => {
+    const { registry, calls, model } = running()
+    const start = registry.ensureACPRuntime('s')
+    if (event === 'removal') registry.clearACPRuntimeStatus('atlas', 's')
+    else registry.resetExternalAgentRuntimeRegistry()
+    expect(registry.acpRuntimePending.value.size).toBe(0)
+    calls[0]?.resolve(offer())
+    await start
+    expect(model()).toBeUndefined()
+    await expect(registry.ensureACPRuntime()).rejects.toThrow('ACP session is not selected')
+  })
+})
