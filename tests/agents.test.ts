@@ -108,7 +108,9 @@ it("takes an ACP agent's mode from the draft into the session, and lets the agen
   await page.getByText('Your next message starts a new Agent session.').first().waitFor()
   expect(await button(page, 'Start a new Agent session').count()).toBe(0)
   await button(page, 'Session mode: Fix').waitFor()
-  expect(agentSessions()).toMatchObject([{ runtime_type: 'acp_agent', runtime_metadata: { permission_mode: 'fix' } }])
+  expect(agentSessions()).toMatchObject([
+    { runtime_type: 'acp_agent', runtime_metadata: { permission_mode: 'fix' } },
+  ])
 })
 
 it('keeps the agent of a draft while another tab is in front', async () => {

@@ -26,11 +26,18 @@ function view() {
   const sessionId = ref('a')
   const registry = createACPRuntimeRegistry({
     selection: { currentBotId: ref('atlas'), sessionId },
-    transport: { ensureACPRuntime: start, setACPRuntimeModel: change, setACPRuntimeMode: change, setACPRuntimeReasoning: change },
+    transport: {
+      ensureACPRuntime: start,
+      setACPRuntimeModel: change,
+      setACPRuntimeMode: change,
+      setACPRuntimeReasoning: change,
+    },
   })
   store.chat = proxyRefs(registry)
   const target = () => ({ botId: 'atlas', sessionId: sessionId.value, viewId: 'left' })
-  const acp = effectScope().run(() => useACPRuntime({ target, pending: false, enabled: true, agentId: 'pilot', projectPath: '/data' }))!
+  const acp = effectScope().run(() =>
+    useACPRuntime({ target, pending: false, enabled: true, agentId: 'pilot', projectPath: '/data' }),
+  )!
   return { acp, sessionId }
 }
 
@@ -44,15 +51,22 @@ it.each([
   const preparing = acp.ensure(true, desired)
   expect(acp.isPreparing.value).toBe(true)
   await preparing
-  expect([acp.currentModelId.value, acp.isPreparing.value, change.mock.calls.length]).toEqual([model, false, changes])
+  expect([acp.currentModelId.value, acp.isPreparing.value, change.mock.calls.length]).toEqual([
+    model,
+    false,
+    changes,
+  ])
   expect(acp.modes.value).toEqual([{ id: 'fix' }])
 })
 
-it.each([{ agent_id: 'other' }, { project_path: '/data/other' }])('does not show the status of %j', async (other) => {
-  start.mockResolvedValue(status('small', other))
-  const { acp } = view()
-  expect([await acp.ensure(), acp.runtime.value]).toEqual([undefined, undefined])
-})
+it.each([{ agent_id: 'other' }, { project_path: '/data/other' }])(
+  'does not show the status of %j',
+  async (other) => {
+    start.mockResolvedValue(status('small', other))
+    const { acp } = view()
+    expect([await acp.ensure(), acp.runtime.value]).toEqual([undefined, undefined])
+  },
+)
 
 it('neither shows nor reports what was asked for the session before', async () => {
   start.mockResolvedValueOnce(status('small')).mockRejectedValue(new Error('no such command'))

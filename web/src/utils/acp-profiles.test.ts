@@ -28,7 +28,11 @@ it.each([
 
 it("judges an agent by its profile's preferred mode, and not at all without a profile", () => {
   expect(defaultSetupMode(profile(['', 'self']))).toBe('self')
-  expect([profile(['self']), profile(), undefined].map((each) => isACPAgentConfigured({}, each))).toEqual([true, false, false])
+  expect([profile(['self']), profile(), undefined].map((each) => isACPAgentConfigured({}, each))).toEqual([
+    true,
+    false,
+    false,
+  ])
 })
 
 it("saves the profile's fields, and keeps the rest of the metadata", () => {
@@ -41,7 +45,10 @@ it("saves the profile's fields, and keeps the rest of the metadata", () => {
 
 it('words the fields of the generic profile itself', () => {
   const field = { id: 'command', label: 'Program', help: 'What to start' }
-  const words = (id: string) => [acpManagedFieldLabel({ id }, field, (key) => key), acpManagedFieldHelp({ id }, field)]
+  const words = (id: string) => [
+    acpManagedFieldLabel({ id }, field, (key) => key),
+    acpManagedFieldHelp({ id }, field),
+  ]
   expect(words('ACP')).toEqual(['bots.settings.acpCommand', ''])
   expect(words('pilot')).toEqual(['Program', 'What to start'])
 })

@@ -21,7 +21,10 @@ it.each([
   ['the later one when none is', true, [95, 80], 1],
   ['none while no limit is reached', false, [130, 40], -1],
 ])('warns of %s', (_case, limit_reached, used, index) => {
-  const windows = used.map((used_percent, day) => ({ used_percent, resets_at: `2030-01-0${day + 1}T00:00:00Z` }))
+  const windows = used.map((used_percent, day) => ({
+    used_percent,
+    resets_at: `2030-01-0${day + 1}T00:00:00Z`,
+  }))
   expect(agentQuotaNotice({ limit_reached, windows })).toBe(windows[index] ?? null)
 })
 

@@ -1,6 +1,11 @@
 import { ClaudeCode, Codex, CodexColor, Xai } from '@tavro/icons'
 import { expect, it } from 'vitest'
-import { botAgentRuntimeOptions, isDirectBotAgentConfigured, sessionAgentProvider, suggestBotAgentName } from './bot-agents'
+import {
+  botAgentRuntimeOptions,
+  isDirectBotAgentConfigured,
+  sessionAgentProvider,
+  suggestBotAgentName,
+} from './bot-agents'
 import { externalAgentDisplayName, externalAgentIcon } from './external-agents'
 
 const agents = [
@@ -59,7 +64,11 @@ it('suggests a name that is free in any case of letters', () => {
 })
 
 it('offers the direct runtimes first, and no profile that repeats one', () => {
-  const options = botAgentRuntimeOptions([{ id: 'Codex' }, { id: 'acp' }, { id: 'Pilot', display_name: ' Pilot 2 ' }])
+  const options = botAgentRuntimeOptions([
+    { id: 'Codex' },
+    { id: 'acp' },
+    { id: 'Pilot', display_name: ' Pilot 2 ' },
+  ])
   expect(options.map(({ value, runtime, label }) => [value, runtime, label])).toEqual([
     ['codex', 'codex', 'Codex'],
     ['claude-code', 'claude-code', 'Claude Code'],

@@ -1,5 +1,9 @@
 import { describe, expect, it } from 'vitest'
-import { composerLocalQuickActionID, runtimeCommandComposerText, visibleRuntimeCommands } from './runtime-commands'
+import {
+  composerLocalQuickActionID,
+  runtimeCommandComposerText,
+  visibleRuntimeCommands,
+} from './runtime-commands'
 import { type CatalogLookup, localizeRuntimeCommandResult, localizeRuntimeMode } from './runtime-presentation'
 
 const commands = [
@@ -19,7 +23,11 @@ it.each([
 })
 
 it('leaves a blank only after a command that takes input', () => {
-  const picked = [{ name: 'review', input_hint: 'branch' }, { name: 'status', input_hint: ' ' }, { name: 'a b' }]
+  const picked = [
+    { name: 'review', input_hint: 'branch' },
+    { name: 'status', input_hint: ' ' },
+    { name: 'a b' },
+  ]
   expect(picked.map(runtimeCommandComposerText)).toEqual(['/review ', '/status', ''])
 })
 
@@ -44,7 +52,11 @@ describe("in the user's language", () => {
   const t: CatalogLookup = (key, fallback) => catalog.get(key) ?? fallback
 
   it("a mode has the server's name, else the catalog's, else its id, and keeps its look", () => {
-    const modes = [{ id: 'a', name: 'Own', i18n_key: 'mode' }, { id: 'b', i18n_key: 'mode' }, { id: 'c', warning: true, icon: 'hand' }]
+    const modes = [
+      { id: 'a', name: 'Own', i18n_key: 'mode' },
+      { id: 'b', i18n_key: 'mode' },
+      { id: 'c', warning: true, icon: 'hand' },
+    ]
     expect(modes.map((mode) => localizeRuntimeMode(mode, t))).toMatchObject([
       { name: 'Own' },
       { name: 'Ask' },
@@ -55,7 +67,12 @@ describe("in the user's language", () => {
   it.each([
     [
       'status',
-      { model: null, tokens: 12_000, usage: { input_tokens: 7 }, limits: { primary: { usedPercent: 40 }, secondary: {} } },
+      {
+        model: null,
+        tokens: 12_000,
+        usage: { input_tokens: 7 },
+        limits: { primary: { usedPercent: 40 }, secondary: {} },
+      },
       'model: Unavailable\nTokens: 12,000\ninput_tokens: 7\nprimary: 40%',
       true,
     ],
@@ -64,7 +81,9 @@ describe("in the user's language", () => {
     ['skills', [], 'Nothing', true],
     ['other', { a: 1 }, '{\n  "a": 1\n}', false],
   ])('the data of /%s reads well: %j', (command, data, text, keepsData) => {
-    expect(localizeRuntimeCommandResult({ notice: 'seen', text_key: 'missing', data }, t, 'en', command)).toMatchObject({
+    expect(
+      localizeRuntimeCommandResult({ notice: 'seen', text_key: 'missing', data }, t, 'en', command),
+    ).toMatchObject({
       text: `seen\n\n${text}`,
       data: keepsData ? data : undefined,
     })

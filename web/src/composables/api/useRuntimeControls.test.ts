@@ -12,7 +12,10 @@ afterEach(() => vi.useRealTimers())
 
 const wait = (ms = 0) => vi.advanceTimersByTimeAsync(ms)
 
-function pane(given: object, answerTo: (path: string) => RuntimeControls | Promise<RuntimeControls> = () => ({})) {
+function pane(
+  given: object,
+  answerTo: (path: string) => RuntimeControls | Promise<RuntimeControls> = () => ({}),
+) {
   const asked: string[] = []
   client.setConfig({
     baseUrl: 'http://server',
@@ -22,7 +25,14 @@ function pane(given: object, answerTo: (path: string) => RuntimeControls | Promi
       return Response.json(await answerTo(path))
     },
   })
-  const options = reactive({ botId: 'atlas', sessionId: '', visible: true, draftAgentId: '', draftWorkdirId: '', ...given })
+  const options = reactive({
+    botId: 'atlas',
+    sessionId: '',
+    visible: true,
+    draftAgentId: '',
+    draftWorkdirId: '',
+    ...given,
+  })
   let controls!: ReturnType<typeof useRuntimeControls>
   const setup = () => {
     controls = useRuntimeControls(toRefs(options))
@@ -56,7 +66,9 @@ it('reads the goal only of a runtime that keeps one, and nothing while the pane 
 
 it('gives a slow server its time, and never shows one chat the controls of another', async () => {
   const slow = (path: string) =>
-    new Promise<RuntimeControls>((resolve) => setTimeout(() => resolve({ session_id: path.split('/')[2] }), 5000))
+    new Promise<RuntimeControls>((resolve) =>
+      setTimeout(() => resolve({ session_id: path.split('/')[2] }), 5000),
+    )
   const { options, controls } = pane({ sessionId: 'a' }, slow)
   await wait(4000)
   options.sessionId = 'b'

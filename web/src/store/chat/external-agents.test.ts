@@ -21,7 +21,8 @@ const offer = (model = 'small', efforts = ['low', 'high']): ACPRuntimeStatus => 
 /** A call whose answers the test gives by hand, in any order. */
 function held<Answer>() {
   const calls: { args: unknown[]; resolve: (answer: Answer) => void; reject: (failure: Error) => void }[] = []
-  const call = (...args: unknown[]) => new Promise<Answer>((resolve, reject) => calls.push({ args, resolve, reject }))
+  const call = (...args: unknown[]) =>
+    new Promise<Answer>((resolve, reject) => calls.push({ args, resolve, reject }))
   const made = (index: number) => vi.waitUntil(() => calls[index], { interval: 1 })
   return { calls, call, made }
 }
@@ -53,9 +54,16 @@ function setUp() {
   const counts = { user: 0, select: 0 }
   const agents = createExternalAgentController({
     selection,
-    selectRequests: { bumpSelectSessionRequest: () => ++counts.select, currentSelectSessionRequest: () => counts.select },
+    selectRequests: {
+      bumpSelectSessionRequest: () => ++counts.select,
+      currentSelectSessionRequest: () => counts.select,
+    },
     views,
-    sessionList: { upsertSession: (session) => listed.set(session.id, session), rememberSession() {}, markSessionDeleted() {} },
+    sessionList: {
+      upsertSession: (session) => listed.set(session.id, session),
+      rememberSession() {},
+      markSessionDeleted() {},
+    },
     api: {
       fetchACPAgentOptions: options.call,
       fetchExternalAgentSettings: settings.call,
@@ -80,7 +88,20 @@ function setUp() {
     options.calls.at(-1)?.resolve(offer())
     await read
   }
-  return { agents, drafts, selection, options, runtime, creations, settings, deleteSession, listed, folder, counts, stagePilot }
+  return {
+    agents,
+    drafts,
+    selection,
+    options,
+    runtime,
+    creations,
+    settings,
+    deleteSession,
+    listed,
+    folder,
+    counts,
+    stagePilot,
+  }
 }
 
 describe('the options of an ACP draft', () => {
@@ -153,7 +174,11 @@ describe('several drafts', () => {
     await stagePilot(left)
     drafts.stageExternalAgentSession(codex, {}, right)
     drafts.setPendingRuntimeMode('plan', left, 'plan')
-    expect(drafts.pendingExternalAgentStateFor(right)?.input).toEqual({ ...codex, runtime: 'codex', projectPath: '/data' })
+    expect(drafts.pendingExternalAgentStateFor(right)?.input).toEqual({
+      ...codex,
+      runtime: 'codex',
+      projectPath: '/data',
+    })
 
     expect((await drafts.ensurePendingACPRuntime(left))?.agent_id).toBe('pilot')
     expect(drafts.pendingExternalAgentStateFor(left)?.input.planMode).toBe(true)
@@ -182,7 +207,11 @@ describe('several drafts', () => {
 
     drafts.resetToEmptyComposer({}, left)
     await agents.defaults.stageFromSettings(counts.select)
-    expect(drafts.pendingExternalAgentStateFor(left)?.input).toEqual({ ...codex, runtime: 'codex', projectPath: '/data' })
+    expect(drafts.pendingExternalAgentStateFor(left)?.input).toEqual({
+      ...codex,
+      runtime: 'codex',
+      projectPath: '/data',
+    })
   })
 
   it('overtake a "/new" that still waits', () => {
@@ -198,13 +227,21 @@ describe("the bot's default agent", () => {
     const { agents, drafts, settings, counts } = setUp()
     const staging = agents.defaults.stageFromSettings(counts.select)
     drafts.resetToEmptyComposer({ explicitSelection: true }, left)
-    settings.calls[0]?.resolve({ chat_runtime: 'acp_agent', chat_acp_agent_id: ' pilot ', chat_acp_project_path: '/data/a' })
+    settings.calls[0]?.resolve({
+      chat_runtime: 'acp_agent',
+      chat_acp_agent_id: ' pilot ',
+      chat_acp_project_path: '/data/a',
+    })
     await staging
     expect(drafts.pendingExternalAgentStateFor(left)).toBeUndefined()
 
     drafts.resetToEmptyComposer({}, left)
     await agents.defaults.stageFromSettings(counts.select)
-    expect(drafts.pendingExternalAgentStateFor(left)?.input).toEqual({ runtime: 'acp', agentId: 'pilot', projectPath: '/data/a' })
+    expect(drafts.pendingExternalAgentStateFor(left)?.input).toEqual({
+      runtime: 'acp',
+      agentId: 'pilot',
+      projectPath: '/data/a',
+    })
     expect(settings.calls).toHaveLength(1)
   })
 
@@ -226,9 +263,15 @@ describe("a draft's session", () => {
 
   it.each<[ExternalAgentInput, object]>([
     [pilot, { project_path: '/data' }],
-    [{ agentId: 'pilot', acpModelId: 'large' }, { project_path: '/data', acp_agent_id: 'pilot', acp_model_id: 'large' }],
+    [
+      { agentId: 'pilot', acpModelId: 'large' },
+      { project_path: '/data', acp_agent_id: 'pilot', acp_model_id: 'large' },
+    ],
     [{ ...codex, projectPath: '/data/a', acpModelId: 'large' }, {}],
-    [{ ...codex, permissionMode: 'yolo', planMode: false }, { permission_mode: 'yolo', collaboration_mode: 'default' }],
+    [
+      { ...codex, permissionMode: 'yolo', planMode: false },
+      { permission_mode: 'yolo', collaboration_mode: 'default' },
+    ],
   ])('is described by %j', (input, metadata) => {
     expect(externalAgentSessionMetadata(input)).toEqual(metadata)
   })

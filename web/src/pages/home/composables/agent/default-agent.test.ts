@@ -20,7 +20,10 @@ it.each<[Partial<DefaultAgentSources>, object]>([
   [{ agents: { loading: true } }, { ...because('defaultExternalAgentLoading'), loading: true }],
   [{ agents: { loading: false } }, because('defaultAgentUnavailable')],
   [{ agents: having([{ ...pilot, enabled: false }]) }, because('defaultAgentDisabled')],
-  [{ agents: having([{ id: 'p', runtime: 'codex', metadata: { auth: 'api_key' } }]) }, because('defaultAgentNotConfigured')],
+  [
+    { agents: having([{ id: 'p', runtime: 'codex', metadata: { auth: 'api_key' } }]) },
+    because('defaultAgentNotConfigured'),
+  ],
   [{ agents: having([{ ...pilot, metadata: { provider: 'pilot' } }]) }, because('defaultAgentNotConfigured')],
   [{ profiles: having([]) }, because('defaultAgentUnavailable')],
 ])('with %j the default agent is %j', (change, availability) => {

@@ -4,7 +4,12 @@ import { normalizedExternalAgentInput } from '@/store/chat/external-agent-input'
 import type { ExternalAgentInput } from '@/store/chat/types'
 import { type ACPProfile, findACPProfile, isACPAgentConfigured } from '@/utils/acp-profiles'
 import { normalizeBotAgentRuntime } from '@/utils/bot-agent-runtimes'
-import { type BotAgent, botAgentProvider, isBotAgentEnabled, isDirectBotAgentConfigured } from '@/utils/bot-agents'
+import {
+  type BotAgent,
+  botAgentProvider,
+  isBotAgentEnabled,
+  isDirectBotAgentConfigured,
+} from '@/utils/bot-agents'
 import { trimmedText } from '@/utils/records'
 
 /** Without data and not loading, the read has failed. */
@@ -14,7 +19,9 @@ interface Source<Data> {
 }
 
 export interface DefaultAgentSources {
-  settings: Source<Partial<Pick<BotSettings, 'chat_runtime' | 'default_bot_agent_id' | 'chat_acp_project_path'>>>
+  settings: Source<
+    Partial<Pick<BotSettings, 'chat_runtime' | 'default_bot_agent_id' | 'chat_acp_project_path'>>
+  >
   agents: Source<readonly BotAgent[]>
   profiles: Source<readonly ACPProfile[]>
   mayRunCommands: boolean
@@ -28,7 +35,9 @@ export interface DefaultAgentAvailability {
 }
 
 const notThere = ({ loading }: Source<unknown>): DefaultAgentAvailability =>
-  loading ? { messageKey: 'chat.defaultExternalAgentLoading', loading } : { messageKey: 'chat.defaultAgentUnavailable' }
+  loading
+    ? { messageKey: 'chat.defaultExternalAgentLoading', loading }
+    : { messageKey: 'chat.defaultAgentUnavailable' }
 
 /** The external agent that a bot's new chats start with; neither input nor message when the bot names none. */
 export function defaultAgentAvailability(sources: DefaultAgentSources): DefaultAgentAvailability {
@@ -53,5 +62,12 @@ export function defaultAgentAvailability(sources: DefaultAgentSources): DefaultA
   }
   if (!isConfigured) return { messageKey: 'chat.defaultAgentNotConfigured' }
   const runtime = normalizeBotAgentRuntime(agent.runtime) || 'acp'
-  return { input: normalizedExternalAgentInput({ botAgentId, runtime, agentId, projectPath: settings.chat_acp_project_path }) }
+  return {
+    input: normalizedExternalAgentInput({
+      botAgentId,
+      runtime,
+      agentId,
+      projectPath: settings.chat_acp_project_path,
+    }),
+  }
 }

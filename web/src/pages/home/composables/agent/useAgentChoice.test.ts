@@ -5,7 +5,9 @@ afterEach(() => vi.useRealTimers())
 
 it('stops waiting for an agent at the limit, and lets its later failure pass', async () => {
   vi.useFakeTimers()
-  const work = new Promise((_, reject) => setTimeout(() => reject(new Error('late')), AGENT_SWITCH_TIMEOUT_MS + 1000))
+  const work = new Promise((_, reject) =>
+    setTimeout(() => reject(new Error('late')), AGENT_SWITCH_TIMEOUT_MS + 1000),
+  )
   const outcome = withAgentSwitchTimeout(work).catch((failure: unknown) => failure)
   await vi.runAllTimersAsync()
   expect(await outcome).toBeInstanceOf(AgentSwitchTimeout)

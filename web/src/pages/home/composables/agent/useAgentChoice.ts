@@ -95,5 +95,12 @@ export function useAgentChoice({ pane, composer, agent, defaultAgent, isConfigPe
     await router.push({ name: 'bot-detail', params: { botName }, query })
   }
 
-  return proxyRefs({ agentPopoverOpen, canAddAgent, canChangeAgent, selectBotAgent, selectTavroAgent, openAgentSettings })
+  return proxyRefs({
+    agentPopoverOpen,
+    canAddAgent,
+    canChangeAgent,
+    selectBotAgent,
+    selectTavroAgent,
+    openAgentSettings,
+  })
 }

@@ -11,7 +11,10 @@ import { usePaneGoal } from './usePaneGoal'
 import { usePaneRuntime } from './usePaneRuntime'
 import { useUsageNotice } from './useUsageNotice'
 
-export interface AgentControlsDeps extends Pick<ComposerCommandsDeps, 'pane' | 'composer' | 'agent' | 'submit'> {
+export interface AgentControlsDeps extends Pick<
+  ComposerCommandsDeps,
+  'pane' | 'composer' | 'agent' | 'submit'
+> {
   model: ComposerModel
 }
 
@@ -19,12 +22,29 @@ export type AgentControls = ReturnType<typeof useAgentControls>
 
 export function useAgentControls({ pane, composer, agent, model, submit }: AgentControlsDeps) {
   const { t } = useI18n()
-  const runtime = usePaneRuntime({ pane, composer, agent, unavailableModes: () => model.unavailableRuntimeModes })
-  const configPending = computed(() => model.configPending || (runtime.runtimeModeChanging && ('mode' as const)))
+  const runtime = usePaneRuntime({
+    pane,
+    composer,
+    agent,
+    unavailableModes: () => model.unavailableRuntimeModes,
+  })
+  const configPending = computed(
+    () => model.configPending || (runtime.runtimeModeChanging && ('mode' as const)),
+  )
   // Only its compaction is needed here, and not the numbers of the context.
-  const sessionInfo = useSessionInfo({ botId: () => pane.botId, sessionId: () => pane.sessionId, visible: false })
+  const sessionInfo = useSessionInfo({
+    botId: () => pane.botId,
+    sessionId: () => pane.sessionId,
+    visible: false,
+  })
   const defaultAgent = useDefaultAgent({ pane, composer, agent })
-  const choice = useAgentChoice({ pane, composer, agent, defaultAgent, isConfigPending: () => !!configPending.value })
+  const choice = useAgentChoice({
+    pane,
+    composer,
+    agent,
+    defaultAgent,
+    isConfigPending: () => !!configPending.value,
+  })
   const goal = usePaneGoal({
     pane,
     composer,

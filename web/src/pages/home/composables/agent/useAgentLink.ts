@@ -24,10 +24,16 @@ export function useAgentLink() {
 
   async function startSession(botId: string, agentId: string) {
     const { data } = await getBotsByBotIdAgents({ path: { bot_id: botId }, throwOnError: true })
-    const botAgentId = data.items?.find((agent) => isBotAgentEnabled(agent) && botAgentProvider(agent) === agentId)?.id
+    const botAgentId = data.items?.find(
+      (agent) => isBotAgentEnabled(agent) && botAgentProvider(agent) === agentId,
+    )?.id
     if (!botAgentId || chat.currentBotId !== botId) return
     const tabId = workbench.activeId
-    const { session } = await chat.createExternalAgentSession({ botAgentId, agentId, projectPath: createACPNoProjectPath() })
+    const { session } = await chat.createExternalAgentSession({
+      botAgentId,
+      agentId,
+      projectPath: createACPNoProjectPath(),
+    })
     if (workbench.activeId === tabId) workbench.openSessionChat({ sessionId: session.id })
   }
 

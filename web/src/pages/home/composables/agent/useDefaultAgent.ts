@@ -12,7 +12,15 @@ import type { PaneAgent } from './usePaneAgent'
 
 export type DefaultAgent = ReturnType<typeof useDefaultAgent>
 
-export function useDefaultAgent({ pane, composer, agent }: { pane: ChatPane; composer: Composer; agent: PaneAgent }) {
+export function useDefaultAgent({
+  pane,
+  composer,
+  agent,
+}: {
+  pane: ChatPane
+  composer: Composer
+  agent: PaneAgent
+}) {
   const { t } = useI18n()
   const chat = useChatStore()
   const settings = useBotSettingsQuery(() => pane.botId)
@@ -24,7 +32,10 @@ export function useDefaultAgent({ pane, composer, agent }: { pane: ChatPane; com
     return defaultAgentAvailability({
       settings: { data: settings.data.value, loading: settings.isPending.value },
       agents: { data: agent.botAgentsLoaded ? agent.botAgents : undefined, loading: agent.botAgentsLoading },
-      profiles: { data: profiles.data.value && (profiles.data.value.items ?? []), loading: profiles.isPending.value },
+      profiles: {
+        data: profiles.data.value && (profiles.data.value.items ?? []),
+        loading: profiles.isPending.value,
+      },
       mayRunCommands: hasBotPermission(pane.bot?.current_user_permissions, 'workspace_exec'),
     })
   })

@@ -36,7 +36,9 @@ export function usePaneGoal({ pane, composer, runtime, captureChoices, isSendBlo
 
   /** Kept by scope, so that the draft is off in every other chat that the pane shows. */
   const goalDraftScope = ref('')
-  const goalDraftEnabled = computed(() => goalCommandAvailable.value && goalDraftScope.value === runtime.runtimeModeScope)
+  const goalDraftEnabled = computed(
+    () => goalCommandAvailable.value && goalDraftScope.value === runtime.runtimeModeScope,
+  )
 
   function cancelGoalDraft() {
     goalDraftScope.value = ''
@@ -44,13 +46,15 @@ export function usePaneGoal({ pane, composer, runtime, captureChoices, isSendBlo
 
   function toggleGoalDraft() {
     if (goalExecutionBlockedReason.value) composer.errorMessage = goalExecutionBlockedReason.value
-    else if (!runtime.runtimeModeDisabled) goalDraftScope.value = goalDraftEnabled.value ? '' : runtime.runtimeModeScope
+    else if (!runtime.runtimeModeDisabled)
+      goalDraftScope.value = goalDraftEnabled.value ? '' : runtime.runtimeModeScope
   }
 
   /** The request that is under way, by scope. */
   const goalRequests = shallowReactive(new Map<string, symbol>())
   const goalControlsDisabled = computed(
-    () => pane.readOnly || !pane.sessionId || pane.loadingMessages || goalRequests.has(runtime.runtimeModeScope),
+    () =>
+      pane.readOnly || !pane.sessionId || pane.loadingMessages || goalRequests.has(runtime.runtimeModeScope),
   )
   const goalResumeDisabled = computed(
     () =>
@@ -128,7 +132,9 @@ export function usePaneGoal({ pane, composer, runtime, captureChoices, isSendBlo
     goalControlsDisabled,
     goalResumeDisabled,
     controlGoal,
-    visibleRuntimeGoalError: computed(() => (runtimeGoalError.value === dismissedError.value ? '' : runtimeGoalError.value)),
+    visibleRuntimeGoalError: computed(() =>
+      runtimeGoalError.value === dismissedError.value ? '' : runtimeGoalError.value,
+    ),
     dismissGoalError() {
       dismissedError.value = runtimeGoalError.value
     },

@@ -35,7 +35,8 @@ export function usePaneRuntime({ pane, composer, agent, unavailableModes }: Pane
     sessionId: () => pane.sessionId,
     visible: () => pane.isVisible && agent.activeUsesExternalAgentComposer,
     draftAgentId: () => (isDirectDraft() ? agent.activeBotAgentID : ''),
-    draftWorkdirId: () => (isDirectDraft() ? workdirs.sessionWorkdirIdFor(pane.botId, { externalAgent: true }) : ''),
+    draftWorkdirId: () =>
+      isDirectDraft() ? workdirs.sessionWorkdirIdFor(pane.botId, { externalAgent: true }) : '',
   })
   // A run is what changes goal and commands, so its end is not left to the next poll.
   watch(
@@ -43,7 +44,9 @@ export function usePaneRuntime({ pane, composer, agent, unavailableModes }: Pane
     (streaming) => streaming || server.refresh(),
   )
 
-  const rawRuntimeControlSnapshot = computed(() => (isACPDraft() ? agent.acp.controls : server.controls.value))
+  const rawRuntimeControlSnapshot = computed(() =>
+    isACPDraft() ? agent.acp.controls : server.controls.value,
+  )
   const snapshot = computed(() => localizeRuntimeControls(rawRuntimeControlSnapshot.value, lookup))
   /** Only a message can make the session that the other commands of a draft would need. */
   const composerRuntimeCommands = computed(() =>
@@ -71,7 +74,8 @@ export function usePaneRuntime({ pane, composer, agent, unavailableModes }: Pane
   const planModeSupported = computed(() => snapshot.value?.capabilities?.plan_mode === true)
   const planModeEnabled = computed(
     () =>
-      planModeSupported.value && (agent.stagedInput?.planMode ?? snapshot.value?.plan_mode?.current_mode_id === 'plan'),
+      planModeSupported.value &&
+      (agent.stagedInput?.planMode ?? snapshot.value?.plan_mode?.current_mode_id === 'plan'),
   )
 
   async function setDraftMode(modeId: string, kind: RuntimeModeKind) {

@@ -37,6 +37,9 @@ export function useUsageNotice(pane: ChatPane, agent: PaneAgent) {
     if (!limit) return ''
     const window = agentQuotaWindowLabel(limit, t)
     if (!limit.resets_at) return t('chat.codexUsage.exhaustedNoReset', { window })
-    return t('chat.codexUsage.exhausted', { window, time: agentQuotaResetTime(limit.resets_at, locale.value) })
+    return t('chat.codexUsage.exhausted', {
+      window,
+      time: agentQuotaResetTime(limit.resets_at, locale.value),
+    })
   })
 }

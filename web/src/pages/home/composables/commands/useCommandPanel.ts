@@ -17,7 +17,15 @@ import type { Composer } from '../composer/useComposer'
 import type { ChatPane } from '../useChatPane'
 import { currentPaneCommandScope } from './command-scope'
 
-export function useCommandPanel({ pane, composer, runtime }: { pane: ChatPane; composer: Composer; runtime: PaneRuntime }) {
+export function useCommandPanel({
+  pane,
+  composer,
+  runtime,
+}: {
+  pane: ChatPane
+  composer: Composer
+  runtime: PaneRuntime
+}) {
   const { t, locale } = useI18n()
   const lookup = useCatalogLookup()
   const chat = useChatStore()
@@ -30,7 +38,9 @@ export function useCommandPanel({ pane, composer, runtime }: { pane: ChatPane; c
       modesTitle: runtime.runtimeModeLabel,
       modesText: t('chat.slash.permissionModesText'),
       changedTitle: t('chat.slash.permissionModeChangedTitle'),
-      changedText: t(runtime.appliesModeOnNextTurn ? 'chat.runtimeModeNextTurn' : 'chat.slash.permissionModeChangedText'),
+      changedText: t(
+        runtime.appliesModeOnNextTurn ? 'chat.runtimeModeNextTurn' : 'chat.slash.permissionModeChangedText',
+      ),
       currentMode: t('chat.slash.permissionCurrentMode'),
     })
 

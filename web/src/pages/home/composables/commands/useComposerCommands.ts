@@ -27,14 +27,24 @@ export function useComposerCommands(deps: ComposerCommandsDeps) {
   const chat = useChatStore()
 
   const panel = useCommandPanel({ pane, composer, runtime })
-  const skills = useRequestedSkills({ pane, composer, agent, clearCommandEvent: panel.clearCurrentCommandEvent })
+  const skills = useRequestedSkills({
+    pane,
+    composer,
+    agent,
+    clearCommandEvent: panel.clearCurrentCommandEvent,
+  })
   const menu = useSlashMenu({ pane, composer, agent, runtime, goal, skills, modelLabel })
   const runtimeCommands = useRuntimeCommands({ pane, composer, agent, runtime, runCompaction })
 
   function localQuickActionIDForSlash(text: string): string {
     if (agent.activeIsPendingExternalAgent && /^\/permission(\s|$)/i.test(text.trim())) return 'permission'
     const isExternalAgent = agent.activeUsesExternalAgentComposer
-    return composerLocalQuickActionID(text, isExternalAgent, runtime.planModeSupported, goal.goalCommandAvailable)
+    return composerLocalQuickActionID(
+      text,
+      isExternalAgent,
+      runtime.planModeSupported,
+      goal.goalCommandAvailable,
+    )
   }
 
   /** False for an action that the server has to run. */
@@ -42,7 +52,8 @@ export function useComposerCommands(deps: ComposerCommandsDeps) {
     if (id === 'goal' && goal.goalCommandAvailable) goal.toggleGoalDraft()
     else if (id === 'plan' && runtime.planModeSupported) void runtime.togglePlanMode()
     else if (id === 'model') deps.openModelMenu()
-    else if (id === 'permission' && agent.activeIsPendingExternalAgent) void runtimeCommands.runPendingPermission(text)
+    else if (id === 'permission' && agent.activeIsPendingExternalAgent)
+      void runtimeCommands.runPendingPermission(text)
     else return false
     return true
   }
@@ -61,7 +72,9 @@ export function useComposerCommands(deps: ComposerCommandsDeps) {
   async function selectSlashQuickAction({ id, label }: Pick<SlashQuickAction, 'id' | 'label'>) {
     const hasFiles = composer.attachments.pendingFiles.length > 0
     if (hasFiles || composer.skills.length > 0) {
-      composer.errorMessage = t(hasFiles ? 'chat.slash.attachmentsUnsupported' : 'errors.slash.skill_syntax_invalid')
+      composer.errorMessage = t(
+        hasFiles ? 'chat.slash.attachmentsUnsupported' : 'errors.slash.skill_syntax_invalid',
+      )
       return
     }
     // A row of the panel can be picked while a message is being written.
@@ -80,7 +93,11 @@ export function useComposerCommands(deps: ComposerCommandsDeps) {
     const picked = resolveCommandResultSelection(item, panel.actionId)
     if (!picked) return
     if (picked.kind === 'skill') {
-      return skills.addRequestedSkill({ name: picked.id, display_name: picked.title, description: picked.description })
+      return skills.addRequestedSkill({
+        name: picked.id,
+        display_name: picked.title,
+        description: picked.description,
+      })
     }
     panel.clearCurrentCommandEvent()
     if (picked.kind === 'quick_action') await selectSlashQuickAction({ id: picked.id, label: picked.text })

@@ -52,7 +52,9 @@ export function useRequestedSkills({ pane, composer, agent, clearCommandEvent }:
       await composer.focus()
     },
     async removeRequestedSkill(skill: RequestedSkill) {
-      composer.skills = composer.skills.filter((other) => requestedSkillKey(other) !== requestedSkillKey(skill))
+      composer.skills = composer.skills.filter(
+        (other) => requestedSkillKey(other) !== requestedSkillKey(skill),
+      )
       await composer.focus()
     },
   })

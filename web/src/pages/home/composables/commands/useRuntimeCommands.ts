@@ -66,7 +66,8 @@ export function useRuntimeCommands({ pane, composer, agent, runtime, runCompacti
     }
     await report(command, 'errors.runtime_control.failed', async () => {
       const answer = await runtime.server.execute(command.name)
-      if (Object.keys(answer).length === 0) return { text: command.completed_text, text_key: 'common.toast.success' }
+      if (Object.keys(answer).length === 0)
+        return { text: command.completed_text, text_key: 'common.toast.success' }
       // The panel lists only rows that can be picked, which a runtime's own rows can't.
       return { ...answer, items: undefined }
     })

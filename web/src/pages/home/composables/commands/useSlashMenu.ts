@@ -38,8 +38,11 @@ export type SlashMenu = ReturnType<typeof useSlashMenu>
 export function useSlashMenu({ pane, composer, agent, runtime, goal, skills, modelLabel }: SlashMenuDeps) {
   const { t } = useI18n()
   const typed = computed(() => composer.text.trimStart())
-  const slashQuery = computed(() => (typed.value.startsWith('/') ? typed.value.slice(1).trim().toLowerCase() : ''))
-  const slashMatches = (name: string, description = '') => `${name} ${description}`.toLowerCase().includes(slashQuery.value)
+  const slashQuery = computed(() =>
+    typed.value.startsWith('/') ? typed.value.slice(1).trim().toLowerCase() : '',
+  )
+  const slashMatches = (name: string, description = '') =>
+    `${name} ${description}`.toLowerCase().includes(slashQuery.value)
 
   /** A command that was picked: while its input is typed, the menu stays away. */
   const slashPanelSuppressedPrefix = ref('')
@@ -67,7 +70,9 @@ export function useSlashMenu({ pane, composer, agent, runtime, goal, skills, mod
   // An ACP agent tells its modes and commands only once it runs.
   watch([slashPanelOpen, () => agent.acpOperationScope], async ([isOpen]) => {
     if (!isOpen || agent.acp.isPreparing) return
-    await agent.acp.ensure().catch((failure: unknown) => composer.setError(failure, t('chat.agentSwitchFailed')))
+    await agent.acp
+      .ensure()
+      .catch((failure: unknown) => composer.setError(failure, t('chat.agentSwitchFailed')))
   })
 
   const slashQuickActions = computed(() => {
@@ -109,7 +114,9 @@ export function useSlashMenu({ pane, composer, agent, runtime, goal, skills, mod
         icon: Package,
       },
     ]
-    return actions.filter((action) => action !== false).filter(({ label, description }) => slashMatches(label, description))
+    return actions
+      .filter((action) => action !== false)
+      .filter(({ label, description }) => slashMatches(label, description))
   })
 
   const runtimeCommandGroups = computed(() => {
@@ -118,12 +125,18 @@ export function useSlashMenu({ pane, composer, agent, runtime, goal, skills, mod
       ({ name }) => name !== 'goal' || !goal.goalCommandAvailable,
     )
     return [
-      { id: 'commands', heading: t('chat.slash.agentCommands'), commands: commands.filter(({ skill }) => !skill) },
+      {
+        id: 'commands',
+        heading: t('chat.slash.agentCommands'),
+        commands: commands.filter(({ skill }) => !skill),
+      },
       { id: 'skills', heading: t('chat.slash.skills'), commands: commands.filter(({ skill }) => skill) },
     ].filter((group) => group.commands.length > 0)
   })
 
-  const visibleSkills = computed(() => skills.safeSkills.filter(({ name, description }) => slashMatches(name, description)))
+  const visibleSkills = computed(() =>
+    skills.safeSkills.filter(({ name, description }) => slashMatches(name, description)),
+  )
 
   return proxyRefs({
     slashPanelOpen,
@@ -132,7 +145,8 @@ export function useSlashMenu({ pane, composer, agent, runtime, goal, skills, mod
     runtimeCommandGroups,
     visibleSkills,
     hasResults: computed(
-      () => slashQuickActions.value.length + runtimeCommandGroups.value.length + visibleSkills.value.length > 0,
+      () =>
+        slashQuickActions.value.length + runtimeCommandGroups.value.length + visibleSkills.value.length > 0,
     ),
 
     /** Writes the command into the composer; sending it is left to the user. */

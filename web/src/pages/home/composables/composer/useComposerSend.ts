@@ -116,7 +116,8 @@ export function useComposerSend(deps: ComposerSendDeps) {
   const handleSend = (source: 'button' | 'submit' = 'submit') =>
     dispatchComposerAction(action.value, source, {
       enqueue: (queued) => executeComposerEnqueue(queued),
-      send: ({ text, goal }) => sendOnce({ text, goal, onTurnAppend: goal ? controls.goal.beginGoalSend() : undefined }),
+      send: ({ text, goal }) =>
+        sendOnce({ text, goal, onTurnAppend: goal ? controls.goal.beginGoalSend() : undefined }),
       'local-command': controls.commands.executeLocalComposerCommand,
       'runtime-command': ({ command }) => controls.commands.executeRuntimeComposerCommand(command),
       stop: () => chat.abort(pane.target, { awaitOutcome: true }),

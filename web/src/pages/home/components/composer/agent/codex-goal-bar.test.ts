@@ -8,7 +8,8 @@ enableAutoUnmount(afterEach)
 afterEach(() => vi.useRealTimers())
 
 const goal = (status: string, time_used_seconds = 10) => ({ objective: 'Ship it', status, time_used_seconds })
-const show = (props: InstanceType<typeof CodexGoalBar>['$props']) => mount(CodexGoalBar, { props, global: { plugins: [i18n] } })
+const show = (props: InstanceType<typeof CodexGoalBar>['$props']) =>
+  mount(CodexGoalBar, { props, global: { plugins: [i18n] } })
 
 it("counts the seconds of a run on from the server's figure, and only during a run", async () => {
   vi.useFakeTimers()
@@ -29,7 +30,9 @@ it.each([
   ['complete', ['Clear goal']],
 ])('offers for a goal that is %s, while resuming is blocked, %j', (status, buttons) => {
   const bar = show({ goal: goal(status), resumeDisabled: true, resumeDisabledReason: 'Leave plan mode' })
-  const offered = bar.findAll('button').map(({ element }) => element.getAttribute('aria-label') + (element.disabled ? ' (disabled)' : ''))
+  const offered = bar
+    .findAll('button')
+    .map(({ element }) => element.getAttribute('aria-label') + (element.disabled ? ' (disabled)' : ''))
   expect(offered).toEqual(buttons)
 })
 

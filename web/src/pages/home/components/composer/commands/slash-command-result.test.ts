@@ -1,13 +1,21 @@
 import { expect, it, vi } from 'vitest'
 import type { CommandResultItem } from '@/store/chat/types'
 import { handleListKey } from '../../../composables/commands/list-keys'
-import { commandResultPresentation, isCommandResultItemVisible, resolveCommandResultSelection } from './slash-command-result'
+import {
+  commandResultPresentation,
+  isCommandResultItemVisible,
+  resolveCommandResultSelection,
+} from './slash-command-result'
 
-const row = (kind: string, id: string, title = '', description?: string) => ({ kind, id, title, description }) as CommandResultItem
+const row = (kind: string, id: string, title = '', description?: string) =>
+  ({ kind, id, title, description }) as CommandResultItem
 
 it.each([
   [row('quick_action', 'help', '/help'), undefined],
-  [row(' Quick_Action', 'skill.list', 'Skills'), { kind: 'quick_action', id: 'skill.list', text: '/skill list' }],
+  [
+    row(' Quick_Action', 'skill.list', 'Skills'),
+    { kind: 'quick_action', id: 'skill.list', text: '/skill list' },
+  ],
   [row('quick_action', '', ' /new '), { kind: 'quick_action', id: '/new', text: '/new' }],
   [row('quick_action', 'constructor', 'Other'), undefined],
   [row('skill', ' notes ', 'Notes'), { kind: 'skill', id: 'notes', title: 'Notes' }],
@@ -20,14 +28,23 @@ it.each([
 })
 
 it('shows the mode in force as such, and lets nobody pick it', () => {
-  const texts = { modesTitle: 'Modes', modesText: 'Choose', changedTitle: 'Changed', changedText: 'Done', currentMode: 'Now' }
+  const texts = {
+    modesTitle: 'Modes',
+    modesText: 'Choose',
+    changedTitle: 'Changed',
+    changedText: 'Done',
+    currentMode: 'Now',
+  }
   const current = row('runtime_mode_current', 'a', 'Ask', ' Asks first ')
   expect(commandResultPresentation({ kind: 'permission_modes', items: [current] }, texts)).toMatchObject({
     title: 'Modes',
     text: 'Choose',
     items: [{ description: 'Now · Asks first' }],
   })
-  expect([isCommandResultItemVisible(current), resolveCommandResultSelection(current)]).toEqual([true, undefined])
+  expect([isCommandResultItemVisible(current), resolveCommandResultSelection(current)]).toEqual([
+    true,
+    undefined,
+  ])
 })
 
 it.each<[KeyboardEventInit, boolean, string | undefined]>([

@@ -54,12 +54,16 @@ export function resolveCommandResultSelection(
 export const isCommandResultItemSelectable = (item: CommandResultItem, currentActionId = '') =>
   resolveCommandResultSelection(item, currentActionId) !== undefined
 
-export const isCommandResultItemDisplayOnly = (item: CommandResultItem) => kindOf(item) === 'runtime_mode_current'
+export const isCommandResultItemDisplayOnly = (item: CommandResultItem) =>
+  kindOf(item) === 'runtime_mode_current'
 
 export const isCommandResultItemVisible = (item: CommandResultItem, currentActionId = '') =>
   isCommandResultItemDisplayOnly(item) || isCommandResultItemSelectable(item, currentActionId)
 
-export type ModeResultTexts = Record<'modesTitle' | 'modesText' | 'changedTitle' | 'changedText' | 'currentMode', string>
+export type ModeResultTexts = Record<
+  'modesTitle' | 'modesText' | 'changedTitle' | 'changedText' | 'currentMode',
+  string
+>
 
 /** The server lists modes without words around them; every other result stays as it is. */
 export function commandResultPresentation(result: CommandResult, texts: ModeResultTexts): CommandResult {
@@ -67,7 +71,10 @@ export function commandResultPresentation(result: CommandResult, texts: ModeResu
   if (!isChange && result.kind !== 'permission_modes') return result
   const items = result.items?.map((item) => {
     if (item.kind !== 'runtime_mode_current') return item
-    return { ...item, description: [texts.currentMode, trimmedText(item.description)].filter(Boolean).join(' · ') }
+    return {
+      ...item,
+      description: [texts.currentMode, trimmedText(item.description)].filter(Boolean).join(' · '),
+    }
   })
   return {
     ...result,
