@@ -152,7 +152,7 @@ it('cuts off nothing that asks for a decision in a pane of 400 by 300 pixels', a
   await say(page, 'question')
   await expectWhole(page.locator('p', { hasText: 'When should it arrive?' }).last())
   await expectWhole(page.getByRole('radio').first())
-  await expectWhole(button(page, 'Submit'))
+  await expectWhole(button(page, 'Cancel'))
   const last = page.getByRole('textbox', { name: /Is there a report/ })
   await last.scrollIntoViewIfNeeded()
   await expectWhole(last)

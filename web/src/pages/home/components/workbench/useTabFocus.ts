@@ -18,6 +18,9 @@ export function useTabFocus(root: Readonly<Ref<HTMLElement | null>>) {
   function isLeftBehind(): boolean {
     const focused = document.activeElement
     if (!focused || focused === document.body) return true
+    // A closed tab stays in the strip while it fades.
+    const tabId = focused.closest<HTMLElement>('[data-workbench-tab-id]')?.dataset.workbenchTabId
+    if (tabId) return !workbench.workbench.tabs[tabId]
     const pane = focused.closest<HTMLElement>('[data-workbench-panel-id]')
     return !!pane && pane.dataset.workbenchPanelId !== workbench.activeId
   }

@@ -1,4 +1,5 @@
 /** What is special about each tool when one of its calls is shown. */
+import { renderI18nMessage } from '@/i18n/catalogs'
 import { trimmedText } from '@/utils/records'
 import type { ToolCallBlock } from '@/store/chat/types'
 import { oneOf } from '@/utils/one-of'
@@ -356,7 +357,10 @@ function writeEntry(input: ToolInput, block: ToolCallBlock): Entry {
 }
 
 const patchEntry = (files: readonly PatchFileEntry[], counts: LineCounts | undefined): Entry => ({
-  target: files.length > 1 ? `${files.length} files` : basename(files[0]?.path),
+  target:
+    files.length > 1
+      ? renderI18nMessage('chat.tools.fileCount', { count: files.length })
+      : basename(files[0]?.path),
   fullTarget: files.map(({ operation, path }) => `${PATCH_OPERATION_MARK[operation]} ${path}`).join('\n'),
   detail: 'tool-call-detail-apply-patch',
   defaultOpen: true,
