@@ -14,10 +14,15 @@ export function startChat(shell: ShellApi | undefined) {
 
   onTeamSwitch(async (teamId) => {
     useChatSelectionStore().clear()
-    void queries.invalidateQueries()
+    // Most keys name no team. An answer that is only stale would show until the new team's has arrived.
+    for (const entry of queries.getEntries()) {
+      queries.cancel(entry)
+      queries.setEntryState(entry, { status: 'pending', data: undefined, error: null })
+    }
     chat.resetUserScopedState({ clearSelection: true })
     // Losing its bot resets the chat once more: the new start has to come after that.
     await nextTick()
+    void queries.invalidateQueries()
     if (teamId) void chat.initializeWithRecovery()
   })
   if (shell) watchEffect(() => void shell.desktop.setTrayBots(trayBots(chat.bots)))

@@ -59,6 +59,9 @@ export const jsonBody = (method: string, body: unknown): RequestInit => ({
   body: JSON.stringify(body),
 })
 
+/** Request settings that name the team, for a read whose answer is cached under that team. */
+export const forTeam = (teamId: string): RequestInit => (teamId ? { headers: { 'X-Team-Id': teamId } } : {})
+
 const send = (path: string, init: RequestInit, { unscoped }: PlatformRequestOptions) =>
   (unscoped ? platformFetchUnscoped : platformFetch)(path, init)
 

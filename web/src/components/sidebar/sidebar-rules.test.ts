@@ -4,8 +4,8 @@ import { notifyAuthSessionCleared } from '@/lib/auth-session'
 import type { SessionSummary } from '@/store/chat/types'
 import { switcherBots } from './bot-switcher-list'
 import { computeMarqueeMotion } from './marquee-motion'
-import { recentSessions } from './recent-sessions'
-import { sessionHandle, sessionTitle } from './session-titles'
+import { recentSessions } from './sessions/recent-sessions'
+import { sessionHandle, sessionTitle } from './sessions/session-titles'
 import { minWidthFor } from './useColumnWidth'
 
 const ids = (items: { id: string }[]) => items.map(({ id }) => id).join(' ')
@@ -47,9 +47,11 @@ it('lists conversations and schedules, newest first, without a chat that is only
     { id: 'agent', type: 'acp_agent', created_at: '2026-01-03' },
     { id: 'sub', type: 'subagent', updated_at: '2026-01-04' },
     { id: 'schedule', type: 'schedule', updated_at: '2026-01-02' },
+    { id: 'filed', workdir_id: ' live ', updated_at: '2026-01-06' },
+    { id: 'archived', workdir_id: 'gone', updated_at: '2025-01-01' },
     { id: 'tentative', updated_at: '2026-01-05' },
   ]
-  expect(ids(recentSessions(sessions, (id) => id === 'tentative'))).toBe('agent schedule old')
+  expect(ids(recentSessions(sessions, (id) => id === 'tentative', new Set(['live'])))).toBe('agent schedule old archived')
 })
 
 const route = { sender_display_name: 'Anna', sender_username: '@anna' }

@@ -4,8 +4,8 @@ import { getBotsByBotIdAgents, getBotsQuery } from '@tavro/sdk'
 import { computed, type MaybeRefOrGetter, toValue } from 'vue'
 
 export function useBotsQuery() {
-  const { data, isLoading } = useQuery(getBotsQuery())
-  return { bots: computed(() => data.value?.items ?? []), isLoading }
+  const { data, isLoading, error } = useQuery(getBotsQuery())
+  return { bots: computed(() => data.value?.items ?? []), isLoading, error }
 }
 
 export const botAgentsQueryKey = (botId: string) => ['bot-agents', botId]

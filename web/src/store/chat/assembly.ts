@@ -403,6 +403,7 @@ export function createChat(surroundings: ChatSurroundings) {
     activeChatTarget: targets.activeTarget,
     isSessionStreaming: views.isSessionStreaming,
     loadingChats: bootstrap.loadingChats,
+    sessionsLoadFailed: bootstrap.sessionsLoadFailed,
     loadingMessages: views.loadingMessages,
     loadingOlder: views.loadingOlder,
     hasMoreOlder: views.hasMoreOlder,

@@ -50,6 +50,8 @@ export interface ChatBootstrapDeps
 
 export interface ChatBootstrap {
   readonly loadingChats: Readonly<Ref<boolean>>
+  /** The last try to list the bot's sessions failed: an empty list says nothing. */
+  readonly sessionsLoadFailed: Readonly<Ref<boolean>>
   initialize: () => Promise<void>
   selectBot: (botId: string) => Promise<void>
   selectSession: (sessionId: string, options?: { explicitSelection?: boolean }) => Promise<void>
@@ -68,6 +70,7 @@ interface Run {
 export function createChatBootstrap(deps: ChatBootstrapDeps): ChatBootstrap {
   const { currentBotId, sessionId, explicitSelection, draftIntent, userScopeGeneration } = deps
   const loadingChats = ref(false)
+  const sessionsLoadFailed = ref(false)
   let running: Run | undefined
 
   const selectedBot = () => trimmedText(currentBotId.value)
@@ -101,8 +104,11 @@ export function createChatBootstrap(deps: ChatBootstrapDeps): ChatBootstrap {
           return run.mustRepeat || isOver()
         })
       } while (run.mustRepeat && !isOver())
+    } catch (failure) {
+      if (running === run) sessionsLoadFailed.value = true
+      throw failure
     } finally {
-      if (running === run) reset()
+      if (running === run) endRun()
     }
   }
 
@@ -122,6 +128,7 @@ export function createChatBootstrap(deps: ChatBootstrapDeps): ChatBootstrap {
   }
 
   function emptyList() {
+    sessionsLoadFailed.value = false
     deps.replaceSessions([])
     deps.sessionsCursor.value = null
   }
@@ -134,6 +141,7 @@ export function createChatBootstrap(deps: ChatBootstrapDeps): ChatBootstrap {
     })
     if (!answer || hasMovedOn()) return
     const [page, prefersExternalAgent] = answer
+    sessionsLoadFailed.value = false
     const listed = deps.replaceSessions(page.items)
     deps.sessionsCursor.value = page.nextCursor
     deps.startBotSessionsActivityStream(botId)
@@ -210,13 +218,14 @@ export function createChatBootstrap(deps: ChatBootstrapDeps): ChatBootstrap {
     await deps.ensureSessionSummary(botId, session, request)
   }
 
-  function reset() {
+  function endRun() {
     running = undefined
     loadingChats.value = false
   }
 
   return {
     loadingChats,
+    sessionsLoadFailed,
     initialize,
     selectBot,
     selectSession,
@@ -233,6 +242,9 @@ export function createChatBootstrap(deps: ChatBootstrapDeps): ChatBootstrap {
       if (!(await deps.ensureBot())) return
       deps.resetToEmptyComposer({ explicitSelection: options.explicitSelection === true, draftIntent: true })
     },
-    reset,
+    reset() {
+      endRun()
+      sessionsLoadFailed.value = false
+    },
   }
 }

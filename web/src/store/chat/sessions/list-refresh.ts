@@ -1,14 +1,28 @@
 import { trimmedText } from '@/utils/records'
+import { sortByRecency } from '../../chat-list.utils'
 import type { SessionList } from './session-list'
 import type { ChatSelection, FetchSessionsOptions, SessionsPage } from '../types'
 
-export interface SessionListSnapshotDeps extends Pick<SessionList, 'replaceSessions' | 'sessionsCursor'> {}
+export interface SessionListSnapshotDeps extends Pick<SessionList, 'sessions' | 'replaceSessions' | 'sessionsCursor'> {}
 
-/** Makes a page the whole list. */
-export function createSessionListSnapshot({ replaceSessions, sessionsCursor }: SessionListSnapshotDeps) {
+/**
+ * Makes a first page the head of the list. Older pages that join on to it stay, with their cursor: dropping them
+ * would throw the reader of a long list back to its top whenever a session is made.
+ */
+export function createSessionListSnapshot({ sessions, replaceSessions, sessionsCursor }: SessionListSnapshotDeps) {
+  function loadedAfter({ items, nextCursor }: SessionsPage) {
+    const last = items.at(-1)
+    const loaded = sortByRecency(sessions.value)
+    const end = loaded.findIndex(({ id, updated_at }) => id === last?.id && updated_at === last.updated_at)
+    if (nextCursor === null || end < 0) return []
+    const onPage = new Set(items.map(({ id }) => id))
+    return loaded.slice(end + 1).filter(({ id }) => !onPage.has(id))
+  }
+
   return (page: SessionsPage) => {
-    replaceSessions(page.items)
-    sessionsCursor.value = page.nextCursor
+    const older = loadedAfter(page)
+    replaceSessions([...page.items, ...older])
+    if (older.length === 0) sessionsCursor.value = page.nextCursor
   }
 }
 

@@ -4,16 +4,17 @@ import { beforeEach, expect, it } from 'vitest'
 import { shallowRef } from 'vue'
 import { i18n } from '@/i18n'
 import type { SessionSummary } from '@/store/chat/types'
-import { SessionBotAgentsKey } from './session-context'
+import { SessionBotAgentsKey, SessionSelectionKey } from './session-context'
 import SessionItem from './session-item.vue'
+import { createSessionSelection } from './session-selection'
 
 beforeEach(() => setActivePinia(createPinia()))
 
 const agents = shallowRef([{ id: 'a', metadata: { provider: 'claude-code' } }])
-const mountRow = (session: Partial<SessionSummary> = {}) =>
+const mountRow = (session: Partial<SessionSummary> = {}, selection = createSessionSelection()) =>
   mount(SessionItem, {
     props: { session: { id: 's', title: 'Plan', ...session }, isActive: false, streaming: false },
-    global: { plugins: [i18n], provide: { [SessionBotAgentsKey as symbol]: agents } },
+    global: { plugins: [i18n], provide: { [SessionBotAgentsKey as symbol]: agents, [SessionSelectionKey as symbol]: selection } },
   })
 
 it.each<[string, string, object, string[]]>([
@@ -30,6 +31,21 @@ it.each<[string, string, object, string[]]>([
   expect(Object.keys(row.emitted()).filter((name) => name === 'select' || name === 'openNewTab')).toEqual(
     emitted,
   )
+})
+
+it.each<[string, string, object, boolean]>([
+  ['a click with Control', 'click', { ctrlKey: true }, true],
+  ['Space', 'keydown', { key: ' ' }, true],
+  ['a middle click', 'auxclick', { button: 1 }, false],
+  ['a right click', 'contextmenu', {}, false],
+])('opens nothing in selection mode for %s', async (_gesture, event, options, isSelected) => {
+  const selection = createSessionSelection()
+  selection.select('another')
+  const row = mountRow({}, selection)
+  await row.trigger(event, options)
+  expect(row.attributes()).toMatchObject({ role: 'checkbox', 'aria-checked': String(isSelected) })
+  expect(row.attributes()).not.toHaveProperty('data-menu-open')
+  expect([row.emitted('select'), row.emitted('openNewTab')]).toEqual([undefined, undefined])
 })
 
 it('leaves keys on its actions button to the button', async () => {

@@ -1,13 +1,13 @@
 import { expect, it, vi } from 'vitest'
 import { nextTick } from 'vue'
-import { useSessionDialog } from './useSessionDialog'
+import { useItemDialog } from './useItemDialog'
 
 const toastApiError = vi.hoisted(() => vi.fn())
 vi.mock('@/lib/api-error-toast', () => ({ toastApiError }))
 
 it('stays open after a failure, and closes once its action has succeeded', async () => {
   const act = vi.fn().mockRejectedValueOnce(new Error('no')).mockResolvedValue(undefined)
-  const dialog = useSessionDialog(act, () => 'Failed')
+  const dialog = useItemDialog(act, () => 'Failed')
   dialog.show({ id: 'a' })
   await dialog.confirm()
   expect(toastApiError).toHaveBeenCalledWith(new Error('no'), 'Failed')
@@ -20,7 +20,7 @@ it('stays open after a failure, and closes once its action has succeeded', async
 
 it('leaves the dialog alone that was opened for another session meanwhile', async () => {
   let answer = () => {}
-  const dialog = useSessionDialog(
+  const dialog = useItemDialog(
     () => new Promise<void>((resolve) => (answer = resolve)),
     () => '',
   )
