@@ -107,7 +107,6 @@ it('scrolls through 2,000 sessions in 20 folders, each page once, and stays ther
     const isAtEnd = () => viewport.scrollTop + viewport.clientHeight >= viewport.scrollHeight - 1
     while (!isAtEnd() || viewport.querySelector('[data-testid=load-more-sentinel]')) {
       viewport.scrollTop += 120
-      // The rows' place, not the offset: placeholders at the very end come and go.
       const mark = viewport.querySelector('[aria-label=Recents]')!
       const top = mark.getBoundingClientRect().top
       await new Promise(requestAnimationFrame)
@@ -171,9 +170,10 @@ it('shows nothing of the former team after a switch, not for one frame', async (
     addEventListener('click', () => requestAnimationFrame(look), { capture: true, once: true })
     return found
   })
+  const answer = page.waitForResponse('**/api/tavro/bots*')
   await page.getByRole('menuitem', { name: 'Fjord Lab' }).click()
+  await answer
   await page.waitForURL((url) => !url.pathname.includes('mira'))
-  await page.waitForResponse('**/api/tavro/bots*').catch(() => undefined)
   expect(await leftovers.evaluate((found) => [...found])).toEqual(['nothing'])
 })
 

@@ -42,6 +42,18 @@ it('asks once more for all who asked meanwhile', async () => {
   expect([ids(), list.sessionsCursor.value, requests.length]).toEqual([['new'], 'more', 2])
 })
 
+it.each([
+  ['keeps older pages that join on, without what is gone from the first', ['new', 'b'], 'new b c d', 'third'],
+  ['starts again when more is new than one page holds', ['newer', 'new'], 'newer new', 'more'],
+])('%s', async (_case, first, listed, cursor) => {
+  list.replaceSessions(page('a', 'b', 'c', 'd').items)
+  list.sessionsCursor.value = 'third'
+  const done = coordinator.refreshSessionsList('bot')
+  requests[0]!.resolve(page(...first))
+  await done
+  expect([ids().join(' '), list.sessionsCursor.value]).toEqual([listed, cursor])
+})
+
 it('never undoes what changed here while the page was on its way', async () => {
   const done = coordinator.refreshSessionsList('bot')
   list.upsertSession({ id: 'made here' })
