@@ -11,7 +11,8 @@ import { control, openWorkspace, server } from './support/world'
 const ROW = '[data-slot=sidebar-session-row]'
 const PATIENT = { timeout: 15_000 }
 
-const open = (options: Parameters<typeof openWorkspace>[0] = {}) => openWorkspace({ path: '/bot/mira', ...options })
+const open = (options: Parameters<typeof openWorkspace>[0] = {}) =>
+  openWorkspace({ path: '/bot/mira', ...options })
 const row = (page: Page, title: string) => page.locator(ROW).filter({ hasText: title })
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name })
 const region = (page: Page, name: string) => page.getByRole('region', { name })
@@ -80,7 +81,11 @@ it('makes a folder, keeps a chat in it, and gives the chat back to Recents when 
 it('scrolls through 2,000 sessions in 20 folders, each page once, and stays there when the list is read again', async () => {
   const mails = [...workdirs(server.state).values()].find(({ name }) => name === 'Mails')!
   for (let index = 0; index < 20; index++) {
-    workdirs(server.state).set(`folder-${index}`, { ...mails, id: `folder-${index}`, name: `Folder ${index}` })
+    workdirs(server.state).set(`folder-${index}`, {
+      ...mails,
+      id: `folder-${index}`,
+      name: `Folder ${index}`,
+    })
   }
   for (let index = 0; index < 2000; index++) {
     const at = new Date(Date.UTC(2020, 0, 1) - index * 60_000).toISOString()
@@ -115,7 +120,9 @@ it('scrolls through 2,000 sessions in 20 folders, each page once, and stays ther
     return count
   })
   const titles = await region(page, 'Recents').locator(ROW).filter({ hasText: 'Older' }).allInnerTexts()
-  expect(titles.map((title) => title.trim())).toEqual(Array.from({ length: 95 }, (_, index) => `Older chat ${index * 21 + 20}`))
+  expect(titles.map((title) => title.trim())).toEqual(
+    Array.from({ length: 95 }, (_, index) => `Older chat ${index * 21 + 20}`),
+  )
   expect(jumps).toBe(0)
   expect(new Set(cursors).size).toBe(40)
 
@@ -139,7 +146,8 @@ it('never calls a list empty that it could not load', async () => {
 
 it('keeps the order into which the bots were dragged, without choosing one', async () => {
   const page = await open()
-  const names = async () => (await page.getByRole('menuitem').allInnerTexts()).join().match(/Mira|Atlas|Juno|Pico/g)
+  const names = async () =>
+    (await page.getByRole('menuitem').allInnerTexts()).join().match(/Mira|Atlas|Juno|Pico/g)
   await button(page, 'Switch bot: Mira').click()
   await page.getByRole('menuitem', { name: 'Juno' }).hover()
   await page.mouse.down()
@@ -151,7 +159,11 @@ it('keeps the order into which the bots were dragged, without choosing one', asy
 })
 
 it('shows nothing of the former team after a switch, not for one frame', async () => {
-  await control('team', { team: 'fjord-lab', runtime: 'READY', role: { user: 'elena', role: 'TEAM_ROLE_MEMBER' } })
+  await control('team', {
+    team: 'fjord-lab',
+    runtime: 'READY',
+    role: { user: 'elena', role: 'TEAM_ROLE_MEMBER' },
+  })
   const page = await open({ reducedMotion: 'no-preference' })
   await row(page, 'Night shift').click()
   await region(page, 'Needs you').waitFor()
@@ -182,7 +194,10 @@ it('finds a session from the sheet of a narrow window', async () => {
   await button(page, 'Open navigation').click()
   await row(page, 'Night shift').waitFor()
   await button(page, 'Search conversations').click()
-  await page.getByRole('textbox', { name: 'Search conversations' }).and(page.locator(':focus')).fill('PORT DAYS')
+  await page
+    .getByRole('textbox', { name: 'Search conversations' })
+    .and(page.locator(':focus'))
+    .fill('PORT DAYS')
   await page.keyboard.press('Enter')
   await page.getByRole('heading', { name: 'Our stand at the port days in Wismar', level: 1 }).waitFor()
 })

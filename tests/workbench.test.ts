@@ -8,7 +8,8 @@ const LAUNCH = 'Launch mail for the tide planner'
 const PRICES = 'What others charge small harbours'
 const STAND = 'Our stand at the port days in Wismar'
 
-const row = (page: Page, title: string) => page.locator('[data-slot=sidebar-session-row]').filter({ hasText: title })
+const row = (page: Page, title: string) =>
+  page.locator('[data-slot=sidebar-session-row]').filter({ hasText: title })
 const tab = (page: Page, title: string) => page.getByRole('tab', { name: title })
 const slot = (page: Page, index: number) => page.locator('[data-workbench-slot-group-id]').nth(index)
 
@@ -17,7 +18,9 @@ const strips = (page: Page) =>
   page
     .locator('[data-workbench-header-group-id]')
     .evaluateAll((headers) =>
-      headers.map((header) => [...header.querySelectorAll('[role=tab]')].map((each) => each.getAttribute('title'))),
+      headers.map((header) =>
+        [...header.querySelectorAll('[role=tab]')].map((each) => each.getAttribute('title')),
+      ),
     )
 const expectStrips = (page: Page, ...titles: string[][]) =>
   expect.poll(() => strips(page), { timeout: 10_000 }).toEqual(titles)

@@ -25,7 +25,10 @@ function card(plan: Plan, current: Plan | undefined): StorefrontCard {
     code: isFree ? plan.code : `${plan.code}-monthly`,
     name: plan.name,
     tagline: plan.tagline,
-    features: [{ text: `${plan.credits} Credits a month`, emphasis: true }, ...plan.features.map((text) => ({ text }))],
+    features: [
+      { text: `${plan.credits} Credits a month`, emphasis: true },
+      ...plan.features.map((text) => ({ text })),
+    ],
     target_plan_id: plan.code,
     period_iso8601: 'P1M',
     price_cents: String(plan.monthlyCents),
@@ -40,12 +43,19 @@ function card(plan: Plan, current: Plan | undefined): StorefrontCard {
 export default controlPlane(
   get('/subscription/storefront', ({ state, team, query }): Storefront => {
     const current = query.get('surface') === 'STOREFRONT_SURFACE_NEW_TEAM' ? undefined : planOf(state, team)
-    return { cards: PLANS.map((plan) => card(plan, current)), current_listing_id: current && listingId(current) }
+    return {
+      cards: PLANS.map((plan) => card(plan, current)),
+      current_listing_id: current && listingId(current),
+    }
   }),
 
   get('/subscription/subscriptions', ({ state, team }): { subscriptions: Subscription[] } => {
     const { code, name, tagline, monthlyCents } = planOf(state, team)
-    const price = { currency_code: 'USD', list_price_cents: String(monthlyCents), billing_interval_iso8601: 'P1M' }
+    const price = {
+      currency_code: 'USD',
+      list_price_cents: String(monthlyCents),
+      billing_interval_iso8601: 'P1M',
+    }
     const subscription: Subscription = {
       subscription_id: `subscription-${team.id}`,
       status: 'SUBSCRIPTION_STATUS_ACTIVE',

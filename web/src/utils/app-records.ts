@@ -21,7 +21,8 @@ const translated = (app: AppRecord, field: keyof AppTexts, language: string) =>
 export const appDisplayName = (app: AppRecord, language = 'en') =>
   translated(app, 'name', language) || trimmedText(app.app_id)
 
-export const appDisplayDescription = (app: AppRecord, language = 'en') => translated(app, 'description', language)
+export const appDisplayDescription = (app: AppRecord, language = 'en') =>
+  translated(app, 'description', language)
 
 /** The same for an app in the marketplace and for its installation on a bot. */
 export const appKey = (app: AppRecord) => `${app.registry_id ?? ''}/${app.app_id ?? ''}`

@@ -13,5 +13,9 @@ it.each([
   ['deleted', /^Choose$/],
 ])('shows the value %s', (modelValue, text) => {
   const props = { modelValue, placeholder: 'Choose', allOption: 'No bot', allValue: '__none__' }
-  expect(mount(BotSelect, { props, global: { plugins: [i18n] } }).get('button').text()).toMatch(text)
+  expect(
+    mount(BotSelect, { props, global: { plugins: [i18n] } })
+      .get('button')
+      .text(),
+  ).toMatch(text)
 })

@@ -14,7 +14,10 @@ export const useSupportTickets = (enabled: MaybeRefOrGetter<boolean>) =>
       key: ticketsKey(teamId),
       enabled: toValue(enabled) && !!teamId,
       async query() {
-        const answer = await platformJson<{ tickets?: SupportTicket[] }>('/support/tickets?limit=50', forTeam(teamId))
+        const answer = await platformJson<{ tickets?: SupportTicket[] }>(
+          '/support/tickets?limit=50',
+          forTeam(teamId),
+        )
         return answer.tickets ?? []
       },
     }

@@ -11,14 +11,22 @@ export interface SessionMark {
   label: string
 }
 
-export type SessionLabels = Record<'untitled' | 'recents' | 'unavailableFolder' | 'schedule' | 'agent', string>
+export type SessionLabels = Record<
+  'untitled' | 'recents' | 'unavailableFolder' | 'schedule' | 'agent',
+  string
+>
 
 export const NO_MARK: SessionMark = { kind: 'chat', agentId: '', label: '' }
 
-export function sessionMark(session: SessionSummary, labels: SessionLabels, agents: readonly BotAgent[]): SessionMark {
+export function sessionMark(
+  session: SessionSummary,
+  labels: SessionLabels,
+  agents: readonly BotAgent[],
+): SessionMark {
   const runtime = normalizedRuntimeType(session)
   const agentId = sessionAgentProvider(runtime, session, agents)
-  if (normalizedSessionMode(session) === 'schedule') return { kind: 'schedule', agentId, label: labels.schedule }
+  if (normalizedSessionMode(session) === 'schedule')
+    return { kind: 'schedule', agentId, label: labels.schedule }
   if (!isAgentRuntimeType(runtime)) return NO_MARK
   return { kind: 'acp', agentId, label: externalAgentDisplayName(agentId, labels.agent) }
 }
@@ -47,7 +55,14 @@ export function buildSessionOptions(
       .map((session) => {
         const label = sessionTitle(session) || labels.untitled
         const keywords = [label, groupLabel, session.id]
-        return { value: session.id, label, group, groupLabel, keywords, meta: sessionMark(session, labels, agents) }
+        return {
+          value: session.id,
+          label,
+          group,
+          groupLabel,
+          keywords,
+          meta: sessionMark(session, labels, agents),
+        }
       })
   })
 }

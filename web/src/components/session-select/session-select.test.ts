@@ -15,7 +15,13 @@ vi.mock('@tavro/sdk', async (original) => ({
 }))
 afterEach(() => listSessions.mockReset())
 
-const labels = { untitled: 'Untitled', recents: 'Recents', unavailableFolder: 'Gone', schedule: 'Task', agent: 'Agent' }
+const labels = {
+  untitled: 'Untitled',
+  recents: 'Recents',
+  unavailableFolder: 'Gone',
+  schedule: 'Task',
+  agent: 'Agent',
+}
 const folders = [
   { id: 'old', name: 'Old', archived: true },
   { id: 'docs', name: 'Docs' },
@@ -32,8 +38,8 @@ it('groups sessions: outside folders, live folders, then the others as they come
   expect(options.map(({ value, groupLabel, meta }) => `${value} ${groupLabel} ${meta.kind}`)).toEqual([
     'd Recents chat',
     'c Docs acp',
-    'b Old schedule',
     'a Gone chat',
+    'b Old schedule',
   ])
   expect(buildSessionOptions([{ id: 'd' }], folders, labels, [])[0]?.groupLabel).toBe('')
 })

@@ -1,6 +1,10 @@
 import { expect, it } from 'vitest'
 import type { StorefrontCard } from '@/composables/api/billing-types'
-import { includedBudgetRemainingPercent, pickPrimarySubscription, planNameOf } from '@/composables/api/subscription-models'
+import {
+  includedBudgetRemainingPercent,
+  pickPrimarySubscription,
+  planNameOf,
+} from '@/composables/api/subscription-models'
 import { menuUpgradeTarget } from './upgrade-target'
 
 const card = (code: string, more: StorefrontCard = {}) => ({
@@ -14,7 +18,11 @@ const current = (code: string) => card(code, { state: 'STOREFRONT_CARD_STATE_CUR
 
 it.each<[string, StorefrontCard[], string | undefined, string?]>([
   ['the monthly plan first', [current('free'), card('go'), card('go-monthly')], 'go-monthly'],
-  ['the next when that is refused', [current('go'), card('pro-monthly', { eligibility: { eligible: false } }), card('pro')], 'pro'],
+  [
+    'the next when that is refused',
+    [current('go'), card('pro-monthly', { eligibility: { eligible: false } }), card('pro')],
+    'pro',
+  ],
   ['nothing from the top', [current('pro'), card('go')], undefined],
   ['nothing for a code that only looks like a key', [current('constructor'), card('go')], undefined],
   ['nothing when the named card is not current', [current('free'), card('go'), card('pro')], undefined, 'go'],
@@ -34,7 +42,10 @@ it.each([
 })
 
 it('names the plan in force, not one that an upgrade has left behind', () => {
-  const items = [{ status: 'SUBSCRIPTION_ITEM_STATUS_CANCELLED', plan: { name: 'Go' } }, { plan: { code: 'pro' } }]
+  const items = [
+    { status: 'SUBSCRIPTION_ITEM_STATUS_CANCELLED', plan: { name: 'Go' } },
+    { plan: { code: 'pro' } },
+  ]
   const subscriptions = [
     { subscription_id: 'free', status: 'SUBSCRIPTION_STATUS_ACTIVE' },
     { subscription_id: 'paid', effective_base: true, items },

@@ -35,8 +35,11 @@ export function usePlanSummary() {
   const allowance = computed(() => {
     const left = includedBudgetRemaining(budget.value)
     return {
-      title: planNameOf(pickPrimarySubscription(subscriptions.data.value)) || t('billing.usage.includedTitle'),
-      value: left ? [left.remaining, left.limit].map((micros) => formatCreditMicros(String(micros))).join(' / ') : '—',
+      title:
+        planNameOf(pickPrimarySubscription(subscriptions.data.value)) || t('billing.usage.includedTitle'),
+      value: left
+        ? [left.remaining, left.limit].map((micros) => formatCreditMicros(String(micros))).join(' / ')
+        : '—',
       description: describeAllowance(),
     }
   })
@@ -44,7 +47,9 @@ export function usePlanSummary() {
   return {
     remainingPercent,
     allowance,
-    upgradeTarget: computed(() => (storefront.error.value ? undefined : menuUpgradeTarget(storefront.data.value))),
+    upgradeTarget: computed(() =>
+      storefront.error.value ? undefined : menuUpgradeTarget(storefront.data.value),
+    ),
     refresh() {
       for (const query of [storefront, usage, subscriptions]) void query.refresh()
     },

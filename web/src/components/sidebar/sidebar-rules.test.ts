@@ -51,7 +51,9 @@ it('lists conversations and schedules, newest first, without a chat that is only
     { id: 'archived', workdir_id: 'gone', updated_at: '2025-01-01' },
     { id: 'tentative', updated_at: '2026-01-05' },
   ]
-  expect(ids(recentSessions(sessions, (id) => id === 'tentative', new Set(['live'])))).toBe('agent schedule old archived')
+  expect(ids(recentSessions(sessions, (id) => id === 'tentative', new Set(['live'])))).toBe(
+    'agent schedule old archived',
+  )
 })
 
 const route = { sender_display_name: 'Anna', sender_username: '@anna' }

@@ -17,9 +17,14 @@ it('follows an update from its download to the restart, and drops a first answer
       return () => {}
     },
   }
-  const routes = [{ path: '/', component: {} }, { name: 'about', path: '/about', component: {} }]
+  const routes = [
+    { path: '/', component: {} },
+    { name: 'about', path: '/about', component: {} },
+  ]
   const router = createRouter({ history: createMemoryHistory(), routes })
-  const chip = mount(UpdateChip, { global: { plugins: [i18n, router], provide: { [DesktopUpdatesKey as symbol]: bridge } } })
+  const chip = mount(UpdateChip, {
+    global: { plugins: [i18n, router], provide: { [DesktopUpdatesKey as symbol]: bridge } },
+  })
   expect(chip.find('button').exists()).toBe(false)
 
   report({ status: 'downloading', progress: 42 })
@@ -28,7 +33,10 @@ it('follows an update from its download to the restart, and drops a first answer
   expect(chip.text()).toBe('42%')
   await chip.get('button').trigger('click')
   await flushPromises()
-  expect([router.currentRoute.value.fullPath, bridge.install.mock.calls.length]).toEqual(['/about?updates=1', 0])
+  expect([router.currentRoute.value.fullPath, bridge.install.mock.calls.length]).toEqual([
+    '/about?updates=1',
+    0,
+  ])
 
   report({ status: 'downloaded' })
   await flushPromises()

@@ -1,7 +1,10 @@
 /** What the subscriptions and the usage of a team say about its plan. */
 import type { IncludedBudget, Subscription } from './billing-types'
 
-const ENDED_ITEM_STATUSES = new Set(['SUBSCRIPTION_ITEM_STATUS_CANCELLED', 'SUBSCRIPTION_ITEM_STATUS_EXPIRED'])
+const ENDED_ITEM_STATUSES = new Set([
+  'SUBSCRIPTION_ITEM_STATUS_CANCELLED',
+  'SUBSCRIPTION_ITEM_STATUS_EXPIRED',
+])
 
 /** The subscription that is shown as the team's plan. */
 export const pickPrimarySubscription = (subscriptions: readonly Subscription[] | null | undefined) =>

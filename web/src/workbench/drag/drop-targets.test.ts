@@ -17,12 +17,18 @@ beforeEach(() => {
   Object.entries(groups).forEach(([id, tabIds], index) => {
     const left = index * 500
     const header = add(root, { 'data-workbench-header-group-id': id }, left, 0, 500, 40)
-    tabIds.forEach((tabId, at) => add(header, { 'data-workbench-tab-id': tabId }, left + at * 100, 8, 100, 32))
+    tabIds.forEach((tabId, at) =>
+      add(header, { 'data-workbench-tab-id': tabId }, left + at * 100, 8, 100, 32),
+    )
     add(root, { 'data-workbench-slot-group-id': id }, left, 40, 500, 760)
   })
 })
 
-function probe(x: number, y: number, { isMobile = false, ...more }: Partial<DropProbe> & { isMobile?: boolean } = {}) {
+function probe(
+  x: number,
+  y: number,
+  { isMobile = false, ...more }: Partial<DropProbe> & { isMobile?: boolean } = {},
+) {
   const layout = {
     isMobile: () => isMobile,
     getGroupTabIds: (id: string) => groups[id] ?? [],
@@ -58,7 +64,14 @@ it('marks the room that the drop will take', () => {
 })
 
 it('scrolls an overflowing strip by one step for each move near its end, and no further than it reaches', () => {
-  const scroller = add(document.querySelector('[data-workbench-header-group-id]')!, { 'data-workbench-tab-scroller': '' }, 100, 0, 200, 40)
+  const scroller = add(
+    document.querySelector('[data-workbench-header-group-id]')!,
+    { 'data-workbench-tab-scroller': '' },
+    100,
+    0,
+    200,
+    40,
+  )
   Object.defineProperties(scroller, { scrollWidth: { value: 220 }, clientWidth: { value: 200 } })
   const offsets = [290, 290, 200, 110].map((x) => probe(x, 20) && scroller.scrollLeft)
   expect(offsets).toEqual([12, 20, 20, 8])

@@ -8,12 +8,19 @@ const UNITS = [
 ]
 
 /** How long ago, as short as the language has it: "15m", "3d", and the date from a week on. */
-export function attentionAge(at: string, { now, locale, justNow }: { now: number; locale: string; justNow: string }) {
+export function attentionAge(
+  at: string,
+  { now, locale, justNow }: { now: number; locale: string; justNow: string },
+) {
   const time = Date.parse(at)
   if (Number.isNaN(time)) return ''
   const elapsed = now - time
   if (elapsed < MINUTE_MS) return justNow
   const step = UNITS.find(({ below }) => elapsed < below)
   if (!step) return new Date(time).toLocaleDateString(locale, { month: 'numeric', day: 'numeric' })
-  return Math.floor(elapsed / step.ms).toLocaleString(locale, { style: 'unit', unit: step.unit, unitDisplay: 'narrow' })
+  return Math.floor(elapsed / step.ms).toLocaleString(locale, {
+    style: 'unit',
+    unit: step.unit,
+    unitDisplay: 'narrow',
+  })
 }

@@ -26,7 +26,10 @@ async function setUnread(entries: Partial<UnreadEntry>[]) {
 }
 
 function mountInbox() {
-  const router = createRouter({ history: createMemoryHistory(), routes: [{ path: '/:all(.*)', component: {} }] })
+  const router = createRouter({
+    history: createMemoryHistory(),
+    routes: [{ path: '/:all(.*)', component: {} }],
+  })
   const inbox = mount(NeedsYouInbox, { global: { plugins: [i18n, router] } })
   const names = () => inbox.findAll('li button').map((row) => row.attributes('aria-label'))
   return { inbox, router, names }
@@ -48,10 +51,16 @@ it('shows five rows until asked for all, and five again after the list was short
 
 it('gives the runs of a schedule one row, which speaks for the worst and opens the newest', async () => {
   const { inbox, router, names } = mountInbox()
-  await setUnread([{ scheduleId: 'daily', kind: 'update' }, { botId: 'gone' }, { scheduleId: 'daily', kind: 'failed' }])
+  await setUnread([
+    { scheduleId: 'daily', kind: 'update' },
+    { botId: 'gone' },
+    { scheduleId: 'daily', kind: 'failed' },
+  ])
   expect(names()).toEqual(['Chat 0, Mira, Scheduled task, Run failed, 2 unread', 'Chat 1, Bots, Reply ready'])
   await inbox.get('li button').trigger('click')
-  await expect.poll(() => router.currentRoute.value.fullPath).toBe('/bot/mira?session=s0&notice=1&schedule=daily')
+  await expect
+    .poll(() => router.currentRoute.value.fullPath)
+    .toBe('/bot/mira?session=s0&notice=1&schedule=daily')
 })
 
 it.each([
@@ -63,5 +72,7 @@ it.each([
   [604_800_000, '3/8'],
 ])('tells an age of %i ms as %s', (elapsed, text) => {
   const at = new Date(2026, 2, 8, 12)
-  expect(attentionAge(at.toISOString(), { now: at.getTime() + elapsed, locale: 'en', justNow: 'now' })).toBe(text)
+  expect(attentionAge(at.toISOString(), { now: at.getTime() + elapsed, locale: 'en', justNow: 'now' })).toBe(
+    text,
+  )
 })

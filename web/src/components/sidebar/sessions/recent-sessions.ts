@@ -15,6 +15,9 @@ export const recentSessions = (
 ) =>
   sortByRecency(
     sessions.filter(
-      (session) => isShownMode(normalizedSessionMode(session)) && !isSessionTentative(session.id) && !liveFolderIds.has(session.workdir_id?.trim() ?? ''),
+      (session) =>
+        isShownMode(normalizedSessionMode(session)) &&
+        !isSessionTentative(session.id) &&
+        !liveFolderIds.has(session.workdir_id?.trim() ?? ''),
     ),
   )

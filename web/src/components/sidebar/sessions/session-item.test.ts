@@ -14,7 +14,10 @@ const agents = shallowRef([{ id: 'a', metadata: { provider: 'claude-code' } }])
 const mountRow = (session: Partial<SessionSummary> = {}, selection = createSessionSelection()) =>
   mount(SessionItem, {
     props: { session: { id: 's', title: 'Plan', ...session }, isActive: false, streaming: false },
-    global: { plugins: [i18n], provide: { [SessionBotAgentsKey as symbol]: agents, [SessionSelectionKey as symbol]: selection } },
+    global: {
+      plugins: [i18n],
+      provide: { [SessionBotAgentsKey as symbol]: agents, [SessionSelectionKey as symbol]: selection },
+    },
   })
 
 it.each<[string, string, object, string[]]>([

@@ -1,7 +1,12 @@
 import { expect, it } from 'vitest'
 import { filterInstalledApps, uninstalledApps } from './zindra-apps'
 
-const repos = { registry_id: 'tavro', app_id: 'repos', name: 'Repos', translations: { ja: { name: 'Git 連携' } } }
+const repos = {
+  registry_id: 'tavro',
+  app_id: 'repos',
+  name: 'Repos',
+  translations: { ja: { name: 'Git 連携' } },
+}
 const mail = { registry_id: 'tavro', app_id: 'smtp', name: 'Mail', description: 'Sends letters' }
 
 it.each([

@@ -3,13 +3,20 @@ import { sortByRecency } from '../../chat-list.utils'
 import type { SessionList } from './session-list'
 import type { ChatSelection, FetchSessionsOptions, SessionsPage } from '../types'
 
-export interface SessionListSnapshotDeps extends Pick<SessionList, 'sessions' | 'replaceSessions' | 'sessionsCursor'> {}
+export interface SessionListSnapshotDeps extends Pick<
+  SessionList,
+  'sessions' | 'replaceSessions' | 'sessionsCursor'
+> {}
 
 /**
  * Makes a first page the head of the list. Older pages that join on to it stay, with their cursor: dropping them
  * would throw the reader of a long list back to its top whenever a session is made.
  */
-export function createSessionListSnapshot({ sessions, replaceSessions, sessionsCursor }: SessionListSnapshotDeps) {
+export function createSessionListSnapshot({
+  sessions,
+  replaceSessions,
+  sessionsCursor,
+}: SessionListSnapshotDeps) {
   function loadedAfter({ items, nextCursor }: SessionsPage) {
     const last = items.at(-1)
     const loaded = sortByRecency(sessions.value)
