@@ -152,7 +152,9 @@ it('signs in through a provider, with a second factor, and goes on where the per
   await pathIs(page, '/login?return_to=/settings/billing')
 
   await page.getByRole('button', { name: 'Sign in with GitHub' }).click()
-  await page.getByRole('link', { name: /Amara/ }).click()
+  await page.getByLabel('Account').selectOption('amara@northwind.test')
+  await page.getByLabel('Password').fill('northwind')
+  await page.getByRole('button', { name: 'Continue' }).click()
   await page.getByText('Two-factor authentication').waitFor()
   await pathIs(page, '/login?return_to=/settings/billing')
   await codeField(page).fill(String((await control('codes', { user: 'amara' })).totp_code))

@@ -1,5 +1,6 @@
 import { computed, type ComputedRef, type Ref, ref } from 'vue'
 import { renderI18nMessage } from '@/i18n/catalogs'
+import { createGeneration, type IsCurrent } from '@/utils/generation'
 import { messageIdentityId } from '../../chat-list.normalize'
 import type { TranscriptHistory } from './transcript-history'
 import type { TurnList } from './turn-list'
@@ -87,7 +88,7 @@ interface NewestPage {
   turns: UITurn[]
   /** In the order of the requests. */
   request: number
-  generation: number
+  isCurrent: IsCurrent
   token: HistoryRefreshToken
 }
 
@@ -107,21 +108,21 @@ export function createTranscriptPaging(deps: TranscriptPagingDeps): TranscriptPa
   const hasLoadedOlder = ref(false)
   let refreshApplied: RefreshAppliedHook = () => {}
 
-  let generation = 0
-  let initialLoad = 0
-  let olderLoad = 0
+  const generation = createGeneration()
+  const initialLoads = createGeneration()
+  const olderLoads = createGeneration()
   let requests = 0
   let shownRequest = 0
   let refresh: Refresh | undefined
 
   async function fetchNewestPage(): Promise<NewestPage> {
-    const asked = { request: ++requests, generation, token: deps.historyRefreshToken() }
+    const asked = { request: ++requests, isCurrent: generation.begin(), token: deps.historyRefreshToken() }
     return { ...asked, turns: await deps.fetchMessages(ownBotId, ownSessionId, { limit: PAGE_SIZE }) }
   }
 
   function showNewestPage(page: NewestPage) {
     // A first load waits for the live run, and a refresh may have been faster.
-    if (page.generation !== generation || page.request < shownRequest) return
+    if (!page.isCurrent() || page.request < shownRequest) return
     shownRequest = page.request
     hasLoadedOlder.value = deps.replaceMessages(page.turns, { keepEarlier: hasLoadedOlder.value })
     if (!hasLoadedOlder.value) hasMoreOlder.value = true
@@ -149,7 +150,7 @@ export function createTranscriptPaging(deps: TranscriptPagingDeps): TranscriptPa
         own.isOvertaken = false
         own.runRevision = deps.runRevision()
         page = await fetchNewestPage()
-        if (page.generation !== generation) return
+        if (!page.isCurrent()) return
         // The run went on and somebody asked again: this page may lack the reply that is on screen by now.
       } while (own.isOvertaken)
       showNewestPage(page)
@@ -166,17 +167,17 @@ export function createTranscriptPaging(deps: TranscriptPagingDeps): TranscriptPa
     { mask = true, onError }: { mask?: boolean; onError?: (failure: unknown) => void } = {},
   ) {
     if (!isActiveSessionTarget(botId, sessionId)) return
-    const load = mask ? ++initialLoad : undefined
-    const started = generation
+    const isNewest = mask ? initialLoads.supersede() : undefined
+    const isCurrent = generation.begin()
     if (mask) loadingMessages.value = true
     try {
       const page = await fetchNewestPage()
-      if (page.generation === generation) await commitInitialHistory(() => showNewestPage(page))
+      if (page.isCurrent()) await commitInitialHistory(() => showNewestPage(page))
     } catch (failure) {
-      if (started === generation) onError?.(failure)
+      if (isCurrent()) onError?.(failure)
       throw failure
     } finally {
-      if (load === initialLoad) loadingMessages.value = false
+      if (isNewest?.()) loadingMessages.value = false
     }
   }
 
@@ -184,12 +185,12 @@ export function createTranscriptPaging(deps: TranscriptPagingDeps): TranscriptPa
     const oldest = list.turns.find(({ settled }) => settled)
     const cursor = oldest && messageIdentityId(oldest)
     if (!cursor || !ownSessionId || loadingOlder.value || !hasMoreOlder.value) return 0
-    const load = ++olderLoad
-    const started = generation
+    const isNewest = olderLoads.supersede()
+    const isCurrent = generation.begin()
     loadingOlder.value = true
     try {
-      const older = await fetchOlderTurns(cursor, started)
-      if (started !== generation) return 0
+      const older = await fetchOlderTurns(cursor, isCurrent)
+      if (!isCurrent()) return 0
       if (older.length === 0) hasMoreOlder.value = false
       else {
         list.show([...older, ...list.turns])
@@ -197,22 +198,22 @@ export function createTranscriptPaging(deps: TranscriptPagingDeps): TranscriptPa
       }
       return older.length
     } catch (failure) {
-      if (started === generation) {
+      if (isCurrent()) {
         deps.reportApiError(failure, renderI18nMessage('chat.loadOlderFailed'))
       }
       return 0
     } finally {
-      if (load === olderLoad) loadingOlder.value = false
+      if (isNewest()) loadingOlder.value = false
     }
   }
 
   /** The next older turns that are not on screen yet; none at the beginning of the history. */
-  async function fetchOlderTurns(cursor: string, started: number): Promise<ChatMessage[]> {
+  async function fetchOlderTurns(cursor: string, isCurrent: IsCurrent): Promise<ChatMessage[]> {
     let beforeMessageId = cursor
     for (let pages = 0; pages < MAX_OLDER_PAGES; pages++) {
       const options = { limit: PAGE_SIZE, beforeMessageId }
       const turns = await deps.fetchMessages(ownBotId, ownSessionId, options)
-      if (started !== generation) return []
+      if (!isCurrent()) return []
       const shownIds = new Set(list.turns.flatMap((turn) => [turn.id, messageIdentityId(turn)]))
       const page = deps.normalizeTurns(turns)
       const older = page.filter(({ id }) => !shownIds.has(id))
@@ -234,10 +235,10 @@ export function createTranscriptPaging(deps: TranscriptPagingDeps): TranscriptPa
     const id = externalMessageId.trim()
     const shown = findMessageIdByExternalId(id)
     if (shown || !id || !ownSessionId) return shown
-    const started = generation
+    const isCurrent = generation.begin()
     try {
       const found = await deps.locateMessage(ownBotId, ownSessionId, id, PAGE_SIZE, PAGE_SIZE)
-      if (started !== generation || found.items.length === 0) return undefined
+      if (!isCurrent() || found.items.length === 0) return undefined
       deps.mergeMessages(found.items)
       hasMoreOlder.value = true
       hasLoadedOlder.value = true
@@ -245,7 +246,7 @@ export function createTranscriptPaging(deps: TranscriptPagingDeps): TranscriptPa
       if (!target) return undefined
       return list.turns.find((turn) => messageIdentityId(turn) === target)?.id ?? target
     } catch (failure) {
-      if (started === generation) {
+      if (isCurrent()) {
         deps.reportApiError(failure, renderI18nMessage('chat.locateMessageFailed'))
       }
       return undefined
@@ -254,8 +255,8 @@ export function createTranscriptPaging(deps: TranscriptPagingDeps): TranscriptPa
 
   /** What is still on its way belongs to the view as it was. */
   function startOver() {
-    generation++
-    olderLoad++
+    generation.advance()
+    olderLoads.advance()
     refresh = undefined
     hasLoadedOlder.value = false
     loadingOlder.value = false
@@ -263,7 +264,7 @@ export function createTranscriptPaging(deps: TranscriptPagingDeps): TranscriptPa
 
   function prepareForInitialization() {
     startOver()
-    initialLoad++
+    initialLoads.advance()
     loadingMessages.value = false
   }
 
