@@ -35,7 +35,8 @@ export function useAccountRuntimes(enabled: MaybeRefOrGetter<boolean> = true) {
   const { data, isPending, isLoading, error, refetch } = useQuery({
     key: ACCOUNT_RUNTIMES_KEY,
     enabled: () => toValue(enabled),
-    refetchOnWindowFocus: 'always',
+    // Each list that opens asks again which computers are online.
+    staleTime: 0,
     query: async ({ signal }) => (await getUsersMeRuntimes({ signal, throwOnError: true })).data,
   })
   return { runtimes: data, isPending, isLoading, error, refetch }
