@@ -12,7 +12,8 @@ import { control, openWorkspace, server } from './support/world'
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true })
 const entry = (page: Page, name: string | RegExp) => page.getByRole('menuitem', { name })
 const choice = (page: Page, name: string | RegExp) => page.getByRole('menuitemradio', { name })
-const hasFocus = (page: Page, name: string | RegExp) => button(page, name).and(page.locator(':focus')).waitFor()
+const hasFocus = (page: Page, name: string | RegExp) =>
+  button(page, name).and(page.locator(':focus')).waitFor()
 
 /** A window on Atlas, and the requests for runs that it sends. */
 async function openAtlas() {
@@ -69,7 +70,9 @@ it('sends with the model that the keyboard chose, keeps it, and retries with ano
   await page.reload()
   await pickModel(page, 'o4-mini · Low', 'Swift')
   await button(page, 'Try again').click()
-  await expect.poll(() => requests.at(-1)).toMatchObject({ type: 'retry_message', model_id: stableId('model swift') })
+  await expect
+    .poll(() => requests.at(-1))
+    .toMatchObject({ type: 'retry_message', model_id: stableId('model swift') })
 
   await button(page, /^Session info, context 16% used/).press('Enter')
   await button(page, 'Context Inspector').press('Enter')
@@ -94,26 +97,38 @@ it('takes back a key that was not used, and works on a computer once it is allow
   const line = new WebSocket(`${server.url.replace('http', 'ws')}/api/tavro/runtimes/connect`, { headers })
   onTestFinished(() => line.terminate())
   line.once('open', () => line.send(JSON.stringify({ hostname: 'studio' })))
-  await page.getByRole('dialog', { name: 'studio' }).getByRole('switch', { name: 'Atlas', checked: false }).click()
+  await page
+    .getByRole('dialog', { name: 'studio' })
+    .getByRole('switch', { name: 'Atlas', checked: false })
+    .click()
   await button(page, 'Done').click()
   await button(page, /^Computers/).click()
   await choice(page, 'studio').click()
   expect((await send('one'))?.workspace_target_id).toMatch(/^[\da-f-]{36}$/)
 
   await page.reload()
-  await button(page, /^Computers/).getByText('studio').waitFor()
+  await button(page, /^Computers/)
+    .getByText('studio')
+    .waitFor()
 
   await button(page, 'New Chat').first().click()
   await button(page, /^Folder/).click()
   await choice(page, 'Harbour').click()
   expect(await button(page, /^Computers/).isDisabled()).toBe(true)
   const inFolder = await send('two')
-  expect([inFolder?.workdir_id, inFolder?.workspace_target_id]).toEqual([stableId('atlas /data/harbour'), undefined])
+  expect([inFolder?.workdir_id, inFolder?.workspace_target_id]).toEqual([
+    stableId('atlas /data/harbour'),
+    undefined,
+  ])
 })
 
 it("offers an external agent's own models, and the branches of its folder", async () => {
   const { page } = await openAtlas()
-  await openAgentSession(page, { runtime_type: 'codex', bot_agent_id: agentIds.codex, workdir_id: stableId('atlas /data/harbour') })
+  await openAgentSession(page, {
+    runtime_type: 'codex',
+    bot_agent_id: agentIds.codex,
+    workdir_id: stableId('atlas /data/harbour'),
+  })
   const saved = page.waitForResponse((answer) => answer.request().method() === 'PATCH')
   await pickModel(page, 'Coder · Medium', 'Coder mini')
   await saved

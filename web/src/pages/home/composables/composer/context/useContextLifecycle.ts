@@ -1,4 +1,4 @@
-/** How the context was filled, turn by turn. */
+/** The record of what each reply of a session was given to read. */
 import { useQuery } from '@pinia/colada'
 import { getBotsByBotIdSessionsBySessionIdContextLifecycle } from '@tavro/sdk'
 import { computed, ref, type Ref, watch } from 'vue'

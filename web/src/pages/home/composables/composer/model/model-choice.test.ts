@@ -40,7 +40,7 @@ it.each([
   [{ ...native, reasoning: undefined, isResolving: true }, 'Loading...'],
   [{ ...native, reasoning: undefined }, 'None'],
 ])('words the choice, case %#', (given, label) => {
-  expect(describe(given).triggerLabel).toBe(label)
+  expect(describe(given).modelTriggerLabel).toBe(label)
 })
 
 it("offers an agent's defaults as entries of their own", () => {

@@ -92,6 +92,6 @@ export function describeModelChoice(input: ModelChoiceInput, t: Translate) {
     noneLabel: isDirect ? defaultLabel : undefined,
     reasoningEffort,
     reasoningOptions,
-    triggerLabel: [modelLabel, labelOfEffort()].filter(Boolean).join(' · '),
+    modelTriggerLabel: [modelLabel, labelOfEffort()].filter(Boolean).join(' · '),
   }
 }

@@ -35,19 +35,19 @@ export function useAcpModelConfig({ agent, pair, isVisible, isMenuOpen, showErro
   const { t } = useI18n()
   const { acp } = agent
   /** The configuration that a change is running for. The pane may show another by now. */
-  const changingScope = ref('')
+  const acpConfigChangeScope = ref('')
 
   async function whileChanging(work: (isSameScope: () => boolean) => Promise<void>) {
     const scope = agent.acpOperationScope
-    changingScope.value = scope
+    acpConfigChangeScope.value = scope
     try {
       await work(() => agent.acpOperationScope === scope)
     } finally {
-      if (changingScope.value === scope) changingScope.value = ''
+      if (acpConfigChangeScope.value === scope) acpConfigChangeScope.value = ''
     }
   }
 
-  function reconcile() {
+  function reconcileACPComposerConfig() {
     if (!agent.activeUsesACPRuntime || !acp.runtime) return
     const { models, reasoning } = acp.runtime
     const shown = pair.snapshot()
@@ -59,9 +59,9 @@ export function useAcpModelConfig({ agent, pair, isVisible, isMenuOpen, showErro
     pair.restore({ modelId, effort, source: isReplaced ? 'session' : shown.source })
   }
 
-  async function refresh() {
+  async function refreshACPComposerConfig() {
     if (!agent.activeUsesACPRuntime) return
-    if (await acp.ensure(true, pair.snapshot().modelId)) reconcile()
+    if (await acp.ensure(true, pair.snapshot().modelId)) reconcileACPComposerConfig()
   }
 
   /** Takes the choice that the pair shows already to the runtime, and takes it back if the runtime refuses. */
@@ -71,7 +71,7 @@ export function useAcpModelConfig({ agent, pair, isVisible, isMenuOpen, showErro
     await whileChanging(async (isSameScope) => {
       try {
         const status = await (part === 'modelId' ? acp.setModel(value) : acp.setReasoning(value))
-        if (status && isSameScope()) reconcile()
+        if (status && isSameScope()) reconcileACPComposerConfig()
       } catch (failure) {
         if (!isSameScope() || pair.snapshot()[part] !== value) return
         pair.restore(before)
@@ -83,16 +83,17 @@ export function useAcpModelConfig({ agent, pair, isVisible, isMenuOpen, showErro
   async function refreshAfterSend({ ok, errorCode }: SendMessageResult) {
     if (ok || !agent.activeUsesACPRuntime || !STALE_SELECTION_CODES.has(errorCode)) return
     // The send's own failure is on screen, and says enough.
-    await whileChanging(refresh).catch(() => {})
+    await whileChanging(refreshACPComposerConfig).catch(() => {})
   }
 
-  const refreshOrTell = () => refresh().catch((failure) => showError(failure, t('chat.agentSwitchFailed')))
+  const refreshOrTell = () =>
+    refreshACPComposerConfig().catch((failure) => showError(failure, t('chat.agentSwitchFailed')))
   const activeScope = () => (agent.activeUsesACPRuntime ? agent.acpOperationScope : '')
 
   watch(
     () => acp.runtime,
     () => {
-      if (!acp.isPreparing) reconcile()
+      if (!acp.isPreparing) reconcileACPComposerConfig()
     },
     { immediate: true },
   )
@@ -107,7 +108,7 @@ export function useAcpModelConfig({ agent, pair, isVisible, isMenuOpen, showErro
   )
 
   return {
-    isChanging: computed(() => changingScope.value === agent.acpOperationScope),
+    isChanging: computed(() => acpConfigChangeScope.value === agent.acpOperationScope),
     apply,
     refresh: refreshOrTell,
     refreshAfterSend,

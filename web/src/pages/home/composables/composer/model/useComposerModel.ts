@@ -106,11 +106,11 @@ export function useComposerModel({ pane, agent, place, composer }: ComposerModel
     const id = pair.modelId.value || botSettings.value?.chat_model_id || ''
     return isNative.value ? findModel(nativeModels.value, id.trim()) : undefined
   })
-  const isManaged = computed(() => {
+  const activeModelManaged = computed(() => {
     const provider = catalog.value.providers.find(({ id }) => id && id === activeModel.value?.provider_id)
     return provider && provider.managed === true
   })
-  provideManagedModel(() => isManaged.value)
+  provideManagedModel(() => activeModelManaged.value)
 
   // Also when the stored effort arrives after the model: a message carries what the menu shows.
   watch(
@@ -124,7 +124,7 @@ export function useComposerModel({ pane, agent, place, composer }: ComposerModel
 
   /** A list that is read again stays on screen. */
   const isCatalogLoading = computed(() => isLoading.value && catalog.value.models.length === 0)
-  const isResolving = computed(
+  const composerModelResolving = computed(
     () =>
       areSettingsPending.value ||
       isCatalogLoading.value ||
@@ -142,12 +142,12 @@ export function useComposerModel({ pane, agent, place, composer }: ComposerModel
         botModelId: botSettings.value?.chat_model_id ?? '',
         reasoning: activeModel.value?.reasoning,
         isCatalogLoading: isCatalogLoading.value,
-        isResolving: isResolving.value,
+        isResolving: composerModelResolving.value,
       },
       t,
     ),
   )
-  const menuError = computed(() => {
+  const modelCatalogMenuError = computed(() => {
     if (!error.value) return ''
     if (kind.value === 'direct') return resolveApiErrorMessage(error.value, t('bots.agent.modelsLoadFailed'))
     return catalog.value.models.length > 0 ? '' : resolveApiErrorMessage(error.value, t('common.loadFailed'))
@@ -159,7 +159,7 @@ export function useComposerModel({ pane, agent, place, composer }: ComposerModel
     await acpConfig.apply(part, before)
   }
 
-  async function selectModel(value: string) {
+  async function onComposerModelValueSelected(value: string) {
     const before = pair.snapshot()
     if (acpConfig.isChanging.value || !pair.selectModel(value)) return
     if (isNative.value && pair.modelId.value !== before.modelId) {
@@ -175,7 +175,7 @@ export function useComposerModel({ pane, agent, place, composer }: ComposerModel
     await commit('modelId', before)
   }
 
-  async function selectEffort(value: string) {
+  async function onComposerReasoningEffortSelected(value: string) {
     if (acpConfig.isChanging.value) return
     const before = pair.snapshot()
     pair.setPair(before.modelId || choice.value.modelId, value, 'user')
@@ -225,20 +225,20 @@ export function useComposerModel({ pane, agent, place, composer }: ComposerModel
       isMenuOpen.value = isOpen
     },
     isCatalogLoading,
-    menuError,
+    modelCatalogMenuError,
     catalogError: error,
-    needsAgentSignIn: computed(
+    directRuntimeAuthRequired: computed(
       () => kind.value === 'direct' && SIGN_IN_CODES.some((code) => isApiErrorCode(error.value, code)),
     ),
-    retryCatalog: refresh,
-    selectModel,
-    selectEffort,
+    retryDirectModelCatalog: refresh,
+    onComposerModelValueSelected,
+    onComposerReasoningEffortSelected,
 
     modelId: pair.modelId,
     activeModel,
     configPending,
     /** While the model is still being looked up, a message leaves it to the server. */
-    hasNoModel: computed(() => isNative.value && !pair.modelId.value.trim() && !isResolving.value),
+    hasNoModel: computed(() => isNative.value && !pair.modelId.value.trim() && !composerModelResolving.value),
     /** The permission modes that the chosen model can't run in. */
     unavailableRuntimeModes: computed(() => catalog.value.unavailablePermissionModes ?? []),
     captureChoices,
