@@ -17,7 +17,7 @@ export function useMessageJumps(
   const chat = useChatStore()
   const attention = useAttentionFocusStore()
 
-  async function jumpToQuoted(externalMessageId: string) {
+  async function handleReplyJump(externalMessageId: string) {
     const id = externalMessageId.trim()
     if (!id) return
     const { target } = pane
@@ -54,5 +54,5 @@ export function useMessageJumps(
     { immediate: true, flush: 'post' },
   )
 
-  return { jumpToQuoted }
+  return { handleReplyJump }
 }
