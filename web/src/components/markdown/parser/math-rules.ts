@@ -94,11 +94,11 @@ function findEnd(state: StateBlock, startLine: number, endLine: number, open: st
     const text = line === startLine ? opening : lineText(state, line)
     if (line > startLine) {
       const isOutside = state.isEmpty(line) ? !spansGaps : state.sCount[line]! < state.blkIndent
-      if (isOutside || line - startLine > MAX_LINES || text.startsWith('```')) return undefined
+      const opensAnother = text.startsWith('```') || (open !== close && text.startsWith(open))
+      if (isOutside || opensAnother || line - startLine > MAX_LINES) return undefined
     }
     const closeAt = text.indexOf(close)
     if (closeAt >= 0) return closeAt === text.length - 2 ? { last: line, closed: true } : undefined
-    if (text.startsWith(open)) return undefined
   }
   const isAtEnd = endLine === state.bMarks.length - 1
   return state.env.arriving === true && isAtEnd ? { last: endLine - 1, closed: false } : undefined

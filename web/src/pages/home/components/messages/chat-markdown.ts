@@ -5,11 +5,12 @@ import MdImage from '@/components/markdown/md-image.vue'
 import { setGlobalNodeComponents } from '@/components/markdown/renderer/component-tables'
 import { registerSharedMarkdownComponents } from '@/components/markdown/shared-components'
 import ThemedMermaidBlock from '@/components/themed-mermaid-block/index.vue'
+import ChatFencedBlock from './chat-fenced-block.vue'
 
 export const CHAT_RENDER_ID = 'chat-msg'
 setGlobalNodeComponents({ mermaid: ThemedMermaidBlock })
 registerSharedMarkdownComponents(CHAT_RENDER_ID, {
-  code_block: ChatCodeBlock,
+  code_block: ChatFencedBlock,
   shell: ChatCodeBlock,
   image: MdImage,
 })
