@@ -64,7 +64,7 @@ export default dataPlane(
     return query.get('known_hash') === hash ? { unchanged: true } : { hash, items }
   }),
   post('/bots/{bot_id}/starter-prompts/refresh', { needs: 'chat' }, (call) => {
-    const { locale = 'en', avoid = [] } = call.body<{ locale?: string; avoid?: string[] }>()
+    const { locale = 'en', avoid = [] } = call.body()
     const others = starterPrompts(locale).filter(({ prompt }) => !avoid.includes(prompt))
     return { hash: stableId(`${call.bot.id} starter prompts`), items: others.slice(0, PROMPTS_SHOWN) }
   }),

@@ -34,7 +34,10 @@ export function seededRank(seed: string | number, id: string): number {
   return hash >>> 0
 }
 
-export function selectChatExamples(examples: readonly ChatExample[], options: ExampleSelection): ChatExample[] {
+export function selectChatExamples(
+  examples: readonly ChatExample[],
+  options: ExampleSelection,
+): ChatExample[] {
   const { surface, capabilities, category = 'all', hideUnavailable, seed, limit, spreadCategories } = options
   const isUnavailable = (example: ChatExample) => missingCapabilities(example, capabilities).length > 0
   const rank = ({ id, priority }: ChatExample) => (seed === undefined ? -priority : seededRank(seed, id))
@@ -45,6 +48,8 @@ export function selectChatExamples(examples: readonly ChatExample[], options: Ex
     .toSorted((a, b) => Number(isUnavailable(a)) - Number(isUnavailable(b)) || rank(a) - rank(b))
   if (!spreadCategories) return sorted.slice(0, limit)
 
-  const firsts = sorted.filter((example) => example === sorted.find((each) => each.category === example.category))
+  const firsts = sorted.filter(
+    (example) => example === sorted.find((each) => each.category === example.category),
+  )
   return [...new Set([...firsts, ...sorted])].slice(0, limit)
 }

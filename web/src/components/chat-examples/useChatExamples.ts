@@ -23,10 +23,13 @@ import {
 export const useChatExamplesQuery = () =>
   useQuery({ key: ['chat-examples'], query: async () => BUILTIN_CHAT_EXAMPLES, staleTime: Infinity })
 
-export const useBotCapabilitiesQuery = (botId: MaybeRefOrGetter<string>) =>
+export const useBotCapabilitiesQuery = (
+  botId: MaybeRefOrGetter<string>,
+  isShown: MaybeRefOrGetter<boolean> = true,
+) =>
   useQuery({
     key: () => ['bot-capabilities', toValue(botId)],
-    enabled: () => toValue(botId) !== '',
+    enabled: () => toValue(botId) !== '' && toValue(isShown),
     staleTime: 60_000,
     async query({ signal }) {
       const request = { path: { bot_id: toValue(botId) }, signal }
@@ -46,9 +49,10 @@ export const useBotCapabilitiesQuery = (botId: MaybeRefOrGetter<string>) =>
 export function useChatExampleEntries(
   botId: MaybeRefOrGetter<string>,
   options: MaybeRefOrGetter<Omit<ExampleSelection, 'capabilities'>>,
+  isShown: MaybeRefOrGetter<boolean> = true,
 ) {
   const { data: examples } = useChatExamplesQuery()
-  const { data: capabilities, status } = useBotCapabilitiesQuery(botId)
+  const { data: capabilities, status } = useBotCapabilitiesQuery(botId, isShown)
   return computed<ChatExampleEntry[] | undefined>(() => {
     if (toValue(botId) && status.value === 'pending') return undefined
     const selection = { ...toValue(options), capabilities: capabilities.value }

@@ -43,7 +43,9 @@ const components = {
     },
     ['default'],
   ),
-  Grid: element('Equal columns, fewer in a narrow place.', { columns: choice('1', '2', '3', '4') }, ['default']),
+  Grid: element('Equal columns, fewer in a narrow place.', { columns: choice('1', '2', '3', '4') }, [
+    'default',
+  ]),
   Separator: element('Parts the sections of a Card.', { orientation: choice('horizontal', 'vertical') }),
   Text: element('A heading or a paragraph.', {
     text: textOrNumber,
@@ -98,11 +100,14 @@ const components = {
     value: text,
     defaultValue: text,
   }),
-  Accordion: element("Sections that fold. A slot named like an item's value takes the place of its content.", {
-    items: z.array(z.object({ value: z.string(), title: z.string(), content: text })).min(1),
-    type: choice('single', 'multiple'),
-    defaultValue: z.union([z.string(), z.array(z.string())]).optional(),
-  }),
+  Accordion: element(
+    "Sections that fold. A slot named like an item's value takes the place of its content.",
+    {
+      items: z.array(z.object({ value: z.string(), title: z.string(), content: text })).min(1),
+      type: choice('single', 'multiple'),
+      defaultValue: z.union([z.string(), z.array(z.string())]).optional(),
+    },
+  ),
   Button: element('Runs the actions bound to its press.', {
     label: z.string(),
     variant: choice('primary', 'secondary', 'outline', 'ghost', 'destructive'),

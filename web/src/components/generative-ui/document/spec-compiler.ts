@@ -109,7 +109,8 @@ export class IncrementalSpecCompiler {
     if (patchCount === 0) return { spec: undefined, patchCount, hasRenderableRoot: false }
     const { state, elements: written } = this.workingSpec
     // While lines arrive, an element without a parent may still get one.
-    const root = this.workingSpec.root || (streaming ? '' : inferSingleRootKey(normalizeAndStripCycles(written)))
+    const root =
+      this.workingSpec.root || (streaming ? '' : inferSingleRootKey(normalizeAndStripCycles(written)))
     const elements = normalizeAndStripCycles(written, root)
     return { spec: { root, elements, state }, patchCount, hasRenderableRoot: root !== '' && root in elements }
   }

@@ -22,7 +22,9 @@ export type GenerativeUiElement = {
 export type GenerativeUiElements = Record<string, GenerativeUiElement>
 export type GenerativeUiSpec = { root: string; elements: GenerativeUiElements; state?: OpenRecord }
 
-export const VALID_COMPONENT_TYPES: ReadonlySet<unknown> = new Set(Object.keys(generativeUiCatalog.components))
+export const VALID_COMPONENT_TYPES: ReadonlySet<unknown> = new Set(
+  Object.keys(generativeUiCatalog.components),
+)
 const SIDE_EFFECT_ACTIONS: ReadonlySet<unknown> = new Set(Object.keys(generativeUiCatalog.actions))
 const BUTTON_ACTIONS = new Set([...SIDE_EFFECT_ACTIONS, 'setState'])
 /** Only a press may reach outside the widget: a slider sends nothing by being moved. */
@@ -91,7 +93,8 @@ function stripCycles(elements: GenerativeUiElements, root: string): GenerativeUi
     if (!element || result[key]) return
     ancestors.add(key)
     const follow = (keys: string[]) => {
-      const kept = depth < MAX_SPEC_DEPTH ? keys.filter((child) => elements[child] && !ancestors.has(child)) : []
+      const kept =
+        depth < MAX_SPEC_DEPTH ? keys.filter((child) => elements[child] && !ancestors.has(child)) : []
       for (const child of kept) visit(child, depth + 1)
       return kept
     }
@@ -109,7 +112,9 @@ function stripCycles(elements: GenerativeUiElements, root: string): GenerativeUi
 /** The one element that no other holds; the empty text if there are none or several. */
 export function inferSingleRootKey(elements: GenerativeUiElements): string {
   const held = new Set(
-    Object.values(elements).flatMap(({ children, slots = {} }) => children.concat(Object.values(slots).flat())),
+    Object.values(elements).flatMap(({ children, slots = {} }) =>
+      children.concat(Object.values(slots).flat()),
+    ),
   )
   const [first = '', second] = Object.keys(elements).filter((key) => !held.has(key))
   return second === undefined ? first : ''

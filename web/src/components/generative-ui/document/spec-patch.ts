@@ -1,6 +1,11 @@
 /** A widget's text is one JSON Patch operation a line. */
 import { oneOf } from '@/utils/one-of'
-import { FORBIDDEN_SEGMENTS, hasForbiddenPointerSegment, isListPosition, isPlainObject } from '../state/pointers'
+import {
+  FORBIDDEN_SEGMENTS,
+  hasForbiddenPointerSegment,
+  isListPosition,
+  isPlainObject,
+} from '../state/pointers'
 import type { PatchOperation } from '../state/safe-state-store'
 
 export type SpecPatch = { op: PatchOperation; path: string; value?: unknown }

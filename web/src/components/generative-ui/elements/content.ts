@@ -18,13 +18,24 @@ import type { OpenRecord } from '@/utils/records'
 import { isPlainObject } from '../state/pointers'
 import type { Renderer } from '../view/renderer-context'
 import GenUiChart from './gen-ui-chart.vue'
-import { among, finiteNumber, listOf, lookUp, numberOf, objectsIn, renderScriptText, textOf } from './property-values'
+import {
+  among,
+  finiteNumber,
+  listOf,
+  lookUp,
+  numberOf,
+  objectsIn,
+  renderScriptText,
+  textOf,
+} from './property-values'
 
 const MEDIUM = { 'data-genui-tier': 'medium' }
 
 const text: Renderer<'Text'> = ({ props }) => {
   const isMuted = props.variant === 'caption' ? props.muted !== false : props.muted === true
-  const look = (type: string) => ({ class: [type, 'whitespace-pre-line', isMuted && 'text-muted-foreground'] })
+  const look = (type: string) => ({
+    class: [type, 'whitespace-pre-line', isMuted && 'text-muted-foreground'],
+  })
   const words = renderScriptText(props.text)
   switch (props.variant) {
     case 'heading':
@@ -81,7 +92,8 @@ const progress: Renderer<'Progress'> = ({ props }) => {
 function figure(content: VNode, { title, subtitle, footnote }: OpenRecord) {
   const note = (words: unknown) =>
     textOf(words) && h('p', { class: 'text-label text-muted-foreground' }, renderScriptText(words))
-  const heading = textOf(title) && h('p', { ...MEDIUM, class: 'text-control font-medium' }, renderScriptText(title))
+  const heading =
+    textOf(title) && h('p', { ...MEDIUM, class: 'text-control font-medium' }, renderScriptText(title))
   return h('div', { class: 'flex w-full min-w-0 flex-col gap-2' }, [
     (heading || textOf(subtitle)) && h('div', { key: 'title' }, [heading, note(subtitle)]),
     h('div', { key: 'content' }, content),

@@ -15,11 +15,20 @@ import {
 import { h } from 'vue'
 import { GenerativeUiScope, type Renderer, type RendererContext } from '../view/renderer-context'
 import { commit } from './controls'
-import { among, entriesWithValue, listOf, lookUp, renderScriptText, sanitizeOptions, textOf } from './property-values'
+import {
+  among,
+  entriesWithValue,
+  listOf,
+  lookUp,
+  renderScriptText,
+  sanitizeOptions,
+  textOf,
+} from './property-values'
 
 const COLUMN = 'flex min-w-0 flex-col gap-4'
 
-const mapBadgeVariant = (tone: unknown) => among(tone, ['success', 'warning', 'info', 'destructive']) ?? 'secondary'
+const mapBadgeVariant = (tone: unknown) =>
+  among(tone, ['success', 'warning', 'info', 'destructive']) ?? 'secondary'
 
 function cardHeader({ props, insideCard }: RendererContext<'Card'>) {
   const [title, description, badge] = [props.title, props.description, props.badge].map(textOf)
@@ -40,7 +49,8 @@ const card: Renderer<'Card'> = (context) => {
   function parts() {
     const body = context.children()
     const footer = context.slots.get('footer')?.() ?? []
-    const footerClass = 'mt-auto flex flex-wrap items-center justify-end gap-2 border-t border-border-soft pt-4'
+    const footerClass =
+      'mt-auto flex flex-wrap items-center justify-end gap-2 border-t border-border-soft pt-4'
     // With keys, a header that arrives late leaves the controls below it alone.
     return [
       cardHeader(context),
@@ -48,12 +58,20 @@ const card: Renderer<'Card'> = (context) => {
       footer.length > 0 && h('div', { key: 'footer', class: footerClass }, footer),
     ]
   }
-  if (context.insideCard || context.props.bordered === false) return h('div', { class: [COLUMN, 'w-full'] }, parts())
-  return h(SurfaceCard, { padding: 'lg', class: [COLUMN, 'h-full w-full'] }, () => h(GenerativeUiScope, parts))
+  if (context.insideCard || context.props.bordered === false)
+    return h('div', { class: [COLUMN, 'w-full'] }, parts())
+  return h(SurfaceCard, { padding: 'lg', class: [COLUMN, 'h-full w-full'] }, () =>
+    h(GenerativeUiScope, parts),
+  )
 }
 
 const GAPS = { sm: 'gap-2', md: 'gap-4', lg: 'gap-6' }
-const ALIGNMENTS = { start: 'items-start', center: 'items-center', end: 'items-end', stretch: 'items-stretch' }
+const ALIGNMENTS = {
+  start: 'items-start',
+  center: 'items-center',
+  end: 'items-end',
+  stretch: 'items-stretch',
+}
 const JUSTIFICATIONS = { center: 'justify-center', end: 'justify-end', between: 'justify-between' }
 
 const stack: Renderer<'Stack'> = ({ props, children }) => {
@@ -83,8 +101,11 @@ const grid: Renderer<'Grid'> = ({ props, children }) => {
 }
 
 const separator: Renderer<'Separator'> = ({ props, insideCard }) => {
-  if (props.orientation === 'vertical') return h(Separator, { orientation: 'vertical', class: 'h-auto self-stretch' })
-  return insideCard ? h(Separator, { class: 'bg-border-soft' }) : h('div', { class: 'h-1', 'aria-hidden': true })
+  if (props.orientation === 'vertical')
+    return h(Separator, { orientation: 'vertical', class: 'h-auto self-stretch' })
+  return insideCard
+    ? h(Separator, { class: 'bg-border-soft' })
+    : h('div', { class: 'h-1', 'aria-hidden': true })
 }
 
 const tabs: Renderer<'Tabs'> = (context) => {
@@ -98,7 +119,11 @@ const tabs: Renderer<'Tabs'> = (context) => {
     host.choice.value = String(value)
     commit(context, 'value', String(value))
   }
-  const root = { modelValue: active ?? items[0].value, 'onUpdate:modelValue': choose, class: [COLUMN, 'w-full'] }
+  const root = {
+    modelValue: active ?? items[0].value,
+    'onUpdate:modelValue': choose,
+    class: [COLUMN, 'w-full'],
+  }
   return h(Tabs, root, () => [
     h(TabsList, () => items.map(({ value, label }) => h(TabsTrigger, { key: value, value }, () => label))),
     items.map(({ value }) =>
@@ -113,7 +138,9 @@ const accordion: Renderer<'Accordion'> = ({ props, slots, host }) => {
   const entries = entriesWithValue(props.items)
   if (entries.length === 0) return undefined
   const type = props.type === 'multiple' ? 'multiple' : 'single'
-  const open = listOf([host.choice.value ?? props.defaultValue].flat()).filter((value) => typeof value === 'string')
+  const open = listOf([host.choice.value ?? props.defaultValue].flat()).filter(
+    (value) => typeof value === 'string',
+  )
   const root = {
     type,
     collapsible: true,

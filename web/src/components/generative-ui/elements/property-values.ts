@@ -41,7 +41,9 @@ export const sanitizeOptions = (list: unknown) =>
 
 /** A text in the weights and sizes that the chat gives each script. */
 export const renderScriptText = (value: unknown): VNodeChild[] =>
-  splitScriptRuns(textOf(value)).map(({ script, text }, key) => h('span', { key, class: `chat-${script}` }, text))
+  splitScriptRuns(textOf(value)).map(({ script, text }, key) =>
+    h('span', { key, class: `chat-${script}` }, text),
+  )
 
 const PREFIX_CURRENCY_UNITS = new Set(['$', 'US$', 'HK$', 'NT$', '¥', '￥', 'CN¥', 'JP¥', '€', '£', '₩'])
 const numberFormat = new Intl.NumberFormat(undefined, { maximumFractionDigits: 2 })
@@ -50,6 +52,7 @@ export function formatChartValue(value: number, rawUnit = ''): string {
   // Also turns minus zero into zero.
   const number = finiteNumber(value) || 0
   const unit = rawUnit.trim()
-  if (PREFIX_CURRENCY_UNITS.has(unit)) return `${number < 0 ? '-' : ''}${unit}${numberFormat.format(Math.abs(number))}`
+  if (PREFIX_CURRENCY_UNITS.has(unit))
+    return `${number < 0 ? '-' : ''}${unit}${numberFormat.format(Math.abs(number))}`
   return numberFormat.format(number) + (unit === '' || unit === '%' ? unit : ` ${unit}`)
 }

@@ -43,7 +43,10 @@ export function collectLeafStateEntries(object: OpenRecord, prefix = '', depth =
 }
 
 /** The prompt with its placeholders filled, and a line for each value that it asks for. Empty if it gets too long. */
-export function composeActionPrompt({ prompt, includeState, statePaths }: ActionPromptParams, rawState: unknown) {
+export function composeActionPrompt(
+  { prompt, includeState, statePaths }: ActionPromptParams,
+  rawState: unknown,
+) {
   if (typeof prompt !== 'string') return ''
   const state = isPlainObject(rawState) ? rawState : {}
   const referenced = new Set<string>()

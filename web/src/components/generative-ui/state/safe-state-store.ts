@@ -114,7 +114,8 @@ export function seedStateEntries(
   for (const [name, value] of Object.entries(object)) {
     const pointer = `${prefix}/${name}`
     if (hasForbiddenPointerSegment(name) || pointer === '/') continue
-    if (isPlainObject(value) && Object.keys(value).length > 0) seedStateEntries(value, dirtyPaths, out, pointer)
+    if (isPlainObject(value) && Object.keys(value).length > 0)
+      seedStateEntries(value, dirtyPaths, out, pointer)
     else if (!conflictsWithDirtyPath(pointer, dirtyPaths)) out[pointer] = value
   }
 }

@@ -106,7 +106,9 @@ export function wrapRegistryWithStreamReveal(registry: Registry) {
     registry[type] = (context) => {
       const drawn = render(context)
       const reveal = { streaming: context.loading, blur: type !== 'Card' }
-      return drawn && h(GenUiStreamReveal, { ...reveal, layout: revealLayout(type, context.props) }, () => drawn)
+      return (
+        drawn && h(GenUiStreamReveal, { ...reveal, layout: revealLayout(type, context.props) }, () => drawn)
+      )
     }
   }
 }

@@ -28,7 +28,9 @@ export type RendererContext<Type extends ElementType = ElementType> = {
 }
 
 /** Draws one element, or nothing if it has no usable content. */
-export type Renderer<Type extends ElementType = ElementType> = (context: RendererContext<Type>) => VNode | undefined
+export type Renderer<Type extends ElementType = ElementType> = (
+  context: RendererContext<Type>,
+) => VNode | undefined
 export type Registry = Record<ElementType, Renderer>
 
 const INSIDE_CARD: InjectionKey<boolean> = Symbol('inside a generated card')

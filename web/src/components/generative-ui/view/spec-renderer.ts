@@ -46,7 +46,9 @@ const SpecElement = defineComponent({
 
     function emit(event: string) {
       const bindings = [props.node.element.on?.[event] ?? []].flat()
-      runBindings(bindings, props.widget).catch((error) => console.warn('[generative-ui] an action failed', error))
+      runBindings(bindings, props.widget).catch((error) =>
+        console.warn('[generative-ui] an action failed', error),
+      )
     }
 
     // A child of its own, so that what the renderer throws is caught above and not by the parent element.

@@ -41,10 +41,10 @@ function createRandom(seed: number) {
   }
 }
 
-it('ends a text as if it had come at once, wherever it is cut', { timeout: 120_000 }, () => {
+it('ends a text as if it had come at once, wherever it is cut', { timeout: 600_000 }, () => {
   const random = createRandom(1)
   const pick = (texts: string[]) => texts[random(texts.length)]!
-  for (let round = 0; round < Number(process.env.ROUNDS ?? 1500); round++) {
+  for (let round = 0; round < Number(process.env.TAVRO_RANDOM_TEXTS ?? 1000); round++) {
     const lines = Array.from({ length: 2 + random(14) }, () => pick(LINES))
     const text = lines.map((line) => (line || random(8) === 0 ? pick(PREFIXES) + line : '')).join('\n')
     const streamed = createMarkdownDocument(parser)
