@@ -26,7 +26,7 @@ export const BUILTIN_CHAT_EXAMPLES: ChatExample[] = [
     priority: 98,
     requires: ['browser', 'schedule'],
     surfaces: AFTER_SETUP,
-    title: { en: 'Daily trending repositories', zh: '每日热门仓库简报', ja: '注目リポジトリを毎朝' },
+    title: { en: 'Trending repositories', zh: '每日热门仓库简报', ja: '注目リポジトリを毎朝' },
     prompt: {
       en: "Every morning at 9:00, look at the day's trending repositories on GitHub in the browser. Pick the five most interesting and tell me in two sentences each what they do.",
       zh: '每天早上 9 点，用浏览器查看 GitHub 当天的热门仓库。挑出最有意思的五个，各用两句话告诉我它们是做什么的。',
@@ -54,7 +54,7 @@ export const BUILTIN_CHAT_EXAMPLES: ChatExample[] = [
     priority: 96,
     requires: ['workspace', 'browser'],
     surfaces: AFTER_SETUP,
-    title: { en: 'Host documentation locally', zh: '本地部署文档站', ja: 'ドキュメントを手元で公開' },
+    title: { en: 'Host a docs site', zh: '本地部署文档站', ja: 'ドキュメントを手元で公開' },
     prompt: {
       en: 'Build the documentation site of Vite in /data/docs and serve it on your machine. Open it in the browser and check that its pages load.',
       zh: '在 /data/docs 中构建 Vite 的文档站，并在你的机器上运行。用浏览器打开，确认页面都能正常加载。',
