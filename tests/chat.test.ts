@@ -74,11 +74,13 @@ it('stops a reply, and gives back a message that was stopped before the reply be
   const page = await open()
   await send(page, 'long 20000 20')
   await says(page, 'In short')
-  // The keyboard can't stop by accident, also with something typed.
-  await send(page, 'And another thing')
+  // The keyboard can't stop by accident, and with something typed neither can the button.
+  await send(page, '')
+  await composer(page).fill('And another thing')
+  await button(page, 'Add to up next').waitFor()
+  await composer(page).fill('')
   await button(page, 'Stop generating response').click()
   await finished(page)
-  expect(await composer(page).inputValue()).toBe('And another thing')
   expect(await alert(page).count()).toBe(0)
 
   await send(page, 'silence')
