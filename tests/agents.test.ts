@@ -27,7 +27,7 @@ async function send(page: Page, text: string) {
 async function choose(page: Page, menu: RegExp, name: string) {
   await page.getByRole('button', { name: menu }).click()
   await page.getByRole('menu').getByText(name, { exact: true }).click()
-  await page.getByRole('menu').waitFor({ state: 'detached' })
+  await expect.poll(() => composer(page).and(page.locator(':focus')).count()).toBe(1)
 }
 
 async function pick(page: Page) {
@@ -117,11 +117,11 @@ it('keeps the agent of a draft while another tab is in front', async () => {
   const page = await open()
   await choose(page, /^Agent:/, 'Claude Code')
   await composer(page).fill('Not sent yet')
-  const draft = await page.getByRole('tab', { selected: true }).first().getAttribute('id')
-  await page.locator(`[id="${draft}"]`).dblclick()
+  const draft = page.getByRole('tab', { name: 'New Chat' })
+  await draft.dblclick()
   await page.getByText('The lines of the Aurora').first().click()
   await page.locator('[data-role=assistant]').first().waitFor()
-  await page.locator(`[id="${draft}"]`).click()
+  await draft.click()
   await send(page, 'Now it is')
   await says(page, 'Now it is')
   expect(agentSessions()).toMatchObject([{ runtime_type: 'claude-code' }])

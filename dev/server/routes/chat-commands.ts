@@ -4,7 +4,9 @@ import { permissionResult } from '../chat/agents/commands'
 import { starterPrompts } from '../chat/prompts'
 import { skills } from '../chat/skills'
 import { stableId } from '../seed/sections'
+import { Failure } from '../core/failure'
 import { dataPlane, get, post } from '../core/route'
+import { permissionsOn } from '../world/bots'
 import { chatOf } from '../world/chats'
 
 const usableSkills = skills.filter(({ state }) => state === 'enabled')
@@ -24,7 +26,7 @@ const quickAction = (id: string, title: string, description: string): CommandRes
   kind: 'quick_action',
 })
 
-function resultOf(actionId: string, allowsSkills: boolean): CommandResult | undefined {
+function resultOf(actionId: string, allowsSkills: boolean): CommandResult {
   if (actionId === 'help') {
     const list = quickAction('skill.list', '/skill list', 'Show skills available for this turn')
     return {
@@ -36,7 +38,7 @@ function resultOf(actionId: string, allowsSkills: boolean): CommandResult | unde
   if (actionId === 'skill.list' && allowsSkills) {
     return { kind: 'skill_list', title: '/skill list', items: skillRows() }
   }
-  return undefined
+  throw new Failure(400, actionId === 'skill.list' ? 'slash.skill_activation_unsupported' : 'slash.unsupported_in_web')
 }
 
 const PROMPTS_SHOWN = 4
@@ -48,14 +50,20 @@ export default dataPlane(
     const { action_id, params, ...asked } = call.body('action_id')
     const about = { invocation_id: randomUUID(), ...asked, action_id, bot_id: call.bot.id, terminal: true }
     const chat = asked.session_id ? chatOf(call.state, call.bot, asked.session_id) : undefined
-    const result =
-      action_id === 'permission' && chat && chat.record.runtime_type !== 'model'
+    try {
+      const isAgentMode = action_id === 'permission' && chat && chat.record.runtime_type !== 'model'
+      if (isAgentMode && params?.mode_id && !permissionsOn(call.bot, call.user).includes('workspace_exec')) {
+        throw new Failure(403, 'slash.permission_denied')
+      }
+      const result = isAgentMode
         ? permissionResult(call.state, chat, params?.mode_id)
         : resultOf(action_id, params?.skill_activation_allowed !== false)
-    if (result) return { type: 'command_result', ...about, result }
-    const code =
-      action_id === 'skill.list' ? 'slash.skill_activation_unsupported' : 'slash.unsupported_in_web'
-    return { type: 'command_error', ...about, code, message: code, request_id: call.requestId }
+      return { type: 'command_result', ...about, result }
+    } catch (refusal) {
+      if (!(refusal instanceof Failure)) throw refusal
+      const { code } = refusal
+      return { type: 'command_error', ...about, code, message: code, request_id: call.requestId }
+    }
   }),
 
   get('/bots/{bot_id}/starter-prompts', { needs: 'chat' }, ({ bot, query }) => {

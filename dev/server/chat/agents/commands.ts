@@ -23,7 +23,7 @@ function status(state: State, { record, turns }: Chat): RuntimeCommandResult {
     notice: 'last_observed',
     data: {
       session_id: record.id,
-      model: record.preferred_external_model_id || null,
+      model: record.preferred_external_model_id || record.preferred_chat_model_id || null,
       permission_mode: controlsOf(state, record).modes?.current_mode_id,
       status: activeRun(state, record.id) ? 'running' : 'idle',
       tokens: turns.length * TOKENS_PER_TURN,

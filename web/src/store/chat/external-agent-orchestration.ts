@@ -10,7 +10,7 @@ import {
 } from './external-agent-input'
 import type {
   EmptyComposerOptions,
-  ExternalAgentStage,
+  DraftExternalAgentStage,
   ExternalAgentStaging,
   RuntimeAnswer,
 } from './external-agent-staging'
@@ -37,7 +37,7 @@ const keyOf = ({ botId, viewId }: ChatViewTarget) => draftStageKey(botId, viewId
 
 export function createExternalAgentOrchestration(deps: ExternalAgentOrchestrationDeps) {
   const { staging, normalizeTarget } = deps
-  const saved = shallowReactive(new Map<string, ExternalAgentStage>())
+  const saved = shallowReactive(new Map<string, DraftExternalAgentStage>())
   const liveDraft = shallowRef<ChatViewTarget | null>(null)
 
   const draftOf = (target?: ChatViewTargetInput): ChatViewTarget => ({
@@ -46,7 +46,7 @@ export function createExternalAgentOrchestration(deps: ExternalAgentOrchestratio
   })
   const isLive = (draft: ChatViewTarget) => !!liveDraft.value && keyOf(liveDraft.value) === keyOf(draft)
 
-  function remember(target: ChatViewTargetInput, { botId, input, options }: ExternalAgentStage) {
+  function remember(target: ChatViewTargetInput, { botId, input, options }: DraftExternalAgentStage) {
     const draft = draftOf(target)
     saved.set(keyOf(draft), { botId: botId.trim() || draft.botId, input: { ...input }, options })
   }

@@ -29,7 +29,7 @@ export interface EmptyComposerOptions {
   draftIntent?: boolean
 }
 
-export interface ExternalAgentStage {
+export interface DraftExternalAgentStage {
   botId: string
   input: ExternalAgentInput
   options: ACPRuntimeStatus | null
@@ -53,7 +53,7 @@ const offers = (options: { id: string }[] | undefined, id: string | undefined) =
 
 export function createExternalAgentStaging(deps: ExternalAgentStagingDeps) {
   const { currentBotId, sessionId, explicitSelection, draftIntent } = deps.selection
-  const stage = shallowRef<ExternalAgentStage | null>(null)
+  const stage = shallowRef<DraftExternalAgentStage | null>(null)
   const reading = shallowRef<{ snapshot: ExternalAgentStageSnapshot; answer: RuntimeAnswer } | null>(null)
   const generation = createGeneration()
   /** Null: the bot is known to have no usable default. */
@@ -242,7 +242,7 @@ export function createExternalAgentStaging(deps: ExternalAgentStagingDeps) {
       !!stage.value && !sessionId.value && sameExternalAgentSessionInput(stage.value.input, input),
 
     clearPendingExternalAgentSession: clear,
-    detachPendingExternalAgentSession(): ExternalAgentStage | null {
+    detachPendingExternalAgentSession(): DraftExternalAgentStage | null {
       const detached = stage.value
       if (detached) clear()
       return detached

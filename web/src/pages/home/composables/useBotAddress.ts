@@ -18,76 +18,76 @@ export function useBotAddress() {
   const route = useRoute()
   const router = useRouter()
   const maybeStartExternalAgentSession = useAgentLink()
-  const isPending = ref(false)
-  const missingName = ref('')
-  const failedName = ref('')
+  const urlBotPending = ref(false)
+  const missingBotName = ref('')
+  const urlBotFailedName = ref('')
   const lookups = createGeneration()
   /** The page is switching the bot itself, to the one that the address names. */
-  let ownSwitches = 0
+  let suppressUrlSync = 0
 
   const addressedName = () => trimmedText(route.params.botName)
   const selectedId = () => trimmedText(chat.currentBotId)
   const isOnChatPage = () => CHAT_ROUTE_NAMES.has(route.name)
 
   /** The id and name of the last bot, which is recognised by it before the list of bots is there. */
-  const lastBot = useTabScopedStorage('chat-bot-route', '', { seed: true })
+  const currentBotRoute = useTabScopedStorage('chat-bot-route', '', { seed: true })
   const listedName = (botId: string) => trimmedText(chat.bots.find(({ id }) => id === botId)?.name)
   watch(
     [selectedId, () => chat.bots],
     ([botId]) => {
       const name = listedName(botId)
-      if (name) lastBot.value = `${botId}\n${name}`
+      if (name) currentBotRoute.value = `${botId}\n${name}`
     },
     { immediate: true },
   )
-  function selectedName() {
-    const [botId, name = ''] = lastBot.value.split('\n')
+  function currentBotUrlName() {
+    const [botId, name = ''] = currentBotRoute.value.split('\n')
     return listedName(selectedId()) || (botId === selectedId() ? name : '')
   }
 
-  async function idOf(nameOrId: string) {
+  async function resolveBotIdFromName(nameOrId: string) {
     const listed = chat.bots.find(({ id, name }) => id === nameOrId || name === nameOrId)
     return listed?.id ?? trimmedText((await fetchBot(nameOrId))?.id)
   }
   /** Empty when it can't be found out: the address then stays as it is. */
-  async function nameOf(botId: string) {
+  async function resolveBotNameFromId(botId: string) {
     if (!botId) return ''
     return listedName(botId) || trimmedText((await fetchBot(botId).catch(() => null))?.name)
   }
 
-  async function followAddress() {
+  async function syncStoreFromUrl() {
     const name = addressedName()
     const isNewest = lookups.supersede()
     const isCurrent = () => isNewest() && isOnChatPage() && addressedName() === name
     const settle = () => {
-      if (isNewest()) isPending.value = false
+      if (isNewest()) urlBotPending.value = false
     }
     const before = selectedId()
-    const isSelected = !!name && !!before && (name === before || name === selectedName())
-    missingName.value = failedName.value = ''
-    isPending.value = !!name && !isSelected
+    const isSelected = !!name && !!before && (name === before || name === currentBotUrlName())
+    missingBotName.value = urlBotFailedName.value = ''
+    urlBotPending.value = !!name && !isSelected
     if (!name) return nameAddress(isCurrent)
 
     let botId: string
     try {
-      botId = await idOf(name)
+      botId = await resolveBotIdFromName(name)
     } catch {
       if (!isCurrent()) return
       // The bot that is on screen stays there.
-      if (!isSelected || selectedId() !== before) failedName.value = name
+      if (!isSelected || selectedId() !== before) urlBotFailedName.value = name
       return settle()
     }
     if (!isCurrent()) return
     if (!botId) return leaveMissingBot(name, settle)
 
     if (botId !== selectedId()) {
-      ownSwitches++
+      suppressUrlSync++
       const isSwitched = chat.selectBot(botId)
       settle()
-      await isSwitched.catch(() => {}).finally(() => ownSwitches--)
+      await isSwitched.catch(() => {}).finally(() => suppressUrlSync--)
     } else settle()
     if (isCurrent()) await maybeStartExternalAgentSession()
-    const properName = isCurrent() ? await nameOf(botId) : ''
+    const properName = isCurrent() ? await resolveBotNameFromId(botId) : ''
     if (properName && properName !== name && isCurrent()) await replaceBot(properName)
   }
 
@@ -96,14 +96,14 @@ export function useBotAddress() {
     if (!selectedId()) await chat.initializeWithRecovery()
     if (isCurrent()) await maybeStartExternalAgentSession()
     const botId = selectedId()
-    const name = isCurrent() ? await nameOf(botId) : ''
+    const name = isCurrent() ? await resolveBotNameFromId(botId) : ''
     if (name && isCurrent() && selectedId() === botId) {
       await correctAddress({ name: 'bot', params: { botName: name } })
     }
   }
 
   async function leaveMissingBot(name: string, settle: () => void) {
-    missingName.value = name
+    missingBotName.value = name
     if (selectedId()) {
       chat.currentBotId = null
       await nextTick()
@@ -125,24 +125,24 @@ export function useBotAddress() {
     (_, [formerRoute]) => {
       if (!isOnChatPage()) return
       if (formerRoute && !CHAT_ROUTE_NAMES.has(formerRoute)) void chat.refreshBots()
-      void followAddress()
+      void syncStoreFromUrl()
     },
     { immediate: true },
   )
   watch(selectedId, async (botId) => {
-    if (ownSwitches > 0 || !isOnChatPage()) return
+    if (suppressUrlSync > 0 || !isOnChatPage()) return
     if (!botId) {
-      if (!missingName.value && route.name !== 'home') await correctAddress({ name: 'home' })
+      if (!missingBotName.value && route.name !== 'home') await correctAddress({ name: 'home' })
       return
     }
-    const name = await nameOf(botId)
+    const name = await resolveBotNameFromId(botId)
     if (name && selectedId() === botId && isOnChatPage() && addressedName() !== name) await replaceBot(name)
   })
 
   return proxyRefs({
-    isPending,
-    missingName,
-    failedName,
-    retry: () => void (isOnChatPage() && followAddress()),
+    urlBotPending,
+    missingBotName,
+    urlBotFailedName,
+    retry: () => void (isOnChatPage() && syncStoreFromUrl()),
   })
 }

@@ -1,5 +1,5 @@
 /** The agent picker: who answers a chat that was not sent yet. */
-import { computed, proxyRefs, ref } from 'vue'
+import { computed, proxyRefs, ref, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useRouter } from 'vue-router'
 import { useChatStore } from '@/store/chat-list'
@@ -76,6 +76,17 @@ export function useAgentChoice({ pane, composer, agent, defaultAgent, isConfigPe
       agent.agentChanging = false
     }
   }
+
+  // Options that were still being read when the focus went to a pane beside this one have been dropped.
+  watch(
+    () => pane.isActive,
+    async (isActive) => {
+      const { acp } = agent
+      if (!isActive || !agent.activeIsPendingExternalAgent || acp.runtime || acp.isPreparing) return
+      await acp.ensure().catch((failure: unknown) => composer.setError(failure, t('chat.agentSwitchFailed')))
+    },
+    { flush: 'post' },
+  )
 
   function selectTavroAgent() {
     if (!canChangeAgent.value) return

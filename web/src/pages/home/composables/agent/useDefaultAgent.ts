@@ -39,8 +39,8 @@ export function useDefaultAgent({
       mayRunCommands: hasBotPermission(pane.bot?.current_user_permissions, 'workspace_exec'),
     })
   })
-  const input = computed(() => availability.value.input)
-  const message = computed(() => (availability.value.messageKey ? t(availability.value.messageKey) : ''))
+  const defaultExternalAgentSessionInput = computed(() => availability.value.input)
+  const defaultExternalAgentUnavailableMessage = computed(() => (availability.value.messageKey ? t(availability.value.messageKey) : ''))
   const loading = computed(() => availability.value.loading === true)
 
   const isFocused = computed(() => pane.isActive && pane.botId !== '' && pane.botId === chat.currentBotId)
@@ -55,29 +55,29 @@ export function useDefaultAgent({
   }
 
   watch(
-    [message, loading, isUndecided, isFocused],
+    [defaultExternalAgentUnavailableMessage, loading, isUndecided, isFocused],
     () => {
       if (!isFocused.value) return
       clearDefaultExternalAgentComposerError()
-      if (!message.value || !isUndecided.value) return
+      if (!defaultExternalAgentUnavailableMessage.value || !isUndecided.value) return
       if (!loading.value) chat.resetToEmptyComposer({}, pane.target)
-      defaultExternalAgentComposerError.value = message.value
-      composer.errorMessage = message.value
+      defaultExternalAgentComposerError.value = defaultExternalAgentUnavailableMessage.value
+      composer.errorMessage = defaultExternalAgentUnavailableMessage.value
     },
     { immediate: true },
   )
 
   watch(
-    [input, loading, isUndecided, isFocused, () => pane.target, () => agent.activeIsPendingExternalAgent],
+    [defaultExternalAgentSessionInput, loading, isUndecided, isFocused, () => pane.target, () => agent.activeIsPendingExternalAgent],
     () => {
       if (!isFocused.value || loading.value) return
-      chat.cacheDefaultExternalAgentSession(input.value ?? null)
+      chat.cacheDefaultExternalAgentSession(defaultExternalAgentSessionInput.value ?? null)
       // Staging clears the draft's transcript, where a first message may already stand.
       if (!isUndecided.value || pane.firstSend) return
-      if (!input.value) {
+      if (!defaultExternalAgentSessionInput.value) {
         if (agent.activeIsPendingExternalAgent) chat.resetToEmptyComposer({}, pane.target)
-      } else if (!chat.pendingExternalAgentMatchesInput(input.value, pane.target)) {
-        chat.stageDefaultExternalAgentSession(input.value, pane.target)
+      } else if (!chat.pendingExternalAgentMatchesInput(defaultExternalAgentSessionInput.value, pane.target)) {
+        chat.stageDefaultExternalAgentSession(defaultExternalAgentSessionInput.value, pane.target)
       }
     },
     { immediate: true },

@@ -1,5 +1,5 @@
 /** The outcome of the pane's latest command, as the panel above the composer shows it. */
-import { computed, proxyRefs } from 'vue'
+import { computed, proxyRefs, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useCatalogLookup } from '@/composables/useCatalogLookup'
 import { useChatStore } from '@/store/chat-list'
@@ -32,6 +32,11 @@ export function useCommandPanel({
 
   const event = computed(() => chat.commandEventForScope(currentPaneCommandScope(pane, composer)))
   const actionId = computed(() => trimmedText(event.value?.action_id))
+
+  // The mode's button must not wait for the next poll to agree with the panel.
+  watch(event, async (shown) => {
+    if (shown?.type === 'command_result' && shown.result?.kind === 'permission_mode_changed') await runtime.server.refresh()
+  })
 
   const present = (result: CommandResult) =>
     commandResultPresentation(localizeRuntimeCommandResult(result, lookup, locale.value, actionId.value), {
