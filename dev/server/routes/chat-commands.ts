@@ -38,7 +38,10 @@ function resultOf(actionId: string, allowsSkills: boolean): CommandResult {
   if (actionId === 'skill.list' && allowsSkills) {
     return { kind: 'skill_list', title: '/skill list', items: skillRows() }
   }
-  throw new Failure(400, actionId === 'skill.list' ? 'slash.skill_activation_unsupported' : 'slash.unsupported_in_web')
+  throw new Failure(
+    400,
+    actionId === 'skill.list' ? 'slash.skill_activation_unsupported' : 'slash.unsupported_in_web',
+  )
 }
 
 const PROMPTS_SHOWN = 4

@@ -281,7 +281,7 @@ describe("a draft's session", () => {
     folder.value = '/data/harbour'
     drafts.stageExternalAgentSession(codex, {}, left)
     const first = agents.sessions.ensureChatViewSession(left, 'Mend the tests')
-    await expect(agents.sessions.ensureChatViewSession(left)).rejects.toThrow('already in progress')
+    await expect(agents.sessions.ensureChatViewSession(left)).rejects.toMatchObject({ stage: 'startup' })
     expect(creations.calls.map(({ args }) => args[1])).toMatchObject([
       { runtimeType: 'codex', botAgentId: 'record-codex', sessionMode: 'chat', workdirId: 'folder' },
     ])

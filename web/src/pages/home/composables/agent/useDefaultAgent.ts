@@ -40,7 +40,9 @@ export function useDefaultAgent({
     })
   })
   const defaultExternalAgentSessionInput = computed(() => availability.value.input)
-  const defaultExternalAgentUnavailableMessage = computed(() => (availability.value.messageKey ? t(availability.value.messageKey) : ''))
+  const defaultExternalAgentUnavailableMessage = computed(() =>
+    availability.value.messageKey ? t(availability.value.messageKey) : '',
+  )
   const loading = computed(() => availability.value.loading === true)
 
   const isFocused = computed(() => pane.isActive && pane.botId !== '' && pane.botId === chat.currentBotId)
@@ -68,7 +70,14 @@ export function useDefaultAgent({
   )
 
   watch(
-    [defaultExternalAgentSessionInput, loading, isUndecided, isFocused, () => pane.target, () => agent.activeIsPendingExternalAgent],
+    [
+      defaultExternalAgentSessionInput,
+      loading,
+      isUndecided,
+      isFocused,
+      () => pane.target,
+      () => agent.activeIsPendingExternalAgent,
+    ],
     () => {
       if (!isFocused.value || loading.value) return
       chat.cacheDefaultExternalAgentSession(defaultExternalAgentSessionInput.value ?? null)
@@ -76,7 +85,9 @@ export function useDefaultAgent({
       if (!isUndecided.value || pane.firstSend) return
       if (!defaultExternalAgentSessionInput.value) {
         if (agent.activeIsPendingExternalAgent) chat.resetToEmptyComposer({}, pane.target)
-      } else if (!chat.pendingExternalAgentMatchesInput(defaultExternalAgentSessionInput.value, pane.target)) {
+      } else if (
+        !chat.pendingExternalAgentMatchesInput(defaultExternalAgentSessionInput.value, pane.target)
+      ) {
         chat.stageDefaultExternalAgentSession(defaultExternalAgentSessionInput.value, pane.target)
       }
     },

@@ -35,7 +35,8 @@ export function useCommandPanel({
 
   // The mode's button must not wait for the next poll to agree with the panel.
   watch(event, async (shown) => {
-    if (shown?.type === 'command_result' && shown.result?.kind === 'permission_mode_changed') await runtime.server.refresh()
+    if (shown?.type === 'command_result' && shown.result?.kind === 'permission_mode_changed')
+      await runtime.server.refresh()
   })
 
   const present = (result: CommandResult) =>
