@@ -1,0 +1,22 @@
+import { expect, it, vi } from 'vitest'
+import { installMinimapSurface, syncMinimapSurface } from './minimap-surface'
+
+vi.mock('@/utils/theme-color', () => ({ toHexColor: (color: string) => color }))
+
+it('writes the ground into every theme, and remembers only what it measured on the right page', () => {
+  let ground = '#ffffff'
+  vi.spyOn(globalThis, 'getComputedStyle').mockImplementation(() => ({ backgroundColor: ground }) as CSSStyleDeclaration)
+  const defined: string[] = []
+  const api: Parameters<typeof installMinimapSurface>[0] = {
+    editor: { defineTheme: (name, { colors }) => defined.push(`${name} ${colors['minimap.background']}`) },
+  }
+  installMinimapSurface(api, 'light', 'tavro')
+  installMinimapSurface(api, 'light', 'tavro')
+  api.editor.defineTheme('day', { base: 'vs', inherit: false, rules: [], colors: {} })
+
+  syncMinimapSurface('dark', 'tavro')
+  document.documentElement.classList.add('dark')
+  ground = '#111111'
+  syncMinimapSurface('dark', 'tavro')
+  expect(defined).toEqual(['day #ffffff', 'day #111111'])
+})

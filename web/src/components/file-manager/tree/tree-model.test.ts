@@ -1,0 +1,74 @@
+import { afterEach, expect, it, vi } from 'vitest'
+import { parentPath } from '@/utils/workspace-files'
+import { createTreeModel } from './tree-model'
+import { useTreeDisclosure } from './tree-row'
+
+afterEach(() => vi.useRealTimers())
+
+/** A path that ends in a slash is a folder. */
+async function treeOf(...paths: string[]) {
+  const world = { paths, isDown: false, listed: [] as string[] }
+  const model = createTreeModel({
+    rootPath: '/data',
+    async listDirectory(folder) {
+      world.listed.push(folder)
+      if (world.isDown) return undefined
+      return world.paths
+        .map((path) => ({ path: `/data/${path.replace(/\/$/, '')}`, isDir: path.endsWith('/') }))
+        .filter(({ path }) => parentPath(path) === folder)
+        .map((entry) => ({ ...entry, name: entry.path.slice(folder.length + 1) }))
+    },
+  })
+  await model.refresh()
+  const drawing = () => model.rows.value.map(({ depth, entry }) => '.'.repeat(depth) + entry.name).join(' ')
+  return { ...model, world, drawing, reveal: (path: string) => model.openDownTo(path, () => true) }
+}
+
+it('opens the way to a path, and no folder that only begins like it', async () => {
+  const tree = await treeOf('note', 'ab/', 'ab/x', 'a/', 'a/b/', 'a/b/note')
+  await tree.reveal('/data/ab')
+  expect(tree.drawing()).toBe('a ab .x note')
+  await tree.reveal('/data/a/b/note')
+  expect(tree.drawing()).toBe('a .b ..note ab .x note')
+})
+
+it('lists only open folders again, keeps what was open inside a closed one, and redraws nothing unchanged', async () => {
+  const tree = await treeOf('a/', 'a/b/', 'a/b/note', 'c/')
+  await tree.reveal('/data/a/b')
+  const rows = tree.rows.value
+  await tree.refresh()
+  expect(tree.rows.value).toBe(rows)
+
+  tree.world.listed.length = 0
+  tree.toggle('/data/a')
+  await tree.refresh()
+  tree.toggle('/data/a')
+  expect([tree.world.listed, tree.drawing()]).toEqual([['/data'], 'a .b ..note c'])
+})
+
+it('comes back from a failure as it was, and forgets a folder that has gone', async () => {
+  const tree = await treeOf('a/', 'a/note')
+  await tree.reveal('/data/a')
+  tree.world.isDown = true
+  await tree.refresh()
+  expect([tree.drawing(), tree.root.hasFailed.value]).toEqual(['', true])
+  tree.world.isDown = false
+  await tree.refresh()
+  expect(tree.drawing()).toBe('a .note')
+
+  Object.assign(tree.world, { paths: [], listed: [] })
+  await tree.refresh()
+  expect([tree.world.listed, tree.openedFolder('/data/a')]).toEqual([['/data'], undefined])
+})
+
+it('shows a spinner only from 200 ms on', async () => {
+  vi.useFakeTimers()
+  const { expand, spinnerVisible } = useTreeDisclosure(() => new Promise((resolve) => setTimeout(resolve, 500, true)))
+  void expand()
+  const seen = []
+  for (const ms of [199, 1, 300]) {
+    await vi.advanceTimersByTimeAsync(ms)
+    seen.push(spinnerVisible.value)
+  }
+  expect(seen).toEqual([false, true, false])
+})

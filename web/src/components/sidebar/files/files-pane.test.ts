@@ -1,0 +1,129 @@
+import { toast } from '@tavro/ui'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { effectScope } from 'vue'
+import { createWorkspaceFilesApi } from '@/composables/api/workspace-files-api'
+import { i18nReady } from '@/i18n'
+import { useFileListing } from './useFileListing'
+import { useFileOperations } from './useFileOperations'
+import { useFileSelection } from './useFileSelection'
+import { useUploads } from './useUploads'
+
+let toasts: string[]
+let requests: string[]
+let mostAtOnce: number
+
+beforeEach(async () => {
+  await i18nReady
+  vi.useFakeTimers()
+  toasts = []
+  requests = []
+  mostAtOnce = 0
+  for (const kind of ['success', 'error'] as const) {
+    vi.spyOn(toast, kind).mockImplementation((message) => String(toasts.push(message)))
+  }
+})
+afterEach(() => vi.useRealTimers())
+
+/** Each request takes 10 ms; those for a path with "bad" in it fail. */
+function pane(failure: object = { code: 'workspace.unreachable', status: 503 }) {
+  let running = 0
+  const request = (name: string) => async (path: string) => {
+    requests.push(`${name} ${path}`)
+    mostAtOnce = Math.max(mostAtOnce, ++running)
+    await new Promise((resolve) => setTimeout(resolve, 10))
+    running -= 1
+    if (path.includes('bad')) throw failure
+    return [] as never
+  }
+  const names = ['list', 'stat', 'write', 'mkdir', 'upload', 'remove']
+  const api = { ...createWorkspaceFilesApi('mira'), ...Object.fromEntries(names.map((name) => [name, request(name)])) }
+  return effectScope().run(() => {
+    const changes = { fsChangedAt: 0, markFsChanged() {} }
+    const listing = useFileListing({ api, changes, isActive: () => false, isBusy: () => false })
+    const selection = useFileSelection()
+    const shared = { api, listing, canWrite: () => true }
+    return {
+      listing,
+      selection,
+      ...useFileOperations({ ...shared, selection, openFile() {} }),
+      ...useUploads({ ...shared, openFileInput() {}, openFolderInput() {} }),
+    }
+  })!
+}
+
+async function finish(work: Promise<unknown>) {
+  await vi.runAllTimersAsync()
+  return work
+}
+
+it('tries an unreachable workspace once when polling, and three times with one toast on request', async () => {
+  const { listing } = pane()
+  await finish(listing.safeListDirectory('/data/bad'))
+  expect([requests.length, toasts, listing.treeLoadError.value]).toEqual([1, [], 'The workspace could not be reached.'])
+
+  listing.reload({ notifyOnError: true })
+  await finish(Promise.all([listing.safeListDirectory('/data/bad'), listing.safeListDirectory('/data/bad2')]))
+  expect([requests.length, toasts.length]).toEqual([7, 1])
+  await finish(listing.safeListDirectory('/data'))
+  expect(listing.treeLoadError.value).toBe('')
+})
+
+it.each([
+  ['taken.txt', { status: 404 }, false],
+  ['bad.txt', { status: 503 }, false],
+  ['bad.txt', { status: 404 }, true],
+])('writes a new file only where none is known to be (%s, %o)', async (name, failure, writes) => {
+  await finish(pane(failure).handleNewFile(name))
+  expect(requests.includes(`write /data/${name}`)).toBe(writes)
+})
+
+it('deletes a selection past a failure, and not what went with its folder', async () => {
+  const { selection, handleBatchDelete } = pane()
+  for (const path of ['/data/a', '/data/a/x', '/data/bad', '/data/ab']) {
+    selection.toggleSelection({ path, isDir: path === '/data/a' }, true)
+  }
+  await finish(handleBatchDelete())
+  expect(requests).toEqual(['remove /data/a', 'remove /data/bad', 'remove /data/ab'])
+  expect([toasts, mostAtOnce]).toEqual([['1/4 items failed to delete'], 1])
+  expect([selection.entries.size, selection.selectionMode.value]).toEqual([0, true])
+})
+
+const fileEntry = (name: string) => ({
+  name,
+  isDirectory: false,
+  file: (give: (file: File) => void, fail: () => void) => (name === 'locked' ? fail() : give(new File([], name))),
+})
+/** Hands out one entry a batch. */
+const folderEntry = (name: string, ...entries: object[]) => ({
+  name,
+  isDirectory: true,
+  createReader: () => ({ readEntries: (give: (batch: object[]) => void) => give(entries.splice(0, 1)) }),
+})
+const drop = (...entries: object[]) =>
+  ({ items: entries.map((entry) => ({ kind: 'file', webkitGetAsEntry: () => entry })) }) as unknown as DataTransfer
+
+it('uploads a drop: folders first, then four files at a time, counting what failed or could not be read', async () => {
+  const { handleFilesDrop, uploadStatus, uploadBusy } = pane()
+  const inner = folderEntry('x', ...['1', 'bad', '3', 'locked'].map(fileEntry), folderEntry('empty'))
+  void handleFilesDrop(drop(folderEntry('docs', fileEntry('r.md'), inner), fileEntry('a.txt')))
+  await vi.advanceTimersByTimeAsync(25)
+  expect([uploadBusy.value, requests.length]).toEqual([true, 3])
+  await vi.advanceTimersByTimeAsync(100)
+  expect(requests).toEqual([
+    ...['docs', 'docs/x', 'docs/x/empty'].map((path) => `mkdir /data/${path}`),
+    ...['a.txt', 'docs/r.md', 'docs/x/1', 'docs/x/bad', 'docs/x/3'].map((path) => `upload /data/${path}`),
+  ])
+  expect([mostAtOnce, toasts, uploadStatus.value]).toEqual([4, ['2/9 items failed to upload'], 'Uploading: 9/9'])
+  await vi.advanceTimersByTimeAsync(1500)
+  expect(uploadStatus.value).toBe('')
+})
+
+it('rebuilds a chosen folder from the paths of its files', async () => {
+  const files = ['photos/a.jpg', 'photos/x/y/b.jpg'].map((webkitRelativePath) => ({ webkitRelativePath }))
+  await finish(pane().handleDirectoryInputUpload({ target: { files } } as unknown as Event))
+  expect(requests).toEqual([
+    ...['', '/x', '/x/y'].map((path) => `mkdir /data/photos${path}`),
+    ...['/a.jpg', '/x/y/b.jpg'].map((path) => `upload /data/photos${path}`),
+  ])
+  expect(toasts).toEqual(['Folder uploaded'])
+})
