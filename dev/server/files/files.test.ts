@@ -46,7 +46,7 @@ it('writes only over the revision that the writer has seen', async () => {
   expect((await get('/read', path)).body).toMatchObject({ content, revision: saved.body.revision, size: 12 })
 
   expect((await post('/write', { path, content: 'late', expectedRevision: revision })).status).toBe(409)
-  await server.control({ do: 'file', bot: 'mira', path, remove: true })
+  await server.control({ do: 'file', bot: 'mira', path, content: null })
   expect((await post('/write', { path, content, expectedRevision: saved.body.revision })).status).toBe(409)
   expect((await get('', path)).status).toBe(404)
 })

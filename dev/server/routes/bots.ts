@@ -1,10 +1,7 @@
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
-import { dirname } from 'node:path'
 import { Failure } from '../core/failure'
 import { dataPlane, get } from '../core/route'
 import type { State } from '../core/state'
 import { type Bot, botRecord, bots, botsFor } from '../world/bots'
-import { workspacePath } from '../world/workspace'
 
 export default dataPlane(
   get('/bots', ({ state, user, team }) => ({
@@ -14,16 +11,6 @@ export default dataPlane(
 )
 
 export const commands = {
-  /** Writes a file of a bot "from outside", or deletes it: `{"bot": "atlas", "path": "/data/a.txt", "content": null}`. */
-  file: (
-    { bot: name, path, content }: { bot: string; path: string; content: string | null },
-    state: State,
-  ) => {
-    const file = workspacePath(state, namedBot(state, name), path)
-    if (content === null) return rmSync(file, { recursive: true, force: true })
-    mkdirSync(dirname(file), { recursive: true })
-    writeFileSync(file, content)
-  },
   /** Changes a bot: `{"bot": "juno", "status": "creating"}`. */
   bot: ({ bot: name, ...changes }: { bot: string } & Partial<Bot>, state: State) =>
     Object.assign(namedBot(state, name), changes),

@@ -151,18 +151,18 @@ export default dataPlane(
   }),
 )
 
-type FileCommand = { bot: string; path: string; content?: string; base64?: string; remove?: boolean }
+type FileCommand = { bot: string; path: string; content?: string | null; base64?: string }
 
 /**
  * For tests: `{"do": "file", "bot": "atlas", "path": "/data/a.txt", ...}` changes a file from outside: `content` or
- * `base64` writes it, `remove` deletes it. It answers with the file's text, null when there is no such file.
+ * `base64` writes it, `content: null` deletes it. It answers with the file's text, null when there is no such file.
  */
 export const commands = {
-  file({ bot: name, path, content, base64, remove }: FileCommand, state: State) {
+  file({ bot: name, path, content, base64 }: FileCommand, state: State) {
     const bot = [...bots(state).values()].find((item) => item.name === name || item.id === name)
     if (!bot) throw new Error(`no bot "${name}"`)
     const file = workspacePath(state, bot, path)
-    if (remove) rmSync(file, { recursive: true, force: true })
+    if (content === null) rmSync(file, { recursive: true, force: true })
     else if (content !== undefined) writeFile(file, content)
     else if (base64 !== undefined) writeFile(file, Buffer.from(base64, 'base64'))
     return { content: existsSync(file) ? readFile(file).toString('utf8') : null }

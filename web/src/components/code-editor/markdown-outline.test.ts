@@ -3,7 +3,10 @@ import { type Heading, outlineMarkdown } from './markdown-outline'
 
 const draw = (headings: Heading[]): string =>
   headings
-    .map(({ name, line, lastLine, children }) => `${name} ${line}-${lastLine}${children.length ? ` (${draw(children)})` : ''}`)
+    .map(
+      ({ name, line, lastLine, children }) =>
+        `${name} ${line}-${lastLine}${children.length ? ` (${draw(children)})` : ''}`,
+    )
     .join(', ')
 
 it.each([

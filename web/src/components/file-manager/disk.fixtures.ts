@@ -31,7 +31,8 @@ export function createDisk(initial: string | null) {
     if (operation === 'write') {
       const { content, expectedRevision } = JSON.parse(body) as Write
       writes.push({ content, expectedRevision })
-      if (expectedRevision && expectedRevision !== file?.revision) return refusal(409, 'workspace_file.revision_conflict')
+      if (expectedRevision && expectedRevision !== file?.revision)
+        return refusal(409, 'workspace_file.revision_conflict')
       set(content)
     }
     if (!file) return refusal(404, 'workspace_file.not_found')

@@ -177,6 +177,19 @@ describe('a stored layout', () => {
     await nextTick()
     expect(draw(workbench.workbench)).toBe('chat:1* terminal:1')
   })
+
+  it('leaves a file with unsaved edits open when the permission to read goes', async () => {
+    const world = createTestChat({ mira: [] })
+    world.chat.bots = [{ id: 'mira', current_user_permissions: ['manage'] }]
+    const workbench = createTestWorkbench(world)
+    for (const path of ['/data/edited', '/data/clean']) workbench.openFilePinned(path)
+    workbench.setFileDirty('file:/data/edited', true)
+    world.chat.bots = [{ id: 'mira', current_user_permissions: ['chat'] }]
+    await nextTick()
+    expect(Object.keys(workbench.workbench.tabs).filter((id) => id.startsWith('file'))).toEqual([
+      'file:/data/edited',
+    ])
+  })
 })
 
 describe('numbers in tab ids', () => {

@@ -6,10 +6,16 @@ const inert = document.implementation.createHTMLDocument('')
 const root = (innerHTML = '') => Object.assign(inert.createElement('div'), { innerHTML })
 
 it.each([
-  ['<p onclick="x()" class="a">a<!-- b --><script>x()</script></p><form><b>c</b></form>', '<p class="a">a</p>'],
+  [
+    '<p onclick="x()" class="a">a<!-- b --><script>x()</script></p><form><b>c</b></form>',
+    '<p class="a">a</p>',
+  ],
   ['<a href="javascript:x()" target="_top" ping="/p">a</a>', '<a>a</a>'],
   ['<a href="ht&#9;tp://a.test">a</a><a href="/api/x">b</a>', '<a>a</a><a>b</a>'],
-  ['<a href=" HTTPS://a.test ">a</a>', '<a href="HTTPS://a.test" target="_blank" rel="noopener noreferrer">a</a>'],
+  [
+    '<a href=" HTTPS://a.test ">a</a>',
+    '<a href="HTTPS://a.test" target="_blank" rel="noopener noreferrer">a</a>',
+  ],
   ['<a href="#top" target="_top">a</a>', '<a href="#top">a</a>'],
   ['<img src="https://a.test/a.png" srcset="b.png"><img src="#a">', '<img><img>'],
   ['<img src="data:text/html;base64,AA==">', '<img>'],

@@ -2,7 +2,11 @@ import { expect, it } from 'vitest'
 import { createContainerFileStatTracker } from './stat-tracker'
 
 const NOW = Date.parse('2025-05-14T12:00:00Z')
-const stat = (ageMs: number, size = 5) => ({ path: '/data/a', size, modTime: new Date(NOW - ageMs).toISOString() })
+const stat = (ageMs: number, size = 5) => ({
+  path: '/data/a',
+  size,
+  modTime: new Date(NOW - ageMs).toISOString(),
+})
 
 function synced() {
   const tracker = createContainerFileStatTracker()

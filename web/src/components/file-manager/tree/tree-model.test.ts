@@ -63,7 +63,9 @@ it('comes back from a failure as it was, and forgets a folder that has gone', as
 
 it('shows a spinner only from 200 ms on', async () => {
   vi.useFakeTimers()
-  const { expand, spinnerVisible } = useTreeDisclosure(() => new Promise((resolve) => setTimeout(resolve, 500, true)))
+  const { expand, spinnerVisible } = useTreeDisclosure(
+    () => new Promise((resolve) => setTimeout(resolve, 500, true)),
+  )
   void expand()
   const seen = []
   for (const ms of [199, 1, 300]) {

@@ -1,12 +1,15 @@
 import { toast } from '@tavro/ui'
-import { describe, expect, it, vi } from 'vitest'
+import { beforeAll, describe, expect, it, vi } from 'vitest'
 import { computed, ref } from 'vue'
+import { i18nReady } from '@/i18n'
 import type { UnsavedText } from '@/store/workspace-tabs'
 import { createDisk, pass, refusal, settled } from '../disk.fixtures'
 import { useTextBuffer } from './useTextBuffer'
 
 const POLLS = 4100
 const unreachable = () => refusal(503, 'workspace.unreachable')
+
+beforeAll(() => i18nReady)
 
 async function open(disk: ReturnType<typeof createDisk>, resume?: UnsavedText) {
   const readonly = ref(false)
@@ -23,7 +26,12 @@ async function open(disk: ReturnType<typeof createDisk>, resume?: UnsavedText) {
   )
   await pass()
   const { state } = buffer
-  return { ...buffer, readonly, signal: () => signal(), shown: () => [state.content, state.conflictState, state.diskState] }
+  return {
+    ...buffer,
+    readonly,
+    signal: () => signal(),
+    shown: () => [state.content, state.conflictState, state.diskState],
+  }
 }
 
 async function edited() {

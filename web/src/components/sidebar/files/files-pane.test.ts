@@ -36,7 +36,10 @@ function pane(failure: object = { code: 'workspace.unreachable', status: 503 }) 
     return [] as never
   }
   const names = ['list', 'stat', 'write', 'mkdir', 'upload', 'remove']
-  const api = { ...createWorkspaceFilesApi('mira'), ...Object.fromEntries(names.map((name) => [name, request(name)])) }
+  const api = {
+    ...createWorkspaceFilesApi('mira'),
+    ...Object.fromEntries(names.map((name) => [name, request(name)])),
+  }
   return effectScope().run(() => {
     const changes = { fsChangedAt: 0, markFsChanged() {} }
     const listing = useFileListing({ api, changes, isActive: () => false, isBusy: () => false })
@@ -59,7 +62,11 @@ async function finish(work: Promise<unknown>) {
 it('tries an unreachable workspace once when polling, and three times with one toast on request', async () => {
   const { listing } = pane()
   await finish(listing.safeListDirectory('/data/bad'))
-  expect([requests.length, toasts, listing.treeLoadError.value]).toEqual([1, [], 'The workspace could not be reached.'])
+  expect([requests.length, toasts, listing.treeLoadError.value]).toEqual([
+    1,
+    [],
+    'The workspace could not be reached.',
+  ])
 
   listing.reload({ notifyOnError: true })
   await finish(Promise.all([listing.safeListDirectory('/data/bad'), listing.safeListDirectory('/data/bad2')]))
@@ -91,7 +98,8 @@ it('deletes a selection past a failure, and not what went with its folder', asyn
 const fileEntry = (name: string) => ({
   name,
   isDirectory: false,
-  file: (give: (file: File) => void, fail: () => void) => (name === 'locked' ? fail() : give(new File([], name))),
+  file: (give: (file: File) => void, fail: () => void) =>
+    name === 'locked' ? fail() : give(new File([], name)),
 })
 /** Hands out one entry a batch. */
 const folderEntry = (name: string, ...entries: object[]) => ({
@@ -100,7 +108,9 @@ const folderEntry = (name: string, ...entries: object[]) => ({
   createReader: () => ({ readEntries: (give: (batch: object[]) => void) => give(entries.splice(0, 1)) }),
 })
 const drop = (...entries: object[]) =>
-  ({ items: entries.map((entry) => ({ kind: 'file', webkitGetAsEntry: () => entry })) }) as unknown as DataTransfer
+  ({
+    items: entries.map((entry) => ({ kind: 'file', webkitGetAsEntry: () => entry })),
+  }) as unknown as DataTransfer
 
 it('uploads a drop: folders first, then four files at a time, counting what failed or could not be read', async () => {
   const { handleFilesDrop, uploadStatus, uploadBusy } = pane()
@@ -113,7 +123,11 @@ it('uploads a drop: folders first, then four files at a time, counting what fail
     ...['docs', 'docs/x', 'docs/x/empty'].map((path) => `mkdir /data/${path}`),
     ...['a.txt', 'docs/r.md', 'docs/x/1', 'docs/x/bad', 'docs/x/3'].map((path) => `upload /data/${path}`),
   ])
-  expect([mostAtOnce, toasts, uploadStatus.value]).toEqual([4, ['2/9 items failed to upload'], 'Uploading: 9/9'])
+  expect([mostAtOnce, toasts, uploadStatus.value]).toEqual([
+    4,
+    ['2/9 items failed to upload'],
+    'Uploading: 9/9',
+  ])
   await vi.advanceTimersByTimeAsync(1500)
   expect(uploadStatus.value).toBe('')
 })

@@ -8,7 +8,11 @@ function tab() {
   setupApiClient({ fetch: () => new Promise((resolve) => answers.push(resolve)) })
   const name = ref('a.txt')
   const visible = ref(false)
-  const source = () => ({ key: name.value, name: name.value, target: { src: `https://files.test/${name.value}` } })
+  const source = () => ({
+    key: name.value,
+    name: name.value,
+    target: { src: `https://files.test/${name.value}` },
+  })
   const content = effectScope().run(() => useAssetContent(source, () => visible.value))!
   async function showAgain() {
     for (const isVisible of [false, true]) {
