@@ -112,7 +112,7 @@ it('takes back a key that was not used, and works on a computer once it is allow
     .waitFor()
 
   await button(page, 'New Chat').first().click()
-  await button(page, /^Folder/).click()
+  await button(page, /^Folder:/).click()
   await choice(page, 'Harbour').click()
   expect(await button(page, /^Computers/).isDisabled()).toBe(true)
   const inFolder = await send('two')
