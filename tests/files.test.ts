@@ -93,6 +93,7 @@ it('makes, uploads, renames, packs and deletes files, and loads no editor for th
   await page.getByRole('menuitem', { name: 'Rename' }).press('Enter')
   await name('notes.txt')
   await fileRow(page, 'notes.txt').waitFor()
+  await expect.poll(() => page.evaluate(() => document.activeElement?.role)).toBe('tree')
 
   await page.getByRole('tree').click({ button: 'right', position: { x: 100, y: 500 } })
   await page.getByRole('menuitem', { name: 'Select items' }).click()
