@@ -1,9 +1,12 @@
-import { describe, expect, it, vi } from 'vitest'
+import { beforeAll, describe, expect, it, vi } from 'vitest'
+import { loadLocaleMessages } from '@/i18n/catalogs'
 import { ref } from 'vue'
 import { createExternalAgentController, type ExternalAgentApi } from './external-agent-controller'
 import { externalAgentSessionMetadata } from './external-agent-input'
 import type { ACPRuntimeStatus, ExternalAgentInput, SessionSummary } from './types'
 import { createChatViews } from './views/views'
+
+beforeAll(() => loadLocaleMessages('en'))
 
 const pilot: ExternalAgentInput = { agentId: 'pilot', botAgentId: 'record-pilot' }
 const codex: ExternalAgentInput = { agentId: 'codex', botAgentId: 'record-codex' }

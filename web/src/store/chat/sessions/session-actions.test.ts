@@ -1,10 +1,13 @@
-import { describe, expect, it } from 'vitest'
+import { beforeAll, describe, expect, it } from 'vitest'
+import { loadLocaleMessages } from '@/i18n/catalogs'
 import { ref } from 'vue'
 import { createSessionActions, type SessionActionsDeps } from './session-actions'
 import { createSessionList } from './session-list'
 import { exchanges, keys, pendingAnswer } from '../transcript/transcript.fixtures'
 import type { SessionSummary } from '../types'
 import { BOT, openViews } from '../views/views.fixtures'
+
+beforeAll(() => loadLocaleMessages('en'))
 
 /** The actions over real views and a real list: "a" and "b" are listed, and "a" is selected. */
 function openActions(deps: Partial<SessionActionsDeps> = {}) {

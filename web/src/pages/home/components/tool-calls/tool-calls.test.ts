@@ -79,8 +79,8 @@ it('opens a row by pointer and keyboard, and remembers it', async () => {
   await line.trigger('keydown', { key: ' ' })
   await line.trigger('click')
   first.unmount()
-  expect(row(block, { messageId: 'remembered' }).text()).toContain('stdout: a.ts')
-  expect(row(block).text()).not.toContain('stdout')
+  expect(row(block, { messageId: 'remembered' }).text()).toContain('$ lsa.ts')
+  expect(row(block).text()).not.toContain('a.ts')
 })
 
 it.each<[what: string, block: ToolCallBlock, opens: boolean]>([

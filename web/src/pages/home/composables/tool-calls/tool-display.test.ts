@@ -1,9 +1,12 @@
-import { expect, it } from 'vitest'
+import { beforeAll, expect, it } from 'vitest'
+import { loadLocaleMessages } from '@/i18n/catalogs'
 import en from '@/i18n/locales/en/chat.json'
 import type { ToolCallBlock } from '@/store/chat/types'
 import { toolCall, translate } from '../../components/chat-view.fixtures'
 import { getToolDisplay, getToolTitle } from './tool-display'
 import { toolEntries } from './tool-entries'
+
+beforeAll(() => loadLocaleMessages('en'))
 
 const label = (block: ToolCallBlock) => getToolTitle(block, translate).label
 
