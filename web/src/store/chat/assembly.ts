@@ -257,6 +257,8 @@ export function createChat(surroundings: ChatSurroundings) {
   /** Drops everything that belongs to the person and the team. Their late answers then change nothing. */
   function resetUserScopedState({ clearSelection = false }: ResetOptions = {}) {
     generation++
+    // First: the requests that are given up below must not be written back to a device that was just cleared.
+    startupFailures.reset()
     realtime.stopStreams()
     // Before the line closes, so that the server hears of the stops.
     integration.abortAllAssistantStreams()
@@ -275,7 +277,6 @@ export function createChat(surroundings: ChatSurroundings) {
     views.reset()
     agents.reset()
     bootstrap.reset()
-    startupFailures.reset()
     actions.reset()
     activity.reset({ userScope: true })
     views.draftSessionCreations.clear()

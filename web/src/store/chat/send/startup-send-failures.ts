@@ -18,7 +18,7 @@ export interface FailureText {
   traceId?: string
 }
 
-/** The input of a send that failed before its run began, kept until a composer takes it back. */
+/** Holds text and files of a message that never started a run, for a composer to restore. */
 export interface StartupSendFailure extends Omit<UnsentInput, 'error'>, FailureText {
   /** It was found on the device, where another window may take it first. */
   isRecovered?: boolean

@@ -155,6 +155,30 @@ describe('a message without an answer', () => {
   })
 })
 
+async function answerOffline() {
+  void send('question short')
+  await pass(5000)
+  const blocks = turns().flatMap((turn) => (turn.role === 'assistant' ? turn.messages : []))
+  const { userInput } = blocks.find(({ type }) => type === 'tool') as ToolCallBlock
+  await goOffline()
+  window.chat.respondUserInput(
+    userInput!,
+    { answers: [{ question_id: 'name', text: 'Berth' }] },
+    window.target,
+  )
+}
+
+it('writes nothing back to the device that a sign-out has cleared', async () => {
+  await answerOffline()
+  window.show('atlas-long')
+  await pass(10_000)
+  void send('hello')
+  device.text = null
+  window.signOut()
+  await pass(60_000)
+  expect([device.text, returned()]).toEqual([null, []])
+})
+
 describe.each([
   ['a reload', reload],
   [
@@ -176,16 +200,7 @@ describe.each([
   })
 
   it('a typed answer without an answer is in the composer', async () => {
-    void send('question short')
-    await pass(5000)
-    const blocks = turns().flatMap((turn) => (turn.role === 'assistant' ? turn.messages : []))
-    const { userInput } = blocks.find(({ type }) => type === 'tool') as ToolCallBlock
-    await goOffline()
-    window.chat.respondUserInput(
-      userInput!,
-      { answers: [{ question_id: 'name', text: 'Berth' }] },
-      window.target,
-    )
+    await answerOffline()
     goOnline()
     await leaveAndReturn()
     expect(returned()).toEqual([['Berth', 'chat.sendFailed']])
