@@ -1,7 +1,9 @@
 import katex from 'katex'
 import 'katex/dist/katex.min.css'
 
-const MAX_LENGTH = 10_000
+const MAX_LENGTH = 4000
+/** Some 8,000 elements. */
+const MAX_HTML_LENGTH = 300_000
 /** What a formula becomes must grow with its length only; these make any amount of a few characters. */
 const MULTIPLIERS = [
   // Macros of its own, and the typesetter's internal ones.
@@ -9,7 +11,7 @@ const MULTIPLIERS = [
   // As many columns as a number says, under a plain name or a disguised one.
   /\\begin\s*\{align(?:ed)?at\*?\}(?!\s*(?:\{\d\d?\}|\d))|\\begin(?![a-z]|\s*\{[a-z*]+\})/i,
 ]
-const MAX_CELLS = 100_000
+const MAX_CELLS = 20_000
 
 const count = (source: string, mark: RegExp) => source.split(mark).length
 const isTooMuch = (source: string) =>
@@ -21,17 +23,14 @@ const isTooMuch = (source: string) =>
 export function typesetMath(source: string, displayMode: boolean): string | undefined {
   if (isTooMuch(source)) return undefined
   const options = { displayMode, trust: false, strict: 'ignore', maxSize: 50 } as const
-  try {
-    return katex.renderToString(source, options)
-  } catch {
-    return source.includes('$') ? typesetWithDollars(source, options) : undefined
-  }
+  // A lone dollar in a formula means money.
+  const html = typeset(source, options) ?? typeset(source.replace(/(?<!\\)\$/g, '\\$'), options)
+  return html && html.length <= MAX_HTML_LENGTH ? html : undefined
 }
 
-/** A lone dollar in a formula means money. */
-function typesetWithDollars(source: string, options: katex.KatexOptions): string | undefined {
+function typeset(source: string, options: katex.KatexOptions): string | undefined {
   try {
-    return katex.renderToString(source.replace(/(?<!\\)\$/g, '\\$'), options)
+    return katex.renderToString(source, options)
   } catch {
     return undefined
   }

@@ -26,8 +26,10 @@ export type ResolvedElement = {
 /** Weights count in plain elements of the page, like those of the text around the widget. */
 const MAX_WEIGHT = 12_000
 const ELEMENT_WEIGHT = 12
+const CONTROL_WEIGHT = 40
+const CONTROLS = new Set(['Tabs', 'Accordion', 'Segmented', 'Slider', 'Input', 'Select', 'Switch'])
 const CHART_WEIGHT = 60
-const OPTION_WEIGHT = 5
+const OPTION_WEIGHT = 12
 const CELL_WEIGHT = 2
 const CHARACTERS_PER_WEIGHT = 50
 
@@ -92,11 +94,12 @@ function contentWeight({ type }: GenerativeUiElement, props: OpenRecord): number
   if (type === 'Chart') {
     const series: unknown[] = Array.isArray(props.series) ? props.series : []
     const points = series.reduce<number>((sum, each) => sum + lengthOf((each as OpenRecord | null)?.data), 0)
-    return CHART_WEIGHT + series.length * OPTION_WEIGHT * 2 + points / 2
+    return CHART_WEIGHT + series.length * OPTION_WEIGHT + points / 2
   }
   const cells = lengthOf(props.columns) * (lengthOf(props.rows) + 2)
   const options = lengthOf(props.options) + lengthOf(props.items)
-  return cells * CELL_WEIGHT + options * OPTION_WEIGHT + extraScriptRuns(props)
+  const control = CONTROLS.has(type) ? CONTROL_WEIGHT : 0
+  return control + cells * CELL_WEIGHT + options * OPTION_WEIGHT + extraScriptRuns(props)
 }
 
 /** Each change of script within a text is an element more. */

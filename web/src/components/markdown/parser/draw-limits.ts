@@ -22,10 +22,24 @@ function weightOf(node: MarkdownNode): number {
 
 const totalWeight = (nodes: readonly MarkdownNode[]) => nodes.reduce((sum, node) => sum + weightOf(node), 0)
 
+/** A command is one symbol, however long its name. */
+const symbolsIn = (formula: string) => formula.replace(/\\[a-z]+/gi, 'x').replace(/[\s{}]/g, '').length
+
+const RIGHT_TO_LEFT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc][\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc ]*|[\u200f\u202a-\u202e\u2066-\u2069]/g
+const PILED_MARKS = /[\p{M}\u200d]{30,}/gu
+
+/** The browser's work for a line grows with the square of its changes of direction, and of the marks on one letter. */
+function shapingWeight(text: string): number {
+  const piles = text.match(PILED_MARKS) ?? []
+  return 4 * (text.match(RIGHT_TO_LEFT)?.length ?? 0) + piles.reduce((sum, { length }) => sum + length ** 2 / 30, 0)
+}
+
 function ownWeight(node: MarkdownNode): number {
   switch (node.type) {
     case 'text':
-      return splitScriptRuns(node.content).length
+      return splitScriptRuns(node.content).length + shapingWeight(node.content)
+    case 'inline_code':
+      return 1 + shapingWeight(node.code)
     case 'table_row':
       return node.cells.reduce((sum, cell) => sum + 1 + totalWeight(cell.children), 2)
     case 'paragraph':
@@ -35,20 +49,21 @@ function ownWeight(node: MarkdownNode): number {
     case 'list_item':
     case 'thematic_break':
       return 3
+    case 'checkbox':
+      return 60
     case 'link':
     case 'image':
-    case 'checkbox':
     case 'footnote':
     case 'footnote_reference':
-      return 16
+      return 24
     case 'math_inline':
     case 'math_block':
-      return 15 + 2 * node.content.length
+      return 15 + 4 * symbolsIn(node.content)
     case 'code_block':
     case 'shell':
     case 'mermaid':
       // A widget makes elements of its text; other code stays text.
-      return node.language.toLowerCase() === 'spec' ? 600 + node.code.length / 2 : 60
+      return shapingWeight(node.code) + (node.language.toLowerCase() === 'spec' ? 600 + node.code.length / 2 : 60)
     default:
       return 1
   }

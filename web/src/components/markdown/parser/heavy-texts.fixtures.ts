@@ -26,6 +26,8 @@ export const HEAVY_TEXTS: Record<string, string> = {
   'one paragraph with markup': fill('**a** `b` '),
   'one word': fill('a'),
   'changing scripts': fill('a中'),
+  'changing directions': fill('aא'),
+  'marks piled on one letter': `a${fill('\u0301\u0302')}`,
   'tiny paragraphs': inParagraphs('a'),
   'tiny list items': fill('- a\n'),
   'task lists': inParagraphs('- [ ] a\n* [x] b'),

@@ -78,7 +78,7 @@ function drawNode(node: MarkdownNode, index: number, surface: Surface): VNode {
     case 'text':
       return h('span', { key }, node.content)
     case 'source':
-      return h('span', { key, class: 'md-source' }, node.content)
+      return h('span', { key, class: 'md-source' }, drawSource(node.content))
     case 'strong':
       return h('strong', { key }, drawInline(node.children, surface))
     case 'emphasis':
@@ -142,6 +142,15 @@ function drawNode(node: MarkdownNode, index: number, surface: Surface): VNode {
     default:
       return h('span', { key }, 'raw' in node ? node.raw : '')
   }
+}
+
+/** Up to a line break where there is one, else up to a blank. */
+const SOURCE_PIECE = /[^]{1,2000}$|[^]{1000,2000}\n|[^]{1000,2000} |[^]{1,1000}/gu
+
+/** A long source stands in pieces, of which the browser lays out only those in sight. */
+function drawSource(content: string) {
+  const pieces = content.match(SOURCE_PIECE) ?? []
+  return pieces.length > 1 ? pieces.map((piece, key) => h('span', { key }, piece)) : content
 }
 
 const drawCell = (tag: 'th' | 'td', { align, children }: TableCell, key: number, surface: Surface) =>

@@ -22,7 +22,7 @@ const PIECES_AT_ONCE = 3
 function pieceLength(text: string, start: number, pieces: number): number {
   const piece = text.slice(start, start + PIECE * pieces)
   let marks = MARKS_IN_PIECE * pieces
-  for (const { index } of piece.matchAll(/[\n*_~`[<>|$\\-]/g)) {
+  for (const { index } of piece.matchAll(/[\n*_~`[\]()<>|$\\-]/g)) {
     if (--marks === 0) return index + 1
   }
   return piece.length
