@@ -25,13 +25,17 @@ const totalWeight = (nodes: readonly MarkdownNode[]) => nodes.reduce((sum, node)
 /** A command is one symbol, however long its name. */
 const symbolsIn = (formula: string) => formula.replace(/\\[a-z]+/gi, 'x').replace(/[\s{}]/g, '').length
 
-const RIGHT_TO_LEFT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc][\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc ]*|[\u200f\u202a-\u202e\u2066-\u2069]/g
+const RIGHT_TO_LEFT =
+  /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc][\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc ]*|[\u200f\u202a-\u202e\u2066-\u2069]/g
 const PILED_MARKS = /[\p{M}\u200d]{30,}/gu
 
 /** The browser's work for a line grows with the square of its changes of direction, and of the marks on one letter. */
 function shapingWeight(text: string): number {
   const piles = text.match(PILED_MARKS) ?? []
-  return 4 * (text.match(RIGHT_TO_LEFT)?.length ?? 0) + piles.reduce((sum, { length }) => sum + length ** 2 / 30, 0)
+  return (
+    4 * (text.match(RIGHT_TO_LEFT)?.length ?? 0) +
+    piles.reduce((sum, { length }) => sum + length ** 2 / 30, 0)
+  )
 }
 
 function ownWeight(node: MarkdownNode): number {
@@ -63,7 +67,9 @@ function ownWeight(node: MarkdownNode): number {
     case 'shell':
     case 'mermaid':
       // A widget makes elements of its text; other code stays text.
-      return shapingWeight(node.code) + (node.language.toLowerCase() === 'spec' ? 600 + node.code.length / 2 : 60)
+      return (
+        shapingWeight(node.code) + (node.language.toLowerCase() === 'spec' ? 600 + node.code.length / 2 : 60)
+      )
     default:
       return 1
   }
