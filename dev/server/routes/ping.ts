@@ -1,7 +1,7 @@
 import { dataPlane, get, site } from '../core/route'
 import { liveSlice, type State } from '../core/state'
 
-const capabilities = liveSlice(() => ({
+export const capabilities = liveSlice(() => ({
   status: 'ok',
   version: '2.14.0',
   commit_hash: '5f0c1d9e7ab34c61',

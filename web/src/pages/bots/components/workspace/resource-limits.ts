@@ -1,0 +1,37 @@
+/** Between a workspace's size as the server keeps it and as the resource dialog shows it. */
+import type { ComputerClassCatalog, ComputerUsage } from '@tavro/sdk'
+import { bytesPerGiB } from '@/utils/computer-capacity'
+
+export const DEFAULT_DISK_GIB = 20
+
+const trimTrailingZeros = (decimal: string) => decimal.replace(/\.?0+$/, '')
+
+export const limitInputFromMillicores = (millicores = 0) =>
+  millicores > 0 ? trimTrailingZeros((millicores / 1000).toFixed(3)) : ''
+
+export const limitInputFromBytes = (bytes = 0) =>
+  bytes > 0 ? trimTrailingZeros((bytes / bytesPerGiB).toFixed(2)) : ''
+
+/** An empty field is zero, which means unlimited. Undefined for what is no amount. */
+export function parseLimitInput(text: string): number | undefined {
+  const amount = Number(text.trim())
+  return Number.isFinite(amount) && amount >= 0 ? amount : undefined
+}
+
+export const wholeGiB = (bytes = 0) => Math.ceil(bytes / bytesPerGiB)
+
+/** In GiB. A disk only grows, and at most by what the plan has left; `team` is there when that is known. */
+export function diskBounds(storageBytes = 0, catalog?: ComputerClassCatalog, usage?: ComputerUsage) {
+  const own = wholeGiB(storageBytes)
+  const min = Math.max(1, own)
+  const limit = catalog ? Math.floor((catalog.max_storage_bytes ?? 0) / bytesPerGiB) : DEFAULT_DISK_GIB
+  if (!catalog || !usage || usage.storage_complete === false || own <= 0) {
+    return { min, max: Math.max(min, limit) }
+  }
+  const used = wholeGiB(usage.storage_bytes)
+  return {
+    min,
+    max: Math.max(min, Math.min(limit, limit - (used - own))),
+    team: { used, limit, remaining: Math.max(0, limit - used) },
+  }
+}
