@@ -60,7 +60,8 @@ const card: Renderer<'Card'> = (context) => {
   }
   if (context.insideCard || context.props.bordered === false)
     return h('div', { class: [COLUMN, 'w-full'] }, parts())
-  return h(SurfaceCard, { padding: 'lg', class: [COLUMN, 'h-full w-full'] }, () =>
+  // In the dark a card has no edge, and its own colour is that of the chat.
+  return h(SurfaceCard, { padding: 'lg', class: [COLUMN, 'h-full w-full dark:bg-hover'] }, () =>
     h(GenerativeUiScope, parts),
   )
 }
