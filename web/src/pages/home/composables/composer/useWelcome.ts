@@ -6,13 +6,24 @@ import type { Composer } from './useComposer'
 const WELCOME_GREETING_KEYS = Array.from({ length: 12 }, (_, index) => `chat.welcome.g${index + 1}`)
 const pickWelcomeGreetingIndex = () => Math.floor(Math.random() * WELCOME_GREETING_KEYS.length)
 
+interface WelcomeDeps {
+  pane: ChatPane
+  composer: Composer
+  /** The folder in which the chat will begin, if one is chosen. */
+  folderName: () => string | undefined
+}
+
 /** The words over the composer of an empty chat. */
-export function useWelcome(pane: ChatPane, composer: Composer) {
+export function useWelcome({ pane, composer, folderName }: WelcomeDeps) {
   const { t } = useI18n()
-  const greetingIndex = ref(pickWelcomeGreetingIndex())
+  const welcomeGreetingIndex = ref(pickWelcomeGreetingIndex())
   watch([() => pane.isWelcome, () => pane.botId, () => pane.session?.id], () => {
     // A message that came back must not look as if it had begun another chat.
-    if (pane.isWelcome && !composer.errorMessage) greetingIndex.value = pickWelcomeGreetingIndex()
+    if (pane.isWelcome && !composer.errorMessage) welcomeGreetingIndex.value = pickWelcomeGreetingIndex()
   })
-  return proxyRefs({ greeting: computed(() => t(WELCOME_GREETING_KEYS[greetingIndex.value]!)) })
+  const greeting = computed(() => {
+    const name = folderName()?.trim()
+    return name ? t('chat.welcome.folder', { name }) : t(WELCOME_GREETING_KEYS[welcomeGreetingIndex.value]!)
+  })
+  return proxyRefs({ greeting })
 }

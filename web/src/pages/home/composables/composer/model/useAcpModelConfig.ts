@@ -7,7 +7,7 @@ import type { PaneAgent } from '../../agent/usePaneAgent'
 import type { ComposerPair } from './useComposerPair'
 
 /** The runtime no longer offers what the message asked for. */
-const STALE_SELECTION_CODES = new Set<string | undefined>([
+const ACP_STALE_CONFIG_CODES = new Set<string | undefined>([
   'acp.model_unavailable',
   'acp.reasoning_effort_unavailable',
   'runtime_agent_command_stale',
@@ -81,7 +81,7 @@ export function useAcpModelConfig({ agent, pair, isVisible, isMenuOpen, showErro
   }
 
   async function refreshAfterSend({ ok, errorCode }: SendMessageResult) {
-    if (ok || !agent.activeUsesACPRuntime || !STALE_SELECTION_CODES.has(errorCode)) return
+    if (ok || !agent.activeUsesACPRuntime || !ACP_STALE_CONFIG_CODES.has(errorCode)) return
     // The send's own failure is on screen, and says enough.
     await whileChanging(refreshACPComposerConfig).catch(() => {})
   }
