@@ -1,4 +1,4 @@
-import { useIntersectionObserver, useResizeObserver } from '@vueuse/core'
+import { useEventListener, useIntersectionObserver, useResizeObserver } from '@vueuse/core'
 import { computed, type MaybeRefOrGetter, shallowRef, toValue, watch } from 'vue'
 
 /** How far below the visible part the end of a list already asks for more. */
@@ -97,6 +97,8 @@ export function useSidebarInfiniteScroll({
   }
 
   let wasLoading = false
+  /** The last load brought something. After a failure only a new approach to the end asks again. */
+  let mayContinue = false
   /** As it was before the load: the placeholders that show meanwhile are no progress. */
   let before = { cursor: toValue(progressCursor), height: 0, items: toValue(itemCount) }
 
@@ -116,6 +118,7 @@ export function useSidebarInfiniteScroll({
     })
     const hasSettled = wasLoading && !isLoading
     wasLoading = isLoading
+    if (isLoading || hasSettled) mayContinue = hasSettled && madeProgress
     if (isLoading) return
     before = now
     if (!enableViewportPrefetch || !madeProgress) return
@@ -138,6 +141,15 @@ export function useSidebarInfiniteScroll({
   useResizeObserver(
     computed(() => toValue(scrollEl)),
     followList,
+  )
+  // A reader who is back at the end before the next frame never left it for the observer.
+  useEventListener(
+    () => toValue(scrollEl),
+    'scroll',
+    () => {
+      if (mayContinue && toValue(hasMore) && isNearEnd()) loadMore()
+    },
+    { passive: true },
   )
   useIntersectionObserver(
     loadMoreSentinel,
