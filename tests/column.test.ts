@@ -104,7 +104,8 @@ it('scrolls through 2,000 sessions in 20 folders, each page once, and stays ther
     if (cursor && request.url().includes('/sessions?')) cursors.push(cursor)
   })
   await button(page, /^Folder 0$/).click()
-  await row(page, 'Older chat 147').waitFor()
+  await button(page, 'Show more').waitFor()
+  await region(page, 'Needs you').waitFor()
 
   const list = page.locator('aside [data-slot=scroll-area-viewport]').first()
   const jumps = await list.evaluate(async (viewport) => {
@@ -119,7 +120,7 @@ it('scrolls through 2,000 sessions in 20 folders, each page once, and stays ther
     }
     return count
   })
-  const titles = await region(page, 'Recents').locator(ROW).filter({ hasText: 'Older' }).allInnerTexts()
+  const titles = await region(page, 'Recents').locator(ROW).filter({ hasText: 'Older' }).allTextContents()
   expect(titles.map((title) => title.trim())).toEqual(
     Array.from({ length: 95 }, (_, index) => `Older chat ${index * 21 + 20}`),
   )

@@ -79,6 +79,26 @@ it('asks once when the server fails, though its placeholder came and went', asyn
   expect(calls).toBe(2)
 })
 
+it('asks again on a scroll near the end after a page, but not after a failure', async () => {
+  let isFailing = false
+  const { loadMoreSentinel } = follow(() => {
+    if (!isFailing) list.rows += 50
+  })
+  let endTop = 1400
+  loadMoreSentinel.value = Object.assign(document.createElement('div'), {
+    getBoundingClientRect: () => new DOMRect(0, endTop, 100, 1),
+  })
+  await settle()
+
+  endTop = 0
+  isFailing = true
+  for (let step = 0; step < 3; step++) {
+    scrollEl.dispatchEvent(new Event('scroll'))
+    await settle()
+  }
+  expect(calls).toBe(2)
+})
+
 it.each([
   [500, 500, false, true],
   [501, 500, true, false],

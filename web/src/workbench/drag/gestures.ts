@@ -2,7 +2,7 @@
 import type { DropZone } from '../types'
 import { type DragLayout, resolveDropTarget } from './drop-targets'
 import { contains, queryHeaders, visibleBox } from './markers'
-import { isPlainPress, type PointerSessionEnd, startPointerSession } from './pointer-session'
+import { capturePointer, isPlainPress, type PointerSessionEnd, startPointerSession } from './pointer-session'
 import { createRail } from './rail'
 import { activeWorkbenchDrag, type WorkbenchDragState, type WorkbenchDropTarget } from './state'
 
@@ -49,6 +49,9 @@ function startDropDrag({ event, getTitle, onDragStateChange }: DropGestureOption
       onDragStateChange(false)
     },
   })
+  // The layer that covers the panes comes with the first move, and a fast one is over a frame already. Losing this
+  // capture ends nothing: a reorder moves the pressed element in the page.
+  if (event.target instanceof Element) capturePointer(event.target, event.pointerId)
 }
 
 export interface TabGestureOptions extends DropGestureOptions {

@@ -104,7 +104,7 @@ export function startPointerSession(options: PointerSessionOptions): () => void 
   return cancel
 }
 
-function capturePointer(element: HTMLElement, pointerId: number) {
+export function capturePointer(element: Element, pointerId: number) {
   try {
     element.setPointerCapture(pointerId)
   } catch {

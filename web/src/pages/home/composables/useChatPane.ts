@@ -79,6 +79,8 @@ export function useChatPane(props: Readonly<ChatPaneProps>) {
     messages,
     loadingMessages,
     loadingChats: computed(() => chat.loadingChats),
+    /** The chat could not start and tries again: no history has been asked for yet. */
+    awaitsRetry: computed(() => chat.sessionsLoadFailed),
     loadingOlder: computed(() => transcript.value.loadingOlder.value),
     hasMoreOlder: computed(() => transcript.value.hasMoreOlder.value),
     initialLoadFailed,
