@@ -83,7 +83,6 @@ it('reorders while a tab slides, goes on over a frame, and puts everything back 
   await page.locator('[data-workbench-active-panel]').evaluate(async (pane) => {
     const frame = Object.assign(document.createElement('iframe'), { srcdoc: 'A page of its own' })
     frame.style.cssText = 'position: absolute; inset: 0; width: 100%; height: 100%; z-index: 99'
-    frame.setAttribute('sandbox', 'allow-scripts')
     await new Promise((loaded) => pane.appendChild(frame).addEventListener('load', loaded))
   })
   await grab(tab(page, NIGHT))

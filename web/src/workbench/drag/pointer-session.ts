@@ -40,7 +40,7 @@ export function startPointerSession(options: PointerSessionOptions): () => void 
 
   const listeners = new AbortController()
   const isPressed = (event: PointerEvent) => (event.buttons & PRIMARY_BUTTON) !== 0
-  const wasPressed = isPressed(press)
+  const trackPrimaryButton = isPressed(press)
   let hasStarted = thresholdPx === 0
 
   function finish(reason: PointerSessionEnd) {
@@ -57,7 +57,7 @@ export function startPointerSession(options: PointerSessionOptions): () => void 
   const cancel = () => finish('programmatic')
 
   function move(event: PointerEvent) {
-    if (wasPressed && !isPressed(event)) return cancel() // released where no event reached us
+    if (trackPrimaryButton && !isPressed(event)) return cancel() // released where no event reached us
     if (!hasStarted) {
       const travelled = Math.hypot(event.clientX - press.clientX, event.clientY - press.clientY)
       if (travelled < thresholdPx) return
