@@ -22,7 +22,7 @@ export const settingsPages = {
   about: page(notBuilt),
   botNew: page(notBuilt),
   botCreateProgress: page(notBuilt),
-  botDetail: page(notBuilt),
+  botDetail: page(() => import('@/pages/bots/detail.vue')),
   zindraCategory: page(notBuilt),
   zindraAppDetail: page(notBuilt),
 }

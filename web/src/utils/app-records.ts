@@ -26,3 +26,6 @@ export const appDisplayDescription = (app: AppRecord, language = 'en') =>
 
 /** The same for an app in the marketplace and for its installation on a bot. */
 export const appKey = (app: AppRecord) => `${app.registry_id ?? ''}/${app.app_id ?? ''}`
+
+export const appNeedsAttention = ({ status }: { status?: string }) =>
+  status === 'partial' || status === 'failed'

@@ -1,0 +1,31 @@
+/**
+ * Where the code of each tab of a bot's page lives. A tab gets the loaded bot's id as `botId`, which never changes for
+ * one instance, stays alive while others are shown, and wraps itself in `<PageShell variant="tab">`.
+ */
+import type { Component } from 'vue'
+
+const notBuilt = () => import('@/pages/not-built/index.vue')
+
+export const tabLoaders = {
+  overview: notBuilt,
+
+  general: notBuilt,
+
+  'remote-runtime': notBuilt,
+
+  container: notBuilt,
+
+  memory: notBuilt,
+
+  channels: notBuilt,
+
+  advanced: notBuilt,
+
+  access: notBuilt,
+
+  agents: notBuilt,
+
+  mcp: notBuilt,
+
+  apps: notBuilt,
+} satisfies Record<string, () => Promise<{ default: Component }>>
