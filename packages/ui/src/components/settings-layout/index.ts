@@ -1,5 +1,6 @@
 export { default as BackButton } from './BackButton.vue'
 export { default as DetailPane } from './DetailPane.vue'
+export { default as DetailSkeleton } from './DetailSkeleton.vue'
 export { default as FieldStack } from './FieldStack.vue'
 export { default as FormStack } from './FormStack.vue'
 export { default as NavItem } from './NavItem.vue'
