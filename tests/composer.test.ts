@@ -62,6 +62,19 @@ it('has an unconfirmed message back after a reload, with its files, and never se
   ])
 })
 
+it('has the text, files and skills of a refused message back', async () => {
+  const page = await openChat()
+  await composer(page).fill('/release')
+  await page.getByRole('option', { name: 'Release notes' }).click()
+  await button(page, 'Remove Release notes').waitFor()
+  await attach(page, 'tides.txt')
+  await send(page, 'refuse')
+  await page.getByRole('alert').waitFor()
+  expect(await composer(page).inputValue()).toBe('refuse')
+  expect(await button(page, 'Remove Release notes').count()).toBe(1)
+  await expect.poll(() => attached(page).count()).toBe(1)
+})
+
 it('keeps the drafts of two windows apart, and has them back when their window is gone', async () => {
   const page = await openWorkspace({ path: '/bot/mira' })
   await composer(page).fill('In the first')
