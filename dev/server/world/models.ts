@@ -2,6 +2,8 @@ import type { Model, ModelConfig, Provider } from '@tavro/sdk'
 import { Failure } from '../core/failure'
 import { slice, type State } from '../core/state'
 import { stableId } from '../seed/sections'
+import { withMaskedSecrets } from './providers/secrets'
+import { templateOfDriver } from './providers/templates'
 import { NORTHWIND } from './teams'
 
 export type StoredProvider = Provider & { id: string }
@@ -91,6 +93,13 @@ function northwindCatalog(): ModelCatalog {
       config: { schema_version: 2, dimensions: 1536 },
     },
   )
+  const setUp = { 'edge-speech': {}, 'openai-transcription': { api_key: 'made-up-for-the-stand-in-7f3a' } }
+  for (const [client_type, config] of Object.entries(setUp)) {
+    const { id, name, icon, default_config, models: offered } = templateOfDriver(client_type)!
+    const provider_id = stableId(`provider ${client_type}`)
+    providers.push({ id: provider_id, provider_template_id: id, name, icon, client_type, enable: true, config: { ...default_config, ...config } })
+    models.push(...offered.map((model) => ({ ...model, id: stableId(`model ${model.model_id}`), provider_id, enable: true })))
+  }
   return { providers, models }
 }
 
@@ -104,7 +113,7 @@ export function catalogOf(state: State, teamId: string): ModelCatalog {
 
 export function providerOf(catalog: ModelCatalog, id: string): StoredProvider {
   const provider = catalog.providers.find((known) => known.id === id)
-  if (!provider) throw new Failure(404, 'http.not_found')
+  if (!provider) throw new Failure(404, 'provider.not_found')
   return provider
 }
 
@@ -113,19 +122,19 @@ export const findModel = (catalog: ModelCatalog, id: string) =>
   catalog.models.find((model) => model.id === id || model.model_id === id)
 
 /** The models that pickers offer: switched on, at a provider that is switched on. */
-export const usableModels = (catalog: ModelCatalog) =>
+export const usableModels = (catalog: ModelCatalog, types = ['chat', 'embedding']) =>
   catalog.models.filter(
-    ({ enable, config, provider_id }) =>
+    ({ type = 'chat', enable, config, provider_id }) =>
+      types.includes(type) &&
       enable !== false &&
       config?.catalog_available !== false &&
       providerOf(catalog, provider_id).enable !== false,
   )
 
-/** Only the end of an API key leaves the server. */
-export function providerRecord(provider: StoredProvider): Provider {
-  const key = provider.config?.api_key
-  return key ? { ...provider, config: { ...provider.config, api_key: `********${key.slice(-4)}` } } : provider
-}
+export const providerRecord = (provider: StoredProvider): Provider => ({
+  ...provider,
+  config: withMaskedSecrets(provider.config ?? {}),
+})
 
 /** With the efforts to choose from, which follow from the model's configuration. */
 export function modelRecord(model: StoredModel): Model {

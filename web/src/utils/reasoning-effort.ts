@@ -47,6 +47,12 @@ export function effortLabel(effort: string, t: Translate): string {
   return key ? t(key) : effort
 }
 
+/** The platform's default effort in the words of the forms; empty when it prescribes none. */
+export function resolvePlatformDefaultChatEffort(effort: string | undefined): string {
+  const given = effort?.trim() ?? ''
+  return given === REASONING_EFFORT_LEGACY_OFF ? REASONING_EFFORT_DISABLE : given
+}
+
 export function selectableEfforts(options: Options): string[] {
   if (!options?.supported) return []
   return [...(options.can_disable ? [REASONING_EFFORT_DISABLE] : []), ...(options.efforts ?? [])]
