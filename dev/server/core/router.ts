@@ -93,7 +93,9 @@ function decode(value: string) {
 
 /** Reads every family in `routes/`; a new file needs no entry anywhere. */
 export async function loadFamilies(router: Router, commands: Map<string, Command>, folder: string) {
-  const files = readdirSync(folder).filter((name) => name.endsWith('.ts') && !name.endsWith('.test.ts'))
+  const files = readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter(
+    (name) => name.endsWith('.ts') && !name.endsWith('.test.ts'),
+  )
   for (const file of files.sort()) {
     const module = (await import(pathToFileURL(join(folder, file)).href)) as {
       default?: Family | Family[]

@@ -97,8 +97,23 @@ function northwindCatalog(): ModelCatalog {
   for (const [client_type, config] of Object.entries(setUp)) {
     const { id, name, icon, default_config, models: offered } = templateOfDriver(client_type)!
     const provider_id = stableId(`provider ${client_type}`)
-    providers.push({ id: provider_id, provider_template_id: id, name, icon, client_type, enable: true, config: { ...default_config, ...config } })
-    models.push(...offered.map((model) => ({ ...model, id: stableId(`model ${model.model_id}`), provider_id, enable: true })))
+    providers.push({
+      id: provider_id,
+      provider_template_id: id,
+      name,
+      icon,
+      client_type,
+      enable: true,
+      config: { ...default_config, ...config },
+    })
+    models.push(
+      ...offered.map((model) => ({
+        ...model,
+        id: stableId(`model ${model.model_id}`),
+        provider_id,
+        enable: true,
+      })),
+    )
   }
   return { providers, models }
 }

@@ -12,7 +12,10 @@ let surface: CanvasRenderingContext2D | null | undefined
 
 function samplingSurface() {
   if (surface === undefined && typeof document !== 'undefined') {
-    const canvas = Object.assign(document.createElement('canvas'), { width: SAMPLE_SIZE, height: SAMPLE_SIZE })
+    const canvas = Object.assign(document.createElement('canvas'), {
+      width: SAMPLE_SIZE,
+      height: SAMPLE_SIZE,
+    })
     surface = canvas.getContext('2d', { willReadFrequently: true })
   }
   return surface

@@ -84,7 +84,10 @@ export const defaultCapabilityForm = () => capabilityFormFrom(undefined)
 export const defaultReasoningForm = () => reasoningFormFrom(undefined)
 
 /** The default budget has no field in the form: the stored one is passed through. */
-export function buildReasoning(form: ReasoningForm, defaultBudget?: number): ModelReasoningConfig | undefined {
+export function buildReasoning(
+  form: ReasoningForm,
+  defaultBudget?: number,
+): ModelReasoningConfig | undefined {
   if (!form.enabled) return undefined
   const efforts = REASONING_EFFORTS.filter((effort) => form.efforts.includes(effort))
   const reasoning = stated({
@@ -170,4 +173,8 @@ export function reasoningBudgetError({ enabled, budgetMin, budgetMax }: Reasonin
 
 /** Such a model always reasons, and the chat has no control for it. */
 export const reasoningIsUncontrollable = (form: ReasoningForm) =>
-  form.enabled && !form.toggle && form.efforts.length === 0 && !isBound(form.budgetMin) && !isBound(form.budgetMax)
+  form.enabled &&
+  !form.toggle &&
+  form.efforts.length === 0 &&
+  !isBound(form.budgetMin) &&
+  !isBound(form.budgetMax)

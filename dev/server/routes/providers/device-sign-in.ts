@@ -27,8 +27,12 @@ function statusOf(call: TeamCall & Pick<Call, 'header'>): ProviderOAuthStatus {
 }
 
 const page = (body: string, status = 200) =>
-  html(`<!doctype html><title>Sign in a device</title><body style="font: 16px system-ui; margin: 4rem">${body}`, status)
-const FORM = '<form method="post"><label>One-time code <input name="code" autofocus></label> <button>Allow</button></form>'
+  html(
+    `<!doctype html><title>Sign in a device</title><body style="font: 16px system-ui; margin: 4rem">${body}`,
+    status,
+  )
+const FORM =
+  '<form method="post"><label>One-time code <input name="code" autofocus></label> <button>Allow</button></form>'
 
 export default [
   dataPlane(
@@ -38,7 +42,11 @@ export default [
       const provider = ownProvider(call)
       if (!signsInByDevice(provider)) throw new Failure(400, 'http.bad_request')
       const userCode = randomBytes(4).toString('hex').toUpperCase().replace(/^.{4}/, '$&-')
-      deviceSignIns(call.state).set(provider.id, { userCode, expiresAt: Date.now() + CODE_LIFE_MS, stage: 'waiting' })
+      deviceSignIns(call.state).set(provider.id, {
+        userCode,
+        expiresAt: Date.now() + CODE_LIFE_MS,
+        stage: 'waiting',
+      })
       return { mode: 'device', device: statusOf(call).device }
     }),
 
@@ -57,9 +65,12 @@ export default [
   site(
     get(VENDOR_PAGE, { open: true }, () => page(FORM)),
     post(VENDOR_PAGE, { open: true }, async (call) => {
-      const code = String((await call.form()).get('code')).trim().toUpperCase()
+      const code = String((await call.form()).get('code'))
+        .trim()
+        .toUpperCase()
       const signIn = [...deviceSignIns(call.state).values()].find(
-        ({ userCode, expiresAt, stage }) => userCode === code && stage === 'waiting' && expiresAt > Date.now(),
+        ({ userCode, expiresAt, stage }) =>
+          userCode === code && stage === 'waiting' && expiresAt > Date.now(),
       )
       if (!signIn) return page(`<p>This code is not known, or has expired.</p>${FORM}`, 400)
       signIn.stage = 'approved'

@@ -47,7 +47,9 @@ function handlersOf(domain: MediaDomain, missing: { provider: string; model: str
       const offered = templateOfDriver(client_type)?.models ?? []
       const known = providerModels(call).map(({ model_id }) => model_id)
       const added = offered.filter(({ model_id }) => !known.includes(model_id))
-      catalog(call).models.push(...added.map((each) => ({ ...each, id: randomUUID(), provider_id, enable: true })))
+      catalog(call).models.push(
+        ...added.map((each) => ({ ...each, id: randomUUID(), provider_id, enable: true })),
+      )
       return { created: added.length, skipped: offered.length - added.length }
     },
     updateModel(call: Call<MediaModelInput>) {
@@ -59,7 +61,10 @@ function handlersOf(domain: MediaDomain, missing: { provider: string; model: str
 }
 
 const speech = handlersOf('speech', { provider: 'tts_provider.not_found', model: 'tts_model.not_found' })
-const transcription = handlersOf('transcription', { provider: 'provider.not_found', model: 'transcription_model.not_found' })
+const transcription = handlersOf('transcription', {
+  provider: 'provider.not_found',
+  model: 'transcription_model.not_found',
+})
 const video = handlersOf('video', { provider: 'video_provider.not_found', model: 'video_model.not_found' })
 
 export default dataPlane(

@@ -24,7 +24,9 @@ function modelOf({ models }: ModelCatalog, field: 'id' | 'model_id', value: stri
 }
 
 function checkVendorId({ models }: ModelCatalog, { id, provider_id, model_id }: StoredModel) {
-  if (models.some((each) => each.id !== id && each.provider_id === provider_id && each.model_id === model_id)) {
+  if (
+    models.some((each) => each.id !== id && each.provider_id === provider_id && each.model_id === model_id)
+  ) {
     throw new Failure(409, 'model.id_taken')
   }
 }
@@ -45,15 +47,31 @@ export default dataPlane(
   get('/models', ({ state, team }) => usableModels(catalogOf(state, team.id)).map(modelRecord)),
 
   post('/models', (call) => {
-    const { model_id = '', provider_id = '', type = 'chat', name, config } = call.body('model_id', 'provider_id')
+    const {
+      model_id = '',
+      provider_id = '',
+      type = 'chat',
+      name,
+      config,
+    } = call.body('model_id', 'provider_id')
     const catalog = catalogToChange(call)
-    const model = { id: randomUUID(), provider_id: ownProvider(call, provider_id).id, model_id, type, name, config, enable: true }
+    const model = {
+      id: randomUUID(),
+      provider_id: ownProvider(call, provider_id).id,
+      model_id,
+      type,
+      name,
+      config,
+      enable: true,
+    }
     checkVendorId(catalog, model)
     catalog.models.push(model)
     return modelRecord(model)
   }),
 
-  put('/models/{id}', (call) => updateModel(call, modelOf(catalogToChange(call), 'id', call.params.id), call.body())),
+  put('/models/{id}', (call) =>
+    updateModel(call, modelOf(catalogToChange(call), 'id', call.params.id), call.body()),
+  ),
 
   put('/models/model/{modelId}', (call) =>
     updateModel(call, modelOf(catalogToChange(call), 'model_id', call.params.modelId), call.body()),

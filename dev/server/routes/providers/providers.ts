@@ -31,15 +31,24 @@ function templateOf(id: string) {
 }
 
 function forTeam(template: ProviderTemplate, { state, team }: TeamCall): ProviderTemplate {
-  const configured = catalogOf(state, team.id).providers.some((each) => each.provider_template_id === template.id)
+  const configured = catalogOf(state, team.id).providers.some(
+    (each) => each.provider_template_id === template.id,
+  )
   return { ...template, configured, metadata: { configured } }
 }
 
 /** New models start switched off; those that the provider has keep their name and switch. */
-function importModels(catalog: ModelCatalog, provider_id: string, offered: CatalogModel[], skip: string[] = []) {
+function importModels(
+  catalog: ModelCatalog,
+  provider_id: string,
+  offered: CatalogModel[],
+  skip: string[] = [],
+) {
   const result = { created: 0, updated: 0, skipped: 0 }
   for (const model of offered) {
-    const known = catalog.models.find((each) => each.provider_id === provider_id && each.model_id === model.model_id)
+    const known = catalog.models.find(
+      (each) => each.provider_id === provider_id && each.model_id === model.model_id,
+    )
     if (skip.includes(model.model_id)) {
       result.skipped += 1
     } else if (known) {
@@ -64,7 +73,9 @@ export default dataPlane(
       .providers.filter(({ client_type }) => domainOf(client_type) === 'llm')
       .map(providerRecord),
   ),
-  get('/providers/{id}', ({ state, team, params }) => providerRecord(providerOf(catalogOf(state, team.id), params.id))),
+  get('/providers/{id}', ({ state, team, params }) =>
+    providerRecord(providerOf(catalogOf(state, team.id), params.id)),
+  ),
 
   post('/providers', (call) => {
     const { name = '', client_type, icon, enable, config, metadata } = call.body('name', 'client_type')
@@ -88,7 +99,8 @@ export default dataPlane(
     const catalog = catalogToChange(call)
     const provider = providerOf(catalog, call.params.id)
     const { enable, ...changes } = call.body()
-    if (provider.managed && Object.keys(changes).length > 0) throw new Failure(403, 'provider.managed_readonly')
+    if (provider.managed && Object.keys(changes).length > 0)
+      throw new Failure(403, 'provider.managed_readonly')
     const { name = provider.name, client_type = provider.client_type, metadata = provider.metadata } = changes
     checkName(catalog, { id: provider.id, name, client_type })
     Object.assign(provider, { name, client_type, metadata, enable: enable ?? provider.enable })
@@ -113,7 +125,12 @@ export default dataPlane(
 
   post('/providers/{id}/import-catalog-models', (call) => {
     const { id, metadata } = ownProvider(call)
-    return importModels(catalogToChange(call), id, publicCatalog(metadata?.source), call.body().skip_model_ids)
+    return importModels(
+      catalogToChange(call),
+      id,
+      publicCatalog(metadata?.source),
+      call.body().skip_model_ids,
+    )
   }),
 
   post('/providers/{id}/import-models', (call) => {

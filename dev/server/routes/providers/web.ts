@@ -7,7 +7,10 @@ import { requireManager, type TeamCall } from '../../world/providers/access'
 import { withKeptSecrets, withMaskedSecrets } from '../../world/providers/secrets'
 import { type StoredWebProvider, WEB_META, type WebKind, webProvidersOf } from '../../world/providers/web'
 
-const record = (provider: StoredWebProvider) => ({ ...provider, config: withMaskedSecrets(provider.config ?? {}) })
+const record = (provider: StoredWebProvider) => ({
+  ...provider,
+  config: withMaskedSecrets(provider.config ?? {}),
+})
 
 function handlersOf(kind: WebKind) {
   const listOf = ({ state, team }: TeamCall) => webProvidersOf(state, team.id)[kind]

@@ -14,7 +14,14 @@ const BASE_URL = { key: 'base_url', type: 'string', title: 'Base URL', required:
 const MODEL_FIELDS: Record<MediaDomain, object[]> = {
   speech: [
     { key: 'voice', type: 'enum', title: 'Voice', enum: ['low', 'middle', 'high'], order: 1 },
-    { key: 'speed', type: 'number', title: 'Speed', description: '1 is the usual pace.', example: 1, order: 2 },
+    {
+      key: 'speed',
+      type: 'number',
+      title: 'Speed',
+      description: '1 is the usual pace.',
+      example: 1,
+      order: 2,
+    },
     { key: 'format', type: 'enum', title: 'Format', enum: ['wav'], advanced: true, order: 3 },
     { key: 'normalize', type: 'bool', title: 'Even out loudness', advanced: true, order: 4 },
   ],
@@ -29,13 +36,43 @@ type Row = [driver: string, name: string, icon: string, baseUrl: string, models:
 
 const ROWS: Row[] = [
   ['edge-speech', 'Microsoft Edge', 'microsoft', '', { 'edge-read-aloud': 'Read Aloud' }],
-  ['openai-speech', 'OpenAI Speech', 'openai', 'https://api.openai.com/v1', { 'tts-1': 'TTS', 'tts-1-hd': 'TTS HD' }],
-  ['elevenlabs-speech', 'ElevenLabs Speech', 'elevenlabs', 'https://api.elevenlabs.io', { eleven_multilingual_v2: 'Multilingual v2' }],
+  [
+    'openai-speech',
+    'OpenAI Speech',
+    'openai',
+    'https://api.openai.com/v1',
+    { 'tts-1': 'TTS', 'tts-1-hd': 'TTS HD' },
+  ],
+  [
+    'elevenlabs-speech',
+    'ElevenLabs Speech',
+    'elevenlabs',
+    'https://api.elevenlabs.io',
+    { eleven_multilingual_v2: 'Multilingual v2' },
+  ],
   ['deepgram-speech', 'Deepgram Speech', 'deepgram', 'https://api.deepgram.com', { 'aura-2': 'Aura 2' }],
-  ['openai-transcription', 'OpenAI Transcription', 'openai', 'https://api.openai.com/v1', { 'whisper-1': 'Whisper' }],
-  ['deepgram-transcription', 'Deepgram Transcription', 'deepgram', 'https://api.deepgram.com', { 'nova-3': 'Nova 3' }],
+  [
+    'openai-transcription',
+    'OpenAI Transcription',
+    'openai',
+    'https://api.openai.com/v1',
+    { 'whisper-1': 'Whisper' },
+  ],
+  [
+    'deepgram-transcription',
+    'Deepgram Transcription',
+    'deepgram',
+    'https://api.deepgram.com',
+    { 'nova-3': 'Nova 3' },
+  ],
   ['openrouter-video', 'OpenRouter', 'openrouter', 'https://openrouter.ai/api', { 'veo-3': 'Veo 3' }],
-  ['volcengine-video', 'Volcengine', 'volcengine-color', 'https://ark.cn-beijing.volces.com/api/v3', { 'seedance-pro': 'Seedance Pro', 'seedance-lite': 'Seedance Lite' }],
+  [
+    'volcengine-video',
+    'Volcengine',
+    'volcengine-color',
+    'https://ark.cn-beijing.volces.com/api/v3',
+    { 'seedance-pro': 'Seedance Pro', 'seedance-lite': 'Seedance Lite' },
+  ],
 ]
 
 export const templates = ROWS.map(([driver, name, icon, base_url, models]) => {
@@ -54,7 +91,8 @@ export const templates = ROWS.map(([driver, name, icon, base_url, models]) => {
   } satisfies ProviderTemplate
 })
 
-export const templateOfDriver = (driver: string | undefined) => templates.find((each) => each.driver === driver)
+export const templateOfDriver = (driver: string | undefined) =>
+  templates.find((each) => each.driver === driver)
 
 export const metaOf = (domain: MediaDomain): ProviderMeta[] =>
   templates
@@ -63,6 +101,9 @@ export const metaOf = (domain: MediaDomain): ProviderMeta[] =>
       provider: driver,
       display_name: name,
       config_schema,
-      models: models.map(({ model_id }) => ({ id: model_id, config_schema: { fields: MODEL_FIELDS[domain] } })),
+      models: models.map(({ model_id }) => ({
+        id: model_id,
+        config_schema: { fields: MODEL_FIELDS[domain] },
+      })),
       default_model: models[0]?.model_id,
     }))

@@ -18,13 +18,20 @@ export const deviceSignIns = slice('provider-sign-ins', () => new Map<string, De
 export const signsInByDevice = ({ client_type = '' }: StoredProvider) =>
   ['openai-codex', 'github-copilot'].includes(client_type)
 
-const refusal = (upstream: string) => ({ status: 'auth_error', reachable: true, code: 'agent.provider_auth_failed', args: { upstream } })
+const refusal = (upstream: string) => ({
+  status: 'auth_error',
+  reachable: true,
+  code: 'agent.provider_auth_failed',
+  args: { upstream },
+})
 
 /** A key with "wrong" in it is refused; an address with "down" can't be reached, one with "unlisted" lists no models. */
 export function testConnection(state: State, provider: StoredProvider): ProviderTestResult {
   const passed = { status: 'ok', reachable: true, latency_ms: 180 + provider.name.length * 7 }
   if (signsInByDevice(provider)) {
-    return deviceSignIns(state).get(provider.id)?.stage === 'connected' ? passed : refusal('401: not signed in')
+    return deviceSignIns(state).get(provider.id)?.stage === 'connected'
+      ? passed
+      : refusal('401: not signed in')
   }
   if (templateOfDriver(provider.client_type)?.config_schema.fields.length === 0) return passed
   const { base_url = '', api_key = '' } = provider.config ?? {}

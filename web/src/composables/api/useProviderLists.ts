@@ -1,12 +1,22 @@
 /** The team's search, fetch, speech, transcription and video providers. The providers page keeps these entries fresh. */
 import { useQuery } from '@pinia/colada'
-import { getFetchProviders, getSearchProviders, getSpeechProviders, getTranscriptionProviders, getVideoProviders } from '@tavro/sdk'
+import {
+  getFetchProviders,
+  getSearchProviders,
+  getSpeechProviders,
+  getTranscriptionProviders,
+  getVideoProviders,
+} from '@tavro/sdk'
 
 export type WebProviderKind = 'search' | 'fetch'
 export type MediaDomain = 'speech' | 'transcription' | 'video'
 
 const WEB_PROVIDERS = { search: getSearchProviders, fetch: getFetchProviders }
-const MEDIA_PROVIDERS = { speech: getSpeechProviders, transcription: getTranscriptionProviders, video: getVideoProviders }
+const MEDIA_PROVIDERS = {
+  speech: getSpeechProviders,
+  transcription: getTranscriptionProviders,
+  video: getVideoProviders,
+}
 
 /** A server may write an empty list as null. */
 export const listOf = <Item>({ data }: { data: Item[] }): Item[] => (Array.isArray(data) ? data : [])
