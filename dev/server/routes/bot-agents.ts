@@ -1,13 +1,20 @@
+import { randomUUID } from 'node:crypto'
 import { acpOffer } from '../chat/agents/acp'
 import { directControls } from '../chat/agents/direct'
 import { pause } from '../chat/pace'
 import { usableWorkdir } from '../chat/workdirs'
 import { Failure } from '../core/failure'
-import { dataPlane, get } from '../core/route'
-import { acpProfiles, agentOf, agentsOf, quotaOf, usableAgent } from '../world/agents'
+import { dataPlane, get, patch, post } from '../core/route'
+import type { State } from '../core/state'
+import { acpProfiles, agentOf, agents, agentsOf, API_KEY_KINDS, quotaOf, usableAgent } from '../world/agents'
 
 /** An ACP agent has to be launched before it can say what it offers. */
 const LAUNCH_MS = 1000
+
+function refuseTakenName(state: State, botId: string, name: string, ownId?: string) {
+  const isTaken = agentsOf(state, botId).some(({ record }) => record.id !== ownId && record.name.toLowerCase() === name.toLowerCase())
+  if (isTaken) throw new Failure(409, 'bot_agent.name_taken')
+}
 
 export default dataPlane(
   get('/acp/profiles', () => ({ items: acpProfiles })),
@@ -15,6 +22,27 @@ export default dataPlane(
     items: agentsOf(state, bot.id).map(({ record }) => record),
   })),
   get('/bots/{bot_id}/agents/{id}', ({ state, bot, params }) => agentOf(state, bot.id, params.id).record),
+
+  post('/bots/{bot_id}/agents', { needs: 'manage' }, (call) => {
+    const { state, bot } = call
+    const { name, runtime, enabled = true, metadata = {} } = call.body('name', 'runtime')
+    const isDirect = API_KEY_KINDS.has(runtime)
+    if (!isDirect && runtime !== 'acp') throw new Failure(400, 'bot_agent.invalid_runtime')
+    refuseTakenName(state, bot.id, name)
+    const record = {
+      id: randomUUID(), name, runtime, enabled, metadata,
+      ...(isDirect && { reports_quota: runtime !== 'grok-build', dependency: { dependency_id: runtime } }),
+    }
+    agents(state).set(record.id, { botId: bot.id, record, usedPercent: 0 })
+    return record
+  }),
+
+  patch('/bots/{bot_id}/agents/{id}', { needs: 'manage' }, (call) => {
+    const { record } = agentOf(call.state, call.bot.id, call.params.id)
+    const { name = record.name, enabled = record.enabled, metadata = record.metadata } = call.body()
+    refuseTakenName(call.state, call.bot.id, name, record.id)
+    return Object.assign(record, { name, enabled, metadata })
+  }),
 
   get('/bots/{bot_id}/agents/{id}/quota', { needs: 'chat' }, ({ state, bot, params }) => {
     const agent = agentOf(state, bot.id, params.id)

@@ -101,7 +101,7 @@ export function botOf(state: State, teamId: string, idOrName: string): Bot | und
 }
 
 /** "manage" implies everything, writing implies reading. */
-function expandPermissions(given: Iterable<string>): BotPermission[] {
+export function expandPermissions(given: Iterable<string>): BotPermission[] {
   const held = new Set(given)
   if (held.has('manage')) return [...BOT_PERMISSIONS]
   if (held.has('workspace_write')) held.add('workspace_read')

@@ -3,8 +3,10 @@
  */
 import { ref } from 'vue'
 import { type DirectAgentRuntime, isDirectBotAgentRuntime } from '@/utils/bot-agent-runtimes'
-import { safeLocalRemove, safeSessionGet, safeSessionRemove, safeSessionSet } from '@/utils/safe-storage'
-import { isRecord, trimmedText } from '@/utils/records'
+import { readSessionJson, safeLocalGet, safeLocalRemove, safeSessionRemove, safeSessionSet } from '@/utils/safe-storage'
+import { asText, isRecord, trimmedText } from '@/utils/records'
+import { AGENT_AUTHORIZATION_KEYS } from './agent-authorization-draft'
+import { CREATION_STORAGE_KEYS } from './created-bot-session'
 
 export const ONBOARDING_KEYS = {
   botDraft: 'tavro:onboarding:bot-draft',
@@ -29,11 +31,10 @@ const PERSONAL_SESSION_KEYS = [
   ONBOARDING_KEYS.providerId,
   ONBOARDING_KEYS.botResult,
   ONBOARDING_KEYS.botDraft,
-  'tavro:onboarding:creation',
-  'tavro:onboarding:agent-authorization',
-  'tavro:new-bot:authorization',
-  'tavro:new-bot:agent-authorization',
+  ...Object.values(CREATION_STORAGE_KEYS.onboarding),
+  AGENT_AUTHORIZATION_KEYS.onboarding,
 ]
+const NEW_BOT_SESSION_KEYS = [...Object.values(CREATION_STORAGE_KEYS.form), AGENT_AUTHORIZATION_KEYS.form]
 
 /** The selection value of the built-in agent. */
 export const TAVRO_AGENT_VALUE = 'tavro'
@@ -54,6 +55,8 @@ export type OnboardingBotDraft = {
 
 /** The wizard's own state, one per page. */
 export const onboardingStep = ref(0)
+/** The team whose wizard has reached that step. */
+export const onboardingTeamId = ref('')
 export const onboardingCompleting = ref(false)
 export const onboardingIntroTextVisible = ref(false)
 
@@ -84,16 +87,8 @@ function normalizeAgent(source: unknown): OnboardingAgent | undefined {
   }
 }
 
-function readJson(key: string): unknown {
-  try {
-    return JSON.parse(safeSessionGet(key) ?? 'null')
-  } catch {
-    return null
-  }
-}
-
 export const readOnboardingBotResult = () =>
-  botResult === undefined ? normalizeBotResult(readJson(ONBOARDING_KEYS.botResult)) : botResult
+  botResult === undefined ? normalizeBotResult(readSessionJson(ONBOARDING_KEYS.botResult)) : botResult
 
 export function writeOnboardingBotResult(result: unknown) {
   botResult = normalizeBotResult(result)
@@ -108,11 +103,20 @@ export const writeOnboardingBotDraft = (draft: OnboardingBotDraft) =>
 
 export const clearOnboardingBotDraft = () => safeSessionRemove(ONBOARDING_KEYS.botDraft)
 
-/** Null when no bot creation was left unfinished in the wizard. */
-export const readOnboardingCreation = () => {
-  const record = readJson('tavro:onboarding:creation')
-  return isRecord(record) ? record : null
+export function readOnboardingBotDraft(): OnboardingBotDraft | null {
+  const stored = readSessionJson(ONBOARDING_KEYS.botDraft)
+  if (!isRecord(stored)) return null
+  const draft: OnboardingBotDraft = {
+    display_name: asText(stored.display_name),
+    avatar_url: asText(stored.avatar_url),
+    chat_model_id: asText(stored.chat_model_id),
+    agentType: isDirectBotAgentRuntime(stored.agentType) ? stored.agentType : TAVRO_AGENT_VALUE,
+  }
+  writeOnboardingBotDraft(draft)
+  return draft
 }
+
+export const isOnboardingForced = () => safeLocalGet(ONBOARDING_KEYS.forceOnboarding)?.trim() === '1'
 
 export function resetOnboardingSession() {
   botResult = null
@@ -121,12 +125,14 @@ export function resetOnboardingSession() {
 
 export function resetOnboardingState() {
   onboardingStep.value = 0
+  onboardingTeamId.value = ''
   onboardingCompleting.value = false
   onboardingIntroTextVisible.value = false
 }
 
 export function forgetOnboarding() {
   safeLocalRemove(ONBOARDING_KEYS.introSeen)
+  for (const key of NEW_BOT_SESSION_KEYS) safeSessionRemove(key)
   resetOnboardingSession()
   resetOnboardingState()
 }

@@ -1,12 +1,12 @@
-import { ONBOARDING_KEYS, readOnboardingBotResult, readOnboardingCreation } from '@/lib/onboarding-session'
+import { hasStoredCreation } from '@/lib/created-bot-session'
+import { isOnboardingForced, readOnboardingBotResult } from '@/lib/onboarding-session'
 import { useTeamStore } from '@/store/team'
 import { useUserStore } from '@/store/user'
-import { safeLocalGet } from '@/utils/safe-storage'
 import { isCurrentTeamOwner } from './team-runtime-gate'
 
 /** True when the person may use the application without the first-run wizard. */
 export async function ensureOnboarding(): Promise<boolean> {
-  if (safeLocalGet(ONBOARDING_KEYS.forceOnboarding)?.trim() === '1') return false
+  if (isOnboardingForced()) return false
   const teamStore = useTeamStore()
   await teamStore.ensureLoaded()
   if (!isCurrentTeamOwner(teamStore)) return true
@@ -16,4 +16,4 @@ export async function ensureOnboarding(): Promise<boolean> {
 }
 
 export const hasOnboardingInProgress = () =>
-  readOnboardingCreation() !== null || readOnboardingBotResult() !== null
+  hasStoredCreation(true) || readOnboardingBotResult() !== null

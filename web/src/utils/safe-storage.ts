@@ -44,3 +44,12 @@ export const safeLocalRemove = (key: string) => remove('local', key)
 export const safeSessionGet = (key: string) => read('session', key)
 export const safeSessionSet = (key: string, value: string) => write('session', key, value)
 export const safeSessionRemove = (key: string) => remove('session', key)
+
+/** Null when the key is missing or its text is damaged. */
+export function readSessionJson(key: string): unknown {
+  try {
+    return JSON.parse(safeSessionGet(key) ?? 'null')
+  } catch {
+    return null
+  }
+}

@@ -1,0 +1,110 @@
+import { randomUUID } from 'node:crypto'
+import type { BotCreateRequest } from '@tavro/sdk'
+import { Failure } from '../core/failure'
+import { dataPlane, get, post } from '../core/route'
+import { slice, type State } from '../core/state'
+import { type Bot, botOf, botRecord, bots } from '../world/bots'
+import { followBuild, nextBuild, startBuild } from '../world/provisioning'
+import { runtimeStatus, type Team } from '../world/teams'
+import { checkCloudSize, COMPUTER_CLASSES, DEFAULT_CLASS_CODE, sizingOf } from '../world/workspace-sizes'
+import { capabilities } from './ping'
+
+const NAME = /^[a-z0-9][a-z0-9-]{0,61}[a-z0-9]$/
+/** They are parts of addresses. */
+const RESERVED_NAMES = ['new', 'backup', 'name-availability', 'user-access']
+const ACL_PRESETS = ['allow_all', 'private_only', 'group_only', 'group_and_thread_only', 'deny_all']
+const DEFAULT_VOLUME_BYTES = 20 * 1024 ** 3
+
+/** By team, user and idempotency key: what was asked for, and the bot that came of it. */
+const requests = slice('bot-create-requests', () => new Map<string, { body: string; botId: string }>())
+
+function nameObstacle(state: State, team: Team, name: string) {
+  if (!NAME.test(name)) return 'invalid'
+  if (RESERVED_NAMES.includes(name)) return 'reserved'
+  return botOf(state, team.id, name) ? 'taken' : undefined
+}
+
+function freeName(state: State, team: Team, displayName: string): string {
+  const slug = (displayName.toLowerCase().match(/[a-z0-9]{1,16}/g) ?? []).slice(0, 3).join('-')
+  const base = NAME.test(slug) ? slug : 'bot'
+  let name = base
+  for (let number = 2; nameObstacle(state, team, name); number++) name = `${base}-${number}`
+  return name
+}
+
+function cloudSize(state: State, team: Team, { metadata }: BotCreateRequest) {
+  const code = metadata?.initial_workspace_class_code ?? DEFAULT_CLASS_CODE
+  const { cpu_millicores = 0, memory_bytes = 0 } = COMPUTER_CLASSES.find((offer) => offer.code === code) ?? {}
+  const storage_bytes = metadata?.initial_volume_capacity_bytes ?? DEFAULT_VOLUME_BYTES
+  if (!Number.isSafeInteger(storage_bytes) || storage_bytes <= 0) throw new Failure(400, 'http.bad_request')
+  const size = { cpu_millicores, memory_bytes, storage_bytes }
+  checkCloudSize(state, team, size)
+  return size
+}
+
+function createBot(state: State, team: Team, ownerId: string, body: BotCreateRequest): Bot {
+  const { display_name, name = freeName(state, team, display_name), acl_preset = 'allow_all' } = body
+  if (runtimeStatus(team) !== 'READY') throw new Failure(503, 'workspace.not_ready')
+  const obstacle = nameObstacle(state, team, name)
+  if (obstacle) throw obstacle === 'taken' ? new Failure(409, 'bot.name_taken') : new Failure(400, 'bot.name_invalid')
+  if (!ACL_PRESETS.includes(acl_preset)) throw new Failure(400, 'request.field_invalid', { field: 'acl_preset' })
+  const size = capabilities(state).cloud_runtime && cloudSize(state, team, body)
+
+  const now = new Date().toISOString()
+  const bot: Bot = {
+    id: randomUUID(),
+    teamId: team.id,
+    ownerId,
+    name,
+    displayName: display_name.trim(),
+    avatarUrl: body.avatar_url ?? '',
+    timezone: body.timezone ?? '',
+    active: body.is_active ?? true,
+    status: 'creating',
+    issueCount: 0,
+    metadata: { acl_preset },
+    createdAt: now,
+    updatedAt: now,
+    grants: [],
+  }
+  bots(state).set(bot.id, bot)
+  if (size) Object.assign(sizingOf(state, bot), { desired: size, applied: size })
+  startBuild(state, bot)
+  return bot
+}
+
+export default dataPlane(
+  get('/bots/name-availability', ({ state, team, query }) => {
+    const reason = nameObstacle(state, team, query.get('name') ?? '')
+    return { available: !reason, reason }
+  }),
+
+  /** A repeated idempotency key follows the creation that the key began. */
+  post('/bots', async function* (call) {
+    const { state, team, user } = call
+    const body = call.body('display_name')
+    const key = `${team.id} ${user.id} ${call.header('idempotency-key') || randomUUID()}`
+    const earlier = requests(state).get(key)
+    if (earlier && earlier.body !== JSON.stringify(body)) throw new Failure(422, 'http.unprocessable_entity')
+    const bot = earlier ? bots(state).get(earlier.botId) : createBot(state, team, user.id, body)
+    if (!bot || bot.status === 'deleting') throw new Failure(409, 'bot.create_request_deleted')
+    requests(state).set(key, { body: JSON.stringify(body), botId: bot.id })
+
+    yield { type: 'bot_created' as const, bot: botRecord(bot, user) }
+    yield* followBuild(call, bot)
+    yield { type: 'ready' as const, bot: botRecord(bot, user) }
+  }),
+
+  post('/bots/{bot_id}/container', { needs: 'manage' }, async function* (call) {
+    const { state, bot } = call
+    if (bot.status !== 'failed' && bot.status !== 'creating') throw new Failure(409, 'workspace.state_changed')
+    if (bot.status === 'failed') startBuild(state, bot)
+    yield* followBuild(call, bot)
+  }),
+)
+
+export const commands = {
+  /** The next workspace is not built: `{"code": "workspace.image_not_found"}`. */
+  'fail-build': ({ code = 'workspace.image_registry_unavailable' }: { code?: string }, state: State) =>
+    Object.assign(nextBuild(state), { failWith: code }),
+}

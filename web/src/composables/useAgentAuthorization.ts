@@ -1,0 +1,113 @@
+/** Stages an agent's API key on the server while its bot doesn't exist yet. The page keeps only the id. */
+import { type AgentAuthorization, deleteAgentAuthorizationsById, getAgentAuthorizationsById, postAgentAuthorizations } from '@tavro/sdk'
+import { computed, onDeactivated, onScopeDispose, ref, shallowRef, watch } from 'vue'
+import { renderI18nMessage } from '@/i18n/catalogs'
+import { readAgentAuthorizationDraft, writeAgentAuthorizationDraft } from '@/lib/agent-authorization-draft'
+import { createGeneration } from '@/utils/generation'
+import { safeSessionRemove } from '@/utils/safe-storage'
+import { useApiErrorState } from './useApiErrorState'
+
+/** A longer timer would fire at once. */
+const MAX_TIMER_MS = 2 ** 31 - 1
+
+const expiredText = () => renderI18nMessage('errors.agent_authorization.expired')
+
+function discard(id: string) {
+  // The server forgets it anyway when it expires.
+  deleteAgentAuthorizationsById({ path: { id } }).catch(() => {})
+}
+
+export function useAgentAuthorization(getRuntime: () => string, storageKey: string) {
+  const session = shallowRef<AgentAuthorization>()
+  const loading = ref(false)
+  const { error: errorDetails, message: error, setError } = useApiErrorState()
+  const requests = createGeneration()
+  let expiry: ReturnType<typeof setTimeout> | undefined
+  let isHandedOver = false
+
+  // An expired authorization is cancelled, so the one that is held is always in time.
+  const ready = computed(() => session.value?.status === 'ready' && session.value.runtime === getRuntime())
+
+  function cancel() {
+    const id = session.value?.id ?? readAgentAuthorizationDraft(storageKey)?.id
+    requests.advance()
+    clearTimeout(expiry)
+    session.value = undefined
+    loading.value = false
+    error.value = ''
+    isHandedOver = false
+    safeSessionRemove(storageKey)
+    if (id) discard(id)
+  }
+
+  function expire() {
+    cancel()
+    error.value = expiredText()
+  }
+
+  function accept(authorization: AgentAuthorization) {
+    session.value = authorization
+    writeAgentAuthorizationDraft(storageKey, authorization)
+    clearTimeout(expiry)
+    const timeLeft = Date.parse(authorization.expires_at) - Date.now()
+    if (timeLeft > 0) expiry = setTimeout(expire, Math.min(timeLeft, MAX_TIMER_MS))
+    else expire()
+  }
+
+  async function start(authKind: string, apiKey: string) {
+    if (loading.value) return
+    cancel()
+    const isCurrent = requests.begin()
+    loading.value = true
+    try {
+      const body = { runtime: getRuntime(), auth_kind: authKind, secret: { api_key: apiKey } }
+      const { data } = await postAgentAuthorizations({ body, throwOnError: true })
+      if (isCurrent()) accept(data)
+      else discard(data.id)
+    } catch (failure) {
+      if (isCurrent()) setError(failure, renderI18nMessage('errors.agent_authorization.failed'))
+    }
+    if (isCurrent()) loading.value = false
+  }
+
+  async function restore() {
+    const draft = readAgentAuthorizationDraft(storageKey)
+    if (draft?.runtime !== getRuntime()) return
+    const isCurrent = requests.begin()
+    loading.value = true
+    try {
+      const { data } = await getAgentAuthorizationsById({ path: { id: draft.id }, throwOnError: true })
+      if (!isCurrent()) return
+      if (data.status === 'claimed') safeSessionRemove(storageKey)
+      else accept(data)
+    } catch (failure) {
+      if (!isCurrent()) return
+      safeSessionRemove(storageKey)
+      setError(failure, expiredText())
+    }
+    loading.value = false
+  }
+
+  /** The creation will claim the authorization, so leaving the form must not discard it. */
+  function handoff() {
+    isHandedOver = true
+    clearTimeout(expiry)
+    safeSessionRemove(storageKey)
+  }
+
+  function resume() {
+    isHandedOver = false
+    if (session.value) accept(session.value)
+  }
+
+  function leave() {
+    if (!isHandedOver) cancel()
+  }
+
+  watch(getRuntime, cancel)
+  onDeactivated(leave)
+  onScopeDispose(leave)
+  void restore()
+
+  return { session, ready, loading, error, errorDetails, start, cancel, handoff, resume }
+}

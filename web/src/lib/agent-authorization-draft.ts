@@ -1,0 +1,18 @@
+/** Finds an API key that this window has staged on the server for a bot that doesn't exist yet. */
+import { type DirectAgentRuntime, isDirectBotAgentRuntime } from '@/utils/bot-agent-runtimes'
+import { asRecord } from '@/utils/records'
+import { readSessionJson, safeSessionSet } from '@/utils/safe-storage'
+
+export const AGENT_AUTHORIZATION_KEYS = {
+  form: 'tavro:new-bot:agent-authorization',
+  onboarding: 'tavro:onboarding:agent-authorization',
+} as const
+
+export function readAgentAuthorizationDraft(key: string): { id: string; runtime: DirectAgentRuntime } | undefined {
+  const { id, runtime } = asRecord(readSessionJson(key))
+  return typeof id === 'string' && isDirectBotAgentRuntime(runtime) ? { id, runtime } : undefined
+}
+
+export function writeAgentAuthorizationDraft(key: string, { id, runtime }: { id: string; runtime: string }) {
+  safeSessionSet(key, JSON.stringify({ id, runtime }))
+}

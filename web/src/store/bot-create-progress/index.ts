@@ -1,0 +1,173 @@
+/** Runs the creation of one bot. It goes on whichever page is shown, and a reload takes it up again. */
+import { useQueryCache } from '@pinia/colada'
+import { type BotCreateRequest, getBotsQueryKey } from '@tavro/sdk'
+import { toast } from '@tavro/ui'
+import { defineStore } from 'pinia'
+import { computed, onScopeDispose, ref, shallowRef } from 'vue'
+import { botCreateProgressPercent } from '@/composables/api/useBotCreateStream'
+import { getCurrentTeamId } from '@/lib/api-client'
+import { apiErrorToastOptions } from '@/lib/api-error-toast'
+import { onAuthSessionCleared } from '@/lib/auth-session'
+import {
+  type BotCreateStartOptions, type CreatedBotSession, type CreationRequest, readCreatedBotSession, readCreationRequest, writeCreatedBotSession, writeCreationRequest,
+} from '@/lib/created-bot-session'
+import { useUserStore } from '@/store/user'
+import { directBotAgentMetadata } from '@/utils/bot-agent-runtimes'
+import { externalAgentDisplayName } from '@/utils/external-agents'
+import { randomUUID } from '@/utils/random-uuid'
+import { addLine, beginStep, type Creation, newCreation } from './creation'
+import { applySetup, NOTHING_APPLIED, type SetupResult } from './setup'
+import { createBot, REQUEST_DELETED, resume, retryWorkspace } from './workspace'
+
+/** A request that failed and went back to its form. */
+export type ReturnedRequest = CreationRequest & { isOutcomeOpen: boolean }
+
+export const useBotCreateProgressStore = defineStore('bot-create-progress', () => {
+  const queries = useQueryCache()
+  const current = shallowRef(newCreation())
+  const returned = shallowRef<ReturnedRequest>()
+  /** The progress page is on screen; otherwise a failure is told by a toast. */
+  const isShown = ref(false)
+
+  const isActive = computed(() => current.value.status === 'creating')
+  const canRetry = computed(() => {
+    const { bot, request, failure } = current.value
+    return !isActive.value && failure?.code !== REQUEST_DELETED && !!(bot || request)
+  })
+
+  function replace(fields?: Partial<Creation>) {
+    current.value.life.abort()
+    current.value = newCreation(fields)
+    return current.value
+  }
+
+  function returnedRequest(onboarding = false) {
+    const request = returned.value
+    return request?.teamId === getCurrentTeamId() && !!request.options.onboarding === onboarding ? request : undefined
+  }
+
+  async function start(payload: BotCreateRequest, options: BotCreateStartOptions = {}, requestKey?: string) {
+    if (isActive.value) return NOTHING_APPLIED
+    const earlier = returnedRequest(options.onboarding)
+    const isRepeat = earlier?.isOutcomeOpen && JSON.stringify(earlier.payload) === JSON.stringify(payload)
+    const key = requestKey ?? (isRepeat ? earlier.key : randomUUID())
+    return send({ payload, options, key, teamId: getCurrentTeamId() })
+  }
+
+  function send(request: CreationRequest) {
+    const { payload, options, teamId } = request
+    const display = options.display ?? { display_name: payload.display_name ?? payload.name ?? '', avatar_url: payload.avatar_url }
+    const creation = replace({ teamId, options, request, display })
+    returned.value = undefined
+    addLine(creation, { kind: 'command', status: 'info', message: display.display_name })
+    return finishSetup(creation, createBot(creation, request), false)
+  }
+
+  async function finishSetup(creation: Creation, workspace: Promise<boolean> | true, recovering: boolean): Promise<SetupResult> {
+    const result = (await workspace) && creation.bot ? await applySetup(creation, creation.bot.id, recovering) : NOTHING_APPLIED
+    if (creation.life.signal.aborted) return result
+    const { failure, options, teamId } = creation
+    // A failed reload is the error of the list's own query.
+    queries.invalidateQueries({ key: getBotsQueryKey() }).catch(() => {})
+    if (failure) {
+      if (!isShown.value) toast.error(failure.text, apiErrorToastOptions(failure.details))
+    } else if (options.onboarding && teamId === getCurrentTeamId()) {
+      // The wizard's last step saves the mark again, and reports a failure.
+      await useUserStore().markOnboardingCompleted().catch(() => {})
+    }
+    return result
+  }
+
+  async function retry() {
+    const creation = current.value
+    const { bot, request, status, failure } = creation
+    if (!canRetry.value) return NOTHING_APPLIED
+    if (!bot) return request ? send(request) : NOTHING_APPLIED
+    if (status === 'workspace-error') {
+      return finishSetup(creation, (failure?.inReading ? resume : retryWorkspace)(creation, bot.id), true)
+    }
+    beginStep(creation)
+    return finishSetup(creation, true, true)
+  }
+
+  async function restore(saved: CreatedBotSession, onboarding = false) {
+    if (current.value.status !== 'idle') return NOTHING_APPLIED
+    const { botId, runtime, agentId, authorizationId, settings, grants } = saved
+    const agent = runtime && { name: externalAgentDisplayName(runtime), provider: runtime, metadata: directBotAgentMetadata(runtime), authorizationId }
+    const creation = replace({
+      teamId: saved.teamId ?? getCurrentTeamId(),
+      options: { onboarding, settings, grants, agent },
+      bot: { id: botId, name: saved.botName },
+      display: { display_name: saved.displayName, avatar_url: saved.avatarUrl },
+      createdAgent: runtime && agentId ? { id: agentId, runtime } : undefined,
+    })
+    addLine(creation, { kind: 'bot-created', status: 'done' })
+    if (!saved.finished) return finishSetup(creation, resume(creation, botId), true)
+
+    // The agent's sign-in mode is not in the record; without a staged key it was the account.
+    if (creation.createdAgent && !authorizationId) creation.createdAgent = { ...creation.createdAgent, metadata: agent?.metadata }
+    creation.modelConfigured = !!settings?.chat_model_id
+    addLine(creation, { kind: 'ready', status: 'done' })
+    creation.status = 'ready'
+    return NOTHING_APPLIED
+  }
+
+  /** Takes up what this window has stored of a creation, unless one is known already. */
+  async function restoreStored(onboarding = false) {
+    if (current.value.status !== 'idle') return NOTHING_APPLIED
+    const record = readCreatedBotSession(onboarding)
+    if (record) return restore(record, onboarding)
+    const request = readCreationRequest(onboarding)
+    return request ? send(request) : NOTHING_APPLIED
+  }
+
+  /** For a wizard that comes back to a bot whose creation it has left already. */
+  function adoptFinished(botId: string, modelConfigured: boolean) {
+    replace({ teamId: getCurrentTeamId(), options: { onboarding: true }, bot: { id: botId }, modelConfigured, status: 'ready' })
+  }
+
+  function reset() {
+    const { onboarding } = current.value.options
+    replace()
+    writeCreatedBotSession(null, onboarding)
+    writeCreationRequest(null, onboarding)
+  }
+
+  /** Ends a failed creation, and keeps what was entered for its form. */
+  function returnToForm() {
+    const { request, failure } = current.value
+    returned.value = request && { ...request, isOutcomeOpen: !!failure?.isOutcomeOpen }
+    reset()
+  }
+
+  function forgetReturned() {
+    returned.value = undefined
+  }
+
+  // What is stored stays for the same user's next sign-in; the user store removes it for anybody else.
+  onScopeDispose(
+    onAuthSessionCleared(() => {
+      replace()
+      forgetReturned()
+    }),
+  )
+
+  return {
+    status: computed(() => current.value.status),
+    teamId: computed(() => current.value.teamId),
+    isOnboarding: computed(() => !!current.value.options.onboarding),
+    display: computed(() => current.value.display),
+    progress: computed(() => current.value.progress),
+    percent: computed(() => botCreateProgressPercent(current.value.progress)),
+    lines: computed(() => current.value.lines),
+    bot: computed(() => current.value.bot),
+    createdAgent: computed(() => current.value.createdAgent),
+    authorizationId: computed(() => current.value.options.agent?.authorizationId ?? ''),
+    modelConfigured: computed(() => current.value.modelConfigured),
+    setupError: computed(() => current.value.failure?.text),
+    settingsError: computed(() => (current.value.failure?.inSettings ? current.value.failure.text : undefined)),
+    errorCode: computed(() => current.value.failure?.code),
+    errorDetails: computed(() => current.value.failure?.details),
+    isActive, canRetry, isShown, start, retry, restore, restoreStored, adoptFinished, reset, returnToForm, returnedRequest, forgetReturned,
+  }
+})
