@@ -19,7 +19,9 @@ interface Staged {
 const staged = slice('agent-authorizations', () => new Map<string, Staged>())
 
 const stagedBy = ({ state, user }: Pick<Call, 'state' | 'user'>) =>
-  [...staged(state).values()].filter(({ userId, record }) => userId === user.id && Date.parse(record.expires_at) > Date.now())
+  [...staged(state).values()].filter(
+    ({ userId, record }) => userId === user.id && Date.parse(record.expires_at) > Date.now(),
+  )
 
 function authorizationOf(call: Pick<Call, 'state' | 'user'>, id: string): Staged {
   const found = stagedBy(call).find(({ record }) => record.id === id)
@@ -30,8 +32,10 @@ function authorizationOf(call: Pick<Call, 'state' | 'user'>, id: string): Staged
 export default dataPlane(
   post('/agent-authorizations', (call) => {
     const { runtime, auth_kind, secret } = call.body('runtime', 'auth_kind', 'secret')
-    if (API_KEY_KINDS.get(runtime) !== auth_kind || !secret.api_key?.trim()) throw new Failure(400, 'agent_credential.request_invalid')
-    if (stagedBy(call).filter(({ claimedBy }) => !claimedBy).length >= PENDING_LIMIT) throw new Failure(429, 'agent_authorization.limit')
+    if (API_KEY_KINDS.get(runtime) !== auth_kind || !secret.api_key?.trim())
+      throw new Failure(400, 'agent_credential.request_invalid')
+    if (stagedBy(call).filter(({ claimedBy }) => !claimedBy).length >= PENDING_LIMIT)
+      throw new Failure(429, 'agent_authorization.limit')
     const expires_at = new Date(Date.now() + LIFETIME_MS).toISOString()
     const record = { id: randomUUID(), runtime, auth_kind, status: 'ready', expires_at }
     staged(call.state).set(record.id, { userId: call.user.id, record })
@@ -49,7 +53,8 @@ export default dataPlane(
     const authorization = authorizationOf(call, call.body('authorization_id').authorization_id)
     const { record, claimedBy = agent.id } = authorization
     if (claimedBy !== agent.id) throw new Failure(409, 'agent_authorization.not_ready')
-    if (record.runtime !== agent.runtime || agent.metadata.auth !== 'api_key') throw new Failure(409, 'agent_credential.incompatible')
+    if (record.runtime !== agent.runtime || agent.metadata.auth !== 'api_key')
+      throw new Failure(409, 'agent_credential.incompatible')
     authorization.claimedBy = agent.id
     record.status = 'claimed'
     agent.agent_credential_id = `credential-${record.id}`

@@ -12,7 +12,9 @@ import { acpProfiles, agentOf, agents, agentsOf, API_KEY_KINDS, quotaOf, usableA
 const LAUNCH_MS = 1000
 
 function refuseTakenName(state: State, botId: string, name: string, ownId?: string) {
-  const isTaken = agentsOf(state, botId).some(({ record }) => record.id !== ownId && record.name.toLowerCase() === name.toLowerCase())
+  const isTaken = agentsOf(state, botId).some(
+    ({ record }) => record.id !== ownId && record.name.toLowerCase() === name.toLowerCase(),
+  )
   if (isTaken) throw new Failure(409, 'bot_agent.name_taken')
 }
 
@@ -30,7 +32,11 @@ export default dataPlane(
     if (!isDirect && runtime !== 'acp') throw new Failure(400, 'bot_agent.invalid_runtime')
     refuseTakenName(state, bot.id, name)
     const record = {
-      id: randomUUID(), name, runtime, enabled, metadata,
+      id: randomUUID(),
+      name,
+      runtime,
+      enabled,
+      metadata,
       ...(isDirect && { reports_quota: runtime !== 'grok-build', dependency: { dependency_id: runtime } }),
     }
     agents(state).set(record.id, { botId: bot.id, record, usedPercent: 0 })

@@ -46,8 +46,10 @@ function createBot(state: State, team: Team, ownerId: string, body: BotCreateReq
   const { display_name, name = freeName(state, team, display_name), acl_preset = 'allow_all' } = body
   if (runtimeStatus(team) !== 'READY') throw new Failure(503, 'workspace.not_ready')
   const obstacle = nameObstacle(state, team, name)
-  if (obstacle) throw obstacle === 'taken' ? new Failure(409, 'bot.name_taken') : new Failure(400, 'bot.name_invalid')
-  if (!ACL_PRESETS.includes(acl_preset)) throw new Failure(400, 'request.field_invalid', { field: 'acl_preset' })
+  if (obstacle)
+    throw obstacle === 'taken' ? new Failure(409, 'bot.name_taken') : new Failure(400, 'bot.name_invalid')
+  if (!ACL_PRESETS.includes(acl_preset))
+    throw new Failure(400, 'request.field_invalid', { field: 'acl_preset' })
   const size = capabilities(state).cloud_runtime && cloudSize(state, team, body)
 
   const now = new Date().toISOString()
@@ -97,7 +99,8 @@ export default dataPlane(
 
   post('/bots/{bot_id}/container', { needs: 'manage' }, async function* (call) {
     const { state, bot } = call
-    if (bot.status !== 'failed' && bot.status !== 'creating') throw new Failure(409, 'workspace.state_changed')
+    if (bot.status !== 'failed' && bot.status !== 'creating')
+      throw new Failure(409, 'workspace.state_changed')
     if (bot.status === 'failed') startBuild(state, bot)
     yield* followBuild(call, bot)
   }),

@@ -11,7 +11,15 @@ import { type Bot, type BotGrant, expandPermissions } from '../world/bots'
 function grantRecord(state: State, { id, userId, permissions }: BotGrant): UserAccessGrant {
   if (userId === 'everyone') return { id, subject_type: 'everyone', permissions }
   const user = users(state).get(userId)
-  return { id, subject_type: 'user', user_id: userId, permissions, user_display_name: user?.displayName, user_username: user?.username, user_avatar_url: user?.avatarUrl }
+  return {
+    id,
+    subject_type: 'user',
+    user_id: userId,
+    permissions,
+    user_display_name: user?.displayName,
+    user_username: user?.username,
+    user_avatar_url: user?.avatarUrl,
+  }
 }
 
 function candidates({ state, team, query }: Call, ownerId: string) {
@@ -46,9 +54,11 @@ export default dataPlane(
   post('/bots/{bot_id}/user-access', manage, (call) => {
     const { state, team, bot } = call
     const { subject_type, user_id = '', permissions } = call.body('subject_type', 'permissions')
-    if (subject_type !== 'everyone' && !team.members.has(user_id)) throw new Failure(400, 'request.field_invalid', { field: 'user_id' })
+    if (subject_type !== 'everyone' && !team.members.has(user_id))
+      throw new Failure(400, 'request.field_invalid', { field: 'user_id' })
     const userId = subject_type === 'everyone' ? 'everyone' : user_id
-    if (userId === bot.ownerId || bot.grants.some((grant) => grant.userId === userId)) throw new Failure(409, 'bot_access.grant_exists')
+    if (userId === bot.ownerId || bot.grants.some((grant) => grant.userId === userId))
+      throw new Failure(409, 'bot_access.grant_exists')
     const grant = { id: randomUUID(), userId, permissions: checkedPermissions(permissions) }
     bot.grants.push(grant)
     return grantRecord(state, grant)

@@ -22,7 +22,11 @@ export const agentIds = {
 } as const
 
 /** By direct runtime: the kind of credential that its API key is. */
-export const API_KEY_KINDS = new Map([['codex', 'openai_api_key'], ['claude-code', 'anthropic_api_key'], ['grok-build', 'xai_api_key']])
+export const API_KEY_KINDS = new Map([
+  ['codex', 'openai_api_key'],
+  ['claude-code', 'anthropic_api_key'],
+  ['grok-build', 'xai_api_key'],
+])
 
 export const acpProfiles: AcpProfile[] = [
   {

@@ -26,10 +26,15 @@ export const nextBuild = liveSlice<{ failWith?: string }>(() => ({}))
 const topicOf = (bot: Bot) => `workspace build ${bot.id}`
 
 function steps(state: State): ContainerCreateStreamEvent[] {
-  if (capabilities(state).cloud_runtime) return [{ type: 'pull_delegated', image: IMAGE }, { type: 'creating' }]
+  if (capabilities(state).cloud_runtime)
+    return [{ type: 'pull_delegated', image: IMAGE }, { type: 'creating' }]
   const pulled = (share: number): ContainerCreateStreamEvent => ({
     type: 'pull_progress',
-    layers: LAYER_SIZES.map((total, index) => ({ ref: `layer-${index}`, total, offset: Math.round(total * share) })),
+    layers: LAYER_SIZES.map((total, index) => ({
+      ref: `layer-${index}`,
+      total,
+      offset: Math.round(total * share),
+    })),
   })
   return [{ type: 'pulling', image: IMAGE }, ...[0.18, 0.47, 0.81, 1].map(pulled), { type: 'creating' }]
 }
@@ -65,7 +70,7 @@ export async function* followBuild(call: Pick<Call, 'state' | 'listen'>, bot: Bo
   const changes = call.listen(topicOf(bot))
   const build = builds(call.state).get(bot.id)
   if (!build && bot.status !== 'ready') throw new Failure(502, 'workspace_setup_failed')
-  for (let sent = 0; build; ) {
+  for (let sent = 0; build;) {
     const event = build.events[sent]
     if (event) {
       sent += 1

@@ -1,5 +1,10 @@
 /** Stages an agent's API key on the server while its bot doesn't exist yet. The page keeps only the id. */
-import { type AgentAuthorization, deleteAgentAuthorizationsById, getAgentAuthorizationsById, postAgentAuthorizations } from '@tavro/sdk'
+import {
+  type AgentAuthorization,
+  deleteAgentAuthorizationsById,
+  getAgentAuthorizationsById,
+  postAgentAuthorizations,
+} from '@tavro/sdk'
 import { computed, onDeactivated, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { renderI18nMessage } from '@/i18n/catalogs'
 import { readAgentAuthorizationDraft, writeAgentAuthorizationDraft } from '@/lib/agent-authorization-draft'

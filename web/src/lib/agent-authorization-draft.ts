@@ -8,7 +8,9 @@ export const AGENT_AUTHORIZATION_KEYS = {
   onboarding: 'tavro:onboarding:agent-authorization',
 } as const
 
-export function readAgentAuthorizationDraft(key: string): { id: string; runtime: DirectAgentRuntime } | undefined {
+export function readAgentAuthorizationDraft(
+  key: string,
+): { id: string; runtime: DirectAgentRuntime } | undefined {
   const { id, runtime } = asRecord(readSessionJson(key))
   return typeof id === 'string' && isDirectBotAgentRuntime(runtime) ? { id, runtime } : undefined
 }

@@ -11,7 +11,10 @@ export const CREATION_STORAGE_KEYS = {
   onboarding: { record: 'tavro:onboarding:creation', request: 'tavro:onboarding:creation-request' },
 } as const
 
-export type BotCreateSettings = Pick<BotSettingsChange, 'chat_runtime' | 'chat_acp_agent_id' | 'chat_model_id' | 'memory_enabled' | 'reasoning_effort'>
+export type BotCreateSettings = Pick<
+  BotSettingsChange,
+  'chat_runtime' | 'chat_acp_agent_id' | 'chat_model_id' | 'memory_enabled' | 'reasoning_effort'
+>
 
 export interface BotCreateDisplay {
   display_name: string
@@ -60,13 +63,21 @@ function write(key: string, value: object | null) {
   else safeSessionRemove(key)
 }
 
-const readSettings = ({ chat_model_id, reasoning_effort, memory_enabled }: Record<string, unknown>): BotCreateSettings => ({
+const readSettings = ({
+  chat_model_id,
+  reasoning_effort,
+  memory_enabled,
+}: Record<string, unknown>): BotCreateSettings => ({
   chat_model_id: optionalText(chat_model_id),
   reasoning_effort: optionalText(reasoning_effort),
   memory_enabled: typeof memory_enabled === 'boolean' ? memory_enabled : undefined,
 })
 
-const readGrant = ({ subject_type, user_id, permissions }: Record<string, unknown>): UserAccessGrantInput => ({
+const readGrant = ({
+  subject_type,
+  user_id,
+  permissions,
+}: Record<string, unknown>): UserAccessGrantInput => ({
   subject_type: subject_type === 'everyone' ? 'everyone' : 'user',
   user_id: optionalText(user_id),
   permissions: expandBotPermissions(Array.isArray(permissions) ? permissions : []),
@@ -95,17 +106,23 @@ export function readCreatedBotSession(onboarding = false): CreatedBotSession | n
   }
 }
 
-export const writeCreatedBotSession = (value: CreatedBotSession | null, onboarding = false) => write(keysOf(onboarding).record, value)
+export const writeCreatedBotSession = (value: CreatedBotSession | null, onboarding = false) =>
+  write(keysOf(onboarding).record, value)
 
 const isCreationRequest = (value: unknown): value is CreationRequest =>
-  isRecord(value) && isRecord(value.payload) && isRecord(value.options) && !!trimmedText(value.key) && typeof value.teamId === 'string'
+  isRecord(value) &&
+  isRecord(value.payload) &&
+  isRecord(value.options) &&
+  !!trimmedText(value.key) &&
+  typeof value.teamId === 'string'
 
 export function readCreationRequest(onboarding = false): CreationRequest | null {
   const stored = readSessionJson(keysOf(onboarding).request)
   return isCreationRequest(stored) ? stored : null
 }
 
-export const writeCreationRequest = (value: CreationRequest | null, onboarding = false) => write(keysOf(onboarding).request, value)
+export const writeCreationRequest = (value: CreationRequest | null, onboarding = false) =>
+  write(keysOf(onboarding).request, value)
 
 /** Whether this window has begun a creation in the current team and not left it yet. */
 export function hasStoredCreation(onboarding = false): boolean {

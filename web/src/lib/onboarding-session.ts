@@ -3,7 +3,13 @@
  */
 import { ref } from 'vue'
 import { type DirectAgentRuntime, isDirectBotAgentRuntime } from '@/utils/bot-agent-runtimes'
-import { readSessionJson, safeLocalGet, safeLocalRemove, safeSessionRemove, safeSessionSet } from '@/utils/safe-storage'
+import {
+  readSessionJson,
+  safeLocalGet,
+  safeLocalRemove,
+  safeSessionRemove,
+  safeSessionSet,
+} from '@/utils/safe-storage'
 import { asText, isRecord, trimmedText } from '@/utils/records'
 import { AGENT_AUTHORIZATION_KEYS } from './agent-authorization-draft'
 import { CREATION_STORAGE_KEYS } from './created-bot-session'

@@ -20,7 +20,10 @@ export function agentDependencyRequirement(agent: BotAgent): DependencyRequireme
   return dependencyId ? { dependencyId } : undefined
 }
 
-export const dependencyItemFromPreflight = ({ dependencyId }: DependencyRequirement, entry?: DependencyPreflightItem) => ({
+export const dependencyItemFromPreflight = (
+  { dependencyId }: DependencyRequirement,
+  entry?: DependencyPreflightItem,
+) => ({
   id: dependencyId,
   name: trimmedText(entry?.name) || externalAgentDisplayName(dependencyId),
   category: 'agent',
@@ -30,7 +33,10 @@ export const dependencyItemFromPreflight = ({ dependencyId }: DependencyRequirem
   platform_supported: entry?.state !== 'platform_unsupported',
 })
 
-export function resolveEnableFlowStep(requirement: DependencyRequirement, answer?: DependencyPreflightAnswer): EnableFlowStep {
+export function resolveEnableFlowStep(
+  requirement: DependencyRequirement,
+  answer?: DependencyPreflightAnswer,
+): EnableFlowStep {
   const state = answer?.workspace_state
   if (state === 'not_running' || state === 'missing') return { kind: 'workspace', state }
   const entry = answer?.items?.find(({ dependency_id }) => dependency_id === requirement.dependencyId)

@@ -16,7 +16,8 @@ export interface PurchaseReturn extends PlanNames {
 }
 
 /** The storefront code in a value from outside; empty when it is none. */
-export const purchasePlan = (value: unknown) => (typeof value === 'string' && PLAN_CODE.test(value) ? value : '')
+export const purchasePlan = (value: unknown) =>
+  typeof value === 'string' && PLAN_CODE.test(value) ? value : ''
 
 export const purchasePath = (plan: string) => (plan ? `/plans?plan=${encodeURIComponent(plan)}` : '/plans')
 
@@ -37,7 +38,10 @@ function givenNames(source: { planId?: unknown; planName?: unknown }): PlanNames
 
 /** Throws when the storage refuses: the caller decides whether to leave for the provider without a way back. */
 export function rememberPurchaseReturn(teamId: string, plan: string, meta: PlanNames = {}) {
-  sessionStorage.setItem(RETURN_KEY, JSON.stringify({ teamId, path: purchasePath(plan), ...givenNames(meta) }))
+  sessionStorage.setItem(
+    RETURN_KEY,
+    JSON.stringify({ teamId, path: purchasePath(plan), ...givenNames(meta) }),
+  )
 }
 
 export function readPurchaseReturn(): PurchaseReturn | null {

@@ -4,7 +4,16 @@ import { containerLayerProgressPercent } from './container-stream-events'
 
 export interface BotCreateTerminalLine {
   id: string
-  kind: 'command' | 'bot-created' | 'pulling' | 'creating' | 'restoring' | 'applying-settings' | 'installing-agent' | 'ready' | 'error'
+  kind:
+    | 'command'
+    | 'bot-created'
+    | 'pulling'
+    | 'creating'
+    | 'restoring'
+    | 'applying-settings'
+    | 'installing-agent'
+    | 'ready'
+    | 'error'
   status: 'running' | 'done' | 'info' | 'error'
   percent?: number
   image?: string
@@ -13,7 +22,10 @@ export interface BotCreateTerminalLine {
 }
 type Lines = readonly BotCreateTerminalLine[]
 
-export function finalizeBotCreateTerminalLines(lines: Lines, status: BotCreateTerminalLine['status'] = 'done'): Lines {
+export function finalizeBotCreateTerminalLines(
+  lines: Lines,
+  status: BotCreateTerminalLine['status'] = 'done',
+): Lines {
   const last = lines.at(-1)
   return last?.status === 'running' ? lines.with(-1, { ...last, status }) : lines
 }
@@ -41,7 +53,11 @@ export function appendBotCreateTerminalLine(lines: Lines, event: BotCreateStream
     case 'ready':
       return pushBotCreateTerminalLine(lines, { kind: 'ready', status: 'done' })
     case 'error':
-      return pushBotCreateTerminalLine(finalizeBotCreateTerminalLines(lines, 'error'), { kind: 'error', status: 'error', message: event.message })
+      return pushBotCreateTerminalLine(finalizeBotCreateTerminalLines(lines, 'error'), {
+        kind: 'error',
+        status: 'error',
+        message: event.message,
+      })
     default:
       return finalizeBotCreateTerminalLines(lines)
   }

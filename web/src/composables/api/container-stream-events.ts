@@ -4,7 +4,10 @@ import { isSSEErrorEvent } from '@/lib/json-sse'
 import { isRecord } from '@/utils/records'
 
 const isLayerStatus = (layer: unknown) =>
-  isRecord(layer) && typeof layer.ref === 'string' && typeof layer.offset === 'number' && typeof layer.total === 'number'
+  isRecord(layer) &&
+  typeof layer.ref === 'string' &&
+  typeof layer.offset === 'number' &&
+  typeof layer.total === 'number'
 
 export function isContainerCreateStreamEvent(value: unknown): value is ContainerCreateStreamEvent {
   if (!isRecord(value)) return false
@@ -15,7 +18,9 @@ export function isContainerCreateStreamEvent(value: unknown): value is Container
       return Array.isArray(value.layers) && value.layers.every(isLayerStatus)
     case 'pull_skipped':
     case 'pull_delegated':
-      return typeof value.image === 'string' && (value.message === undefined || typeof value.message === 'string')
+      return (
+        typeof value.image === 'string' && (value.message === undefined || typeof value.message === 'string')
+      )
     case 'creating':
     case 'restoring':
       return true

@@ -1,5 +1,11 @@
 /** The streamed request that creates a bot, and what its events add up to. */
-import { type BotCreateRequest, type BotCreateStreamEvent, type BotRecord, type ContainerLayerStatus, postBots } from '@tavro/sdk'
+import {
+  type BotCreateRequest,
+  type BotCreateStreamEvent,
+  type BotRecord,
+  type ContainerLayerStatus,
+  postBots,
+} from '@tavro/sdk'
 import { apiErrorCorrelation, type CorrelationIds } from '@/lib/api-error'
 import { resolveApiErrorMessage } from '@/lib/api-error-text'
 import { openJsonSseStream } from '@/lib/json-sse'
@@ -44,9 +50,13 @@ export const postBotsStream = ({ body, headers, signal }: BotStreamOptions) =>
     signal,
   })
 
-export const botCreateProgressPercent = (progress?: BotCreateProgress) => containerLayerProgressPercent(progress?.layers)
+export const botCreateProgressPercent = (progress?: BotCreateProgress) =>
+  containerLayerProgressPercent(progress?.layers)
 
-export function reduceBotCreateProgressEvent(state: BotCreateProgressState, event: BotCreateStreamEvent): BotCreateProgressState {
+export function reduceBotCreateProgressEvent(
+  state: BotCreateProgressState,
+  event: BotCreateStreamEvent,
+): BotCreateProgressState {
   switch (event.type) {
     case 'bot_created':
     case 'ready':
@@ -57,7 +67,10 @@ export function reduceBotCreateProgressEvent(state: BotCreateProgressState, even
       return { ...state, progress: { phase: 'pulling', image: state.progress?.image, layers: event.layers } }
     case 'pull_skipped':
     case 'pull_delegated':
-      return { ...state, progress: event.image === 'local' ? { phase: 'creating' } : { phase: 'pulling', image: event.image } }
+      return {
+        ...state,
+        progress: event.image === 'local' ? { phase: 'creating' } : { phase: 'pulling', image: event.image },
+      }
     case 'error':
       return { ...failed(state, resolveApiErrorMessage(event, event.message), event), errorCode: event.code }
     default:

@@ -12,7 +12,8 @@ interface ContainerStreamOptions {
 /** Builds a bot's workspace. A stream may end without "complete": read the server's state before telling success. */
 export const postBotsByBotIdContainerStream = ({ path, body, headers, signal }: ContainerStreamOptions) =>
   openJsonSseStream({
-    open: (options) => postBotsByBotIdContainer({ ...options, path, body, headers: { ...headers, ...options.headers } }),
+    open: (options) =>
+      postBotsByBotIdContainer({ ...options, path, body, headers: { ...headers, ...options.headers } }),
     isEvent: isContainerCreateStreamEvent,
     invalidEventMessage: 'Invalid workspace creation stream event',
     failureMessage: 'Workspace creation stream failed',

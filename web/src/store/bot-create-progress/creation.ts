@@ -1,12 +1,23 @@
 /** The state of one bot's creation, and the ways in which its steps record how they went. */
 import type { BotAgent, BotRecord, UserAccessGrantInput } from '@tavro/sdk'
 import { shallowReactive } from 'vue'
-import { appendBotCreateTerminalLine, type BotCreateTerminalLine, finalizeBotCreateTerminalLines, pushBotCreateTerminalLine } from '@/composables/api/botCreateTerminal'
+import {
+  appendBotCreateTerminalLine,
+  type BotCreateTerminalLine,
+  finalizeBotCreateTerminalLines,
+  pushBotCreateTerminalLine,
+} from '@/composables/api/botCreateTerminal'
 import type { BotCreateProgress } from '@/composables/api/useBotCreateStream'
 import { renderI18nMessage } from '@/i18n/catalogs'
 import { apiErrorCorrelation, type CorrelationIds, parseTavroError } from '@/lib/api-error'
 import { resolveApiErrorMessage } from '@/lib/api-error-text'
-import { type BotCreateDisplay, type BotCreateStartOptions, type CreationRequest, writeCreatedBotSession, writeCreationRequest } from '@/lib/created-bot-session'
+import {
+  type BotCreateDisplay,
+  type BotCreateStartOptions,
+  type CreationRequest,
+  writeCreatedBotSession,
+  writeCreationRequest,
+} from '@/lib/created-bot-session'
 import { botAgentRuntimeForProvider } from '@/utils/bot-agent-runtimes'
 
 export type BotCreateStatus = 'idle' | 'creating' | 'ready' | 'error' | 'workspace-error' | 'setup-error'
@@ -118,7 +129,11 @@ export function saveSession(creation: Creation) {
       teamId,
       grants: creation.pendingGrants,
       finished: status === 'ready' && !failure,
-      ...(runtime && { runtime, agentId: creation.createdAgent?.id ?? '', authorizationId: options.agent?.authorizationId || undefined }),
+      ...(runtime && {
+        runtime,
+        agentId: creation.createdAgent?.id ?? '',
+        authorizationId: options.agent?.authorizationId || undefined,
+      }),
     },
     options.onboarding,
   )

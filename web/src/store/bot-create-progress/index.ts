@@ -9,7 +9,13 @@ import { getCurrentTeamId } from '@/lib/api-client'
 import { apiErrorToastOptions } from '@/lib/api-error-toast'
 import { onAuthSessionCleared } from '@/lib/auth-session'
 import {
-  type BotCreateStartOptions, type CreatedBotSession, type CreationRequest, readCreatedBotSession, readCreationRequest, writeCreatedBotSession, writeCreationRequest,
+  type BotCreateStartOptions,
+  type CreatedBotSession,
+  type CreationRequest,
+  readCreatedBotSession,
+  readCreationRequest,
+  writeCreatedBotSession,
+  writeCreationRequest,
 } from '@/lib/created-bot-session'
 import { useUserStore } from '@/store/user'
 import { directBotAgentMetadata } from '@/utils/bot-agent-runtimes'
@@ -43,7 +49,9 @@ export const useBotCreateProgressStore = defineStore('bot-create-progress', () =
 
   function returnedRequest(onboarding = false) {
     const request = returned.value
-    return request?.teamId === getCurrentTeamId() && !!request.options.onboarding === onboarding ? request : undefined
+    return request?.teamId === getCurrentTeamId() && !!request.options.onboarding === onboarding
+      ? request
+      : undefined
   }
 
   async function start(payload: BotCreateRequest, options: BotCreateStartOptions = {}, requestKey?: string) {
@@ -56,15 +64,25 @@ export const useBotCreateProgressStore = defineStore('bot-create-progress', () =
 
   function send(request: CreationRequest) {
     const { payload, options, teamId } = request
-    const display = options.display ?? { display_name: payload.display_name ?? payload.name ?? '', avatar_url: payload.avatar_url }
+    const display = options.display ?? {
+      display_name: payload.display_name ?? payload.name ?? '',
+      avatar_url: payload.avatar_url,
+    }
     const creation = replace({ teamId, options, request, display })
     returned.value = undefined
     addLine(creation, { kind: 'command', status: 'info', message: display.display_name })
     return finishSetup(creation, createBot(creation, request), false)
   }
 
-  async function finishSetup(creation: Creation, workspace: Promise<boolean> | true, recovering: boolean): Promise<SetupResult> {
-    const result = (await workspace) && creation.bot ? await applySetup(creation, creation.bot.id, recovering) : NOTHING_APPLIED
+  async function finishSetup(
+    creation: Creation,
+    workspace: Promise<boolean> | true,
+    recovering: boolean,
+  ): Promise<SetupResult> {
+    const result =
+      (await workspace) && creation.bot
+        ? await applySetup(creation, creation.bot.id, recovering)
+        : NOTHING_APPLIED
     if (creation.life.signal.aborted) return result
     const { failure, options, teamId } = creation
     // A failed reload is the error of the list's own query.
@@ -73,7 +91,9 @@ export const useBotCreateProgressStore = defineStore('bot-create-progress', () =
       if (!isShown.value) toast.error(failure.text, apiErrorToastOptions(failure.details))
     } else if (options.onboarding && teamId === getCurrentTeamId()) {
       // The wizard's last step saves the mark again, and reports a failure.
-      await useUserStore().markOnboardingCompleted().catch(() => {})
+      await useUserStore()
+        .markOnboardingCompleted()
+        .catch(() => {})
     }
     return result
   }
@@ -93,7 +113,12 @@ export const useBotCreateProgressStore = defineStore('bot-create-progress', () =
   async function restore(saved: CreatedBotSession, onboarding = false) {
     if (current.value.status !== 'idle') return NOTHING_APPLIED
     const { botId, runtime, agentId, authorizationId, settings, grants } = saved
-    const agent = runtime && { name: externalAgentDisplayName(runtime), provider: runtime, metadata: directBotAgentMetadata(runtime), authorizationId }
+    const agent = runtime && {
+      name: externalAgentDisplayName(runtime),
+      provider: runtime,
+      metadata: directBotAgentMetadata(runtime),
+      authorizationId,
+    }
     const creation = replace({
       teamId: saved.teamId ?? getCurrentTeamId(),
       options: { onboarding, settings, grants, agent },
@@ -105,7 +130,8 @@ export const useBotCreateProgressStore = defineStore('bot-create-progress', () =
     if (!saved.finished) return finishSetup(creation, resume(creation, botId), true)
 
     // The agent's sign-in mode is not in the record; without a staged key it was the account.
-    if (creation.createdAgent && !authorizationId) creation.createdAgent = { ...creation.createdAgent, metadata: agent?.metadata }
+    if (creation.createdAgent && !authorizationId)
+      creation.createdAgent = { ...creation.createdAgent, metadata: agent?.metadata }
     creation.modelConfigured = !!settings?.chat_model_id
     addLine(creation, { kind: 'ready', status: 'done' })
     creation.status = 'ready'
@@ -123,7 +149,13 @@ export const useBotCreateProgressStore = defineStore('bot-create-progress', () =
 
   /** For a wizard that comes back to a bot whose creation it has left already. */
   function adoptFinished(botId: string, modelConfigured: boolean) {
-    replace({ teamId: getCurrentTeamId(), options: { onboarding: true }, bot: { id: botId }, modelConfigured, status: 'ready' })
+    replace({
+      teamId: getCurrentTeamId(),
+      options: { onboarding: true },
+      bot: { id: botId },
+      modelConfigured,
+      status: 'ready',
+    })
   }
 
   function reset() {
@@ -165,9 +197,22 @@ export const useBotCreateProgressStore = defineStore('bot-create-progress', () =
     authorizationId: computed(() => current.value.options.agent?.authorizationId ?? ''),
     modelConfigured: computed(() => current.value.modelConfigured),
     setupError: computed(() => current.value.failure?.text),
-    settingsError: computed(() => (current.value.failure?.inSettings ? current.value.failure.text : undefined)),
+    settingsError: computed(() =>
+      current.value.failure?.inSettings ? current.value.failure.text : undefined,
+    ),
     errorCode: computed(() => current.value.failure?.code),
     errorDetails: computed(() => current.value.failure?.details),
-    isActive, canRetry, isShown, start, retry, restore, restoreStored, adoptFinished, reset, returnToForm, returnedRequest, forgetReturned,
+    isActive,
+    canRetry,
+    isShown,
+    start,
+    retry,
+    restore,
+    restoreStored,
+    adoptFinished,
+    reset,
+    returnToForm,
+    returnedRequest,
+    forgetReturned,
   }
 })

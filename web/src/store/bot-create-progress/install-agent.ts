@@ -3,13 +3,19 @@ import { type BotAgent, postBotsByBotIdContainerStart } from '@tavro/sdk'
 import { preflightDependencies } from '@/composables/api/useWorkspaceDependencies'
 import { renderI18nMessage } from '@/i18n/catalogs'
 import { apiErrorCorrelation, UserFacingError } from '@/lib/api-error'
-import { agentDependencyRequirement, type EnableFlowStep, resolveEnableFlowStep } from '@/utils/dependency-enable-flow'
+import {
+  agentDependencyRequirement,
+  type EnableFlowStep,
+  resolveEnableFlowStep,
+} from '@/utils/dependency-enable-flow'
 import { callOptions, type Creation } from './creation'
 
-const preflightText = (key: string, name = '') => renderI18nMessage(`bots.dependencies.preflight.${key}`, { name })
+const preflightText = (key: string, name = '') =>
+  renderI18nMessage(`bots.dependencies.preflight.${key}`, { name })
 
 /** `decidedBy` gives the ids to quote to support. */
-const refusal = (text: string, decidedBy?: unknown) => Object.assign(new UserFacingError(text), apiErrorCorrelation(decidedBy))
+const refusal = (text: string, decidedBy?: unknown) =>
+  Object.assign(new UserFacingError(text), apiErrorCorrelation(decidedBy))
 
 export async function installCreatedAgent(creation: Creation, botId: string, agent: BotAgent) {
   const requirement = agentDependencyRequirement(agent)

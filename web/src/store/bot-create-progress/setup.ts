@@ -1,13 +1,29 @@
 /** What is applied once the bot exists: grants, agent, settings, the agent's tool. Every step can be repeated. */
 import {
-  type BotAgent, type BotSettingsChange, getBotsByBotIdAgents, getBotsByBotIdAgentsById, patchBotsByBotIdAgentsById, postBotsByBotIdAgents,
-  postBotsByBotIdAgentsByIdCredentialClaim, postBotsByBotIdUserAccess, putBotsByBotIdSettings,
+  type BotAgent,
+  type BotSettingsChange,
+  getBotsByBotIdAgents,
+  getBotsByBotIdAgentsById,
+  patchBotsByBotIdAgentsById,
+  postBotsByBotIdAgents,
+  postBotsByBotIdAgentsByIdCredentialClaim,
+  postBotsByBotIdUserAccess,
+  putBotsByBotIdSettings,
 } from '@tavro/sdk'
 import { isApiErrorCode } from '@/lib/api-error'
 import type { BotCreateSettings, BotCreateStartOptions } from '@/lib/created-bot-session'
 import { botAgentRuntimeForProvider } from '@/utils/bot-agent-runtimes'
 import { externalAgentDisplayName } from '@/utils/external-agents'
-import { addLine, callOptions, type Creation, describeFailure, directRuntimeOf, fail, finishLine, saveSession } from './creation'
+import {
+  addLine,
+  callOptions,
+  type Creation,
+  describeFailure,
+  directRuntimeOf,
+  fail,
+  finishLine,
+  saveSession,
+} from './creation'
 import { installCreatedAgent } from './install-agent'
 
 export interface SetupResult {
@@ -18,7 +34,11 @@ export interface SetupResult {
 export const NOTHING_APPLIED: Readonly<SetupResult> = { settingsApplied: false, agentApplied: false }
 
 /** `recovering`: an earlier attempt may have created the agent without hearing of it. */
-export async function applySetup(creation: Creation, botId: string, recovering: boolean): Promise<SetupResult> {
+export async function applySetup(
+  creation: Creation,
+  botId: string,
+  recovering: boolean,
+): Promise<SetupResult> {
   const { options } = creation
   const settings = settingsBody(options.settings)
   const hasSettings = Object.keys(settings).length > 0
@@ -46,10 +66,18 @@ export async function applySetup(creation: Creation, botId: string, recovering: 
 
     // A direct agent can't answer without its tool, so it stays off until that is installed.
     if (agent && isDirect) {
-      addLine(creation, { kind: 'installing-agent', status: 'running', message: externalAgentDisplayName(agent.runtime, agent.name) })
+      addLine(creation, {
+        kind: 'installing-agent',
+        status: 'running',
+        message: externalAgentDisplayName(agent.runtime, agent.name),
+      })
       await installCreatedAgent(creation, botId, agent)
       if (!agent.enabled) {
-        await patchBotsByBotIdAgentsById({ ...callOptions(creation), path: { bot_id: botId, id: agent.id }, body: { enabled: true } })
+        await patchBotsByBotIdAgentsById({
+          ...callOptions(creation),
+          path: { bot_id: botId, id: agent.id },
+          body: { enabled: true },
+        })
       }
       await writeSettings({ default_bot_agent_id: agent.id })
       finishLine(creation)
@@ -81,7 +109,11 @@ async function applyGrants(creation: Creation, botId: string) {
     const user_id = subject_type === 'user' ? grant.user_id : undefined
     try {
       if (permissions.length > 0 && (subject_type === 'everyone' || user_id)) {
-        await postBotsByBotIdUserAccess({ ...callOptions(creation), path: { bot_id: botId }, body: { subject_type, user_id, permissions } })
+        await postBotsByBotIdUserAccess({
+          ...callOptions(creation),
+          path: { bot_id: botId },
+          body: { subject_type, user_id, permissions },
+        })
       }
     } catch (error) {
       // On a new bot, a grant that exists comes from an earlier attempt whose answer was lost.
@@ -110,7 +142,12 @@ async function attachAgent(
   const wanted = recovering && needsCredential ? { ...metadata, auth: 'api_key' } : metadata
 
   if (!agent?.id) {
-    const body = { name: name.trim(), runtime, metadata: wanted, ...(runtime !== 'acp' && { enabled: false }) }
+    const body = {
+      name: name.trim(),
+      runtime,
+      metadata: wanted,
+      ...(runtime !== 'acp' && { enabled: false }),
+    }
     agent = { runtime, ...(await postBotsByBotIdAgents({ ...call, path: { bot_id: botId }, body })).data }
   }
   creation.createdAgent = agent
@@ -123,7 +160,11 @@ async function attachAgent(
     if (recovering && agent.metadata?.auth !== wanted.auth) {
       agent = (await patchBotsByBotIdAgentsById({ ...call, path, body: { metadata: wanted } })).data
     }
-    const { data: credential } = await postBotsByBotIdAgentsByIdCredentialClaim({ ...call, path, body: { authorization_id: authorizationId } })
+    const { data: credential } = await postBotsByBotIdAgentsByIdCredentialClaim({
+      ...call,
+      path,
+      body: { authorization_id: authorizationId },
+    })
     agent = { ...agent, agent_credential_id: credential.id }
     creation.createdAgent = agent
   }

@@ -12,7 +12,17 @@ import { apiErrorStatus, shouldPreserveIdempotencyKeyOnError } from '@/lib/api-e
 import type { CreationRequest } from '@/lib/created-bot-session'
 import { botCheckDetail } from '@/utils/bot-check'
 import { trimmedText } from '@/utils/records'
-import { addLine, beginStep, callOptions, type Creation, type CreationFailure, describeFailure, fail, finishLine, saveSession } from './creation'
+import {
+  addLine,
+  beginStep,
+  callOptions,
+  type Creation,
+  type CreationFailure,
+  describeFailure,
+  fail,
+  finishLine,
+  saveSession,
+} from './creation'
 
 export const BOT_STATUS_POLL_INTERVAL_MS = 2000
 export const BOT_STATUS_POLL_BUDGET_MS = 900_000
@@ -25,7 +35,8 @@ type OpenStream = () => Promise<{ stream: AsyncIterable<BotCreateStreamEvent> }>
 
 export function createBot(creation: Creation, { payload, key }: CreationRequest): Promise<boolean> {
   const { headers, signal } = callOptions(creation)
-  const open = () => postBotsStream({ body: payload, headers: { ...headers, 'Idempotency-Key': key }, signal })
+  const open = () =>
+    postBotsStream({ body: payload, headers: { ...headers, 'Idempotency-Key': key }, signal })
   return followWorkspaceStream(creation, open, 'ready')
 }
 
@@ -35,25 +46,36 @@ export function retryWorkspace(creation: Creation, botId: string): Promise<boole
   return followWorkspaceStream(creation, open, 'complete')
 }
 
-async function followWorkspaceStream(creation: Creation, open: OpenStream, finalEvent: 'ready' | 'complete'): Promise<boolean> {
+async function followWorkspaceStream(
+  creation: Creation,
+  open: OpenStream,
+  finalEvent: 'ready' | 'complete',
+): Promise<boolean> {
   beginStep(creation)
   creation.progress = { phase: 'pulling' }
   let isConfirmed = false
   try {
-    const { bot, setupError, errorCode, errorDetails } = await collectBotCreateProgressStream((await open()).stream, {
-      initialState: { bot: creation.bot },
-      onEvent(event) {
-        if (event.type === finalEvent) isConfirmed = true
-        // The bot is announced as ready after its setup.
-        if (event.type !== 'ready') creation.lines = appendBotCreateTerminalLine(creation.lines, event)
+    const { bot, setupError, errorCode, errorDetails } = await collectBotCreateProgressStream(
+      (await open()).stream,
+      {
+        initialState: { bot: creation.bot },
+        onEvent(event) {
+          if (event.type === finalEvent) isConfirmed = true
+          // The bot is announced as ready after its setup.
+          if (event.type !== 'ready') creation.lines = appendBotCreateTerminalLine(creation.lines, event)
+        },
+        onState(state) {
+          creation.progress = state.progress ?? creation.progress
+          creation.bot = state.bot
+          saveSession(creation)
+        },
       },
-      onState(state) {
-        creation.progress = state.progress ?? creation.progress
-        creation.bot = state.bot
-        saveSession(creation)
-      },
-    })
-    const failure = { text: setupError || renderI18nMessage('errors.internal'), code: errorCode, details: errorDetails }
+    )
+    const failure = {
+      text: setupError || renderI18nMessage('errors.internal'),
+      code: errorCode,
+      details: errorDetails,
+    }
     if (!bot) fail(creation, 'error', { ...failure, isOutcomeOpen: !errorCode })
     else if (errorCode) fail(creation, 'workspace-error', failure)
     // A stream that was lost, or that just ended, proves nothing: the bot's record does.
@@ -94,7 +116,10 @@ export async function resume(creation: Creation, botId: string): Promise<boolean
       fail(creation, 'workspace-error', await workspaceFailure(creation, botId))
       return false
     case BOT_STATUS_CREATING:
-      fail(creation, 'workspace-error', { text: renderI18nMessage('bots.create.stillProvisioning'), code: 'workspace_setup_timeout' })
+      fail(creation, 'workspace-error', {
+        text: renderI18nMessage('bots.create.stillProvisioning'),
+        code: 'workspace_setup_timeout',
+      })
       return false
     case 'deleting':
       failWithoutBot(creation, { code: REQUEST_DELETED, status: 410 })
@@ -118,7 +143,9 @@ async function workspaceFailure(creation: Creation, id: string): Promise<Creatio
   const general = { text: renderI18nMessage('bots.create.failedSubtitle'), code: 'workspace_setup_failed' }
   // The checks only name the cause: without them the failure is told in general words.
   const answer = await getBotsByIdChecks({ ...callOptions(creation), path: { id } }).catch(() => undefined)
-  const check = answer?.data.items?.find(({ type, status }) => type === CONTAINER_INIT_CHECK && status === 'error')
+  const check = answer?.data.items?.find(
+    ({ type, status }) => type === CONTAINER_INIT_CHECK && status === 'error',
+  )
   const text = check && botCheckDetail(check, renderI18nMessage).trim()
   return text ? { text, code: trimmedText(check.metadata?.setup_error_code) || general.code } : general
 }
