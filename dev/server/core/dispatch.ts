@@ -10,7 +10,7 @@ import { Failure, failureBody } from './failure'
 import type { Fault } from './faults'
 import { ownUrl, refuseForeignOrigin } from './origin'
 import { servePage } from './page'
-import { type Headers, json, Reply } from './reply'
+import { type Headers, json, Reply, StreamedReply } from './reply'
 import type { Handler, Plane, Route } from './route'
 import { isGuestHost, type Match, planeOf, type Router } from './router'
 
@@ -86,6 +86,11 @@ async function answerOperation(
   if (fault?.drop === 'after') return void response.destroy()
   if (isEvents(result)) {
     return writeEvents(desk, call, response, result, { headers, cutAfter: fault?.cutAfter })
+  }
+  if (result instanceof StreamedReply) {
+    response.writeHead(result.status, result.headers).flushHeaders()
+    result.stream.on('error', () => response.destroy()).pipe(response)
+    return
   }
   send(response, toReply(result), headers)
 }

@@ -1,3 +1,5 @@
+import type { Readable } from 'node:stream'
+
 export type Headers = Record<string, string | string[]>
 
 /** An answer other than plain JSON with status 200. */
@@ -7,6 +9,17 @@ export class Reply {
     readonly body?: Buffer | string,
     readonly headers: Headers = {},
   ) {}
+}
+
+/** An answer whose body is passed on as it comes. */
+export class StreamedReply extends Reply {
+  constructor(
+    status: number,
+    readonly stream: Readable,
+    headers: Headers,
+  ) {
+    super(status, undefined, headers)
+  }
 }
 
 export function json(value: unknown, status = 200, headers: Headers = {}) {

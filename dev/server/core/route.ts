@@ -12,7 +12,7 @@ export type PathParams<Path extends string> = Path extends `${string}{${infer Na
   ? { [Key in Name extends `${infer Plain}...` ? Plain : Name]: string } & PathParams<Rest>
   : unknown
 
-export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
+export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE' | 'HEAD' | 'OPTIONS'
 
 /** `data` lies under /api/tavro, `control` under /api/v1, `site` paths are whole. */
 export type Plane = 'data' | 'control' | 'site'

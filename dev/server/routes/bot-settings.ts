@@ -2,11 +2,11 @@ import type { BotSettings, BotSettingsChange } from '@tavro/sdk'
 import { dataPlane, get, put } from '../core/route'
 import { slice, type State } from '../core/state'
 import { stableId } from '../seed/sections'
-import type { Bot } from '../world/bots'
+import { type Bot, botIds } from '../world/bots'
 
 const settings = slice('bot-settings', () => new Map<string, BotSettingsChange>())
 
-function settingsOf(state: State, bot: Bot): BotSettings {
+export function settingsOf(state: State, bot: Bot): BotSettings {
   const zone = { effective_timezone: bot.timezone || 'UTC', inherited_timezone: 'UTC' }
   const known = settings(state).get(bot.id) ?? {
     chat_model_id: stableId('model deep'),
@@ -25,7 +25,7 @@ function settingsOf(state: State, bot: Bot): BotSettings {
     video_model_id: '',
     reasoning_effort: 'medium',
     show_tool_calls_in_im: false,
-    display_enabled: false,
+    display_enabled: bot.id === botIds.mira || bot.id === botIds.atlas,
   }
   return { ...known, ...zone }
 }

@@ -6,7 +6,7 @@ export const capabilities = liveSlice(() => ({
   version: '2.14.0',
   commit_hash: '5f0c1d9e7ab34c61',
   snapshot_supported: true,
-  cloud_runtime: false,
+  cloud_runtime: process.env.TAVRO_DEV_CLOUD_RUNTIME === '1',
   connectors: true,
   managed_title_model: false,
   default_chat_model: '',

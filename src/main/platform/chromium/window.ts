@@ -27,7 +27,8 @@ export interface ChromiumWindowOptions extends WindowOptions {
 /** The browser's "Save password?" and "Translate?" would lie over the page. */
 const PREFERENCES = {
   credentials_enable_service: false,
-  profile: { password_manager_enabled: false },
+  // A site in the browser pane is a third party to the page, and needs its cookies and storage.
+  profile: { password_manager_enabled: false, cookie_controls_mode: 0 },
   translate: { enabled: false },
 }
 
@@ -66,6 +67,8 @@ async function launch({ profileFolder, headless, server, width, height }: Chromi
       '--test-type',
       '--disable-blink-features=AutomationControlled',
       '--class=Tavro',
+      // A desktop that is served from this computer is reached without a network, too.
+      '--allow-loopback-in-peer-connection',
       `--window-size=${width},${height}`,
       ...server.browserArguments,
       `--app=${PAGE_ORIGIN}${STARTING_PATH}`,

@@ -10,9 +10,9 @@ const panelLoaders = {
   file: () => import('./view-file.vue'),
   preview: () => import('./view-preview.vue'),
   asset: () => import('./view-asset.vue'),
-  terminal: notBuilt,
-  browser: notBuilt,
-  display: notBuilt,
+  terminal: () => import('./terminal/terminal-pane.vue'),
+  browser: () => import('./browser/browser-pane.vue'),
+  display: () => import('./display/display-pane.vue'),
   schedule: notBuilt,
 } satisfies Record<Exclude<TabKind, 'chat'>, PanelLoader>
 

@@ -1,0 +1,137 @@
+/** Terminal, sites and desktop against the real shell, proxy and desktop of the stand-in server. */
+import type { Page } from 'playwright-core'
+import { describe, expect, it } from 'vitest'
+import {
+  enterDesktop,
+  expectInTerminal,
+  expectOnDesktop,
+  expectSiteContained,
+  openPane,
+  PATIENCE,
+  runInTerminal,
+  serveHostileSite,
+  terminalRows,
+} from './support/remote'
+import { control, openWorkspace, server } from './support/world'
+
+const SHIFT = 0xffe1
+
+const open = () =>
+  openWorkspace({ path: '/bot/mira', permissions: ['microphone', 'clipboard-read', 'clipboard-write'] })
+
+async function openTerminal() {
+  const page = await open()
+  await openPane(page, /terminal/i)
+  await expectInTerminal(page, /mira ~ \$/)
+  return page
+}
+
+function isRunning(pid: number) {
+  try {
+    return process.kill(pid, 0)
+  } catch {
+    return false
+  }
+}
+
+it('runs a shell that follows the pane, survives a cut, and ends with its tab', async () => {
+  const page = await openTerminal()
+  await runInTerminal(page, 'yes')
+  await expectInTerminal(page, /y\ny\ny/)
+  await page.keyboard.press('Control+c')
+  await runInTerminal(page, 'echo 日本語 $((6 * 7))')
+  await expectInTerminal(page, /日本語 42/)
+
+  await page.setViewportSize({ width: 1000, height: 600 })
+  await expect
+    .poll(() => terminalRows(page).evaluate((rows) => rows.clientHeight), PATIENCE)
+    .toBeLessThan(600)
+  await runInTerminal(page, 'stty size')
+  await expectInTerminal(page, new RegExp(`^${await terminalRows(page).locator('> div').count()} \\d+`, 'm'))
+
+  await control('drop')
+  await expectInTerminal(page, /\[Connection closed\]/)
+  await page.getByRole('button', { name: 'Reconnect' }).click()
+  await expectInTerminal(page, /日本語 42[^]*closed\]\s+mira ~ \$/)
+  await runInTerminal(page, 'echo "pid $$."')
+  await expectInTerminal(page, /pid \d+\./)
+  const pid = Number(/pid\s(\d+)/.exec(await terminalRows(page).innerText())?.[1])
+  await page.getByRole('tab', { name: 'mira: ~' }).click({ button: 'middle' })
+  await expect.poll(() => isRunning(pid), PATIENCE).toBe(false)
+
+  await openPane(page, /terminal/i)
+  await expectInTerminal(page, /^mira ~ \$\s*$/)
+  await runInTerminal(page, 'exit')
+  await page.locator('.xterm').waitFor({ state: 'detached' })
+})
+
+it('opens a site from a link in the terminal, keeps it in its frame, and deletes the session with the tab', async () => {
+  const port = await serveHostileSite(server.url)
+  const page = await openTerminal()
+  await runInTerminal(page, `printf '\\033[2J\\033[Hlocalhost:%s/app\\n' ${port}`)
+  await expectInTerminal(page, /^localhost:\d+\/app/)
+  await page.locator('.xterm-screen').hover({ position: { x: 30, y: 6 } })
+  await page.locator('.xterm-cursor-pointer').click({ position: { x: 30, y: 6 } })
+  await expectSiteContained(page)
+  expect(await control('browser-sessions')).toEqual({ ports: [port] })
+
+  await page.getByRole('tab', { name: `localhost:${port}` }).click({ button: 'middle' })
+  await expect.poll(() => control('browser-sessions')).toEqual({ ports: [] })
+})
+
+async function compose(page: Page, text: string) {
+  const session = await page.context().newCDPSession(page)
+  await session.send('Input.imeSetComposition', { text: 'nihon', selectionStart: 5, selectionEnd: 5 })
+  await session.send('Input.insertText', { text })
+}
+
+describe.each([
+  { transport: 'WebRTC', cloud_runtime: false },
+  { transport: 'RFB', cloud_runtime: true },
+])('the desktop over $transport', ({ cloud_runtime }) => {
+  it(
+    'takes keys, text and clipboard, lets go on blur, comes back after a cut, and leaves nothing',
+    { timeout: 120_000 },
+    async () => {
+      await control('capabilities', { cloud_runtime })
+      const page = await open()
+      await page.clock.install()
+      await openPane(page, /desktop/i)
+      await enterDesktop(page)
+      await page.keyboard.type('Hi ')
+      await compose(page, '日本語')
+      await expectOnDesktop(server, { notes: 'Hi 日本語' })
+
+      await page.evaluate(() => navigator.clipboard.writeText(' 中文'))
+      await page.keyboard.press('Control+v')
+      await expectOnDesktop(server, { notes: 'Hi 日本語 中文', keys: [] })
+      await page.keyboard.press('Control+a')
+      await page.keyboard.press('Control+c')
+      await expect
+        .poll(() => page.evaluate(() => navigator.clipboard.readText()), PATIENCE)
+        .toBe('Hi 日本語 中文')
+
+      await page.keyboard.down('Shift')
+      await page.mouse.down()
+      await expectOnDesktop(server, { keys: [SHIFT], buttons: 1 })
+      await page.evaluate(() => window.dispatchEvent(new Event('blur')))
+      await expectOnDesktop(server, { keys: [], buttons: 0 })
+      await page.keyboard.up('Shift')
+      await page.mouse.up()
+
+      const cutNoticed = page.getByText('Desktop disconnected').waitFor(PATIENCE)
+      await control('drop')
+      await cutNoticed
+      await enterDesktop(page)
+      await page.keyboard.press('Control+a')
+      await page.keyboard.type('back')
+      await expectOnDesktop(server, { notes: 'back' })
+
+      await page.getByRole('button', { name: 'Close desktop session' }).click()
+      await page.locator('[data-slot=display-pane]').waitFor({ state: 'detached' })
+      // The WebRTC link waits a minute for another viewer.
+      await page.clock.fastForward(60_000)
+      await expectOnDesktop(server, { webrtcSessions: 0, isBrowserRunning: false })
+    },
+  )
+})

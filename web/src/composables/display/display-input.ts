@@ -1,0 +1,34 @@
+import type { DisplayInputMessage, SendDisplayInput } from './types'
+
+/** Stands between all input and the link, so that a gesture can be cancelled without a key or a button staying down. */
+export function createDisplayInput(send: SendDisplayInput) {
+  const keys = new Set<number>()
+  let pointer: Extract<DisplayInputMessage, { type: 'pointer' }> | undefined
+  let pointerMask = 0
+  /** The rest of a cancelled drag would press its button again. */
+  let suppressPointer = false
+
+  function input(message: DisplayInputMessage) {
+    if (message.type === 'pointer') {
+      pointerMask = message.button_mask
+      if (suppressPointer && pointerMask !== 0) return
+      suppressPointer = false
+      pointer = message
+    } else if (message.down) {
+      keys.add(message.keysym)
+    } else {
+      keys.delete(message.keysym)
+    }
+    send(message)
+  }
+
+  function cancel() {
+    if (pointerMask !== 0) suppressPointer = true
+    for (const keysym of keys) send({ type: 'key', keysym, down: false })
+    if (pointer) send({ ...pointer, button_mask: 0 })
+    keys.clear()
+    pointer = undefined
+  }
+
+  return { input, cancel }
+}

@@ -1,0 +1,180 @@
+/** Turns keyboard events into presses and releases, and keeps count of what the desktop holds so that all is let go. */
+import { ALT, CONTROL, keysymForKey, keysyms, META, modifiers, SHIFT } from './keysyms'
+import type { SendDisplayInput } from './types'
+
+export interface DisplayKeyboardOptions {
+  /** Command becomes Control, and the Mac's editing chords become those of the desktop. */
+  mac: boolean
+  active: () => boolean
+  send: SendDisplayInput
+  /** A copy shortcut is on its way to the desktop. */
+  copy: () => void
+  /** The next paste event comes from the paste shortcut. */
+  pasteShortcut: (shift: boolean) => void
+}
+
+/** Tapped on every keydown: held down remotely, a late release would delete or move too far. */
+const repeatingEdits = new Set([
+  'Backspace',
+  'Delete',
+  'Home',
+  'End',
+  'ArrowLeft',
+  'ArrowRight',
+  'ArrowUp',
+  'ArrowDown',
+  'PageUp',
+  'PageDown',
+])
+/** What an earlier link may have left pressed, and does the most harm. */
+const RESET_KEYS = [SHIFT, CONTROL, ALT, META, keysyms.Backspace, keysyms.Delete]
+
+const isCopyKey = ({ key }: KeyboardEvent) => /^[cx]$/i.test(key)
+
+function keysymForCharacter(character: string) {
+  if (character === '\n') return keysyms.Enter
+  if (character === '\t') return keysyms.Tab
+  return character >= ' ' && character !== '\x7f' ? keysymForKey(character) : undefined
+}
+
+export function createDisplayKeyboard({ mac, active, send, copy, pasteShortcut }: DisplayKeyboardOptions) {
+  /** What the desktop holds, in the order of pressing. */
+  const held = new Set<number>()
+  /** A key is released as the keysym that it pressed, even when Shift has changed meanwhile. */
+  const heldCodes = new Map<string, number>()
+  /** The modifiers under the user's fingers. */
+  const physical = new Set<number>()
+  let needsReset = true
+
+  const sendKey = (keysym: number, down: boolean) => send({ type: 'key', keysym, down })
+
+  function setKey(keysym: number, down: boolean) {
+    if (held.has(keysym) === down) return
+    if (down) held.add(keysym)
+    else held.delete(keysym)
+    sendKey(keysym, down)
+  }
+
+  function tap(keysym: number) {
+    setKey(keysym, false)
+    setKey(keysym, true)
+    setKey(keysym, false)
+  }
+
+  function tapWith(modifier: number, keysym: number) {
+    setKey(modifier, true)
+    tap(keysym)
+    setKey(modifier, false)
+  }
+
+  const isWordEdit = ({ altKey, metaKey, ctrlKey, key }: KeyboardEvent) =>
+    mac && altKey && !metaKey && !ctrlKey && (key === 'Backspace' || key === 'Delete')
+
+  const isPasteShortcut = ({ altKey, metaKey, ctrlKey, key }: KeyboardEvent) =>
+    (mac ? metaKey && !ctrlKey : ctrlKey && !metaKey) && !altKey && key.toLowerCase() === 'v'
+
+  function syncModifiers(event: KeyboardEvent) {
+    if (needsReset) for (const keysym of RESET_KEYS) sendKey(keysym, false)
+    needsReset = false
+    const flags = [
+      [SHIFT, event.shiftKey],
+      [CONTROL, event.ctrlKey],
+      [ALT, event.altKey],
+      [META, event.metaKey && !mac],
+    ] as const
+    for (const [modifier, down] of flags) {
+      if (down) physical.add(modifier)
+      else physical.delete(modifier)
+      if (modifier !== ALT) setKey(modifier, down)
+      // Option alone may begin a character or a word edit, while Alt alone would open the desktop's menus.
+      else if (!(mac && down && event.key === 'Alt')) setKey(ALT, down && !isWordEdit(event))
+    }
+  }
+
+  /** While Command is down macOS reports no keyup of other keys. */
+  function releaseAroundCommand({ key }: KeyboardEvent) {
+    if (!mac || key !== 'Meta') return
+    for (const keysym of held) if (!modifiers.has(keysym)) setKey(keysym, false)
+    heldCodes.clear()
+  }
+
+  function translateCommand(event: KeyboardEvent, keysym: number) {
+    if (isCopyKey(event)) {
+      if (event.repeat) return
+      copy()
+    }
+    switch (event.key) {
+      case 'Backspace':
+      case 'Delete':
+        tapWith(SHIFT, event.key === 'Backspace' ? keysyms.Home : keysyms.End)
+        tap(keysym)
+        return setKey(SHIFT, event.shiftKey)
+      case 'ArrowLeft':
+        return tap(keysyms.Home)
+      case 'ArrowRight':
+        return tap(keysyms.End)
+      case 'ArrowUp':
+        return tapWith(CONTROL, keysyms.Home)
+      case 'ArrowDown':
+        return tapWith(CONTROL, keysyms.End)
+      default:
+        return tapWith(CONTROL, keysym)
+    }
+  }
+
+  function keydown(event: KeyboardEvent) {
+    if (!active() || event.key === 'CapsLock') return
+    syncModifiers(event)
+    // Left to the browser, whose paste event carries the text.
+    if (isPasteShortcut(event)) return pasteShortcut(event.shiftKey)
+    event.preventDefault()
+
+    const keysym = keysymForKey(event.key)
+    if (keysym === undefined || modifiers.has(keysym)) return releaseAroundCommand(event)
+    if (mac && event.metaKey && !event.ctrlKey && !event.altKey) return translateCommand(event, keysym)
+    if (isWordEdit(event)) return tapWith(CONTROL, keysym)
+    if (repeatingEdits.has(event.key)) return tap(keysym)
+    if (event.repeat) return
+    if (event.ctrlKey && !event.altKey && isCopyKey(event) && (!mac || event.shiftKey)) copy()
+    setKey(keysym, true)
+    if (event.code) heldCodes.set(event.code, keysym)
+  }
+
+  function keyup(event: KeyboardEvent) {
+    if (!active() || event.key === 'CapsLock') return
+    syncModifiers(event)
+    releaseAroundCommand(event)
+    const keysym = heldCodes.get(event.code) ?? keysymForKey(event.key)
+    heldCodes.delete(event.code)
+    if (keysym !== undefined) setKey(keysym, false)
+  }
+
+  /** After a paste, which lets go of everything. */
+  function restoreModifiers() {
+    if (active()) for (const modifier of physical) sendKey(modifier, true)
+  }
+
+  /** For a new link: forgets what was held, without a word to the desktop. */
+  function reset() {
+    held.clear()
+    heldCodes.clear()
+    physical.clear()
+    needsReset = true
+  }
+
+  function release() {
+    for (const keysym of [...held].toReversed()) setKey(keysym, false)
+    reset()
+  }
+
+  function text(value: string) {
+    if (!active()) return
+    release()
+    for (const character of value) {
+      const keysym = keysymForCharacter(character)
+      if (keysym !== undefined) tap(keysym)
+    }
+  }
+
+  return { keydown, keyup, restoreModifiers, release, reset, text }
+}
