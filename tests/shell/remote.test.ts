@@ -1,7 +1,15 @@
 /** Terminal, sites and desktop in the application's own window, whose page lives at another origin than the server. */
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { PAGE_FOLDER, startTestServer, type TestServer } from '../support/browser'
-import { enterDesktop, expectInTerminal, expectOnDesktop, expectSiteContained, openPane, runInTerminal, serveHostileSite } from '../support/remote'
+import {
+  enterDesktop,
+  expectInTerminal,
+  expectOnDesktop,
+  expectSiteContained,
+  openPane,
+  runInTerminal,
+  serveHostileSite,
+} from '../support/remote'
 import { startTestShell } from './support'
 
 let server: TestServer
@@ -38,14 +46,18 @@ it('shows a site, which reaches neither the bridge nor the system browser', asyn
   expect(opened).toEqual([])
 })
 
-it.each([false, true])('drives the desktop (cloud runtime: %s)', { timeout: 120_000 }, async (cloud_runtime) => {
-  const { page } = shell
-  const body = JSON.stringify({ do: 'capabilities', cloud_runtime })
-  await fetch(`${server.url}/__control`, { method: 'POST', body })
-  await page.reload()
-  await openPane(page, /desktop/i)
-  await enterDesktop(page)
-  await page.keyboard.press('Control+a')
-  await page.keyboard.type(`cloud ${cloud_runtime}`)
-  await expectOnDesktop(server, { notes: `cloud ${cloud_runtime}` })
-})
+it.each([false, true])(
+  'drives the desktop (cloud runtime: %s)',
+  { timeout: 120_000 },
+  async (cloud_runtime) => {
+    const { page } = shell
+    const body = JSON.stringify({ do: 'capabilities', cloud_runtime })
+    await fetch(`${server.url}/__control`, { method: 'POST', body })
+    await page.reload()
+    await openPane(page, /desktop/i)
+    await enterDesktop(page)
+    await page.keyboard.press('Control+a')
+    await page.keyboard.type(`cloud ${cloud_runtime}`)
+    await expectOnDesktop(server, { notes: `cloud ${cloud_runtime}` })
+  },
+)

@@ -47,7 +47,8 @@ async function answer(input: RequestInfo | URL) {
   const request = input as Request
   const name = new URL(request.url).pathname.split('/').at(-1)!
   calls.push(`${request.method} ${name}`)
-  if (name === 'prepare') return new Response(server.prepare.map((event) => `data: ${JSON.stringify(event)}\n\n`).join(''))
+  if (name === 'prepare')
+    return new Response(server.prepare.map((event) => `data: ${JSON.stringify(event)}\n\n`).join(''))
   if (name !== 'offer') return Response.json(server.info)
   offers.push(await request.json())
   return Response.json(await server.answer())
@@ -68,7 +69,11 @@ beforeEach(() => {
   calls = []
   offers = []
   gathering = 'complete'
-  server = { info: READY, prepare: [{ type: 'progress' }], answer: () => ({ sdp: 'answer', session_id: `s${offers.length}` }) }
+  server = {
+    info: READY,
+    prepare: [{ type: 'progress' }],
+    answer: () => ({ sdp: 'answer', session_id: `s${offers.length}` }),
+  }
 })
 afterEach(() => {
   notifyAuthSessionCleared('logout')
@@ -91,13 +96,21 @@ it('shares one link between panes, and gives it up a minute after the last has s
   first.visible.value = false
   await pass(60_001)
   expect(calls.slice(2)).toEqual(['DELETE s1'])
-  expect([first.link.status.value, peers[0]!.connectionState, vi.getTimerCount()]).toEqual(['idle', 'closed', 0])
+  expect([first.link.status.value, peers[0]!.connectionState, vi.getTimerCount()]).toEqual([
+    'idle',
+    'closed',
+    0,
+  ])
 })
 
 it.each<[DisplayInfo, number, string]>([
   [{ ...READY, enabled: false }, 0, 'Workspace desktop is not enabled'],
   [{ ...MISSING, unavailable_reason: 'container not reachable' }, 0, 'Workspace is not reachable'],
-  [{ ...MISSING, unavailable_reason: 'gstreamer unavailable', encoder_available: false }, 0, 'GStreamer encoder is unavailable'],
+  [
+    { ...MISSING, unavailable_reason: 'gstreamer unavailable', encoder_available: false },
+    0,
+    'GStreamer encoder is unavailable',
+  ],
   [{ ...MISSING, unavailable_reason: 'gstreamer unavailable' }, 1, 'GStreamer encoder is unavailable'],
   [{ ...MISSING, unavailable_reason: 'out of pixels' }, 1, 'out of pixels'],
   [{ ...READY, browser_available: false }, 1, 'Workspace browser is unavailable'],
@@ -105,16 +118,32 @@ it.each<[DisplayInfo, number, string]>([
   server.info = info
   const { link } = view()
   await pass(100_000)
-  expect([link.status.value, link.unavailableReason.value, link.prepareProgress.value]).toEqual(['unavailable', reason, undefined])
-  expect([count('POST prepare'), count('GET display'), offers.length]).toEqual([preparations, 1 + 13 * preparations, 0])
+  expect([link.status.value, link.unavailableReason.value, link.prepareProgress.value]).toEqual([
+    'unavailable',
+    reason,
+    undefined,
+  ])
+  expect([count('POST prepare'), count('GET display'), offers.length]).toEqual([
+    preparations,
+    1 + 13 * preparations,
+    0,
+  ])
 })
 
 it('follows a preparation, and connects once the desktop is ready', async () => {
   server.info = MISSING
-  server.prepare = [{ type: 'progress', step: 'installing', percent: 40 }, { type: 'progress' }, { type: 'complete', step: 'complete', percent: 100 }]
+  server.prepare = [
+    { type: 'progress', step: 'installing', percent: 40 },
+    { type: 'progress' },
+    { type: 'complete', step: 'complete', percent: 100 },
+  ]
   const { link } = view()
   const seen: unknown[] = []
-  watch(link.prepareProgress, (progress) => seen.push(progress && `${progress.percent} ${progress.step}: ${progress.message}`), { flush: 'sync' })
+  watch(
+    link.prepareProgress,
+    (progress) => seen.push(progress && `${progress.percent} ${progress.step}: ${progress.message}`),
+    { flush: 'sync' },
+  )
   await pass(600)
   server.info = READY
   await pass(600)
@@ -131,7 +160,10 @@ it('follows a preparation, and connects once the desktop is ready', async () => 
 it.each([
   [{ type: 'progress', percent: '10' }, 'Failed to prepare desktop'],
   [{ type: 'error', message: 'apt' }, 'Failed to prepare desktop'],
-  [{ type: 'error', message: 'apt', code: 'workspace.display_prepare_failed' }, 'Display preparation failed.'],
+  [
+    { type: 'error', message: 'apt', code: 'workspace.display_prepare_failed' },
+    'Display preparation failed.',
+  ],
 ])('ends a preparation at %o', async (event, reason) => {
   server.info = MISSING
   server.prepare = [event]

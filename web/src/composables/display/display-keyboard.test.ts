@@ -8,9 +8,12 @@ import type { DisplayInputMessage } from './types'
 const RESET = '-Shift -Control -Alt -Meta -Backspace -Delete'
 
 const nameOf = (keysym: number) =>
-  Object.entries(keysyms).find(([, known]) => known === keysym)?.[0] ?? String.fromCodePoint(keysym & 0xff_ffff)
+  Object.entries(keysyms).find(([, known]) => known === keysym)?.[0] ??
+  String.fromCodePoint(keysym & 0xff_ffff)
 const written = (message: DisplayInputMessage) =>
-  message.type === 'key' ? (message.down ? '+' : '-') + nameOf(message.keysym) : `${message.x}:${message.button_mask}`
+  message.type === 'key'
+    ? (message.down ? '+' : '-') + nameOf(message.keysym)
+    : `${message.x}:${message.button_mask}`
 
 /** Plays "+Shift +a *a -a": keys go down, repeat and go up. Answers what the desktop got after the first releases. */
 function play(mac: boolean, script: string) {
@@ -31,8 +34,15 @@ function play(mac: boolean, script: string) {
     const key = step.slice(1)
     const type = step[0] === '-' ? 'keyup' : 'keydown'
     down[type === 'keyup' ? 'delete' : 'add'](key)
-    const flags = { shiftKey: down.has('Shift'), ctrlKey: down.has('Control'), altKey: down.has('Alt'), metaKey: down.has('Meta') }
-    keyboard[type](new KeyboardEvent(type, { key, code: key.toUpperCase(), repeat: step[0] === '*', ...flags }))
+    const flags = {
+      shiftKey: down.has('Shift'),
+      ctrlKey: down.has('Control'),
+      altKey: down.has('Alt'),
+      metaKey: down.has('Meta'),
+    }
+    keyboard[type](
+      new KeyboardEvent(type, { key, code: key.toUpperCase(), repeat: step[0] === '*', ...flags }),
+    )
   }
   expect(log.slice(0, 6).join(' ')).toBe(RESET)
   return log.slice(6).join(' ')
@@ -88,9 +98,19 @@ describe('an input method', () => {
 
   function setUp() {
     const log: string[] = []
-    const send = (message: DisplayInputMessage) => message.type === 'key' && message.down && log.push(nameOf(message.keysym))
-    const keyboard = createDisplayKeyboard({ mac: false, active: () => true, send, copy() {}, pasteShortcut() {} })
-    return { log, text: createDisplayTextInput({ active: () => true, release: keyboard.release, text: keyboard.text }) }
+    const send = (message: DisplayInputMessage) =>
+      message.type === 'key' && message.down && log.push(nameOf(message.keysym))
+    const keyboard = createDisplayKeyboard({
+      mac: false,
+      active: () => true,
+      send,
+      copy() {},
+      pasteShortcut() {},
+    })
+    return {
+      log,
+      text: createDisplayTextInput({ active: () => true, release: keyboard.release, text: keyboard.text }),
+    }
   }
   const key = (name: string) => new KeyboardEvent('keydown', { key: name, code: 'KeyN' })
 

@@ -40,7 +40,12 @@ beforeAll(() => i18nReady)
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   vi.stubGlobal('isSecureContext', true)
-  vi.stubGlobal('ClipboardItem', class { constructor(readonly content: object) {} })
+  vi.stubGlobal(
+    'ClipboardItem',
+    class {
+      constructor(readonly content: object) {}
+    },
+  )
   vi.spyOn(document, 'hasFocus').mockReturnValue(true)
 })
 afterEach(() => {
@@ -95,6 +100,9 @@ it('counts the limit in bytes, both ways', async () => {
   clipboard.pasteText(`${full}.`)
   clipboard.prepareRemoteCopy()
   await desktopCopies(`${full}.`)
-  expect(errors).toEqual([expect.stringContaining('Could not paste'), expect.stringContaining('exceeds 48 KiB')])
+  expect(errors).toEqual([
+    expect.stringContaining('Could not paste'),
+    expect.stringContaining('exceeds 48 KiB'),
+  ])
   expect(written).toEqual([])
 })

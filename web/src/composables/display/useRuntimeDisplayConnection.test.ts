@@ -20,7 +20,11 @@ const fire = (type: string) => sockets.at(-1)!.dispatchEvent(new Event(type))
 
 function view() {
   const mint = vi.fn(async () => ({ session_id: 's1', token: 'ÿ???>>>' }))
-  const link = new RuntimeDisplayConnection('mira', { fetchDisplaySession: mint, fetchWsTicket: async () => 'once', origin: 'https://tavro.test' })
+  const link = new RuntimeDisplayConnection('mira', {
+    fetchDisplaySession: mint,
+    fetchWsTicket: async () => 'once',
+    origin: 'https://tavro.test',
+  })
   link.addRef()
   void link.acquireConnection()
   return { link, mint }

@@ -9,7 +9,12 @@ type Answer = object | number
 
 const pass = (ms = 0) => vi.advanceTimersByTimeAsync(ms)
 const inMinutes = (minutes: number) => new Date(Date.now() + minutes * 60_000).toISOString()
-const created = (id: string, more = {}) => ({ id, url: `https://site.test/${id}`, expires_at: inMinutes(10), ...more })
+const created = (id: string, more = {}) => ({
+  id,
+  url: `https://site.test/${id}`,
+  expires_at: inMinutes(10),
+  ...more,
+})
 
 /** The server gives these answers to POST requests, in order; a number is a refusal. */
 function setUp(...answers: (Answer | Promise<Answer>)[]) {
@@ -69,7 +74,11 @@ it.each([
   const { session, calls } = setUp(created('a', more))
   await session.navigate(address)
   await pass()
-  expect([session.statusMessage.value.message, session.frameSrc.value, calls]).toEqual(['Browser unavailable', '', expected])
+  expect([session.statusMessage.value.message, session.frameSrc.value, calls]).toEqual([
+    'Browser unavailable',
+    '',
+    expected,
+  ])
 })
 
 it('deletes a session that arrives after its pane has gone', async () => {

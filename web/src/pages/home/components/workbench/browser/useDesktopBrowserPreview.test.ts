@@ -11,14 +11,27 @@ const WINDOW = { x: 0, y: 0, width: 450, height: 800 }
 
 it.each([
   ['the window', [], { ...AREA, width: 350 }],
-  ['a sash', [sashHitRect({ x: 99, y: 0, width: 1, height: 800 }, { left: '-3px', right: '-3px', top: '2px', bottom: 'auto' })], { ...AREA, x: 103, width: 347 }],
+  [
+    'a sash',
+    [
+      sashHitRect(
+        { x: 99, y: 0, width: 1, height: 800 },
+        { left: '-3px', right: '-3px', top: '2px', bottom: 'auto' },
+      ),
+    ],
+    { ...AREA, x: 103, width: 347 },
+  ],
   ['a sash that covers it', [WINDOW], null],
 ])('keeps a preview within bounds beside %s', (_name, sashes, bounds) => {
   expect(previewContentBounds(AREA, WINDOW, sashes)).toEqual(bounds)
 })
 
 function setUp(address: string) {
-  const bridge = { open: vi.fn(async (_id: string) => {}), layout: vi.fn(async (_id: string, _bounds: unknown) => {}), close: vi.fn(async (_id: string) => {}) }
+  const bridge = {
+    open: vi.fn(async (_id: string) => {}),
+    layout: vi.fn(async (_id: string, _bounds: unknown) => {}),
+    close: vi.fn(async (_id: string) => {}),
+  }
   const host = Object.assign(document.createElement('div'), { getBoundingClientRect: () => AREA })
   const [url, reload, active, onError] = [ref(address), ref(0), ref(true), vi.fn()]
   const setup = () => {

@@ -22,10 +22,23 @@ it('computes rates from the second sample on, starts over after a failure, and s
   const peer = { getStats } as unknown as RTCPeerConnection
   const scope = effectScope()
   const { displayStats, bitrateSamples } = scope.run(() =>
-    useDisplayStats({ peer: () => peer, video: ref(null), sessionId: () => '0123456789abc', isPolling: () => true }),
+    useDisplayStats({
+      peer: () => peer,
+      video: ref(null),
+      sessionId: () => '0123456789abc',
+      isPolling: () => true,
+    }),
   )!
   await vi.advanceTimersByTimeAsync(0)
-  expect(displayStats.value).toMatchObject({ session: '01234567', codec: 'video/VP8', bitrate: '-', fps: '-', jitter: '4 ms', rtt: '20 ms', dropped: '0' })
+  expect(displayStats.value).toMatchObject({
+    session: '01234567',
+    codec: 'video/VP8',
+    bitrate: '-',
+    fps: '-',
+    jitter: '4 ms',
+    rtt: '20 ms',
+    dropped: '0',
+  })
   await vi.advanceTimersByTimeAsync(70_000)
   expect(displayStats.value).toMatchObject({ bitrate: '1.2 Mbps', fps: '24.0' })
   expect(bitrateSamples.value).toHaveLength(60)
@@ -40,8 +53,20 @@ it('computes rates from the second sample on, starts over after a failure, and s
 it.each([
   [[], { line: '', area: '', axisLabel: '100 kbps', windowLabel: '--' }],
   [[[5, 850]], { line: '316,6.8', area: '4,54 316,6.8 316,54', axisLabel: '900 kbps', windowLabel: '1s' }],
-  [[[0, 0], [30_200, 1200]], { line: '4,54 316,24', axisLabel: '2 Mbps', windowLabel: '31s' }],
-  [[[0, 0], [59_500, 0]], { windowLabel: '1m' }],
+  [
+    [
+      [0, 0],
+      [30_200, 1200],
+    ],
+    { line: '4,54 316,24', axisLabel: '2 Mbps', windowLabel: '31s' },
+  ],
+  [
+    [
+      [0, 0],
+      [59_500, 0],
+    ],
+    { windowLabel: '1m' },
+  ],
 ])('draws the samples %j', (samples, chart) => {
   expect(bitrateChart(samples.map(([timestamp = 0, kbps = 0]) => ({ timestamp, kbps })))).toMatchObject(chart)
 })
