@@ -1,10 +1,14 @@
 import { Failure } from '../core/failure'
 import { dataPlane, del, get, put } from '../core/route'
 import { computerAccess, computerOf, grantAccess, remoteTarget, workspaceTargetsOf } from '../world/computers'
+import { toolApprovalOf } from '../world/tool-approval'
 
 export default dataPlane(
   get('/bots/{bot_id}/workspace-targets', { needs: 'workspace_read' }, ({ state, bot }) => ({
-    targets: workspaceTargetsOf(state, bot),
+    targets: workspaceTargetsOf(state, bot).map((target) => ({
+      ...target,
+      ...toolApprovalOf(state, bot, target.target_id),
+    })),
   })),
 
   /** Whoever may talk to a bot may lend it a computer of their own. */

@@ -7,7 +7,7 @@ import type { Component } from 'vue'
 const notBuilt = () => import('@/pages/not-built/index.vue')
 
 export const tabLoaders = {
-  overview: notBuilt,
+  overview: () => import('../components/settings/overview/bot-overview.vue'),
 
   general: notBuilt,
 
