@@ -12,7 +12,9 @@ export const alias = { '@': at('web/src'), '@dev': at('dev'), '@shared': at('src
 export default defineConfig({
   root: at('src/renderer'),
   publicDir: at('web/public'),
-  plugins: [vue(), tailwindcss()],
+  plugins: [vue({ features: { optionsAPI: false } }), tailwindcss()],
+  // Only the composition API of Vue and of its translations is used: the other stays out of the first load.
+  define: { __VUE_I18N_LEGACY_API__: false },
   resolve: { alias },
   // Workers load what they need in pieces, too.
   worker: { format: 'es' },

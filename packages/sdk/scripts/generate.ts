@@ -64,6 +64,7 @@ writeFileSync(
   join(fresh, 'operations.gen.ts'),
   operationTable(readFileSync(join(fresh, 'sdk.gen.ts'), 'utf8')),
 )
+markQueriesPure(join(fresh, '@pinia', 'colada.gen.ts'))
 writeFileSync(join(fresh, '.stamp'), stamp)
 rmSync(output, { recursive: true, force: true })
 renameSync(fresh, output)
@@ -80,4 +81,10 @@ function operationTable(sdk: string): string {
     return `  '${method.toUpperCase()} ${url}': { body: types.${name}Data['body']; answer: ${answers}[keyof ${answers}] }`
   })
   return `import type * as types from './types.gen'\n\nexport interface Operations {\n${rows.join('\n')}\n}\n`
+}
+
+/** Lets the bundler drop unused query options, which would else bring every operation into the first load. */
+function markQueriesPure(file: string) {
+  const source = readFileSync(file, 'utf8')
+  writeFileSync(file, source.replaceAll('= defineQueryOptions<', '= /* @__PURE__ */ defineQueryOptions<'))
 }
