@@ -85,6 +85,9 @@ export function resetUnauthorizedNotice() {
   unauthorizedNotified = false
 }
 
+/** For work that outlives a team switch: its requests go on naming the team in which it began. */
+export const teamHeader = (teamId?: string): Record<string, string> => (teamId ? { 'X-Team-ID': teamId } : {})
+
 function addTeamHeader(request: Request): Request {
   const teamId = getCurrentTeamId()
   if (teamId && !request.headers.has('X-Team-ID')) request.headers.set('X-Team-ID', teamId)

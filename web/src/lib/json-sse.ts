@@ -83,7 +83,7 @@ export const fetchSSEProblem: typeof fetch = async (input, init) => {
   throw await apiErrorFromResponse(response, response.statusText)
 }
 
-const isOptionalText = (value: unknown) => value === undefined || typeof value === 'string'
+export const isOptionalText = (value: unknown) => value === undefined || typeof value === 'string'
 
 export function isSSEErrorEvent(value: unknown): value is SSEErrorEvent {
   return (

@@ -38,7 +38,7 @@ export const EXCLUDED_QUERY_KEY_HEADS = new Set([
 const SECRET_FIELD_PATTERN =
   /(^|_)(api_?key|(access|app|auth|setup|signing|encryption|private)_?key|(auth_?)?token|password|passwd|credentials?|authorization|bearer)$|(^|_)secret(_|$)/
 /** Form descriptions: their keys sound like secrets, but their values are none. */
-const SCHEMA_SUBTREE_KEYS = new Set(['config_schema', 'user_config_schema'])
+const SCHEMA_SUBTREE_KEYS = new Set(['config_schema', 'user_config_schema', 'credential_fields'])
 /** Free-form maps whose values are often credentials under harmless names. */
 const OPAQUE_VALUE_KEYS = new Set(['headers', 'env'])
 

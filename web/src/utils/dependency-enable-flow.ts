@@ -1,21 +1,28 @@
-/** What has to happen before an external agent can be turned on: its tool must be in the bot's workspace. */
-import type { BotAgent, DependencyPreflightAnswer, DependencyPreflightItem } from '@tavro/sdk'
+/** What has to happen before an external agent's tool can run. Shared by the Agents tab and the creation of a bot. */
+import type {
+  BotAgent,
+  DependencyPreflightAnswer,
+  DependencyPreflightItem,
+  WorkspaceDependency,
+} from '@tavro/sdk'
 import { externalAgentDisplayName } from './external-agents'
 import { trimmedText } from './records'
 
-/** The platform publishes each agent's tool there as an app, under the tool's id. */
+/** The registry that publishes each agent's tool as an app, under the tool's id. */
 export const DEPENDENCY_REGISTRY = 'tavro'
 
-export interface DependencyRequirement {
-  dependencyId: string
-}
+export type DependencyRequirement = { dependencyId: string }
 
 export type EnableFlowStep =
+  | { kind: 'satisfied' }
+  | { kind: 'unknown' }
   | { kind: 'workspace'; state: 'not_running' | 'missing' }
-  | { kind: 'install' | 'platform_unsupported'; item: ReturnType<typeof dependencyItemFromPreflight> }
-  | { kind: 'satisfied' | 'unknown' }
+  | { kind: 'install'; item: WorkspaceDependency }
+  | { kind: 'platform_unsupported'; item: WorkspaceDependency }
 
-export function agentDependencyRequirement(agent: BotAgent): DependencyRequirement | undefined {
+export function agentDependencyRequirement(
+  agent: Pick<BotAgent, 'dependency'>,
+): DependencyRequirement | undefined {
   const dependencyId = trimmedText(agent.dependency?.dependency_id)
   return dependencyId ? { dependencyId } : undefined
 }
@@ -23,7 +30,7 @@ export function agentDependencyRequirement(agent: BotAgent): DependencyRequireme
 export const dependencyItemFromPreflight = (
   { dependencyId }: DependencyRequirement,
   entry?: DependencyPreflightItem,
-) => ({
+): WorkspaceDependency => ({
   id: dependencyId,
   name: trimmedText(entry?.name) || externalAgentDisplayName(dependencyId),
   category: 'agent',
@@ -35,7 +42,7 @@ export const dependencyItemFromPreflight = (
 
 export function resolveEnableFlowStep(
   requirement: DependencyRequirement,
-  answer?: DependencyPreflightAnswer,
+  answer: DependencyPreflightAnswer | undefined,
 ): EnableFlowStep {
   const state = answer?.workspace_state
   if (state === 'not_running' || state === 'missing') return { kind: 'workspace', state }

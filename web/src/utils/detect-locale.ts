@@ -5,3 +5,6 @@ export function detectLocale(): Locale {
   if (tag.startsWith('zh')) return 'zh'
   return tag.startsWith('ja') ? 'ja' : 'en'
 }
+
+/** The key of a language in the server's translations: "zh-CN" is found under "zh". */
+export const localeKey = (language: string) => language.toLowerCase().replace(/[-_].*/, '')

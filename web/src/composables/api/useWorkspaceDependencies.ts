@@ -1,8 +1,50 @@
-/** The tools of a bot's workspace. */
-import { type DependencyPreflightAnswer, postBotsByBotIdDependenciesPreflight } from '@tavro/sdk'
+/** The tools of a bot's workspace. Their streamed operations are in `useWorkspaceDependencyStream`. */
+import { type QueryCache, useQuery } from '@pinia/colada'
+import {
+  type DependencyPreflightAnswer,
+  getBotsByBotIdDependencies,
+  getBotsByBotIdDependenciesByDepIdScript,
+  getWorkspaceDependencies,
+  postBotsByBotIdDependenciesByDepIdRollback,
+  postBotsByBotIdDependenciesPreflight,
+} from '@tavro/sdk'
+import { type MaybeRefOrGetter, type Ref, toValue } from 'vue'
 import { apiErrorCorrelation, type CorrelationIds } from '@/lib/api-error'
+import { markStale } from './mark-stale'
 
 export type DependencyPreflight = DependencyPreflightAnswer & CorrelationIds
+
+export const botDependenciesQueryKey = (botId: string) => ['bot-dependencies', botId]
+
+export const invalidateBotDependencies = (queryCache: QueryCache, botId: string) =>
+  markStale(queryCache, botDependenciesQueryKey(botId))
+
+/** `forceRefresh` makes the next fetch look at the workspace anew, and is cleared by it. */
+export const useBotDependenciesQuery = (
+  botId: MaybeRefOrGetter<string>,
+  forceRefresh?: Ref<boolean>,
+  enabled: MaybeRefOrGetter<boolean> = true,
+) =>
+  useQuery(() => {
+    const path = { bot_id: toValue(botId) }
+    return {
+      key: botDependenciesQueryKey(path.bot_id),
+      enabled: path.bot_id !== '' && toValue(enabled),
+      async query({ signal }) {
+        const query = { refresh: forceRefresh?.value || undefined }
+        if (forceRefresh) forceRefresh.value = false
+        return (await getBotsByBotIdDependencies({ path, query, signal, throwOnError: true })).data
+      },
+    }
+  })
+
+/** The published definitions, which are the same for every bot. */
+export const useDependencyCatalogQuery = (enabled: MaybeRefOrGetter<boolean>) =>
+  useQuery({
+    key: ['workspace-dependency-catalog'],
+    enabled: () => toValue(enabled),
+    query: async ({ signal }) => (await getWorkspaceDependencies({ signal, throwOnError: true })).data,
+  })
 
 /** Asks whether tools are installed. It never starts the workspace; `workspace_state` says when that is needed. */
 export async function preflightDependencies(
@@ -17,4 +59,20 @@ export async function preflightDependencies(
     throwOnError: true,
   })
   return { ...data, ...apiErrorCorrelation({ body: data, response }) }
+}
+
+export async function rollbackDependency(botId: string, depId: string) {
+  const path = { bot_id: botId, dep_id: depId }
+  return (await postBotsByBotIdDependenciesByDepIdRollback({ path, throwOnError: true })).data
+}
+
+export async function fetchDependencyScript(
+  botId: string,
+  depId: string,
+  action: string,
+  definitionRevision = '',
+) {
+  const path = { bot_id: botId, dep_id: depId }
+  const query = { action, definition_revision: definitionRevision || undefined }
+  return (await getBotsByBotIdDependenciesByDepIdScript({ path, query, throwOnError: true })).data
 }

@@ -1,0 +1,29 @@
+import type { AppInstallation, WorkspaceDependency } from '@tavro/sdk'
+import { useI18n } from 'vue-i18n'
+import { sdkApiUrl } from '@/lib/api-client'
+import { dependencyText } from '@/utils/workspace-dependency'
+
+const ICON_PATH = /^\/workspace-dependencies\/icons\/[0-9a-f]{64}$/
+
+/** Only icons that the server has verified are loaded; any other address gives the empty text. */
+export function dependencyIconUrl(item: WorkspaceDependency | undefined): string {
+  const url = item?.icon_url ?? ''
+  return ICON_PATH.test(url) ? sdkApiUrl({ url }) : ''
+}
+
+/** An app that was only found in the workspace has no artwork, and borrows its tool's. */
+export function appDependencyIconUrl({ icon, app_id, dependencies }: AppInstallation): string {
+  if (icon) return ''
+  const reference = dependencies?.find(({ id }) => id === app_id) ?? dependencies?.[0]
+  return dependencyIconUrl(reference?.dependency)
+}
+
+export function useWorkspaceDependencyText() {
+  const { locale } = useI18n()
+  return {
+    dependencyName: (item: WorkspaceDependency) => dependencyText(item, 'name', locale.value),
+    dependencyDescription: (item: WorkspaceDependency) => dependencyText(item, 'description', locale.value),
+    dependencyIconUrl,
+    appDependencyIconUrl,
+  }
+}
