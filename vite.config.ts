@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import tailwindcss from '@tailwindcss/vite'
 import vue from '@vitejs/plugin-vue'
@@ -19,7 +20,8 @@ export default defineConfig({
   // Workers load what they need in pieces, too.
   worker: { format: 'es' },
   build: {
-    outDir: at('dist/page'),
+    // Packaging builds apart from the files of a running window.
+    outDir: join(process.env.TAVRO_PACKAGE_STAGE || at('dist'), 'page'),
     emptyOutDir: true,
     // The code editor, which loads when a file is first opened, is that large.
     chunkSizeWarningLimit: 4500,

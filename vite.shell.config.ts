@@ -1,9 +1,13 @@
 import { builtinModules } from 'node:module'
+import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { defineConfig, type EnvironmentOptions } from 'vite'
 import project from './package.json' with { type: 'json' }
 
 const at = (path: string) => fileURLToPath(new URL(path, import.meta.url))
+
+/** Set by packaging, which builds for Electron alone and apart from the files of a running window. */
+const stage = process.env.TAVRO_PACKAGE_STAGE
 
 const packages = [...Object.keys(project.dependencies), ...Object.keys(project.devDependencies)]
 /** Left to Node to find: its own modules, and the packages that the shell takes as they are. */
@@ -13,7 +17,7 @@ function bundle(entry: string, file: string, format: 'es' | 'cjs' | 'iife'): Env
   return {
     consumer: format === 'iife' ? 'client' : 'server',
     build: {
-      outDir: at('dist/shell'),
+      outDir: join(stage || at('dist'), 'shell'),
       emptyOutDir: false,
       copyPublicDir: false,
       minify: false,
@@ -31,13 +35,13 @@ function bundle(entry: string, file: string, format: 'es' | 'cjs' | 'iife'): Env
 export default defineConfig({
   builder: {
     async buildApp(builder) {
-      await Promise.all(
-        ['shell', 'preload', 'bridge'].map((name) => builder.build(builder.environments[name]!)),
-      )
+      const names = stage ? ['shell', 'preload'] : ['shell', 'preload', 'bridge']
+      await Promise.all(names.map((name) => builder.build(builder.environments[name]!)))
     },
   },
   define: {
     'import.meta.env.TAVRO_VERSION': JSON.stringify(project.version),
+    'import.meta.env.TAVRO_ELECTRON_ONLY': JSON.stringify(Boolean(stage)),
     // Fixes the server for everyone who gets this build; empty leaves the choice to them.
     'import.meta.env.TAVRO_BUILD_BASE_URL': JSON.stringify(process.env.TAVRO_BUILD_BASE_URL ?? ''),
     // Where the builds and the feed of their updates lie; without it the application doesn't update itself.

@@ -1,12 +1,14 @@
 /** The page from its sources, with hot reload, on a stand-in server. */
 import { join } from 'node:path'
-import { installPackages, root, run, startStandIn } from './prepare.mjs'
+import { installPackages, root, run } from './prepare.mjs'
+import { requireFreePort, startStandIn } from './processes.mjs'
 
 await installPackages()
 // Only now is it sure to be installed.
 const { createServer } = await import('vite')
 
 const port = process.env.TAVRO_DEV_PORT ?? '4780'
+await requireFreePort(port)
 await startStandIn(port)
 
 const page = await createServer({

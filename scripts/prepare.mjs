@@ -1,5 +1,5 @@
 /**
- * What both commands need first, on a machine with nothing but Node and npm: the packages of the lock file and a
+ * What the commands need first, on a machine with nothing but Node and npm: the packages of the lock file and a
  * browser. Uses Node's own modules only, since nothing else may be there yet.
  */
 import { spawn, spawnSync } from 'node:child_process'
@@ -9,6 +9,11 @@ import { fileURLToPath } from 'node:url'
 
 export const root = join(dirname(fileURLToPath(import.meta.url)), '..')
 const BROWSERS = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge']
+
+export function fail(sentence) {
+  console.error(sentence)
+  process.exit(1)
+}
 
 /** Runs a command to its end; resolves with its exit code and, unless it prints by itself, its output. */
 export function run(command, args, { print = true, env = {} } = {}) {
@@ -23,6 +28,9 @@ export function run(command, args, { print = true, env = {} } = {}) {
       },
       shell: process.platform === 'win32',
     })
+    const stop = () => child.kill()
+    process.on('exit', stop)
+    child.on('close', () => process.off('exit', stop))
     let output = ''
     child.stdout?.on('data', (text) => (output += text))
     child.stderr?.on('data', (text) => (output += text))
@@ -65,23 +73,9 @@ export async function installBrowser() {
     })
   }
   if (findBrowser()) return
-  console.error('Tavro needs Chromium, Chrome or Edge: install one, or name its program in TAVRO_BROWSER.')
-  process.exit(1)
+  fail('Tavro needs Chromium, Chrome or Edge: install one, or name its program in TAVRO_BROWSER.')
 }
 
 export const buildPage = (options) => run('vite', ['build', '--logLevel', 'warn'], options)
 export const buildShell = (options) =>
   run('vite', ['build', '--config', 'vite.shell.config.ts', '--logLevel', 'warn'], options)
-
-/** Resolves once the stand-in server listens. It and this process end together. */
-export function startStandIn(port) {
-  const server = spawn(process.execPath, ['--import', 'tsx', 'dev/server/main.ts', '--port', port], {
-    cwd: root,
-    stdio: ['ignore', 'pipe', 'inherit'],
-  })
-  server.on('close', (code) => process.exit(code ?? 0))
-  process.on('exit', () => server.kill())
-  process.on('SIGTERM', () => process.exit())
-  server.stdout.pipe(process.stdout)
-  return new Promise((resolve) => server.stdout.once('data', () => resolve(server)))
-}

@@ -9,9 +9,10 @@ const checks = {
   lint: () => run('oxlint', ['--deny-warnings'], quiet),
   'unused packages': () => run('knip', ['--dependencies', '--no-progress', '--no-config-hints'], quiet),
   types: () => run('vue-tsc', ['--noEmit'], quiet),
-  build: async () => {
+  'build and packaging': async () => {
     const [page, shell] = await Promise.all([buildPage(quiet), buildShell(quiet)])
-    return { code: page.code || shell.code, output: page.output + shell.output }
+    if (page.code || shell.code) return { code: 1, output: page.output + shell.output }
+    return await run('node', ['scripts/check-package.mjs'], quiet)
   },
   'unit tests': () => run('vitest', ['run'], quiet),
 }

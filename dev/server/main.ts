@@ -25,15 +25,15 @@ const server = await startServer({
   password: process.env.TAVRO_DEV_PASSWORD || kept.password,
 }).catch((error: NodeJS.ErrnoException) => {
   if (error.code !== 'EADDRINUSE') throw error
-  console.error(
-    `Port ${values.port} is taken. Is Tavro running already? TAVRO_DEV_PORT chooses another port.`,
-  )
+  console.error(`Port ${values.port} is taken: name another one in TAVRO_DEV_PORT.`)
   process.exit(1)
 })
 
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-  process.on(signal, () => void server.close().then(() => process.exit(0)))
-}
+let ending: Promise<never> | undefined
+const end = () => (ending ??= server.close().then(() => process.exit(0)))
+// The channel to `npm start` closes when that ends, however it ends.
+for (const event of ['SIGINT', 'SIGTERM', 'SIGHUP', 'disconnect']) process.on(event, end)
+if (process.connected === false) await end()
 
 console.log(`Tavro's stand-in server: ${server.url}`)
 console.log(`It keeps what you make in ${folder}; delete that folder to start anew.`)

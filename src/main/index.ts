@@ -61,8 +61,8 @@ export async function startShell(platform: Platform, options: ShellOptions) {
     platform.quit()
     return
   }
-  await platform.whenReady()
   try {
+    await platform.whenReady()
     await startUp()
   } catch (error) {
     await crashLog.reportStartupFailure(error)

@@ -8,11 +8,12 @@ const version: string = import.meta.env.TAVRO_VERSION
 const environment = process.env
 const argv = process.argv.slice(1)
 
-async function createPlatform(): Promise<Platform> {
-  if (process.versions.electron) {
-    const { createElectronPlatform } = await import('./platform/electron')
-    return createElectronPlatform({ preload: join(here, 'preload.cjs') })
-  }
+async function inElectron(): Promise<Platform> {
+  const { createElectronPlatform } = await import('./platform/electron')
+  return createElectronPlatform({ preload: join(here, 'preload.cjs') })
+}
+
+async function inChromium(): Promise<Platform> {
   const { createChromiumPlatform } = await import('./platform/chromium')
   const platform = createChromiumPlatform({
     version,
@@ -22,10 +23,16 @@ async function createPlatform(): Promise<Platform> {
     headless: environment.TAVRO_HEADLESS === '1',
   })
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, platform.quit)
+  // The channel to `npm start` closes when that ends, however it ends.
+  process.on('disconnect', platform.quit)
+  if (process.connected === false) process.exit(0)
   return platform
 }
 
-const platform = await createPlatform()
+// The constant lets a packaged build leave the other adapter, and its packages, out.
+const platform = await (import.meta.env.TAVRO_ELECTRON_ONLY || process.versions.electron
+  ? inElectron()
+  : inChromium())
 // Not awaited: Electron gets ready only when this file has run to its end.
 void startShell(platform, {
   rendererDir: join(here, '../page'),

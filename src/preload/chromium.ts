@@ -76,9 +76,8 @@ function keepShortcuts() {
 }
 
 function keepShortcut(event: KeyboardEvent) {
-  // In an embedded frame the closing shortcut would end the whole application.
-  const opensOrCloses = window.top === window ? /^[nt]$/i : /^[ntw]$/i
-  if ((event.ctrlKey || event.metaKey) && opensOrCloses.test(event.key)) event.preventDefault()
+  // Left to the browser, the closing shortcut would end the whole application, whatever the user has bound.
+  if ((event.ctrlKey || event.metaKey) && /^[ntw]$/i.test(event.key)) event.preventDefault()
 }
 
 function openOutside(event: MouseEvent) {

@@ -79,3 +79,21 @@ it('says why it could not start', async () => {
   expect(code).toBe(1)
   expect(output).toContain('Server URL must use http or https')
 })
+
+it('keeps its least size, and its closing shortcut from the browser', async () => {
+  const { page, close } = await startTestShell({ serverUrl: 'http://localhost:1' })
+  cleanUps.push(close)
+  const session = await page.context().newCDPSession(page)
+  const { windowId } = await session.send('Browser.getWindowForTarget')
+  await session.send('Browser.setWindowBounds', { windowId, bounds: { width: 500, height: 400 } })
+  await expect
+    .poll(async () => (await session.send('Browser.getWindowForTarget')).bounds)
+    .toMatchObject({ width: 960, height: 600 })
+
+  const isLeftToBrowser = await page.evaluate(() =>
+    document.body.dispatchEvent(
+      new KeyboardEvent('keydown', { key: 'w', ctrlKey: true, bubbles: true, cancelable: true }),
+    ),
+  )
+  expect(isLeftToBrowser).toBe(false)
+})

@@ -72,8 +72,6 @@ for (const size of [32, 64, 128, 256, 512, 1024]) {
 write('build/icon.icns', icns(macTiles))
 
 // macOS paints a template in the menu bar's own colour and only reads its shape.
-write('build/trayTemplate.png', await png(18, tray(18, ['#000', '#000'])))
-write('build/trayTemplate@2x.png', await png(36, tray(36, ['#000', '#000'])))
 write('build/tray-icon.png', await png(72, tray(72, ['#764be5', '#a490ff'])))
 
 write('web/public/logo.svg', tile(32))

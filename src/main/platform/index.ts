@@ -282,6 +282,8 @@ export interface Platform {
   fetch(url: string, init: RequestInit): Promise<Response>
   /** Forgets the cookies that would be sent to this address. */
   clearCookies(url: string): Promise<void>
+  /** After a sign-out: wipes what the toolkit itself keeps of the page's data. Preferences stay. */
+  clearPageTraces?(): Promise<void>
   appendUserAgent(text: string): void
 
   createWindow(options: WindowOptions): Promise<AppWindow>

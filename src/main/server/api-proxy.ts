@@ -45,10 +45,17 @@ export interface ApiProxy {
 
 /** Carries the page's API calls to the server and the answers back. The sign-in cookies stay on this side. */
 export function createApiProxy(
-  platform: Pick<Platform, 'fetch' | 'clearCookies'>,
+  platform: Pick<Platform, 'fetch' | 'clearCookies' | 'clearPageTraces'>,
   idleMs = UPSTREAM_IDLE_TIMEOUT_MS,
 ): ApiProxy {
   const liveUpstreamControllers = new Set<AbortController>()
+
+  async function forgetUser(target: string) {
+    await platform.clearCookies(target)
+    await platform.clearPageTraces?.().catch((error: unknown) => {
+      console.error('[sign-out] clearing the profile failed', error)
+    })
+  }
 
   async function forwardApiRequest(request: Request, baseUrl: string): Promise<Response> {
     const { pathname, search } = new URL(request.url)
@@ -86,7 +93,7 @@ export function createApiProxy(
       )
     } finally {
       // Else a sign-out that the server missed would leave the next person at this computer signed in.
-      if (request.method === 'POST' && isLogout(baseUrl, target)) await platform.clearCookies(target)
+      if (request.method === 'POST' && isLogout(baseUrl, target)) await forgetUser(target)
     }
 
     watchdog.poke()
@@ -125,6 +132,8 @@ function pageHeaders(serverHeaders: Headers): Headers {
   for (const name of [...STALE_RESPONSE_HEADERS, ...COOKIE_RESPONSE_HEADERS]) headers.delete(name)
   // Bots and workspaces supply bytes under "/api/": opened as a document, they must not run as the application.
   headers.append('Content-Security-Policy', 'sandbox')
+  // Chats and files would stay readable in the profile's cache.
+  headers.set('Cache-Control', 'no-store')
   return headers
 }
 

@@ -25,7 +25,11 @@ export function startChat(shell: ShellApi | undefined) {
     void queries.invalidateQueries()
     if (teamId) void chat.initializeWithRecovery()
   })
-  if (shell) watchEffect(() => void shell.desktop.setTrayBots(trayBots(chat.bots)))
+  watchEffect(() => {
+    shell?.desktop.setTrayBots(trayBots(chat.bots)).catch((error: unknown) => {
+      console.warn('[tray] listing the bots failed', error)
+    })
+  })
 }
 
 const trayBots = (bots: readonly BotRecord[]): TrayBot[] =>

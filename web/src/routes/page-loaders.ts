@@ -11,7 +11,7 @@ export const settingsPages = {
   shell: page(() => import('@/pages/settings-section/index.vue')),
   bots: page(notBuilt),
   providers: page(notBuilt),
-  runtimes: page(notBuilt),
+  runtimes: page(() => import('@/pages/runtimes/index.vue')),
   usage: page(notBuilt),
   billing: page(notBuilt),
   people: page(notBuilt),

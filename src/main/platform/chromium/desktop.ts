@@ -46,8 +46,20 @@ export function defaultUserDataFolder(environment: Record<string, string | undef
   return join(environment.XDG_CONFIG_HOME ?? join(homedir(), '.config'), 'Tavro')
 }
 
-/** Linux: tells the desktop to start this program for addresses of the scheme. */
+/** Linux and Windows: tells the desktop to start this program for addresses of the scheme. */
 export function registerDeepLinks(scheme: string) {
+  const register = process.platform === 'win32' ? addRegistryKeys : addDesktopEntry
+  register(scheme).catch((error: unknown) => console.warn('failed to register deep links', error))
+}
+
+async function addRegistryKeys(scheme: string) {
+  const key = `HKCU\\Software\\Classes\\${scheme}`
+  const command = `"${process.execPath}" "${process.argv[1]}" "%1"`
+  await runSystemProgram('reg', ['add', key, '/v', 'URL Protocol', '/d', '', '/f'])
+  await runSystemProgram('reg', ['add', `${key}\\shell\\open\\command`, '/ve', '/d', command, '/f'])
+}
+
+async function addDesktopEntry(scheme: string) {
   const name = 'tavro-links.desktop'
   const folder = join(process.env.XDG_DATA_HOME ?? join(homedir(), '.local/share'), 'applications')
   const command = [process.execPath, process.argv[1] ?? ''].map(quoteForDesktopEntry).join(' ')
@@ -60,16 +72,9 @@ export function registerDeepLinks(scheme: string) {
     `MimeType=x-scheme-handler/${scheme};`,
     '',
   ]
-  try {
-    mkdirSync(folder, { recursive: true })
-    writeFileSync(join(folder, name), entry.join('\n'))
-  } catch (error) {
-    console.warn('failed to register deep links', error)
-    return
-  }
-  runSystemProgram('xdg-mime', ['default', name, `x-scheme-handler/${scheme}`]).catch((error: unknown) =>
-    console.warn('failed to register deep links', error),
-  )
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(join(folder, name), entry.join('\n'))
+  await runSystemProgram('xdg-mime', ['default', name, `x-scheme-handler/${scheme}`])
 }
 
 /** The entry's own quoting, inside the quoting of its file format. Some desktops understand only plain words. */

@@ -8,7 +8,7 @@ import { defaultUserDataFolder, openExternal, registerDeepLinks, showItemInFolde
 import { acquireInstanceLock, type InstanceLock } from './instance-lock'
 import { PAGE_ORIGIN } from './page-address'
 import type { PageServer } from './page-server'
-import { createSecureStorage, keyFromKeyring, newKey } from './secure-storage'
+import { createSecureStorage, keyFromKeyring } from './secure-storage'
 import type { ChromiumWindow, PermissionType } from './window'
 
 const CLOSE_TIMEOUT_MS = 3000
@@ -35,7 +35,7 @@ export type ChromiumPlatform = Platform & { windows(): ChromiumWindow[] }
 
 /**
  * The shell in Node, its window in the browser that this computer already has. There is no tray, badge, native menu
- * or child view. Without a keyring, secrets are readable until the process ends.
+ * or child view. Without a keyring there is no secure storage either.
  */
 export function createChromiumPlatform({
   version,
@@ -47,9 +47,8 @@ export function createChromiumPlatform({
 }: ChromiumPlatformOptions): ChromiumPlatform {
   const userDataFolder = ownFolder ?? defaultUserDataFolder()
   mkdirSync(userDataFolder, { recursive: true, mode: 0o700 })
-  const memoryKey = newKey()
   let keptKey: Uint8Array | undefined
-  const secureStorage = createSecureStorage(() => keptKey ?? memoryKey)
+  const secureStorage = createSecureStorage(() => keptKey)
   const jar = createCookieJar(join(userDataFolder, 'cookies.json'), () => keptKey && secureStorage)
   const secondLaunch = createSignal<[argv: string[]]>()
   const beforeQuit = createSignal<[Preventable]>()
@@ -104,7 +103,8 @@ export function createChromiumPlatform({
     },
     onSecondLaunch: (listener) => void secondLaunch.on(listener),
     onOpenUrl() {}, // Links come as a launch of their own.
-    ...(process.platform === 'linux' && !ownFolder && { registerDeepLinks }),
+    // macOS hands links to application bundles only.
+    ...(process.platform !== 'darwin' && !ownFolder && { registerDeepLinks }),
     isReady: () => true,
     async whenReady() {
       if (!ownFolder) keptKey = await keyFromKeyring()
@@ -137,6 +137,9 @@ export function createChromiumPlatform({
       return response
     },
     clearCookies: async (url) => jar.clear(new URL(url)),
+    async clearPageTraces() {
+      await Promise.all([...windows].map((window) => window.clearTraces()))
+    },
     appendUserAgent: (text) => void (userAgentSuffix = text),
 
     async createWindow(options) {

@@ -17,12 +17,24 @@ export async function reveal(session: CDPSession, page: Page) {
 }
 
 /** The browser says only that the page has another size: ask it what became of the window. */
-export async function followPlacement(session: CDPSession) {
+export async function followPlacement(session: CDPSession, least: Size) {
   const changed = createSignal<[WindowPlacement]>()
   const fullScreenChanged = createSignal<[boolean]>()
   let state = 'normal'
   let size: Size | undefined
   let timer: NodeJS.Timeout | undefined
+
+  let refusedSize = ''
+
+  /** The browser knows no least size for a window. A desktop that tiles its windows is asked only once. */
+  async function growToLeast(windowId: number, { width, height }: Size) {
+    const tooSmall = width < least.width || height < least.height ? `${width}x${height}` : ''
+    const isNew = tooSmall !== refusedSize
+    refusedSize = tooSmall
+    if (!tooSmall || !isNew) return
+    const bounds = { width: Math.max(width, least.width), height: Math.max(height, least.height) }
+    await session.send('Browser.setWindowBounds', { windowId, bounds }).catch(() => {}) // It has closed.
+  }
 
   async function read() {
     const answer = await session.send('Browser.getWindowForTarget').catch(() => undefined)
@@ -35,6 +47,7 @@ export async function followPlacement(session: CDPSession) {
     // Maximised, the size to come back to is that of the plain window.
     if (state === 'normal') size = { width, height }
     if (size && state !== 'minimized') changed.emit({ ...size, maximized: state === 'maximized' })
+    if (state === 'normal') await growToLeast(answer.windowId, { width, height })
   }
 
   session.on('Page.frameResized', () => {

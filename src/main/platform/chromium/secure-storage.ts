@@ -10,9 +10,14 @@ const TAG_BYTES = 16
 const KEYRING_TIMEOUT_MS = 30_000
 
 /** Encrypts with the key of the moment. What another key encrypted, or what was altered, is refused. */
-export function createSecureStorage(key: () => Uint8Array): SecureStorage {
+export function createSecureStorage(findKey: () => Uint8Array | undefined): SecureStorage {
+  function key() {
+    const found = findKey()
+    if (!found) throw new Error('secure storage is unavailable')
+    return found
+  }
   return {
-    isAvailable: () => true,
+    isAvailable: () => findKey() !== undefined,
     encrypt(text) {
       const nonce = randomBytes(NONCE_BYTES)
       const cipher = createCipheriv(CIPHER, key(), nonce)

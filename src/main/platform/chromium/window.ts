@@ -9,6 +9,7 @@ import { showNotification } from './notification'
 import { PAGE_ORIGIN, STARTING_PATH } from './page-address'
 import type { PageServer } from './page-server'
 import { followPlacement, reveal, setWindowState } from './placement'
+import { watchProfileTraces } from './profile-traces'
 
 /** The browser's own names. */
 export type PermissionType = 'clipboardSanitizedWrite' | 'audioCapture' | 'notifications'
@@ -83,6 +84,7 @@ export interface ChromiumWindow extends AppWindow {
   /** Tests act on it as a person would. */
   readonly page: Page
   notify: NonNullable<Platform['notify']>
+  clearTraces(): Promise<void>
   /** Closes the window and waits until the browser has saved everything. */
   end(): Promise<void>
 }
@@ -102,7 +104,8 @@ export async function openChromiumWindow(options: ChromiumWindowOptions): Promis
   const loaded = createSignal()
   const leaveDocument = createSignal()
   const closed = createSignal()
-  const placement = await followPlacement(session)
+  const placement = await followPlacement(session, { width: options.minWidth, height: options.minHeight })
+  const traces = watchProfileTraces(profileFolder, page, session)
   let isLoading = false
 
   /** The page gets these and no others; every other origin gets none. */
@@ -124,12 +127,14 @@ export async function openChromiumWindow(options: ChromiumWindowOptions): Promis
   const end = () =>
     (ending ??= (async () => {
       await context.close().catch(() => {})
+      traces.onBrowserEnded()
       closed.emit()
     })())
 
   const window: ChromiumWindow = {
     page,
     end,
+    clearTraces: traces.onSignOut,
     contents: {
       isWindow: true,
       onNavigation: (listener) => void navigation.on(listener),
@@ -175,6 +180,9 @@ export async function openChromiumWindow(options: ChromiumWindowOptions): Promis
   })
   if (!headless) await leaveToThePerson(context, page)
 
+  await traces
+    .restore()
+    .catch((error: unknown) => console.error('[profile] restoring preferences failed', error))
   await context.addCookies([
     { ...server.cookie, url: PAGE_ORIGIN, httpOnly: true, secure: true, sameSite: 'Strict' },
   ])

@@ -6,6 +6,7 @@ import {
   ipcMain,
   Menu,
   nativeImage,
+  net,
   Notification,
   protocol,
   safeStorage,
@@ -18,6 +19,7 @@ import electronUpdater from 'electron-updater'
 import type { MacInstall, MessageBox, Platform } from '..'
 import { APP_ORIGIN, APP_SCHEME } from '../../addresses'
 import { childViews } from './child-views'
+import { fetchStreaming, type Network } from './fetch'
 import { createUpdateClient } from './update-client'
 import { describeContents, openElectronWindow, windowOf } from './window'
 
@@ -30,7 +32,7 @@ function registerAppSchemePrivileges() {
 }
 
 const resource = (name: string) =>
-  join(app.isPackaged ? process.resourcesPath : join(app.getAppPath(), 'resources'), name)
+  join(app.isPackaged ? process.resourcesPath : join(app.getAppPath(), 'build'), name)
 
 const messageOptions = ({ type, message, detail, buttons, cancelId }: MessageBox) => ({
   type,
@@ -61,6 +63,12 @@ export function createElectronPlatform({ preload }: { preload: string }): Platfo
   registerAppSchemePrivileges()
   const icon = resource('icon.png')
   const pages = () => session.defaultSession
+  const policy = { credentials: 'include', redirect: 'error' } as const
+  const network: Network = {
+    // The session would keep the server's answers in its cache on disk.
+    fetch: (url, init) => pages().fetch(url, { ...init, ...policy, cache: 'no-store' }),
+    request: (options) => net.request({ ...options, ...policy, session: pages() }),
+  }
 
   return {
     os: isMac ? 'mac' : process.platform === 'win32' ? 'win' : 'linux',
@@ -101,13 +109,14 @@ export function createElectronPlatform({ preload }: { preload: string }): Platfo
       pages().webRequest.onBeforeRequest((details, callback) => callback({ cancel: isBlocked(details) }))
       pages().protocol.handle(APP_SCHEME, handler)
     },
-    fetch: (url, init) => pages().fetch(url, { ...init, credentials: 'include', redirect: 'error' }),
+    fetch: (url, init) => fetchStreaming(network, url, init),
     async clearCookies(url) {
       const { cookies } = pages()
       const found = await cookies.get({ url })
       await Promise.all(found.map(({ name }) => cookies.remove(url, name)))
       await cookies.flushStore()
     },
+    clearPageTraces: () => pages().clearData({ dataTypes: ['cache', 'indexedDB'] }),
     appendUserAgent: (text) => pages().setUserAgent(`${pages().getUserAgent()} ${text}`),
 
     createWindow: async (options) => openElectronWindow(options, { preload, icon }),

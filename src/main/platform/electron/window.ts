@@ -4,6 +4,8 @@ import type { AppWindow, PageContents, WindowOptions } from '..'
 const PLACEMENT_DELAY_MS = 150
 /** Deeper nests of frames are none of ours. */
 const MAX_ANCESTORS = 16
+/** Chromium's code for a load that another one has replaced. */
+const ABORTED = -3
 
 /** The shell's windows by the contents that send its requests: a view inside a window has contents of its own. */
 const windows = new WeakMap<WebContents, AppWindow>()
@@ -31,6 +33,13 @@ export function openElectronWindow(
   const { webContents } = browserWindow
   // Where a browser asks about unsaved edits, this toolkit would refuse to quit without a word.
   webContents.on('will-prevent-unload', (event) => event.preventDefault())
+  // The toolkit's own `isLoading()` counts every frame, and is still true while "did-finish-load" is told.
+  let isLoading = false
+  webContents.on('did-navigate', () => (isLoading = true))
+  webContents.on('did-finish-load', () => (isLoading = false))
+  webContents.on('did-fail-load', (_event, code, _text, _url, isMainFrame) => {
+    if (isMainFrame && code !== ABORTED) isLoading = false
+  })
   const window: AppWindow = {
     contents: describeContents(webContents, true),
     keys: {
@@ -52,8 +61,11 @@ export function openElectronWindow(
       setIgnoreMenuShortcuts: (ignore) => webContents.setIgnoreMenuShortcuts(ignore),
       isSubframeFocused: () => Boolean(webContents.focusedFrame?.parent),
     },
-    load: (url) => browserWindow.loadURL(url),
-    isLoading: () => webContents.isLoading(),
+    load(url) {
+      isLoading = true
+      return browserWindow.loadURL(url)
+    },
+    isLoading: () => isLoading,
     send: (channel, payload) => webContents.send(channel, payload),
     show: () => browserWindow.show(),
     focus() {

@@ -2,6 +2,7 @@
 import { useQuery, useQueryCache } from '@pinia/colada'
 import {
   deleteBotsByBotIdWorkspaceTargetsByTargetId,
+  deleteUsersMeRuntimesById,
   getUsersMeComputerAccess,
   getUsersMeRuntimes,
   putBotsByBotIdWorkspaceTargetsRemotesByRuntimeId,
@@ -71,5 +72,16 @@ export function useComputerAccessActions() {
     }
   }
 
-  return { grantAccess, revokeAccess }
+  /** Revokes the computer's key, and with it every bot's access. */
+  async function removeComputer(id: string) {
+    try {
+      await deleteUsersMeRuntimesById({ path: { id }, throwOnError: true })
+    } finally {
+      const everyBotsTargets = workspaceTargetsQueryKey('').slice(0, 1)
+      const keys = [ACCOUNT_RUNTIMES_KEY, COMPUTER_ACCESS_GRANTS_KEY, everyBotsTargets]
+      await Promise.allSettled(keys.map((key) => cache.invalidateQueries({ key })))
+    }
+  }
+
+  return { grantAccess, revokeAccess, removeComputer }
 }

@@ -96,7 +96,7 @@ it('finds the present class in a late catalog, and saves only a confirmed class 
   await slider().trigger('keydown', { key: 'PageDown' })
   await page.get('form').trigger('submit')
   await button('Save limits').trigger('click')
-  await flushPromises()
+  await expect.poll(() => page.text()).toContain('Restart and apply')
   expect(sent()).toEqual([])
   await button('Restart and apply').trigger('click')
   await expect.poll(() => wrapper.emitted('saved')).toHaveLength(1)

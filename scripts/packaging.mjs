@@ -1,0 +1,36 @@
+/** What `npm run package` and its check share. The packaged files are built apart from those of a running window. */
+import { rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { buildShell, root, run } from './prepare.mjs'
+
+/** electron-builder.yml takes the application from here. */
+export const STAGE = join(root, 'dist/package')
+
+const ADDRESSES = {
+  TAVRO_BUILD_BASE_URL: 'the server that the application is to work with',
+  TAVRO_UPDATE_FEED_URL: 'the place where its updates will lie',
+}
+
+/** Why these settings make no usable application, or nothing. An installed one offers no way to change them. */
+export function refusalOf(env) {
+  for (const [name, meaning] of Object.entries(ADDRESSES)) {
+    const address = env[name] ?? ''
+    if (!/^https?:\/\/\S+$/.test(address) || !URL.canParse(address)) {
+      return `Tavro is not packaged without the address of ${meaning}: set ${name} to https://…`
+    }
+  }
+  return undefined
+}
+
+/** `stagePage` puts the built page into the folder that it is given. */
+export async function packageApplication({ stagePage, builderArguments, print, env = {} }) {
+  rmSync(STAGE, { recursive: true, force: true })
+  const builds = await Promise.all([
+    stagePage(join(STAGE, 'page')),
+    buildShell({ print, env: { ...env, TAVRO_PACKAGE_STAGE: STAGE } }),
+  ])
+  const failed = builds.find(({ code }) => code !== 0)
+  return (
+    failed ?? (await run('electron-builder', ['--publish', 'never', ...builderArguments], { print, env }))
+  )
+}

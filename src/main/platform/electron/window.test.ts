@@ -1,0 +1,28 @@
+// @vitest-environment node
+import { EventEmitter } from 'node:events'
+import { expect, it, vi } from 'vitest'
+import { dispatchRendererNavigate } from '../../window/renderer-navigation'
+import { CHAT_DEFAULTS } from '../../window/window-state'
+import { openElectronWindow } from './window'
+
+// As in Electron, the contents call themselves loading for longer than their main frame does.
+const contents = Object.assign(new EventEmitter(), { isLoading: () => true, send: vi.fn() })
+
+vi.mock('electron', () => ({
+  BrowserWindow: class {
+    webContents = contents
+    loadURL = async () => {}
+    isDestroyed = () => false
+    setMenuBarVisibility() {}
+  },
+}))
+
+it('hands the page a route as soon as its main frame has loaded', async () => {
+  const window = openElectronWindow({ ...CHAT_DEFAULTS, title: 'Tavro' }, { preload: '', icon: '' })
+  await window.load('tavro-app://app/')
+  dispatchRendererNavigate(window, '/early')
+  window.onLoaded(() => dispatchRendererNavigate(window, '/at-the-end-of-loading'))
+  expect(contents.send).not.toHaveBeenCalled()
+  contents.emit('did-finish-load')
+  expect(contents.send.mock.calls.map(([, route]) => route)).toEqual(['/early', '/at-the-end-of-loading'])
+})

@@ -1,0 +1,117 @@
+/** What the application keeps on this computer, and what it doesn't. */
+import { readdirSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest'
+import { computerAccess, computers } from '../../dev/server/world/computers'
+import { createSecureStorage, newKey } from '../../src/main/platform/chromium/secure-storage'
+import { PAGE_FOLDER, startTestServer, type TestServer } from '../support/browser'
+import { startTestShell, temporaryFolder, type TestShellOptions } from './support'
+
+let server: TestServer
+beforeAll(async () => {
+  server = await startTestServer()
+})
+afterAll(() => server?.close())
+
+async function start(options: Partial<TestShellOptions>) {
+  const shell = await startTestShell({ serverUrl: server.url, page: PAGE_FOLDER, ...options })
+  onTestFinished(shell.close)
+  await shell.page.getByRole('button', { name: 'Google' }).waitFor()
+  return shell
+}
+
+async function startSignedIn(options: Partial<TestShellOptions>) {
+  const shell = await start(options)
+  const body = JSON.stringify({ email: 'elena@northwind.test', password: server.state.options.password })
+  await shell.page.evaluate(
+    (login) => fetch('/api/v1/auth/login', { method: 'POST', body: login }).then(() => {}),
+    body,
+  )
+  await shell.page.reload()
+  await shell.page.getByText('Elena Krüger').first().waitFor()
+  return shell
+}
+
+/** The browser stores a text in one or in two bytes a letter. */
+function filesHolding(folder: string, texts: string[]) {
+  const forms = texts.flatMap((text) => [Buffer.from(text), Buffer.from(text, 'utf16le')])
+  return readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => join(entry.parentPath, entry.name))
+    .filter((path) => {
+      const bytes = readFileSync(path)
+      return forms.some((form) => bytes.includes(form))
+    })
+}
+
+it('leaves no text of a chat in the profile after a sign-out, but the preferences', async () => {
+  const userDataFolder = temporaryFolder()
+  onTestFinished(() => rmSync(userDataFolder, { recursive: true, force: true }))
+  const [title, sent, draft] = ['Night shift Wismar', 'Zq7xKw3vJp', 'Hy4bXn9cRg']
+  const first = await startSignedIn({ userDataFolder })
+  const { page } = first
+  const field = page.getByRole('textbox', { name: 'Ask anything' })
+  await page.getByText(title).first().waitFor()
+  await field.fill(sent)
+  await field.press('Enter')
+  await expect.poll(() => field.inputValue()).toBe('')
+  await page.getByText(sent).first().waitFor()
+  await field.fill(draft)
+  await expect.poll(() => page.evaluate(() => JSON.stringify(localStorage))).toContain(draft)
+  await page.evaluate(() => localStorage.setItem('a-preference', 'kept'))
+  await first.close()
+  expect(filesHolding(userDataFolder, [draft])).not.toEqual([])
+
+  const second = await startTestShell({ serverUrl: server.url, page: PAGE_FOLDER, userDataFolder })
+  onTestFinished(second.close)
+  await second.page.getByText(sent).first().waitFor()
+  await second.page.getByRole('button', { name: /Elena Krüger/ }).click()
+  await second.page.getByRole('menuitem').last().click()
+  await second.page.getByRole('button', { name: 'Google' }).waitFor()
+  await second.page.close()
+  await second.ended
+  expect(filesHolding(userDataFolder, [title, sent, draft])).toEqual([])
+
+  const third = await start({ userDataFolder })
+  expect(await third.page.evaluate(() => localStorage.getItem('a-preference'))).toBe('kept')
+})
+
+it('lends this computer only where its key can be kept, allows one bot on it, and removes it', async () => {
+  let key: Uint8Array | undefined
+  let isSecureByItself = true
+  const { page, platform } = await startSignedIn({
+    abilities({ secureStorage }) {
+      isSecureByItself = secureStorage!.isAvailable()
+      return { secureStorage: createSecureStorage(() => key) }
+    },
+  })
+  expect(isSecureByItself).toBe(false)
+  platform.windows()[0]!.send('renderer:navigate', '/settings/runtimes')
+  const dialog = page.getByRole('dialog')
+  const row = page.getByRole('group', { name: 'Studio' })
+  await page.getByRole('switch', { name: 'Let Bots use this computer' }).click()
+  const name = dialog.getByLabel('Computer name')
+  await name.fill('  ')
+  await name.press('Enter')
+  await dialog.getByText('Enter a computer name').waitFor()
+  await name.fill(' Studio ')
+  await name.press('Enter')
+  await page.getByText('Couldn’t make this computer available').first().waitFor()
+  expect(computers(server.state).size).toBe(0)
+
+  key = newKey()
+  await dialog.getByRole('button', { name: 'Make available' }).click()
+  await dialog.getByRole('switch', { name: 'Mira', checked: false }).click()
+  await dialog.getByRole('button', { name: 'Done' }).click()
+  await row.getByText('Ready').waitFor()
+  await row.getByText(/1\/\d bots/).waitFor()
+  expect(computerAccess(server.state).size).toBe(1)
+  await page.getByText('No other computers connected').waitFor()
+
+  await row.getByRole('switch').click()
+  await row.getByText('Paused', { exact: true }).waitFor()
+  await row.getByRole('button', { name: 'Disconnect' }).click()
+  await dialog.getByRole('button', { name: 'Disconnect' }).click()
+  await page.getByText('Off', { exact: true }).waitFor()
+  await expect.poll(() => computers(server.state).size).toBe(0)
+})
