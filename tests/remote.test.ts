@@ -5,7 +5,6 @@ import {
   enterDesktop,
   expectInTerminal,
   expectOnDesktop,
-  expectSiteContained,
   openPane,
   PATIENCE,
   runInTerminal,
@@ -66,13 +65,13 @@ it('runs a shell that follows the pane, survives a cut, and ends with its tab', 
 })
 
 it('opens a site from a link in the terminal, keeps it in its frame, and deletes the session with the tab', async () => {
-  const port = await serveHostileSite(server.url)
+  const { port, expectContained } = await serveHostileSite(server.url)
   const page = await openTerminal()
   await runInTerminal(page, `printf '\\033[2J\\033[Hlocalhost:%s/app\\n' ${port}`)
   await expectInTerminal(page, /^localhost:\d+\/app/)
   await page.locator('.xterm-screen').hover({ position: { x: 30, y: 6 } })
   await page.locator('.xterm-cursor-pointer').click({ position: { x: 30, y: 6 } })
-  await expectSiteContained(page)
+  await expectContained()
   expect(await control('browser-sessions')).toEqual({ ports: [port] })
 
   await page.getByRole('tab', { name: `localhost:${port}` }).click({ button: 'middle' })

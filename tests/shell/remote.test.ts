@@ -5,7 +5,6 @@ import {
   enterDesktop,
   expectInTerminal,
   expectOnDesktop,
-  expectSiteContained,
   openPane,
   runInTerminal,
   serveHostileSite,
@@ -18,10 +17,12 @@ let shell: Awaited<ReturnType<typeof startTestShell>>
 beforeAll(async () => {
   server = await startTestServer()
   shell = await startTestShell({ serverUrl: server.url, page: PAGE_FOLDER })
-  const body = JSON.stringify({ email: 'elena@northwind.test', password: server.state.options.password })
-  const signIn = { method: 'POST', headers: { 'Content-Type': 'application/json' }, body }
-  await shell.page.evaluate(async (request) => (await fetch('/api/v1/auth/login', request)).ok, signIn)
-  await shell.page.goto(`${shell.platform.pageOrigin}/bot/mira`)
+  const { page } = shell
+  await page.getByRole('textbox').fill('elena')
+  await page.keyboard.press('Enter')
+  await page.locator('input[type=password]').fill(server.state.options.password)
+  await page.keyboard.press('Enter')
+  await page.getByRole('tab', { name: 'New Chat' }).waitFor()
 })
 afterAll(async () => {
   await shell?.close()
@@ -37,12 +38,12 @@ it('runs a shell', async () => {
 
 it('shows a site, which reaches neither the bridge nor the system browser', async () => {
   const { page, opened } = shell
-  const port = await serveHostileSite(server.url)
+  const { port, expectContained } = await serveHostileSite(server.url)
   await openPane(page, /browser/i)
   await page.locator('iframe[title=Browser]').waitFor()
   await page.getByLabel('Browser address').fill(String(port))
   await page.keyboard.press('Enter')
-  await expectSiteContained(page)
+  await expectContained()
   expect(opened).toEqual([])
 })
 

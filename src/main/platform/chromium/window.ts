@@ -1,6 +1,6 @@
 import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { type BrowserContext, chromium, type Page } from 'playwright-core'
+import { type BrowserContext, type CDPSession, chromium, type Page } from 'playwright-core'
 import type { AppWindow, Navigation, PageSender, Platform, WindowOptions } from '..'
 import { createSignal, emitPreventable } from '../signal'
 import { findBrowser, hasDisplay } from './browser'
@@ -206,6 +206,7 @@ export async function openChromiumWindow(options: ChromiumWindowOptions): Promis
     return 'go'
   })
   await session.send('Emulation.setFocusEmulationEnabled', { enabled: false })
+  if (!headless) followRealFocus(page, session)
   return window
 }
 
@@ -214,4 +215,16 @@ async function leaveToThePerson(context: BrowserContext, page: Page) {
   page.on('dialog', () => {})
   const browser = await context.browser()?.newBrowserCDPSession()
   await browser?.send('Browser.setDownloadBehavior', { behavior: 'default' })
+}
+
+/**
+ * Driven from outside, each new document is told that it always has the focus, and would never see a blur. A session
+ * can only switch off what it has switched on itself.
+ */
+function followRealFocus(page: Page, session: CDPSession) {
+  page.on('domcontentloaded', () => {
+    for (const enabled of [true, false]) {
+      session.send('Emulation.setFocusEmulationEnabled', { enabled }).catch(() => {}) // The window has closed.
+    }
+  })
 }
