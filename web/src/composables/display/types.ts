@@ -1,6 +1,6 @@
 export type DisplayStatus = 'idle' | 'connecting' | 'connected' | 'disconnected' | 'unavailable'
 
-/** Keys are X11 keysyms. The button mask is RFB's: 1 left, 2 middle, 4 right, 8 wheel up, 16 wheel down. */
+/** Keys travel as X11 keysyms. From its lowest bit up, the mask names the three buttons and the two wheel directions. */
 export type DisplayInputMessage =
   | { type: 'key'; keysym: number; down: boolean }
   | { type: 'pointer'; x: number; y: number; button_mask: number }
