@@ -19,30 +19,28 @@ const LOCAL_STORAGE = 'Local Storage'
 export function watchProfileTraces(profileFolder: string, page: Page, session: CDPSession) {
   const keptPath = join(profileFolder, 'kept-storage.json')
   /** A copy of the page's local storage, from the first sign-out on: a closed window can't be asked. */
-  let kept: Map<string, string> | undefined
+  let kept: string[][] | undefined
+  let isFollowing = false
+
+  async function copyLocalStorage() {
+    const storageId = { securityOrigin: PAGE_ORIGIN, isLocalStorage: true }
+    try {
+      kept = (await session.send('DOMStorage.getDOMStorageItems', { storageId })).entries
+    } catch {
+      // Between two documents, or closed: the last copy stands.
+    }
+  }
 
   async function followLocalStorage() {
-    const items = new Map<string, string>()
-    const ours = ({
-      securityOrigin,
-      isLocalStorage,
-    }: {
-      securityOrigin?: string
-      isLocalStorage: boolean
-    }) => (isLocalStorage && securityOrigin === PAGE_ORIGIN ? items : undefined)
-    session.on('DOMStorage.domStorageItemAdded', ({ storageId, key, newValue }) =>
-      ours(storageId)?.set(key, newValue),
-    )
-    session.on('DOMStorage.domStorageItemUpdated', ({ storageId, key, newValue }) =>
-      ours(storageId)?.set(key, newValue),
-    )
-    session.on('DOMStorage.domStorageItemRemoved', ({ storageId, key }) => ours(storageId)?.delete(key))
-    session.on('DOMStorage.domStorageItemsCleared', ({ storageId }) => ours(storageId)?.clear())
+    isFollowing = true
+    session.on('DOMStorage.domStorageItemAdded', copyLocalStorage)
+    session.on('DOMStorage.domStorageItemUpdated', copyLocalStorage)
+    session.on('DOMStorage.domStorageItemRemoved', copyLocalStorage)
+    // The changes that a document makes as it goes are not told.
+    session.on('Page.frameNavigated', copyLocalStorage)
+    session.on('Page.domContentEventFired', copyLocalStorage)
     await session.send('DOMStorage.enable')
-    const storageId = { securityOrigin: PAGE_ORIGIN, isLocalStorage: true }
-    const { entries } = await session.send('DOMStorage.getDOMStorageItems', { storageId })
-    for (const [key = '', value = ''] of entries) items.set(key, value)
-    return items
+    await copyLocalStorage()
   }
 
   const remove = (name: string) =>
@@ -62,7 +60,7 @@ export function watchProfileTraces(profileFolder: string, page: Page, session: C
     async onSignOut() {
       await session.send('Network.clearBrowserCache')
       await session.send('Storage.clearDataForOrigin', { origin: PAGE_ORIGIN, storageTypes: 'indexeddb' })
-      kept ??= await followLocalStorage()
+      if (!isFollowing) await followLocalStorage()
     },
     onBrowserEnded() {
       try {
