@@ -140,8 +140,8 @@ export async function performLogout() {
     console.warn('Stores were not reset at sign-out:', error)
   }
   safeLocalRemove(FORCE_ONBOARDING_KEY)
-  cancelPendingQueryCacheSave()
-  removeQueryCacheFromDisk()
+  // In memory too: a page that is slow to leave would save it again.
+  clearQueryCache()
   notifyAuthSessionCleared('logout')
   window.location.replace('/login')
 }
