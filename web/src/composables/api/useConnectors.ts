@@ -1,7 +1,7 @@
 /** The outside services that bots can be connected to. */
 import { useQuery } from '@pinia/colada'
 import { type CatalogApp, getBotsByBotIdConnectors, getConnectorsCatalog, getZindraApps } from '@tavro/sdk'
-import { type MaybeRefOrGetter, toValue } from 'vue'
+import { computed, type MaybeRefOrGetter, toValue } from 'vue'
 
 export const useConnectorsCatalogQuery = (enabled: MaybeRefOrGetter<boolean> = true) =>
   useQuery({
@@ -9,6 +9,15 @@ export const useConnectorsCatalogQuery = (enabled: MaybeRefOrGetter<boolean> = t
     enabled: () => toValue(enabled),
     query: async ({ signal }) => (await getConnectorsCatalog({ signal, throwOnError: true })).data,
   })
+
+/** The catalog's query, with its entries by type. */
+export function useConnectorCatalog(enabled: MaybeRefOrGetter<boolean>) {
+  const { data, error, isLoading, refetch } = useConnectorsCatalogQuery(enabled)
+  const byType = computed(
+    () => new Map((data.value ?? []).flatMap((entry) => (entry.type ? [[entry.type, entry] as const] : []))),
+  )
+  return { byType, error, isLoading, refetch }
+}
 
 export const useBotConnectorsQuery = (
   botId: MaybeRefOrGetter<string>,
