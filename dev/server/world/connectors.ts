@@ -1,5 +1,5 @@
-import type { BotConnectorBinding, CatalogApp, ConnectorCatalogEntry } from '@tavro/sdk'
-import { slice } from '../core/state'
+import type { BotConnectorBinding, ConnectorCatalogEntry } from '@tavro/sdk'
+import { slice, type State } from '../core/state'
 import { stableId } from '../seed/sections'
 import { botIds } from './bots'
 
@@ -22,8 +22,25 @@ export const CONNECTOR_CATALOG: ConnectorCatalogEntry[] = [
         key: 'token',
         type: 'api_key',
         label: 'Access token',
-        credential_fields: [{ key: 'token', label: 'Token', required: true, secret: true }],
+        credential_fields: [
+          {
+            key: 'token',
+            label: 'Token',
+            description: 'Begins with trk_',
+            pattern: '^trk_',
+            required: true,
+            secret: true,
+          },
+          {
+            key: 'region',
+            label: 'Region',
+            input_type: 'select',
+            options: ['Europe', 'Americas'],
+            default_value: 'Europe',
+          },
+        ],
       },
+      { key: 'oauth', type: 'oauth2', label: 'Sign in' },
     ],
   },
   {
@@ -35,22 +52,6 @@ export const CONNECTOR_CATALOG: ConnectorCatalogEntry[] = [
   },
 ]
 
-const app = (app_id: string, name: string, description: string, ...connectors: string[]): CatalogApp => ({
-  registry_id: 'tavro',
-  app_id,
-  name,
-  description,
-  connectors: connectors.map((type) => ({ type, required: true })),
-})
-
-/** The marketplace. */
-export const CATALOG_APPS = [
-  app('inbox-triage', 'Inbox triage', 'Sorts new mail and drafts the answers', 'postbox'),
-  app('meeting-prep', 'Meeting prep', 'A briefing before each meeting', 'almanac', 'postbox'),
-  app('issue-keeper', 'Issue keeper', 'Files, links and closes issues', 'tracker'),
-  app('sheets', 'Sheets', 'Reads and writes spreadsheets'),
-]
-
 const binding = (bot: keyof typeof botIds, type: string, status: string): BotConnectorBinding => ({
   connection_id: stableId(`connection ${bot} ${type}`),
   connector_type: type,
@@ -60,7 +61,7 @@ const binding = (bot: keyof typeof botIds, type: string, status: string): BotCon
 })
 
 /** By bot id. */
-export const connectorBindings = slice(
+const connectorBindings = slice(
   'connector-bindings',
   () =>
     new Map<string, BotConnectorBinding[]>([
@@ -68,3 +69,16 @@ export const connectorBindings = slice(
       [botIds.mira, [binding('mira', 'postbox', 'active')]],
     ]),
 )
+
+export function connectionsOf(state: State, botId: string): BotConnectorBinding[] {
+  const byBot = connectorBindings(state)
+  if (!byBot.has(botId)) byBot.set(botId, [])
+  return byBot.get(botId)!
+}
+
+export function removeConnection(state: State, botId: string, connection: BotConnectorBinding | undefined) {
+  connectorBindings(state).set(
+    botId,
+    connectionsOf(state, botId).filter((each) => each !== connection),
+  )
+}

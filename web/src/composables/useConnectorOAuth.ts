@@ -22,11 +22,14 @@ const ERROR_KEYS = new Map([
   ['oauth_failed', 'connectors.oauthFailed'],
 ])
 
-export const oauthFailure = (cause?: unknown) => Object.assign(new Error('oauth_failed'), apiErrorCorrelation(cause))
+export const oauthFailure = (cause?: unknown) =>
+  Object.assign(new Error('oauth_failed'), apiErrorCorrelation(cause))
 
-export const isConnectorOAuthCancelled = (error: unknown) => error instanceof Error && error.message === oauthCancelledCode
+export const isConnectorOAuthCancelled = (error: unknown) =>
+  error instanceof Error && error.message === oauthCancelledCode
 
-export const connectorOAuthErrorKey = (error: unknown) => (error instanceof Error ? ERROR_KEYS.get(error.message) : undefined)
+export const connectorOAuthErrorKey = (error: unknown) =>
+  error instanceof Error ? ERROR_KEYS.get(error.message) : undefined
 
 /** Call inside the user's click: a browser refuses a window that is opened after a request. The shell needs none. */
 export function prepareConnectorOAuthPopup(loadingMessage: string): OAuthPopup {
@@ -39,7 +42,8 @@ export function prepareConnectorOAuthPopup(loadingMessage: string): OAuthPopup {
     message.textContent = loadingMessage
     document.title = 'Linkwell'
     document.documentElement.style.colorScheme = 'light dark'
-    document.body.style.cssText = 'margin: 0; height: 100vh; display: grid; place-items: center; font-family: system-ui'
+    document.body.style.cssText =
+      'margin: 0; height: 100vh; display: grid; place-items: center; font-family: system-ui'
     document.body.replaceChildren(message)
   } catch {
     // The window is reused and still shows a service's page. It can be sent to another address all the same.
@@ -59,7 +63,12 @@ export async function openConnectorOAuthURL(url: string, popup: OAuthPopup): Pro
 }
 
 /** Ends when the connection is active, and closes the window whatever the outcome. */
-export function waitForConnectorOAuth(botId: string, connectionId: string, popup: OAuthPopup, signal?: AbortSignal): Promise<void> {
+export function waitForConnectorOAuth(
+  botId: string,
+  connectionId: string,
+  popup: OAuthPopup,
+  signal?: AbortSignal,
+): Promise<void> {
   return new Promise((resolve, reject) => {
     const startedAt = Date.now()
     let timer: ReturnType<typeof setTimeout> | undefined
@@ -84,7 +93,8 @@ export function waitForConnectorOAuth(botId: string, connectionId: string, popup
       }).catch((failure: unknown) => ({ data: undefined, error: failure }))
       if (hasEnded) return
       if (data?.status === 'active') end()
-      else if (data?.status === 'reauth_required' || data?.status === 'authorization_failed') end(oauthFailure(data))
+      else if (data?.status === 'reauth_required' || data?.status === 'authorization_failed')
+        end(oauthFailure(data))
       else if (wasClosed || Date.now() - startedAt > oauthTimeoutMs) end(oauthFailure(error))
       else timer = setTimeout(poll, POLL_MS)
     }
@@ -123,7 +133,11 @@ export function reauthorizeFailureNotice(
 ) {
   const connector = catalog.get(type)?.name || type
   return {
-    message: connectorErrorMessage(error, translate, { role, connector, fallback: translate('connectors.oauthFailed', {}) }),
+    message: connectorErrorMessage(error, translate, {
+      role,
+      connector,
+      fallback: translate('connectors.oauthFailed', {}),
+    }),
     duration: isApiErrorCode(error, CLIENT_NOT_CONFIGURED) ? Infinity : undefined,
   }
 }

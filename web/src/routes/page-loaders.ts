@@ -18,13 +18,13 @@ export const settingsPages = {
   appearance: page(() => import('@/pages/appearance/index.vue')),
   keyboard: page(() => import('@/pages/keyboard-shortcuts/index.vue')),
   profile: page(notBuilt),
-  zindra: page(notBuilt),
+  zindra: page(() => import('@/pages/zindra/index.vue')),
   about: page(notBuilt),
   botNew: page(notBuilt),
   botCreateProgress: page(notBuilt),
   botDetail: page(() => import('@/pages/bots/detail.vue')),
-  zindraCategory: page(notBuilt),
-  zindraAppDetail: page(notBuilt),
+  zindraCategory: page(() => import('@/pages/zindra/category.vue')),
+  zindraAppDetail: page(() => import('@/pages/zindra/app-detail.vue')),
 }
 
 /** In the order in which they are warmed: first what the settings navigation reaches. */

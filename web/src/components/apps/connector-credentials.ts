@@ -21,7 +21,10 @@ function matchesPattern(value: string, pattern: string): boolean {
 }
 
 /** The catalog key of what is wrong with a trimmed value. */
-export function credentialProblem({ required, pattern }: ConnectorCredentialField, value: string): string | undefined {
+export function credentialProblem(
+  { required, pattern }: ConnectorCredentialField,
+  value: string,
+): string | undefined {
   if (value === '') return required ? 'connectors.validation.fieldRequired' : undefined
   return pattern && !matchesPattern(value, pattern) ? 'connectors.validation.fieldInvalid' : undefined
 }

@@ -11,7 +11,10 @@ import { findApp } from '@/utils/app-records'
 const isActive = ({ connector }: AppConnectorRef) => connector?.status === 'active'
 const isPending = (entry: AppConnectorRef) => entry.status === 'needs_auth' || !isActive(entry)
 
-function showInOperation(operation: AppOperation, { installation_id = '', connectors = [], status }: AppInstallation) {
+function showInOperation(
+  operation: AppOperation,
+  { installation_id = '', connectors = [], status }: AppInstallation,
+) {
   operation.installationId = installation_id
   for (const step of operation.steps) {
     const entry = step.kind === 'connector' && connectors.find(({ type }) => type === step.id)
@@ -22,7 +25,10 @@ function showInOperation(operation: AppOperation, { installation_id = '', connec
 }
 
 /** Walks the connectors that a finished operation has left unauthorized, one at a time. */
-export function useAppInstallAuthorization(operation: MaybeRefOrGetter<AppOperation | undefined>, open: MaybeRefOrGetter<boolean>) {
+export function useAppInstallAuthorization(
+  operation: MaybeRefOrGetter<AppOperation | undefined>,
+  open: MaybeRefOrGetter<boolean>,
+) {
   const { t } = useI18n()
   const queryCache = useQueryCache()
   const installation = shallowRef<AppInstallation>()
@@ -32,11 +38,14 @@ export function useAppInstallAuthorization(operation: MaybeRefOrGetter<AppOperat
 
   const finished = computed(() => {
     const record = toValue(operation)
-    const hasConnectors = record?.action !== 'remove' && record?.steps.some(({ kind }) => kind === 'connector')
+    const hasConnectors =
+      record?.action !== 'remove' && record?.steps.some(({ kind }) => kind === 'connector')
     return hasConnectors && record?.status === 'done' ? record : undefined
   })
   const current = computed(() => installation.value?.connectors?.find(isPending))
-  const needsSetup = computed(() => Boolean(finished.value && (loading.value || failure.message.value || current.value)))
+  const needsSetup = computed(() =>
+    Boolean(finished.value && (loading.value || failure.message.value || current.value)),
+  )
 
   async function refresh() {
     const record = finished.value
@@ -48,7 +57,12 @@ export function useAppInstallAuthorization(operation: MaybeRefOrGetter<AppOperat
     failure.message.value = ''
     try {
       const path = { bot_id: record.botId }
-      const { data } = await getBotsByBotIdApps({ path, headers: teamHeader(record.teamId), signal, throwOnError: true })
+      const { data } = await getBotsByBotIdApps({
+        path,
+        headers: teamHeader(record.teamId),
+        signal,
+        throwOnError: true,
+      })
       if (signal.aborted) return
       const item = findApp(data.items, record)
       if (!item?.installation_id) throw new Error('the app is not listed')
@@ -80,5 +94,14 @@ export function useAppInstallAuthorization(operation: MaybeRefOrGetter<AppOperat
   )
   onScopeDispose(() => read?.abort())
 
-  return { installation, loading, error: failure.message, errorDetails: failure.error, current, needsSetup, refresh, authorized }
+  return {
+    installation,
+    loading,
+    error: failure.message,
+    errorDetails: failure.error,
+    current,
+    needsSetup,
+    refresh,
+    authorized,
+  }
 }

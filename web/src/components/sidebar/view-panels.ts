@@ -10,4 +10,6 @@ export const PanelFiles: Component = defineAsyncComponent(
 
 export const PanelSchedule: Component = defineAsyncComponent(notBuilt)
 
-export const PanelZindra: Component = defineAsyncComponent(notBuilt)
+export const PanelZindra: Component = defineAsyncComponent(
+  withStylesheetRecovery(() => import('./zindra/panel-zindra.vue')),
+)

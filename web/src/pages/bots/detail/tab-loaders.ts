@@ -27,5 +27,5 @@ export const tabLoaders = {
 
   mcp: notBuilt,
 
-  apps: notBuilt,
+  apps: () => import('../components/apps/bot-apps.vue'),
 } satisfies Record<string, () => Promise<{ default: Component }>>

@@ -39,7 +39,12 @@ export function appPrimaryAction(
 ): AppPrimaryAction | undefined {
   if (appInProgress(app)) {
     if (!ownsStream) return undefined
-    return { action: 'viewProgress', labelKey: 'apps.action.viewProgress', variant: 'outline', disabled: false }
+    return {
+      action: 'viewProgress',
+      labelKey: 'apps.action.viewProgress',
+      variant: 'outline',
+      disabled: false,
+    }
   }
   const look = { variant: 'default', disabled: busy || readonly } as const
   if (app.status === 'failed') return { ...look, action: 'resume', labelKey: 'apps.action.restore' }
@@ -50,7 +55,8 @@ export function appPrimaryAction(
 export const appCanTry = ({ status }: AppInstallation, { readonly = false }) =>
   !readonly && (status === 'installed' || status === 'discovered')
 
-export const connectionOf = ({ connection_id, connector }: AppConnectorRef) => (connection_id ? connector : undefined)
+export const connectionOf = ({ connection_id, connector }: AppConnectorRef) =>
+  connection_id ? connector : undefined
 
 /** The catalog key of a connector's state. */
 export function connectorStatusLabel(entry: AppConnectorRef): string {

@@ -38,7 +38,8 @@ export function useBotAppList(botId: () => string, ownsStream: (app: AppInstalla
     if (botId() && !isLoading.value) void refetch()
   })
 
-  const refreshLists = (bot: string) => markStale(queryCache, botAppsQueryKey(bot), botDependenciesQueryKey(bot))
+  const refreshLists = (bot: string) =>
+    markStale(queryCache, botAppsQueryKey(bot), botDependenciesQueryKey(bot))
 
   async function checkUpdates() {
     if (checking.value) return

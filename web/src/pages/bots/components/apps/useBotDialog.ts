@@ -32,7 +32,10 @@ export function useBotDialog<Target>(botId: MaybeRefOrGetter<string>) {
     },
   })
 
-  watch(() => toValue(botId), () => setOpen(false))
+  watch(
+    () => toValue(botId),
+    () => setOpen(false),
+  )
   onDeactivated(() => setOpen(false))
   return dialog
 }

@@ -1,3 +1,0 @@
-import { dataPlane, get } from '../core/route'
-
-export default dataPlane(get('/bots/{bot_id}/apps', { needs: 'manage' }, () => ({ items: [] })))
