@@ -25,3 +25,10 @@ export const hasBotPermission = (permissions: PermissionList, permission: BotPer
 /** Managing alone is open while the list is missing: an older server sends none, and refuses what isn't allowed. */
 export const canManageBotPermissions = (permissions: PermissionList) =>
   !permissions?.length || hasBotPermission(permissions, 'manage')
+
+/** The list after a click on one permission: taking one away also takes those that imply it. */
+export function toggleBotPermission(permissions: PermissionList, permission: BotPermission): BotPermission[] {
+  const held = expandBotPermissions(permissions)
+  if (!held.includes(permission)) return expandBotPermissions([...held, permission])
+  return held.filter((other) => !hasBotPermission([other], permission))
+}
