@@ -7,6 +7,7 @@ import { confirmPerson } from '@/store/auth/person'
 import { fetchPlatformUser } from '@/lib/platform-user'
 import { createDesktopRouteGuard } from '@/router-guards/desktop-route-guard'
 import { ensureOnboarding, hasOnboardingInProgress } from '@/router-guards/onboarding-check'
+import { resumeInterruptedCreation } from '@/router-guards/resume-creation'
 import {
   fetchRuntimeState,
   resolveTeamGate,
@@ -56,6 +57,7 @@ router.beforeEach(
     useUserStore,
   }),
 )
+router.afterEach(resumeInterruptedCreation)
 
 /** The shell routes in memory: the window keeps one URL, and a start always opens "/". */
 function createShellHistory() {

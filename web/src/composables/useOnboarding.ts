@@ -6,7 +6,14 @@ import { useI18n } from 'vue-i18n'
 import { type RouteLocationRaw, useRouter } from 'vue-router'
 import { apiErrorToastOptions } from '@/lib/api-error-toast'
 import {
-  clearOnboardingBotDraft, ONBOARDING_KEYS, type OnboardingBotResult, onboardingCompleting as completing, onboardingIntroTextVisible as introTextVisible, onboardingStep as currentStep, readOnboardingBotResult, resetOnboardingSession,
+  clearOnboardingBotDraft,
+  ONBOARDING_KEYS,
+  type OnboardingBotResult,
+  onboardingCompleting as completing,
+  onboardingIntroTextVisible as introTextVisible,
+  onboardingStep as currentStep,
+  readOnboardingBotResult,
+  resetOnboardingSession,
 } from '@/lib/onboarding-session'
 import { toReturnToParam } from '@/lib/return-address'
 import type { useComposerPrefillStore } from '@/store/composer-prefill'
@@ -23,7 +30,8 @@ function goToStep(step: number) {
 function destinationOf(result: OnboardingBotResult | null): RouteLocationRaw {
   if (!result) return '/'
   const { botId: botName, agent } = result
-  if (agent?.signInFirst) return { name: 'bot-detail', params: { botName }, query: { tab: 'agents', openAgent: agent.botAgentId } }
+  if (agent?.signInFirst)
+    return { name: 'bot-detail', params: { botName }, query: { tab: 'agents', openAgent: agent.botAgentId } }
   return { name: 'bot', params: { botName }, query: agent && { agent: agent.agentId } }
 }
 
@@ -88,7 +96,12 @@ interface FinishOptions {
   prompt?: string
 }
 
-export async function finishOnboardingWithPrompt({ complete, prefill, botId, prompt }: FinishOptions): Promise<boolean> {
+export async function finishOnboardingWithPrompt({
+  complete,
+  prefill,
+  botId,
+  prompt,
+}: FinishOptions): Promise<boolean> {
   const isQueued = botId && prompt
   if (isQueued) void prefill.request(botId, prompt)
   const hasLeft = await complete()

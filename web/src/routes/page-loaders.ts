@@ -9,7 +9,7 @@ export const loadMainSection = page(() => import('@/pages/main-section/index.vue
 
 export const settingsPages = {
   shell: page(() => import('@/pages/settings-section/index.vue')),
-  bots: page(notBuilt),
+  bots: page(() => import('@/pages/bots/index.vue')),
   providers: page(notBuilt),
   runtimes: page(() => import('@/pages/runtimes/index.vue')),
   usage: page(notBuilt),
@@ -20,8 +20,8 @@ export const settingsPages = {
   profile: page(notBuilt),
   zindra: page(() => import('@/pages/zindra/index.vue')),
   about: page(notBuilt),
-  botNew: page(notBuilt),
-  botCreateProgress: page(notBuilt),
+  botNew: page(() => import('@/pages/bots/new.vue')),
+  botCreateProgress: page(() => import('@/pages/bots/new-progress.vue')),
   botDetail: page(() => import('@/pages/bots/detail.vue')),
   zindraCategory: page(() => import('@/pages/zindra/category.vue')),
   zindraAppDetail: page(() => import('@/pages/zindra/app-detail.vue')),
@@ -32,15 +32,15 @@ export const settingsPageLoaders = Object.values(settingsPages)
 
 /** Screens that stand alone; loaded when first entered. */
 export const standalonePages = {
-  onboarding: notBuilt,
+  onboarding: () => import('@/pages/onboarding/index.vue'),
   login: () => import('@/pages/saas/login.vue'),
   inviteAccept: notBuilt,
   noTeam: () => import('@/pages/saas/no-team.vue'),
-  createTeam: notBuilt,
+  createTeam: () => import('@/pages/saas/create-team.vue'),
   plans: notBuilt,
   billingReturn: notBuilt,
   billingInvoice: notBuilt,
   teamProvisioning: () => import('@/pages/saas/team-provisioning.vue'),
-  oauthMcpCallback: notBuilt,
+  oauthMcpCallback: () => import('@/pages/oauth/mcp-callback.vue'),
   providerConnect: notBuilt,
 }

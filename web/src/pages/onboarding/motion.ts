@@ -9,7 +9,10 @@ export const ENTER_MS = scale(350)
 export const INTRO_MS = 500
 
 export const durationStyle = (ms: number) => ({ transitionDuration: `${ms}ms` })
-export const introMotionStyle = (duration: number, base = 0) => ({ ...durationStyle(duration), ...(base > 0 && { transitionDelay: `${base}ms` }) })
+export const introMotionStyle = (duration: number, base = 0) => ({
+  ...durationStyle(duration),
+  ...(base > 0 && { transitionDelay: `${base}ms` }),
+})
 export const motionStyle = (duration: number, base = 0) => introMotionStyle(duration, scale(base))
 
 /** Attributes for content that slides into place when its step becomes visible, after a stagger of `base`. */

@@ -6,12 +6,23 @@ import { isChatModelType } from '@/utils/models'
 export function useBotStepCatalog(enabled: MaybeRefOrGetter<boolean> = true) {
   const { data: models, status } = useModelsQuery(enabled)
   const { data: providers } = useProvidersQuery(enabled)
-  return { models: computed(() => models.value ?? []), providers: computed(() => providers.value ?? []), status }
+  return {
+    models: computed(() => models.value ?? []),
+    providers: computed(() => providers.value ?? []),
+    status,
+  }
 }
 
 /** A first bot gets a quick and cheap model, where the team has one. */
-export function pickFallbackChatModelId(models: readonly (Model & { enabled?: boolean })[] = []): string | undefined {
-  const usable = models.filter(({ id, enable, enabled, type }) => id?.trim() && enable !== false && enabled !== false && isChatModelType(type?.toLowerCase()))
-  const quick = usable.find(({ model_id, name = '' }) => `${model_id} ${name}`.toLowerCase().includes('flash'))
+export function pickFallbackChatModelId(
+  models: readonly (Model & { enabled?: boolean })[] = [],
+): string | undefined {
+  const usable = models.filter(
+    ({ id, enable, enabled, type }) =>
+      id?.trim() && enable !== false && enabled !== false && isChatModelType(type?.toLowerCase()),
+  )
+  const quick = usable.find(({ model_id, name = '' }) =>
+    `${model_id} ${name}`.toLowerCase().includes('flash'),
+  )
   return (quick ?? usable[0])?.id?.trim()
 }

@@ -39,7 +39,8 @@ export function useRuntimeReadiness(step: Readonly<Ref<number>>) {
     isReading = false
     if (isGone) return
     if (!isSignedIn) await router.replace({ name: 'login' })
-    else if (!ready.value && !failed.value) timer = setTimeout(checkNow, gated.value ? RUNTIME_GATED_POLL_MS : RUNTIME_IDLE_POLL_MS)
+    else if (!ready.value && !failed.value)
+      timer = setTimeout(checkNow, gated.value ? RUNTIME_GATED_POLL_MS : RUNTIME_IDLE_POLL_MS)
   }
 
   onMounted(checkNow)

@@ -12,8 +12,11 @@ export async function adoptExistingBot(): Promise<'followed' | 'adopted' | 'none
   await user.loadPlatformProfile()
   // Without the list the form stays.
   const answer = await getBots({ throwOnError: true }).catch(() => undefined)
-  const own = (answer?.data.items ?? []).filter(({ id, owner_user_id, status }) => id && owner_user_id === user.userInfo.id && status !== 'deleting')
-  const bot = own.find(({ status }) => status === 'ready') ?? own.find(({ status }) => status === 'creating') ?? own[0]
+  const own = (answer?.data.items ?? []).filter(
+    ({ id, owner_user_id, status }) => id && owner_user_id === user.userInfo.id && status !== 'deleting',
+  )
+  const bot =
+    own.find(({ status }) => status === 'ready') ?? own.find(({ status }) => status === 'creating') ?? own[0]
   if (!bot) return 'none'
 
   const returned = creation.returnedRequest(true)
@@ -23,7 +26,16 @@ export async function adoptExistingBot(): Promise<'followed' | 'adopted' | 'none
     return 'followed'
   }
   if (bot.status !== 'ready') {
-    void creation.restore({ botId: bot.id, botName: bot.name ?? '', displayName: bot.display_name ?? '', avatarUrl: bot.avatar_url, setupError: null }, true)
+    void creation.restore(
+      {
+        botId: bot.id,
+        botName: bot.name ?? '',
+        displayName: bot.display_name ?? '',
+        avatarUrl: bot.avatar_url,
+        setupError: null,
+      },
+      true,
+    )
     return 'followed'
   }
 

@@ -9,9 +9,21 @@ type MembersById = ReadonlyMap<string, TeamMember>
 export const indexTeamMembers = (members: readonly TeamMember[] = []): MembersById =>
   new Map(members.filter(({ user_id }) => user_id).map((member) => [member.user_id, member]))
 
-export function resolveUserGrantIdentity(grant: UserAccessGrant, membersById: MembersById, ownerFallback: string) {
+export function resolveUserGrantIdentity(
+  grant: UserAccessGrant,
+  membersById: MembersById,
+  ownerFallback: string,
+) {
   const member = membersById.get(grant.user_id ?? '')
-  const label = firstNonBlank(member?.display_name, member?.username, member?.email, grant.user_display_name, grant.user_username, grant.is_owner && ownerFallback, grant.user_id)
+  const label = firstNonBlank(
+    member?.display_name,
+    member?.username,
+    member?.email,
+    grant.user_display_name,
+    grant.user_username,
+    grant.is_owner && ownerFallback,
+    grant.user_id,
+  )
   return {
     label,
     username: firstNonBlank(member?.username, grant.user_username),
@@ -21,7 +33,11 @@ export function resolveUserGrantIdentity(grant: UserAccessGrant, membersById: Me
 }
 
 /** The candidates who have no grant yet, as options of the member picker. */
-export function memberOptions(candidates: readonly UserAccessCandidate[], grants: readonly UserAccessGrant[], membersById: MembersById) {
+export function memberOptions(
+  candidates: readonly UserAccessCandidate[],
+  grants: readonly UserAccessGrant[],
+  membersById: MembersById,
+) {
   const granted = new Set(grants.map(({ user_id }) => user_id))
   return candidates.flatMap(({ id, display_name = '', username: ownUsername }) => {
     if (!id || granted.has(id)) return []
@@ -29,7 +45,14 @@ export function memberOptions(candidates: readonly UserAccessCandidate[], grants
     const username = firstNonBlank(member?.username, ownUsername)
     return {
       value: id,
-      label: firstNonBlank(member?.display_name, member?.username, member?.email, display_name, ownUsername, id),
+      label: firstNonBlank(
+        member?.display_name,
+        member?.username,
+        member?.email,
+        display_name,
+        ownUsername,
+        id,
+      ),
       username: username || undefined,
       description: username ? `@${username}` : member?.email || undefined,
       keywords: [username, member?.display_name ?? '', member?.email ?? '', display_name],

@@ -16,7 +16,10 @@ export interface AgentAccountStatus {
 }
 export const NO_ACCOUNT: AgentAccountStatus = { ready: false, busy: false, id: '', auth: '' }
 
-export const directAgentOption = (runtime: DirectAgentRuntime, { auth, id }: AgentAccountStatus): BotCreateStartOptions['agent'] => ({
+export const directAgentOption = (
+  runtime: DirectAgentRuntime,
+  { auth, id }: AgentAccountStatus,
+): BotCreateStartOptions['agent'] => ({
   name: externalAgentDisplayName(runtime),
   provider: runtime,
   metadata: { provider: runtime, auth },
@@ -25,10 +28,16 @@ export const directAgentOption = (runtime: DirectAgentRuntime, { auth, id }: Age
 
 export const agentTypeItems = (profiles: readonly AcpProfile[]) => [
   { value: TAVRO_AGENT_VALUE, label: 'Tavro' },
-  ...botAgentRuntimeOptions(profiles).filter(({ value }) => value !== TAVRO_AGENT_VALUE).map(({ value, label }) => ({ value, label })),
+  ...botAgentRuntimeOptions(profiles)
+    .filter(({ value }) => value !== TAVRO_AGENT_VALUE)
+    .map(({ value, label }) => ({ value, label })),
 ]
 
-const aclPreset = (value: string, name: string) => ({ value, titleKey: `bots.aclPresets.${name}.title`, descriptionKey: `bots.aclPresets.${name}.description` })
+const aclPreset = (value: string, name: string) => ({
+  value,
+  titleKey: `bots.aclPresets.${name}.title`,
+  descriptionKey: `bots.aclPresets.${name}.description`,
+})
 
 export const defaultAclPreset = 'allow_all'
 export const aclPresetOptions = [

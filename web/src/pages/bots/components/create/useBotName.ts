@@ -8,7 +8,8 @@ const LAST_SUFFIX = 50
 
 const trimDashes = (text: string) => text.replace(/^-+|-+$/g, '')
 
-export const slugifyName = (text: string) => trimDashes(trimDashes(text.toLowerCase().replace(/[^a-z0-9]+/g, '-')).slice(0, MAX_SLUG_LENGTH))
+export const slugifyName = (text: string) =>
+  trimDashes(trimDashes(text.toLowerCase().replace(/[^a-z0-9]+/g, '-')).slice(0, MAX_SLUG_LENGTH))
 
 async function probeAvailability(name: string): Promise<string> {
   try {
@@ -47,21 +48,29 @@ export function useBotName(displayName: () => string, { initial, ownName }: BotN
     nameStatus.value = 'taken'
   }
 
-  watch(displayName, (text) => {
-    if (!nameTouched.value) name.value = slugifyName(text)
-  }, { immediate: true })
+  watch(
+    displayName,
+    (text) => {
+      if (!nameTouched.value) name.value = slugifyName(text)
+    },
+    { immediate: true },
+  )
 
-  watch([name, nameTouched], ([text], _, onCleanup) => {
-    const base = text.trim()
-    nameStatus.value = base ? 'checking' : 'idle'
-    if (!base) return
-    let isCurrent = true
-    const timer = setTimeout(() => checkNameAvailability(base, () => isCurrent), DEBOUNCE_MS)
-    onCleanup(() => {
-      isCurrent = false
-      clearTimeout(timer)
-    })
-  }, { immediate: true })
+  watch(
+    [name, nameTouched],
+    ([text], _, onCleanup) => {
+      const base = text.trim()
+      nameStatus.value = base ? 'checking' : 'idle'
+      if (!base) return
+      let isCurrent = true
+      const timer = setTimeout(() => checkNameAvailability(base, () => isCurrent), DEBOUNCE_MS)
+      onCleanup(() => {
+        isCurrent = false
+        clearTimeout(timer)
+      })
+    },
+    { immediate: true },
+  )
 
   function handleNameInput(text: string) {
     nameTouched.value = true

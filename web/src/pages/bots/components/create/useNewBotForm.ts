@@ -49,25 +49,52 @@ export function useNewBotForm(returned?: ReturnedRequest) {
     reasoning_effort: settings?.reasoning_effort ?? 'medium',
     memory_enabled: settings?.memory_enabled ?? true,
   })
-  const urlName = reactive(useBotName(() => form.display_name, { initial: earlier?.name, ownName: returned?.isOutcomeOpen ? earlier?.name : undefined }))
+  const urlName = reactive(
+    useBotName(() => form.display_name, {
+      initial: earlier?.name,
+      ownName: returned?.isOutcomeOpen ? earlier?.name : undefined,
+    }),
+  )
   const computer = reactive(useNewComputer(() => capabilities.cloudRuntime, earlier?.metadata))
-  const memberGrants = shallowRef([ownerGrant(), ...grants.map((grant) => ({ id: `draft-${grant.user_id ?? 'everyone'}`, ...grant }))])
-  const agentType = ref(readAgentAuthorizationDraft(AGENT_AUTHORIZATION_KEYS.form)?.runtime ?? agent?.provider ?? TAVRO_AGENT_VALUE)
-  const directRuntime = computed(() => (isDirectBotAgentRuntime(agentType.value) ? agentType.value : undefined))
+  const memberGrants = shallowRef([
+    ownerGrant(),
+    ...grants.map((grant) => ({ id: `draft-${grant.user_id ?? 'everyone'}`, ...grant })),
+  ])
+  const agentType = ref(
+    readAgentAuthorizationDraft(AGENT_AUTHORIZATION_KEYS.form)?.runtime ??
+      agent?.provider ??
+      TAVRO_AGENT_VALUE,
+  )
+  const directRuntime = computed(() =>
+    isDirectBotAgentRuntime(agentType.value) ? agentType.value : undefined,
+  )
   const account = shallowRef(NO_ACCOUNT)
 
-  watch([models, () => capabilities.defaultChatModel, agentType], () => {
-    if (directRuntime.value || form.chat_model_id) return
-    form.chat_model_id = resolvePlatformDefaultChatModelId(models.value ?? [], capabilities.defaultChatModel)
-    if (form.chat_model_id) form.reasoning_effort = resolvePlatformDefaultChatEffort(capabilities.defaultChatEffort) || form.reasoning_effort
-  }, { immediate: true })
+  watch(
+    [models, () => capabilities.defaultChatModel, agentType],
+    () => {
+      if (directRuntime.value || form.chat_model_id) return
+      form.chat_model_id = resolvePlatformDefaultChatModelId(
+        models.value ?? [],
+        capabilities.defaultChatModel,
+      )
+      if (form.chat_model_id)
+        form.reasoning_effort =
+          resolvePlatformDefaultChatEffort(capabilities.defaultChatEffort) || form.reasoning_effort
+    },
+    { immediate: true },
+  )
 
   const isComplete = computed(() => {
     const hasAccount = !directRuntime.value || (account.value.ready && !account.value.busy)
     return computer.isValid && hasAccount && !!form.display_name.trim() && urlName.nameStatus === 'available'
   })
 
-  const identity = () => ({ name: urlName.name.trim(), display_name: form.display_name.trim(), avatar_url: form.avatar_url.trim() || undefined })
+  const identity = () => ({
+    name: urlName.name.trim(),
+    display_name: form.display_name.trim(),
+    avatar_url: form.avatar_url.trim() || undefined,
+  })
 
   const buildCreatePayload = (): BotCreateRequest => ({
     ...identity(),
@@ -80,16 +107,36 @@ export function useNewBotForm(returned?: ReturnedRequest) {
 
   function createStartOptions(): BotCreateStartOptions {
     const runtime = directRuntime.value
-    const model = !runtime && form.chat_model_id ? { chat_model_id: form.chat_model_id, reasoning_effort: form.reasoning_effort || undefined } : {}
+    const model =
+      !runtime && form.chat_model_id
+        ? { chat_model_id: form.chat_model_id, reasoning_effort: form.reasoning_effort || undefined }
+        : {}
     return {
       display: identity(),
       grants: memberGrants.value
         .filter(({ is_owner }) => !is_owner)
-        .map(({ subject_type = 'user', user_id, permissions = [] }) => ({ subject_type, user_id, permissions })),
+        .map(({ subject_type = 'user', user_id, permissions = [] }) => ({
+          subject_type,
+          user_id,
+          permissions,
+        })),
       settings: { ...model, memory_enabled: form.memory_enabled },
       agent: runtime && directAgentOption(runtime, account.value),
     }
   }
 
-  return { form, urlName, computer, memberGrants, agentType, directRuntime, account, models, providers, isComplete, buildCreatePayload, createStartOptions }
+  return {
+    form,
+    urlName,
+    computer,
+    memberGrants,
+    agentType,
+    directRuntime,
+    account,
+    models,
+    providers,
+    isComplete,
+    buildCreatePayload,
+    createStartOptions,
+  }
 }

@@ -15,7 +15,9 @@ export function useNewComputer(isCloud: () => boolean, initial?: BotCreateReques
   const diskGib = ref((initial?.initial_volume_capacity_bytes ?? DEFAULT_DISK_GIB * GIB) / GIB)
 
   const maxBytes = computed(() => catalog.value?.max_storage_bytes ?? 0)
-  const limit = computed(() => (catalog.value ? Math.max(1, Math.floor(maxBytes.value / GIB)) : DEFAULT_DISK_GIB))
+  const limit = computed(() =>
+    catalog.value ? Math.max(1, Math.floor(maxBytes.value / GIB)) : DEFAULT_DISK_GIB,
+  )
   /** Unknown while the team's usage is: it must not count as nothing. */
   const storage = computed(() => {
     if (!catalog.value || !usage.value || usage.value.storage_complete === false) return undefined
@@ -28,26 +30,48 @@ export function useNewComputer(isCloud: () => boolean, initial?: BotCreateReques
   const isExhausted = computed(() => storage.value?.remaining === 0)
   const diskNotice = computed(() => {
     if (!storage.value?.used) return ''
-    return t(isExhausted.value ? 'bots.sandboxDemo.storageExhausted' : 'bots.sandboxDemo.storageUsage', storage.value)
+    return t(
+      isExhausted.value ? 'bots.sandboxDemo.storageExhausted' : 'bots.sandboxDemo.storageUsage',
+      storage.value,
+    )
   })
 
   const isOffered = computed(() => classes.value.some(({ code }) => code === classCode.value))
-  watch([catalog, maxDiskGib], () => {
-    if (!catalog.value) return
-    diskGib.value = Math.max(1, Math.min(diskGib.value, maxDiskGib.value))
-    if (!isOffered.value) classCode.value = catalog.value.default_class_code || classes.value[0]?.code || ''
-  }, { immediate: true })
+  watch(
+    [catalog, maxDiskGib],
+    () => {
+      if (!catalog.value) return
+      diskGib.value = Math.max(1, Math.min(diskGib.value, maxDiskGib.value))
+      if (!isOffered.value) classCode.value = catalog.value.default_class_code || classes.value[0]?.code || ''
+    },
+    { immediate: true },
+  )
 
   const hasFailed = computed(() => !!error.value)
   const isFrozen = computed(() => isLoading.value || hasFailed.value)
   const isValid = computed(() => {
     const size = diskGib.value
-    const fits = Number.isSafeInteger(size) && size >= 1 && size * GIB <= maxBytes.value && size <= maxDiskGib.value
+    const fits =
+      Number.isSafeInteger(size) && size >= 1 && size * GIB <= maxBytes.value && size <= maxDiskGib.value
     return !isCloud() || (fits && isOffered.value && !isFrozen.value)
   })
   const metadata = computed(() =>
-    isCloud() ? { initial_workspace_class_code: classCode.value, initial_volume_capacity_bytes: diskGib.value * GIB } : undefined,
+    isCloud()
+      ? { initial_workspace_class_code: classCode.value, initial_volume_capacity_bytes: diskGib.value * GIB }
+      : undefined,
   )
 
-  return { classes, classCode, diskGib, maxDiskGib, diskNotice, isExhausted, hasFailed, isFrozen, isValid, metadata, refetch }
+  return {
+    classes,
+    classCode,
+    diskGib,
+    maxDiskGib,
+    diskNotice,
+    isExhausted,
+    hasFailed,
+    isFrozen,
+    isValid,
+    metadata,
+    refetch,
+  }
 }
