@@ -56,7 +56,7 @@ export function useNewBotForm(returned?: ReturnedRequest) {
     }),
   )
   const computer = reactive(useNewComputer(() => capabilities.cloudRuntime, earlier?.metadata))
-  const memberGrants = shallowRef([
+  const memberGrants = shallowRef<UserAccessGrant[]>([
     ownerGrant(),
     ...grants.map((grant) => ({ id: `draft-${grant.user_id ?? 'everyone'}`, ...grant })),
   ])
