@@ -4,6 +4,7 @@ import { Failure } from '../core/failure'
 import { dataPlane, get, put } from '../core/route'
 import type { State } from '../core/state'
 import type { Bot } from '../world/bots'
+import { findContainer } from '../world/containers'
 import {
   checkCloudSize,
   COMPUTER_CLASSES,
@@ -20,14 +21,18 @@ function metricsOf(state: State, bot: Bot): WorkspaceMetrics {
   const { desired, applied } = sizingOf(state, bot)
   const swing = Math.abs(Math.sin(Date.now() / 20_000))
   const usedBytes = 1840 * MIB
+  const container = findContainer(state, bot)
+  const isRunning = container?.running ?? false
   return {
     supported: true,
     sampled_at: new Date().toISOString(),
-    status: { task_running: true },
+    status: { task_running: isRunning },
     metrics: {
-      cpu: { usage_percent: 3 + 9 * swing, cores: applied.cpu_millicores / 1000 },
-      memory: { usage_bytes: Math.round(410 + 60 * swing) * MIB, limit_bytes: applied.memory_bytes },
-      storage: { used_bytes: usedBytes, limit_bytes: applied.storage_bytes },
+      ...(isRunning && {
+        cpu: { usage_percent: 3 + 9 * swing, cores: applied.cpu_millicores / 1000 },
+        memory: { usage_bytes: Math.round(410 + 60 * swing) * MIB, limit_bytes: applied.memory_bytes },
+      }),
+      storage: container && { used_bytes: usedBytes, limit_bytes: applied.storage_bytes },
     },
     resource_limits: {
       desired,

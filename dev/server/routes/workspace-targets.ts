@@ -1,6 +1,13 @@
 import { Failure } from '../core/failure'
 import { dataPlane, del, get, put } from '../core/route'
-import { computerAccess, computerOf, grantAccess, remoteTarget, workspaceTargetsOf } from '../world/computers'
+import {
+  accessOf,
+  computerAccess,
+  computerOf,
+  grantAccess,
+  remoteTarget,
+  workspaceTargetsOf,
+} from '../world/computers'
 import { toolApprovalOf } from '../world/tool-approval'
 
 export default dataPlane(
@@ -10,6 +17,15 @@ export default dataPlane(
       ...toolApprovalOf(state, bot, target.target_id),
     })),
   })),
+
+  put('/bots/{bot_id}/workspace-targets/primary', { needs: 'manage' }, (call) => {
+    const { state, bot } = call
+    const { target_id } = call.body('target_id')
+    if (!workspaceTargetsOf(state, bot).some((target) => target.target_id === target_id)) {
+      throw new Failure(404, 'workspace_target.not_found')
+    }
+    for (const access of accessOf(state, bot)) access.primary = access.targetId === target_id
+  }),
 
   /** Whoever may talk to a bot may lend it a computer of their own. */
   put('/bots/{bot_id}/workspace-targets/remotes/{runtime_id}', ({ state, bot, user, params }) =>

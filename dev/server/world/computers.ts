@@ -21,6 +21,8 @@ export interface ComputerAccess {
   targetId: string
   botId: string
   computerId: string
+  /** The bot works here by default. */
+  primary?: boolean
 }
 
 export const computers = slice('computers', () => new Map<string, Computer>())
@@ -63,10 +65,9 @@ const NATIVE = {
   name: '',
   status: 'online',
   online: true,
-  primary: true,
 }
 
-export function remoteTarget(state: State, { targetId, computerId }: ComputerAccess) {
+export function remoteTarget(state: State, { targetId, computerId, primary = false }: ComputerAccess) {
   const computer = computers(state).get(computerId)
   const online = computer?.disconnect !== undefined
   return {
@@ -75,14 +76,15 @@ export function remoteTarget(state: State, { targetId, computerId }: ComputerAcc
     name: computer?.name || computer?.hostname || computerId,
     status: online ? 'online' : 'offline',
     online,
-    primary: false,
+    primary,
     runtime_id: computerId,
   }
 }
 
-export const workspaceTargetsOf = (state: State, bot: Bot) => [
-  NATIVE,
-  ...[...computerAccess(state).values()]
-    .filter(({ botId }) => botId === bot.id)
-    .map((access) => remoteTarget(state, access)),
-]
+export const accessOf = (state: State, bot: Bot) =>
+  [...computerAccess(state).values()].filter(({ botId }) => botId === bot.id)
+
+export function workspaceTargetsOf(state: State, bot: Bot) {
+  const remotes = accessOf(state, bot).map((access) => remoteTarget(state, access))
+  return [{ ...NATIVE, primary: !remotes.some(({ primary }) => primary) }, ...remotes]
+}

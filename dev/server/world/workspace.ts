@@ -4,12 +4,13 @@ import { Failure } from '../core/failure'
 import type { State } from '../core/state'
 import { workspaceFiles } from '../seed/files'
 import { type Bot, bots } from './bots'
+import { containers } from './containers'
 
 /** What bots and screens call the root of a workspace. */
 export const WORKSPACE_ROOT = '/data'
 
 /** The real folder behind a bot's `/data`, with its first files at first use. */
-function workspaceFolder({ options }: State, bot: Bot): string {
+export function workspaceFolder({ options }: State, bot: Bot): string {
   const folder = join(options.files, bot.id)
   if (existsSync(folder)) return folder
   mkdirSync(folder, { recursive: true })
@@ -21,8 +22,11 @@ function workspaceFolder({ options }: State, bot: Bot): string {
   return folder
 }
 
+export const copiesFolder = ({ options }: State) => join(options.files, 'copies')
+
 /** Each workspace starts from its first files again when it is next used. */
 export function removeWorkspaces(state: State) {
+  rmSync(copiesFolder(state), { recursive: true, force: true })
   for (const id of bots(state).keys()) rmSync(join(state.options.files, id), { recursive: true, force: true })
 }
 
@@ -47,6 +51,7 @@ const isLink = (file: string) =>
  * `follow: false` a link at the end of the path is meant itself, as when it is renamed or deleted.
  */
 export function workspacePath(state: State, bot: Bot, path: string, { follow = true } = {}): string {
+  if (containers(state).get(bot.id) === null) throw new Failure(404, 'workspace_not_found')
   const wanted = posix.resolve(WORKSPACE_ROOT, path)
   const inside = wanted === WORKSPACE_ROOT || wanted.startsWith(`${WORKSPACE_ROOT}/`)
   if (!inside || wanted.includes('\0')) throw outside()

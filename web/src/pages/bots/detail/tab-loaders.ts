@@ -11,9 +11,9 @@ export const tabLoaders = {
 
   general: notBuilt,
 
-  'remote-runtime': notBuilt,
+  'remote-runtime': () => import('../components/workspace/computers/bot-remote-runtime.vue'),
 
-  container: notBuilt,
+  container: () => import('../components/workspace/bot-container.vue'),
 
   memory: notBuilt,
 

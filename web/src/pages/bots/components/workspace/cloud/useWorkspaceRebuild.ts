@@ -1,0 +1,141 @@
+/** Follows the rebuild of one bot's cloud computer, and sends the user's decisions. */
+import {
+  getBotsByBotIdContainerRebuild,
+  getBotsByBotIdContainerRebuildOptions,
+  postBotsByBotIdContainerRebuild,
+  postBotsByBotIdContainerRebuildActions,
+  type WorkspaceRebuild,
+  type WorkspaceRebuildOptions,
+} from '@tavro/sdk'
+import { useTimeoutFn } from '@vueuse/core'
+import { computed, onScopeDispose, ref, shallowRef } from 'vue'
+import { bytesPerGiB } from '@/utils/computer-capacity'
+import { createGeneration } from '@/utils/generation'
+import { randomUUID } from '@/utils/random-uuid'
+
+const FOLLOW_UP_MS = 3000
+const ENDED_STATES = new Set(['SUCCEEDED', 'CANCELLED', 'FAILED'])
+export const MAX_DISK_GIB = 100
+
+export type RebuildStep = 'start' | 'activate' | 'cancel' | 'cleanup'
+
+export function useWorkspaceRebuild(botId: string, onActivated: () => void) {
+  const request = { path: { bot_id: botId }, throwOnError: true as const }
+  const record = shallowRef<WorkspaceRebuild>()
+  const options = shallowRef<WorkspaceRebuildOptions>()
+  const classCode = ref('')
+  /** As typed. */
+  const diskGiB = ref<string | number>(20)
+  const isBusy = ref(false)
+  const loadFailure = shallowRef<unknown>()
+  const failedStep = shallowRef<{ step: RebuildStep; failure: unknown }>()
+  /** The same for every attempt at one rebuild: a start whose answer was lost cannot begin a second. */
+  let requestId = ''
+  let isDisposed = false
+
+  const isPending = computed(() => !!record.value?.rebuild_id && !ENDED_STATES.has(record.value.state ?? ''))
+  const target = computed(() => options.value?.targets?.[0])
+  const classes = computed(() =>
+    (target.value?.classes ?? []).flatMap(({ code, name }) => (code ? [{ code, label: name || code }] : [])),
+  )
+  const isOffered = computed(() => !!options.value?.available && !isPending.value)
+  const canStart = computed(() => {
+    const size = Number(diskGiB.value)
+    const isSizeValid = Number.isInteger(size) && size >= 1 && size <= MAX_DISK_GIB
+    return isOffered.value && !!target.value?.provider_id && !!classCode.value && isSizeValid && !isBusy.value
+  })
+
+  const reads = createGeneration()
+  const followUp = useTimeoutFn(() => read(false), FOLLOW_UP_MS, { immediate: false })
+  onScopeDispose(() => {
+    isDisposed = true
+    reads.advance()
+  })
+
+  function scheduleRead() {
+    if (isPending.value || record.value?.source_retained || loadFailure.value) followUp.start()
+  }
+
+  async function read(isInitial: boolean) {
+    followUp.stop()
+    const isCurrent = reads.supersede()
+    try {
+      const latest = await getBotsByBotIdContainerRebuild(request)
+      if (!isCurrent()) return
+      record.value = latest.data
+      loadFailure.value = undefined
+      if (isInitial || (!options.value && !isPending.value)) {
+        const offer = await getBotsByBotIdContainerRebuildOptions(request)
+        if (isCurrent()) takeOptions(offer.data)
+      }
+    } catch (failure) {
+      if (isCurrent()) loadFailure.value = failure
+    }
+    if (isCurrent()) scheduleRead()
+  }
+
+  function takeOptions(offer: WorkspaceRebuildOptions) {
+    options.value = offer
+    if (!classes.value.some(({ code }) => code === classCode.value))
+      classCode.value = classes.value[0]?.code ?? ''
+  }
+
+  function send(step: RebuildStep) {
+    if (step !== 'start') {
+      const body = { rebuild_id: record.value?.rebuild_id ?? '', action: step }
+      return postBotsByBotIdContainerRebuildActions({ ...request, body })
+    }
+    requestId ||= randomUUID()
+    const body = {
+      request_id: requestId,
+      target_provider_id: target.value?.provider_id ?? '',
+      class_code: classCode.value,
+      volume_capacity_bytes: Number(diskGiB.value) * bytesPerGiB,
+    }
+    return postBotsByBotIdContainerRebuild({ ...request, body })
+  }
+
+  async function run(step: RebuildStep) {
+    if (step === 'start' ? !canStart.value : isBusy.value || !record.value?.rebuild_id) return
+    isBusy.value = true
+    failedStep.value = undefined
+    try {
+      const { data } = await send(step)
+      if (isDisposed) return
+      // A read from before this step would bring the former state back.
+      reads.advance()
+      record.value = data
+      requestId = ''
+      if (step === 'activate') onActivated()
+      if (step === 'start') void read(false)
+      else followUp.start()
+    } catch (failure) {
+      failedStep.value = { step, failure }
+    } finally {
+      isBusy.value = false
+    }
+  }
+
+  function retry() {
+    const step = failedStep.value?.step
+    return step && (step !== 'start' || !isPending.value) ? run(step) : read(true)
+  }
+
+  void read(true)
+
+  return {
+    record,
+    classes,
+    classCode,
+    diskGiB,
+    isBusy,
+    isPending,
+    canStart,
+    loadFailure,
+    actionFailure: computed(() => failedStep.value?.failure),
+    isShown: computed(() => !!(options.value?.available || record.value?.rebuild_id || loadFailure.value)),
+    showsForm: computed(() => isOffered.value && record.value?.state !== 'SUCCEEDED'),
+    run,
+    retry,
+  }
+}

@@ -1,0 +1,103 @@
+/** What can be done to a workspace that exists: one action at a time, each ending in a toast. */
+import {
+  type ContainerSnapshot,
+  deleteBotsByBotIdContainer,
+  postBotsByBotIdContainerDataRestore,
+  postBotsByBotIdContainerRemovalCancel,
+  postBotsByBotIdContainerSnapshots,
+  postBotsByBotIdContainerSnapshotsRollback,
+  postBotsByBotIdContainerStart,
+  postBotsByBotIdContainerStop,
+} from '@tavro/sdk'
+import { toast } from '@tavro/ui'
+import { ref } from 'vue'
+import { toastApiError } from '@/lib/api-error-toast'
+import { canRollbackSnapshot } from './snapshot-rules'
+import type { ContainerAction, WorkspaceContext, WorkspaceState } from './workspace-state'
+
+export type WorkspaceActions = ReturnType<typeof createWorkspaceActions>
+
+export function createWorkspaceActions({ request, t }: WorkspaceContext, state: WorkspaceState) {
+  const snapshotName = ref('')
+  const rollbackVersion = ref<number>()
+
+  /** True when the action went well. */
+  async function runContainerAction(action: ContainerAction, operation: () => Promise<string | undefined>) {
+    const hasSubject = action === 'create' || state.container.value !== undefined
+    if (!hasSubject || state.action.value || state.isBotPending.value) return false
+    state.action.value = action
+    try {
+      const successKey = await operation()
+      if (successKey) toast.success(t(successKey))
+      return true
+    } catch (failure) {
+      toastApiError(failure, t('bots.container.actionFailed'))
+      return false
+    } finally {
+      state.action.value = ''
+    }
+  }
+
+  const runAndReload = (action: ContainerAction, call: () => Promise<unknown>, successKey: string) =>
+    runContainerAction(action, async () => {
+      await call()
+      await state.loadContainerData(false)
+      return successKey
+    })
+
+  async function requestRemoval(preserveData: boolean): Promise<undefined> {
+    await deleteBotsByBotIdContainer({
+      ...request,
+      query: preserveData ? { preserve_data: true } : undefined,
+    })
+    state.markRemoving(preserveData)
+  }
+
+  const handleCreateSnapshot = () =>
+    runContainerAction('snapshot', async () => {
+      await postBotsByBotIdContainerSnapshots({
+        ...request,
+        body: { snapshot_name: snapshotName.value.trim() },
+      })
+      snapshotName.value = ''
+      await state.loadSnapshots()
+      return 'bots.container.snapshotSuccess'
+    })
+
+  async function handleRollbackSnapshot(snapshot: ContainerSnapshot) {
+    if (!canRollbackSnapshot(snapshot)) return
+    const { version } = snapshot
+    rollbackVersion.value = version
+    const rollBack = () => postBotsByBotIdContainerSnapshotsRollback({ ...request, body: { version } })
+    await runAndReload('rollback', rollBack, 'bots.container.rollbackSuccess')
+    rollbackVersion.value = undefined
+  }
+
+  return {
+    snapshotName,
+    rollbackVersion,
+    runContainerAction,
+    requestRemoval,
+    handleCreateSnapshot,
+    handleRollbackSnapshot,
+    handleStartContainer: () =>
+      runAndReload('start', () => postBotsByBotIdContainerStart(request), 'bots.container.startSuccess'),
+    handleStopContainer: () =>
+      runAndReload('stop', () => postBotsByBotIdContainerStop(request), 'bots.container.stopSuccess'),
+    /** Success is told when the server has finished the removal. */
+    handleDeleteContainer: (preserveData: boolean) =>
+      runContainerAction(preserveData ? 'delete-preserve' : 'delete', () => requestRemoval(preserveData)),
+    handleCancelRemoval: () =>
+      runAndReload(
+        'cancel-removal',
+        () => postBotsByBotIdContainerRemovalCancel(request),
+        'bots.container.removal.cancelSuccess',
+      ),
+    handleRestorePreservedData: () =>
+      runAndReload(
+        'restore',
+        () => postBotsByBotIdContainerDataRestore(request),
+        'bots.container.restoreSuccess',
+      ),
+  }
+}

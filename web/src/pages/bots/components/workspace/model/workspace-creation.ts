@@ -1,0 +1,106 @@
+/** Creates a workspace, or deletes it and creates it anew with its data. */
+import type { ContainerCreateRequest, ContainerCreateStreamEvent, ContainerLayerStatus } from '@tavro/sdk'
+import { shallowRef } from 'vue'
+import { postBotsByBotIdContainerStream } from '@/composables/api/useContainerStream'
+import { UserFacingError } from '@/lib/api-error'
+import type { CreateForm } from './create-form'
+import type { WorkspaceActions } from './workspace-actions'
+import type { WorkspaceContext, WorkspaceState } from './workspace-state'
+
+export interface ContainerCreateProgress {
+  phase: 'preserving' | 'pulling' | 'creating' | 'restoring'
+  layers?: ContainerLayerStatus[]
+}
+
+interface Collaborators {
+  state: WorkspaceState
+  actions: WorkspaceActions
+  form: CreateForm
+  onCreated: () => void
+}
+
+export function createWorkspaceCreation(
+  { request, capabilities, t }: WorkspaceContext,
+  { state, actions, form, onCreated }: Collaborators,
+) {
+  const progress = shallowRef<ContainerCreateProgress>()
+
+  function applyCreateContainerEvent(event: ContainerCreateStreamEvent) {
+    if (event.type === 'error') throw new Error('Workspace creation failed', { cause: event })
+    if (event.type === 'creating' || event.type === 'restoring') progress.value = { phase: event.type }
+    else if (event.type === 'pull_progress') progress.value = { phase: 'pulling', layers: event.layers }
+    else if (event.type !== 'complete') progress.value = { phase: 'pulling' }
+  }
+
+  /** Never throws: what became of the workspace has to be read whichever way the stream ended. */
+  async function createContainerSSE(body: ContainerCreateRequest) {
+    const outcome = { isComplete: false, dataRestored: false, failure: undefined as unknown }
+    progress.value = { phase: 'pulling' }
+    try {
+      const { stream } = await postBotsByBotIdContainerStream({ ...request, body })
+      for await (const event of stream) {
+        applyCreateContainerEvent(event)
+        if (event.type !== 'complete') continue
+        outcome.isComplete = true
+        outcome.dataRestored ||= event.container.data_restored === true
+      }
+    } catch (failure) {
+      // A connection that breaks after "complete" has lost nothing.
+      if (!outcome.isComplete) outcome.failure = failure
+    }
+    return outcome
+  }
+
+  /** Throws unless the workspace exists afterwards. */
+  async function build(body: ContainerCreateRequest) {
+    const { isComplete, dataRestored, failure } = await createContainerSSE(body)
+    state.keepsRemovedRecord.value = false
+    const isRead = await state.loadContainerData(false)
+    // What is still on screen then is the workspace that was deleted.
+    if (!isRead) state.container.value = undefined
+    if (!isRead && isComplete) state.isMissing.value = false
+    const exists = isRead ? state.container.value !== undefined : isComplete
+    if (failure || !exists) throw failure ?? new UserFacingError(t('errors.workspace_create_failed'))
+    onCreated()
+    return dataRestored
+  }
+
+  async function run(action: 'create' | 'recreate', operation: () => Promise<string>) {
+    return actions.runContainerAction(action, async () => {
+      try {
+        return await operation()
+      } finally {
+        progress.value = undefined
+        state.keepsRemovedRecord.value = false
+      }
+    })
+  }
+
+  const handleCreateContainer = () =>
+    run('create', async () => {
+      const isCloud = capabilities.cloudRuntime
+      if (!isCloud && form.lacksDevices()) throw new UserFacingError(t('bots.container.gpuDevicesRequired'))
+      const dataRestored = await build(isCloud ? { restore_data: false } : form.toRequest())
+      form.clear()
+      return dataRestored ? 'bots.container.createRestoreSuccess' : 'bots.container.createSuccess'
+    })
+
+  const handleRecreateContainer = () =>
+    run('recreate', async () => {
+      // A cloud server attaches the kept disk by itself.
+      const restoresData = !capabilities.cloudRuntime
+      progress.value = { phase: 'preserving' }
+      state.keepsRemovedRecord.value = true
+      await actions.requestRemoval(true)
+      await state.followRemoval()
+      if (state.container.value?.removal)
+        throw new UserFacingError(t('bots.container.removal.recreateStopped'))
+      // Should the build fail, the next attempt by hand takes the data back.
+      form.presetAfterRemoval(state.container.value?.image, restoresData)
+      await build({ restore_data: restoresData })
+      form.clear()
+      return 'bots.container.legacyRecreateSuccess'
+    })
+
+  return { progress, handleCreateContainer, handleRecreateContainer }
+}

@@ -1,0 +1,82 @@
+import { useQueryCache } from '@pinia/colada'
+import { inject, type InjectionKey, onActivated, onDeactivated, onScopeDispose, provide, watch } from 'vue'
+import { useI18n } from 'vue-i18n'
+import { useBotQuery } from '@/composables/api/fetch-bot'
+import { useBotStatusMeta } from '@/composables/useBotStatusMeta'
+import { useVisiblePoll } from '@/composables/useVisiblePoll'
+import { getCurrentTeamId } from '@/lib/api-client'
+import { useCapabilitiesStore } from '@/store/capabilities'
+import { createWorkspace, type Workspace } from './model/workspace'
+
+const METRICS_POLL_INTERVAL_MS = 10_000
+const PENDING_BOT_POLL_MS = 3000
+
+const WorkspaceKey: InjectionKey<Workspace> = Symbol('workspace')
+
+/** By bot id: workspaces whose tab was closed during an action. A tab that opens meanwhile shows that action. */
+const leftAtWork = new Map<string, Workspace>()
+
+function takeLeftAtWork(botId: string): Workspace | undefined {
+  const workspace = leftAtWork.get(botId)
+  leftAtWork.delete(botId)
+  return workspace?.state.action.value ? workspace : undefined
+}
+
+/** Keeps a bot's workspace current while its tab shows, and hands it to the components inside. */
+export function provideWorkspace(botId: string): Workspace {
+  const { t } = useI18n()
+  const cache = useQueryCache()
+  const botQuery = useBotQuery(botId)
+  const { isPending } = useBotStatusMeta(botQuery.data, t)
+
+  const request = {
+    path: { bot_id: botId },
+    headers: { 'X-Team-ID': getCurrentTeamId() },
+    throwOnError: true as const,
+  }
+  // The bot remembers the new image, and one that had failed is ready now. A failed read is its query's error.
+  const refreshBot = () => Promise.allSettled([cache.invalidateQueries({ key: ['bot'] })])
+  const workspace =
+    takeLeftAtWork(botId) ?? createWorkspace({ request, capabilities: useCapabilitiesStore(), t }, refreshBot)
+  const { state, form } = workspace
+
+  state.viewers.value += 1
+  onScopeDispose(() => {
+    state.viewers.value -= 1
+    if (state.action.value) leftAtWork.set(botId, workspace)
+  })
+
+  // An action reads everything again when it ends.
+  const enter = () => state.action.value || state.loadContainerData(true)
+  let isAway = false
+  onDeactivated(() => (isAway = true))
+  onActivated(() => isAway && enter())
+  void enter()
+
+  watch(
+    isPending,
+    (pending, wasPending) => {
+      state.isBotPending.value = pending
+      if (wasPending) void state.loadContainerData(false)
+    },
+    { immediate: true },
+  )
+  watch(
+    [state.isMissing, () => botQuery.data.value?.metadata],
+    ([isMissing, metadata]) => (isMissing ? form.prefill(metadata) : form.allowPrefill()),
+    { immediate: true },
+  )
+  useVisiblePoll(botQuery.refetch, PENDING_BOT_POLL_MS, { enabled: isPending })
+  useVisiblePoll(state.refreshContainerMetricsSilently, METRICS_POLL_INTERVAL_MS, {
+    enabled: () => !!state.container.value && !state.isBusy.value,
+  })
+
+  provide(WorkspaceKey, workspace)
+  return workspace
+}
+
+export function useWorkspace(): Workspace {
+  const workspace = inject(WorkspaceKey)
+  if (!workspace) throw new Error('This component needs the workspace tab around it')
+  return workspace
+}
