@@ -96,14 +96,6 @@ export default dataPlane(
     yield* followBuild(call, bot)
     yield { type: 'ready' as const, bot: botRecord(bot, user) }
   }),
-
-  post('/bots/{bot_id}/container', { needs: 'manage' }, async function* (call) {
-    const { state, bot } = call
-    if (bot.status !== 'failed' && bot.status !== 'creating')
-      throw new Failure(409, 'workspace.state_changed')
-    if (bot.status === 'failed') startBuild(state, bot)
-    yield* followBuild(call, bot)
-  }),
 )
 
 export const commands = {

@@ -3,7 +3,7 @@ import { Failure } from '../core/failure'
 import { slice, type State } from '../core/state'
 import type { Bot } from './bots'
 
-export const DEFAULT_IMAGE = 'docker.io/library/debian:bookworm-slim'
+export const DEFAULT_IMAGE = 'docker.io/tavro/workspace:2.14'
 
 export interface Container {
   image: string

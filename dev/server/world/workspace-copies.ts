@@ -24,6 +24,11 @@ export function restoreCopy(state: State, bot: Bot, name: CopyName) {
   copyTree(copyFolder(state, bot, name), workspaceFolder(state, bot))
 }
 
+export function restoreKeptData(state: State, bot: Bot) {
+  restoreCopy(state, bot, 'preserved')
+  dropCopy(state, bot, 'preserved')
+}
+
 /** The folder itself stays: without it the workspace would get its first files again. */
 export function emptyWorkspace(state: State, bot: Bot) {
   const folder = workspaceFolder(state, bot)
