@@ -1,0 +1,59 @@
+/** The Workspace tab of a bot: its files survive what promises to keep them, and success is told only when true. */
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import type { Page } from 'playwright-core'
+import { beforeEach, expect, it } from 'vitest'
+import { botIds, bots } from '../dev/server/world/bots'
+import { workspacePath } from '../dev/server/world/workspace'
+import { control, openWorkspace, server } from './support/world'
+
+const CONTAINER = `/api/tavro/bots/${botIds.mira}/container`
+let keptFile: string
+
+beforeEach(async () => {
+  await control('pace', { factor: 0 })
+  keptFile = workspacePath(server.state, bots(server.state).get(botIds.mira)!, '/data/kept.txt')
+  writeFileSync(keptFile, 'kept')
+})
+
+const open = () => openWorkspace({ path: '/settings/bots/mira?tab=container' })
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+const dialogButton = (page: Page, name: string) => button(page, name).and(page.locator('[role=dialog] *'))
+const told = (page: Page, text: string) => page.getByText(text, { exact: true }).first().waitFor()
+
+async function createWorkspace(page: Page) {
+  await button(page, 'Create workspace').click()
+  await dialogButton(page, 'Create workspace').click()
+}
+
+it('brings back the files that were kept through a deletion', async () => {
+  const page = await open()
+  await button(page, 'Delete').click()
+  await dialogButton(page, 'Delete').click()
+  await told(page, 'Workspace deleted and data preserved')
+  expect(existsSync(keptFile)).toBe(false)
+
+  await createWorkspace(page)
+  await told(page, 'Workspace created and data restored')
+  expect(readFileSync(keptFile, 'utf8')).toBe('kept')
+})
+
+it('shows no workspace after a recreation that failed halfway, and still restores its files', async () => {
+  await control('workspace', { bot: 'mira', legacy: true })
+  await control('fail-build')
+  const page = await open()
+  await button(page, 'Recreate').click()
+  await told(page, 'No workspace yet')
+  expect(await page.getByText('Workspace recreated').count()).toBe(0)
+
+  await createWorkspace(page)
+  await told(page, 'Workspace created and data restored')
+  expect(readFileSync(keptFile, 'utf8')).toBe('kept')
+})
+
+it('offers no change of limits that could not be read', async () => {
+  await control('fail', { call: `GET ${CONTAINER}/metrics`, status: 503, times: 9 })
+  const page = await open()
+  await told(page, 'No metrics available.')
+  await expect.poll(() => button(page, 'Delete').isEnabled()).toBe(true)
+  expect(await button(page, 'Edit').isEnabled()).toBe(false)
+})
