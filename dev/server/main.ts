@@ -4,6 +4,7 @@ import { parseArgs } from 'node:util'
 import { openDataFolder } from './core/data-folder'
 import { startServer } from './index'
 import { users } from './world/accounts'
+import { teams } from './world/teams'
 
 const { values } = parseArgs({
   options: {
@@ -38,5 +39,10 @@ if (process.connected === false) await end()
 console.log(`Tavro's stand-in server: ${server.url}`)
 console.log(`It keeps what you make in ${folder}; delete that folder to start anew.`)
 console.log(`Password of everybody: ${server.state.options.password}`)
-for (const { email, displayName } of users(server.state).values())
-  console.log(`  ${email.padEnd(24)} ${displayName}`)
+for (const user of users(server.state).values()) {
+  const hasTeam = [...teams(server.state).values()].some(({ members }) => members.has(user.id))
+  const canStart = !hasTeam && user.teamCreationAllowed && user.status === 'USER_STATUS_ACTIVE'
+  console.log(
+    `  ${user.email.padEnd(24)} ${user.displayName}${canStart ? ' (no team yet: starts from nothing)' : ''}`,
+  )
+}

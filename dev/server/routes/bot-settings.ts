@@ -9,7 +9,8 @@ const settings = slice('bot-settings', () => new Map<string, BotSettingsChange>(
 export function settingsOf(state: State, bot: Bot): BotSettings {
   const zone = { effective_timezone: bot.timezone || 'UTC', inherited_timezone: 'UTC' }
   const known = settings(state).get(bot.id) ?? {
-    chat_model_id: stableId('model deep'),
+    // A bot that was created here has no model until one is saved.
+    chat_model_id: Object.values<string>(botIds).includes(bot.id) ? stableId('model deep') : '',
     chat_runtime: 'model',
     chat_acp_agent_id: '',
     chat_acp_project_path: '/data',

@@ -91,6 +91,12 @@ export const bots = slice<Map<string, Bot>>(
         }),
       ].map((item) => [item.id, item]),
     ),
+  {
+    // No timer finishes a workspace that the last process was building.
+    onRestore(restored) {
+      for (const item of restored.values()) if (item.status === 'creating') item.status = 'failed'
+    },
+  },
 )
 
 export function botOf(state: State, teamId: string, idOrName: string): Bot | undefined {

@@ -9,6 +9,7 @@ import {
 } from '@/composables/api/botCreateTerminal'
 import type { BotCreateProgress } from '@/composables/api/useBotCreateStream'
 import { renderI18nMessage } from '@/i18n/catalogs'
+import { teamHeader } from '@/lib/api-client'
 import { apiErrorCorrelation, type CorrelationIds, parseTavroError } from '@/lib/api-error'
 import { resolveApiErrorMessage } from '@/lib/api-error-text'
 import {
@@ -65,10 +66,11 @@ export const newCreation = (fields: Partial<Creation> = {}): Creation =>
   })
 
 /** Every call goes to the team in which the creation began, whichever is current by then. */
-export function callOptions({ teamId, life }: Creation) {
-  const headers: Record<string, string> = teamId ? { 'X-Team-ID': teamId } : {}
-  return { headers, signal: life.signal, throwOnError: true as const }
-}
+export const callOptions = ({ teamId, life }: Creation) => ({
+  headers: teamHeader(teamId),
+  signal: life.signal,
+  throwOnError: true as const,
+})
 
 export function directRuntimeOf({ options }: Creation) {
   const runtime = botAgentRuntimeForProvider(options.agent?.provider)

@@ -4,6 +4,7 @@ import { type BotCreateRequest, getBotsQueryKey } from '@tavro/sdk'
 import { toast } from '@tavro/ui'
 import { defineStore } from 'pinia'
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
+import { markStale } from '@/composables/api/mark-stale'
 import { botCreateProgressPercent } from '@/composables/api/useBotCreateStream'
 import { getCurrentTeamId } from '@/lib/api-client'
 import { apiErrorToastOptions } from '@/lib/api-error-toast'
@@ -85,8 +86,7 @@ export const useBotCreateProgressStore = defineStore('bot-create-progress', () =
         : NOTHING_APPLIED
     if (creation.life.signal.aborted) return result
     const { failure, options, teamId } = creation
-    // A failed reload is the error of the list's own query.
-    queries.invalidateQueries({ key: getBotsQueryKey() }).catch(() => {})
+    void markStale(queries, getBotsQueryKey())
     if (failure) {
       if (!isShown.value) toast.error(failure.text, apiErrorToastOptions(failure.details))
     } else if (options.onboarding && teamId === getCurrentTeamId()) {

@@ -1,0 +1,40 @@
+import { flushPromises } from '@vue/test-utils'
+import { beforeEach, expect, it } from 'vitest'
+import { type Answers, mountWithAnswers } from '@/lib/answering-server.fixtures'
+import AgentAuthorization from './agent-authorization.vue'
+
+const READ = 'GET /agent-authorizations/a1'
+const DISCARD = 'DELETE /agent-authorizations/a1'
+const staged = (changes = {}) => ({
+  id: 'a1',
+  runtime: 'codex',
+  auth_kind: 'openai_api_key',
+  status: 'ready',
+  expires_at: new Date(Date.now() + 60_000).toISOString(),
+  ...changes,
+})
+
+beforeEach(() => sessionStorage.setItem('draft', JSON.stringify({ id: 'a1', runtime: 'codex' })))
+const openPanel = (answer: Answers[string]) =>
+  mountWithAnswers(AgentAuthorization, { runtime: 'codex', storageKey: 'draft' }, { [READ]: answer })
+
+it.each([
+  ['ready', staged(), true, 'API key saved'],
+  ['expired', staged({ expires_at: '2020-01-01T00:00:00Z' }), false, 'has expired'],
+  ['claimed', staged({ status: 'claimed' }), false, 'encrypted at rest'],
+])('restores a key that is %s', async (_, answer, ready, text) => {
+  const { wrapper } = await openPanel(answer)
+  expect(wrapper.emitted('status')?.at(-1)).toEqual([
+    { ready, busy: false, id: ready ? 'a1' : '', auth: 'api_key' },
+  ])
+  expect(wrapper.text()).toContain(text)
+  expect(sessionStorage.getItem('draft') !== null).toBe(ready)
+})
+
+it.each([false, true])('discards the key on leaving, unless it was handed off (%s)', async (isHandedOff) => {
+  const { wrapper, calls } = await openPanel(staged())
+  if (isHandedOff) (wrapper.vm as InstanceType<typeof AgentAuthorization>).handoff()
+  wrapper.unmount()
+  await flushPromises()
+  expect(calls.includes(DISCARD)).toBe(!isHandedOff)
+})
