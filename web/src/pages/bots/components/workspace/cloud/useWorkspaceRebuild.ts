@@ -29,7 +29,7 @@ export function useWorkspaceRebuild(botId: string, onActivated: () => void) {
   const isBusy = ref(false)
   const loadFailure = shallowRef<unknown>()
   const failedStep = shallowRef<{ step: RebuildStep; failure: unknown }>()
-  /** The same for every attempt at one rebuild: a start whose answer was lost cannot begin a second. */
+  /** Kept until the server answers, so that it can recognise a retry as a duplicate. */
   let requestId = ''
   let isDisposed = false
 
