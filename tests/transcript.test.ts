@@ -60,3 +60,37 @@ it('jumps by the rail, and steps through the pictures of a chat', async () => {
     .poll(async () => (await page.locator('[data-role=user]').first().boundingBox())?.y)
     .toBeGreaterThan(0)
 })
+
+it('parks a message of many lines where it parks every other, and brings a queued one into view', async () => {
+  await control('pace', { factor: 0 })
+  const page = await openWorkspace({ path: '/bot/mira' })
+  const top = async () => (await page.locator('[data-role=user]').last().boundingBox())?.y
+  await say(page, 'plain')
+  await say(page, 'One line')
+  const parked = expect.closeTo((await top()) ?? 0, -1)
+  await say(page, 'a\nb\nc\nd\ne\nf')
+  await expect.poll(top).toEqual(parked)
+
+  await composer(page).fill('approval')
+  await page.keyboard.press('Enter')
+  const allow = page.getByRole('button', { name: 'Allow', exact: true })
+  await allow.waitFor()
+  await composer(page).fill('Queued')
+  await page.keyboard.press('Enter')
+  await page.getByRole('textbox', { name: 'Queued message' }).waitFor()
+  await allow.click()
+  await replies(page).last().getByText('Queued').waitFor()
+  await expect.poll(top).toBeLessThan(page.viewportSize()!.height / 2)
+})
+
+it('sends from a composer that got the focus without the pointer, beside the active pane', async () => {
+  await control('pace', { factor: 0 })
+  const page = await openWorkspace({ path: '/bot/mira' })
+  await say(page, 'Left')
+  await page.keyboard.press('Alt+Shift+R')
+  await expect.poll(() => composer(page).count()).toBe(2)
+  const inactive = page.locator('[data-workbench-panel-id]:not([data-workbench-active-panel])')
+  await inactive.locator('textarea').fill('From the other pane')
+  await page.keyboard.press('Enter')
+  await replies(page).getByText('From the other pane').first().waitFor()
+})

@@ -1,6 +1,6 @@
 import { watch } from 'vue'
 import type { ChatMessage } from '@/store/chat/types'
-import { isRuntimeContinuationUserTurn, isRuntimeSteerUserTurn } from '@/store/chat-list.normalize'
+import { isRuntimeSteerUserTurn } from '@/store/chat-list.normalize'
 
 type Messages = () => readonly ChatMessage[]
 type Pin = (anchorId: string) => unknown
@@ -24,8 +24,11 @@ function watchQueueTurn(messages: Messages, matches: (message: ChatMessage) => b
   )
 }
 
+/** The server doesn't mark a follow-up: it comes as the prompt of a new run. */
+const isRunPrompt = (turn: ChatMessage) => turn.role === 'user' && !!turn.runtimeRunId && !turn.runtimeSteer
+
 /** Parks a steer or a follow-up that has become a turn, as a sent message is parked. */
 export function useQueueTurnAnchors(messages: Messages, pinAfterSteer: Pin, pinAfterFollowUp: Pin) {
   watchQueueTurn(messages, isRuntimeSteerUserTurn, pinAfterSteer)
-  watchQueueTurn(messages, isRuntimeContinuationUserTurn, pinAfterFollowUp)
+  watchQueueTurn(messages, isRunPrompt, pinAfterFollowUp)
 }

@@ -2,7 +2,7 @@
  * Where a sent message comes to rest. It is parked near the top of the view, and its turn keeps empty room below it (the
  * reserve), so that the reply grows into sight instead of pushing the message away.
  */
-import { nextTick, shallowReactive, watch } from 'vue'
+import { nextTick, shallowReactive, shallowRef, watch } from 'vue'
 import { prefersReducedMotion } from '@/utils/environment'
 import { animateTurnEntrance } from './send-motion'
 import { lowestScrollTop } from './smooth-scroll'
@@ -37,23 +37,28 @@ export interface Scroller {
 export interface TurnPinsOptions {
   scroller: Scroller
   messages: () => readonly { id: string; role: string }[]
+  dockHeight: () => number
 }
 
-export function createTurnPins({ scroller, messages }: TurnPinsOptions) {
+export function createTurnPins({ scroller, messages, dockHeight }: TurnPinsOptions) {
   /** The least height of a turn, in whole pixels. */
   const turnReserves = shallowReactive(new Map<string, number>())
   /** The pin that waits for its message to be drawn: any but `anchorId`. */
   let pending: { anchorId: string | undefined; hold?: number } | undefined
   let pinnedTurnId: string | undefined
+  const dockHeightAtPin = shallowRef(0)
   let attempts = 0
   let appliedAttempt = 0
 
   const lastUserMessageId = () => messages().findLast(({ role }) => role === 'user')?.id
 
+  /** The composer shrinks after a send, as its lines and files go. The reserve takes that room, or the message would sink. */
+  const minHeightOf = (reserve: number) => `${reserve + Math.max(0, dockHeightAtPin.value - dockHeight())}px`
+
   function setReserve(turnId: string, height: number, turn?: HTMLElement) {
     turnReserves.set(turnId, height)
     // At once: what is measured next has to include it.
-    if (turn) turn.style.minHeight = `${height}px`
+    if (turn) turn.style.minHeight = minHeightOf(height)
   }
 
   function arm(anchorId = lastUserMessageId()): PinRollback {
@@ -64,6 +69,7 @@ export function createTurnPins({ scroller, messages }: TurnPinsOptions) {
       pending,
       pinnedTurnId,
       reserves: [...turnReserves],
+      dockHeightAtPin: dockHeightAtPin.value,
       top: root?.scrollTop ?? 0,
     }
     scroller.isFollowing = false
@@ -76,6 +82,7 @@ export function createTurnPins({ scroller, messages }: TurnPinsOptions) {
       scroller.isFollowing = before.isFollowing
       pending = before.pending
       pinnedTurnId = before.pinnedTurnId
+      dockHeightAtPin.value = before.dockHeightAtPin
       turnReserves.clear()
       for (const [turnId, height] of before.reserves) turnReserves.set(turnId, height)
       void nextTick(() => {
@@ -92,6 +99,7 @@ export function createTurnPins({ scroller, messages }: TurnPinsOptions) {
     const hold = oldTurn?.offsetHeight ?? 0
     const rollback = arm(anchorId)
     pending = { anchorId, hold }
+    dockHeightAtPin.value = dockHeight()
     if (pinnedTurnId === oldId) {
       turnReserves.delete(oldId)
       pinnedTurnId = newId
@@ -114,6 +122,7 @@ export function createTurnPins({ scroller, messages }: TurnPinsOptions) {
     if (pinnedTurnId && pinnedTurnId !== promptId) retireReserve(root, pinnedTurnId)
     pinnedTurnId = promptId
     appliedAttempt = attempts
+    dockHeightAtPin.value = dockHeight()
 
     const turnTop = getElementAbsoluteTop(turn, root)
     const promptOffset = getElementAbsoluteTop(prompt, root) - turnTop
@@ -197,7 +206,7 @@ export function createTurnPins({ scroller, messages }: TurnPinsOptions) {
     },
     turnReserveStyle(turnId: string) {
       const height = turnReserves.get(turnId)
-      return height === undefined ? undefined : { minHeight: `${height}px` }
+      return height === undefined ? undefined : { minHeight: minHeightOf(height) }
     },
     forget() {
       attempts++
@@ -208,7 +217,8 @@ export function createTurnPins({ scroller, messages }: TurnPinsOptions) {
 
     pinAfterSend: () => arm(),
     pinAfterSteer,
-    pinAfterFollowUp: (anchorId: string): PinRollback => (pending ? () => {} : pinAfterSteer(anchorId)),
+    /** The view rests at this message, and no other waits for its place. */
+    isParkedAt: (messageId: string) => !pending && pinnedTurnId === messageId,
     pinAfterEdit: (editedId: string, replacementId: string) => armRestart(editedId, replacementId, editedId),
     pinAfterRetry: (promptId: string) => armRestart(promptId, promptId, undefined),
   }

@@ -25,9 +25,11 @@ export interface ChatScrollOptions {
   isActive: () => boolean
   /** The session, or for a new chat "draft:" and its view. */
   sessionId: () => string
+  /** Of what lies over the end of the transcript. */
+  dockHeight: () => number
 }
 
-export function useChatScroll({ scrollEl, messages, isActive, sessionId }: ChatScrollOptions) {
+export function useChatScroll({ scrollEl, messages, isActive, sessionId, dockHeight }: ChatScrollOptions) {
   const isAtBottom = ref(true)
   const highlightedMessageId = ref('')
   /** Until a pane that was hidden shows again what it showed, nothing that moves counts. */
@@ -71,7 +73,7 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId }: ChatS
       if (root && !isScrollingSmoothly) scroller.scrollAtOnce(root, lowestScrollTop(root))
     },
   }
-  const pins = createTurnPins({ scroller, messages })
+  const pins = createTurnPins({ scroller, messages, dockHeight })
 
   const isNearBottom = (root: HTMLElement, ignored = 0) =>
     lowestScrollTop(root) - ignored - root.scrollTop < NEAR_BOTTOM_THRESHOLD_PX
@@ -251,7 +253,10 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId }: ChatS
     turnReserveStyle: pins.turnReserveStyle,
     pinAfterSend: pins.pinAfterSend,
     pinAfterSteer: pins.pinAfterSteer,
-    pinAfterFollowUp: pins.pinAfterFollowUp,
+    /** Only for a reader who sees the end of the reply before it: the others stay where they are. */
+    pinAfterFollowUp(anchorId: string) {
+      if (isAtBottom.value && pins.isParkedAt(anchorId)) pins.pinAfterSteer(anchorId)
+    },
     pinAfterEdit: pins.pinAfterEdit,
     pinAfterRetry: pins.pinAfterRetry,
     scrollToMessage,
@@ -274,7 +279,9 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId }: ChatS
       root.dispatchEvent(new WheelEvent('wheel', event))
       root.scrollBy({ top: event.deltaY, behavior: 'instant' })
     },
-    markEscaped: () => void (scroller.isFollowing = false),
+    markEscaped() {
+      scroller.isFollowing = false
+    },
     onMessageActive(isVisible: boolean, { id }: { id: string }) {
       if (!isLocked) reading.note(id, isVisible)
     },
