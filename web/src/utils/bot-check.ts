@@ -1,11 +1,16 @@
 import type { BotCheck } from '@tavro/sdk'
-import { firstText, trimmedText } from './records'
+import { trimmedText } from './records'
 
-/** Why a check failed: the catalog's words for its code, or the text that an older server sends instead. */
-export function botCheckDetail(
-  { detail, metadata }: Pick<BotCheck, 'detail' | 'metadata'>,
-  translate: (key: string) => string,
-): string {
-  const code = firstText(metadata?.setup_error_code, metadata?.delete_error_code)
-  return code ? translate(`errors.${code}`) : trimmedText(detail)
+type Translate = (key: string) => string
+
+export function checkTitleLabel(check: BotCheck, t: Translate): string {
+  const key = trimmedText(check.title_key)
+  const title = key && t(key)
+  return (title !== key && title) || trimmedText(check.type) || trimmedText(check.id) || '-'
+}
+
+/** An error code has a translated text, which the server's own detail has not. */
+export function botCheckDetail({ metadata, detail }: BotCheck, t: Translate): string {
+  const code = trimmedText(metadata?.setup_error_code) || trimmedText(metadata?.delete_error_code)
+  return code ? t(`errors.${code}`) : trimmedText(detail)
 }

@@ -1,5 +1,5 @@
-import { useQuery } from '@pinia/colada'
-import { getBotsByBotIdSettings } from '@tavro/sdk'
+import { type QueryCache, useQuery } from '@pinia/colada'
+import { type BotSettings, type BotSettingsChange, getBotsByBotIdSettings } from '@tavro/sdk'
 import { type MaybeRefOrGetter, toValue } from 'vue'
 
 export const botSettingsQueryKey = (botId: string) => ['bot-settings', botId]
@@ -13,3 +13,12 @@ export const useBotSettingsQuery = (botId: MaybeRefOrGetter<string>) =>
       query: async ({ signal }) => (await getBotsByBotIdSettings({ path, signal, throwOnError: true })).data,
     }
   })
+
+/** Shows saved values on every screen at once. A read that began before the save would bring the former ones back. */
+export function patchCachedBotSettings(cache: QueryCache, botId: string, saved: BotSettingsChange) {
+  const key = botSettingsQueryKey(botId)
+  const known = cache.getQueryData<BotSettings>(key)
+  if (!known) return
+  cache.cancelQueries({ key })
+  cache.setQueryData(key, { ...known, ...saved })
+}

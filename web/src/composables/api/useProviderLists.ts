@@ -3,8 +3,11 @@ import { useQuery } from '@pinia/colada'
 import {
   getFetchProviders,
   getSearchProviders,
+  getSpeechModels,
   getSpeechProviders,
+  getTranscriptionModels,
   getTranscriptionProviders,
+  getVideoModels,
   getVideoProviders,
 } from '@tavro/sdk'
 
@@ -17,6 +20,7 @@ const MEDIA_PROVIDERS = {
   transcription: getTranscriptionProviders,
   video: getVideoProviders,
 }
+const MEDIA_MODELS = { speech: getSpeechModels, transcription: getTranscriptionModels, video: getVideoModels }
 
 /** A server may write an empty list as null. */
 export const listOf = <Item>({ data }: { data: Item[] }): Item[] => (Array.isArray(data) ? data : [])
@@ -31,4 +35,10 @@ export const useMediaProvidersQuery = (domain: MediaDomain) =>
   useQuery({
     key: [`${domain}-providers`],
     query: async ({ signal }) => listOf(await MEDIA_PROVIDERS[domain]({ signal, throwOnError: true })),
+  })
+
+export const useMediaModelsQuery = (domain: MediaDomain) =>
+  useQuery({
+    key: [`${domain}-models`],
+    query: async ({ signal }) => listOf(await MEDIA_MODELS[domain]({ signal, throwOnError: true })),
   })

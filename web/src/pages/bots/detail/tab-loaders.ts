@@ -9,7 +9,7 @@ const notBuilt = () => import('@/pages/not-built/index.vue')
 export const tabLoaders = {
   overview: () => import('../components/settings/overview/bot-overview.vue'),
 
-  general: notBuilt,
+  general: () => import('../components/settings/general/bot-settings.vue'),
 
   'remote-runtime': () => import('../components/workspace/computers/bot-remote-runtime.vue'),
 
@@ -19,7 +19,7 @@ export const tabLoaders = {
 
   channels: notBuilt,
 
-  advanced: notBuilt,
+  advanced: () => import('../components/settings/advanced/bot-advanced.vue'),
 
   access: notBuilt,
 

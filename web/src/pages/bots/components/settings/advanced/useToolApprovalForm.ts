@@ -1,0 +1,69 @@
+import { putBotsByBotIdWorkspaceTargetsByTargetIdToolApproval, type ToolApprovalConfig } from '@tavro/sdk'
+import { shallowReactive, watch } from 'vue'
+import { useI18n } from 'vue-i18n'
+import { useWorkspaceTargetsQuery } from '@/composables/api/useWorkspaceTargets'
+import { type AutosaveJob, useAutosaveQueue } from '@/composables/use-autosave-queue'
+import { toastApiError } from '@/lib/api-error-toast'
+import { normalizeToolApprovalConfig, toolApprovalConfigsEqual } from './tool-approval-config'
+
+/** By target id. Records are replaced, never changed, so a target is unsaved while its two records are not one. */
+type Configs = Record<string, ToolApprovalConfig>
+
+/** The approval policy of each of a bot's targets. A change saves itself, and a refused one goes back. */
+export function useToolApprovalForm(botId: string) {
+  const { t } = useI18n()
+  const { data: targets, error, isLoading, refetch } = useWorkspaceTargetsQuery(botId)
+  const form = shallowReactive<Configs>({})
+  const synced: Configs = {}
+
+  watch(
+    targets,
+    (listed = []) => {
+      for (const { target_id: id, kind, tool_approval, tool_approval_config } of listed) {
+        const saved = normalizeToolApprovalConfig(tool_approval_config, tool_approval ?? {}, kind === 'remote' ? 'remote' : 'native')
+        if (form[id] === synced[id] || !form[id]) form[id] = saved
+        synced[id] = saved
+      }
+      for (const id of Object.keys(form)) {
+        if (listed.some((target) => target.target_id === id)) continue
+        delete form[id]
+        delete synced[id]
+      }
+    },
+    { immediate: true },
+  )
+
+  const jobFor = (targetId: string, config: ToolApprovalConfig): AutosaveJob<Configs> => ({
+    payload: { [targetId]: config },
+    save: () =>
+      putBotsByBotIdWorkspaceTargetsByTargetIdToolApproval({
+        path: { bot_id: botId, target_id: targetId },
+        body: {
+          enabled: config.enabled,
+          read: config.read.mode,
+          write: config.write.mode,
+          exec: config.exec.mode,
+          tool_approval_config: config,
+        },
+        throwOnError: true,
+      }),
+    onError: (failure) => toastApiError(failure, t('bots.toolApproval.saveFailed')),
+  })
+
+  useAutosaveQueue({
+    form,
+    synced,
+    buildJobs: (changed) =>
+      Object.entries(form)
+        .filter(([id]) => changed.includes(id))
+        .map(([id, config]) => jobFor(id, config)),
+    onDrained: () => refetch(),
+  })
+
+  function change(targetId: string, config: ToolApprovalConfig) {
+    const shown = form[targetId]
+    if (shown && !toolApprovalConfigsEqual(shown, config)) form[targetId] = config
+  }
+
+  return { targets, form, error, isLoading, refetch, change }
+}

@@ -1,0 +1,7 @@
+import type { SearchProvider } from '@tavro/sdk'
+
+export const providerOption = ({ id, name, provider }: SearchProvider) => ({
+  value: id ?? '',
+  label: name || id || '',
+  description: provider ?? '',
+})

@@ -1,0 +1,58 @@
+import { useQueryCache } from '@pinia/colada'
+import { type BotRecord, getBots, getBotsQueryKey } from '@tavro/sdk'
+import { toast } from '@tavro/ui'
+import { nextTick } from 'vue'
+import { useI18n } from 'vue-i18n'
+import { useRouter } from 'vue-router'
+import { botQueryKey } from '@/composables/api/fetch-bot'
+import { botSettingsQueryKey } from '@/composables/api/useBotSettings'
+import { useDeleteBot } from '@/composables/api/useDeleteBot'
+import { useAddressQuery } from '@/composables/useAddressQuery'
+import { toastApiError } from '@/lib/api-error-toast'
+import { refreshQueries } from '@/lib/refresh-queries'
+import { useChatStore } from '@/store/chat-list'
+
+/** The changes after which the page's address no longer fits: a new name, an import, the deletion. */
+export function useBotMoves(botId: string) {
+  const { t } = useI18n()
+  const router = useRouter()
+  const address = useAddressQuery()
+  const cache = useQueryCache()
+  const chat = useChatStore()
+  const { mutateAsync: deleteBot, isLoading: isDeleting } = useDeleteBot(botId)
+
+  async function followRename(saved: BotRecord, formerName: string) {
+    const botName = saved.name || botId
+    // Without the entry the page would have no bot for a moment, and take away the field that is being typed in.
+    cache.setQueryData(botQueryKey(botName), saved)
+    const { name, params } = router.currentRoute.value
+    if (name === 'bot-detail' && params.botName === formerName) {
+      await router.replace({ name, params: { botName }, query: address.comingQuery() })
+      await nextTick()
+    }
+    for (const entry of cache.getEntries({ key: botQueryKey(formerName), active: false })) cache.remove(entry)
+    void chat.refreshBots()
+  }
+
+  async function handleBackupImported(importedId: string | undefined) {
+    refreshQueries(cache, getBotsQueryKey())
+    if (importedId === botId) return refreshQueries(cache, ['bot'], botSettingsQueryKey(botId))
+    const listed = importedId ? (await getBots()).data?.items : undefined
+    const botName = listed?.find(({ id }) => id === importedId)?.name?.trim()
+    await router.push(botName ? { name: 'bot-detail', params: { botName } } : { name: 'bots' })
+  }
+
+  async function handleDeleteBot() {
+    try {
+      await deleteBot()
+    } catch (error) {
+      toastApiError(error, t('bots.lifecycle.deleteFailed'))
+      return
+    }
+    void chat.refreshBots()
+    if (router.currentRoute.value.name === 'bot-detail') await router.push({ name: 'bots' })
+    toast.success(t('bots.deleteSuccess'))
+  }
+
+  return { followRename, handleBackupImported, handleDeleteBot, isDeleting }
+}
