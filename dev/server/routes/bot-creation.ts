@@ -3,30 +3,22 @@ import type { BotCreateRequest } from '@tavro/sdk'
 import { Failure } from '../core/failure'
 import { dataPlane, get, post } from '../core/route'
 import { slice, type State } from '../core/state'
-import { type Bot, botOf, botRecord, bots } from '../world/bots'
+import { BOT_NAME, checkBotName, nameObstacle } from '../world/bot-names'
+import { type Bot, botRecord, bots } from '../world/bots'
 import { followBuild, nextBuild, startBuild } from '../world/provisioning'
 import { runtimeStatus, type Team } from '../world/teams'
 import { checkCloudSize, COMPUTER_CLASSES, DEFAULT_CLASS_CODE, sizingOf } from '../world/workspace-sizes'
 import { capabilities } from './ping'
 
-const NAME = /^[a-z0-9][a-z0-9-]{0,61}[a-z0-9]$/
-/** They are parts of addresses. */
-const RESERVED_NAMES = ['new', 'backup', 'name-availability', 'user-access']
 const ACL_PRESETS = ['allow_all', 'private_only', 'group_only', 'group_and_thread_only', 'deny_all']
 const DEFAULT_VOLUME_BYTES = 20 * 1024 ** 3
 
 /** By team, user and idempotency key: what was asked for, and the bot that came of it. */
 const requests = slice('bot-create-requests', () => new Map<string, { body: string; botId: string }>())
 
-function nameObstacle(state: State, team: Team, name: string) {
-  if (!NAME.test(name)) return 'invalid'
-  if (RESERVED_NAMES.includes(name)) return 'reserved'
-  return botOf(state, team.id, name) ? 'taken' : undefined
-}
-
 function freeName(state: State, team: Team, displayName: string): string {
   const slug = (displayName.toLowerCase().match(/[a-z0-9]{1,16}/g) ?? []).slice(0, 3).join('-')
-  const base = NAME.test(slug) ? slug : 'bot'
+  const base = BOT_NAME.test(slug) ? slug : 'bot'
   let name = base
   for (let number = 2; nameObstacle(state, team, name); number++) name = `${base}-${number}`
   return name
@@ -45,9 +37,7 @@ function cloudSize(state: State, team: Team, { metadata }: BotCreateRequest) {
 function createBot(state: State, team: Team, ownerId: string, body: BotCreateRequest): Bot {
   const { display_name, name = freeName(state, team, display_name), acl_preset = 'allow_all' } = body
   if (runtimeStatus(team) !== 'READY') throw new Failure(503, 'workspace.not_ready')
-  const obstacle = nameObstacle(state, team, name)
-  if (obstacle)
-    throw obstacle === 'taken' ? new Failure(409, 'bot.name_taken') : new Failure(400, 'bot.name_invalid')
+  checkBotName(state, team, name)
   if (!ACL_PRESETS.includes(acl_preset))
     throw new Failure(400, 'request.field_invalid', { field: 'acl_preset' })
   const size = capabilities(state).cloud_runtime && cloudSize(state, team, body)
@@ -77,7 +67,7 @@ function createBot(state: State, team: Team, ownerId: string, body: BotCreateReq
 
 export default dataPlane(
   get('/bots/name-availability', ({ state, team, query }) => {
-    const reason = nameObstacle(state, team, query.get('name') ?? '')
+    const reason = nameObstacle(state, team, query.get('name') ?? '', query.get('exclude_bot_id'))
     return { available: !reason, reason }
   }),
 

@@ -2,12 +2,18 @@ import type { BotSettings, BotSettingsChange } from '@tavro/sdk'
 import { dataPlane, get, put } from '../core/route'
 import { slice, type State } from '../core/state'
 import { stableId } from '../seed/sections'
+import { users } from '../world/accounts'
 import { type Bot, botIds } from '../world/bots'
 
 const settings = slice('bot-settings', () => new Map<string, BotSettingsChange>())
 
 export function settingsOf(state: State, bot: Bot): BotSettings {
-  const zone = { effective_timezone: bot.timezone || 'UTC', inherited_timezone: 'UTC' }
+  const ownerZone = users(state).get(bot.ownerId)?.timezone
+  const zone = {
+    effective_timezone: bot.timezone || ownerZone || 'UTC',
+    inherited_timezone: ownerZone || 'UTC',
+    inherited_timezone_source: ownerZone ? 'owner' : 'system',
+  }
   const known = settings(state).get(bot.id) ?? {
     // A bot that was created here has no model until one is saved.
     chat_model_id: Object.values<string>(botIds).includes(bot.id) ? stableId('model deep') : '',

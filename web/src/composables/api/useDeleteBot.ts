@@ -14,7 +14,8 @@ export function useDeleteBot(botId: string) {
       } finally {
         // A deletion may have begun although its answer is a failure.
         refreshQueries(cache, getBotsQueryKey(), ['bot'])
-        if (teamId) refreshQueries(cache, computerUsageQueryKey(teamId), ['billing', teamId, 'sandbox-metrics'])
+        if (teamId)
+          refreshQueries(cache, computerUsageQueryKey(teamId), ['billing', teamId, 'sandbox-metrics'])
       }
     },
   })

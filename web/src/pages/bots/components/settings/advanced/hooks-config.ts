@@ -23,7 +23,9 @@ export const defaultHooksConfig = {
       event: 'PostToolUse',
       enabled: true,
       priority: 0,
-      actions: [{ type: 'command', command: 'mkdir -p .tavro && cat >> .tavro/hooks.log', on_error: 'ignore' }],
+      actions: [
+        { type: 'command', command: 'mkdir -p .tavro && cat >> .tavro/hooks.log', on_error: 'ignore' },
+      ],
     },
     {
       name: 'review shell commands',

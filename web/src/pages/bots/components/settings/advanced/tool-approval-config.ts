@@ -36,7 +36,12 @@ export const cloneToolApprovalConfig = (config: ToolApprovalConfig): ToolApprova
 export const toolApprovalConfigsEqual = (one: ToolApprovalConfig, other: ToolApprovalConfig) =>
   JSON.stringify(one) === JSON.stringify(other)
 
-function normalizeMode(stored: unknown, effective: unknown, requireApproval: unknown, fallback: ToolApprovalMode): ToolApprovalMode {
+function normalizeMode(
+  stored: unknown,
+  effective: unknown,
+  requireApproval: unknown,
+  fallback: ToolApprovalMode,
+): ToolApprovalMode {
   if (isMode(stored)) return stored
   if (isMode(effective)) return effective
   if (typeof requireApproval !== 'boolean') return fallback

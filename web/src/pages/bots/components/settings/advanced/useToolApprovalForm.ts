@@ -20,7 +20,11 @@ export function useToolApprovalForm(botId: string) {
     targets,
     (listed = []) => {
       for (const { target_id: id, kind, tool_approval, tool_approval_config } of listed) {
-        const saved = normalizeToolApprovalConfig(tool_approval_config, tool_approval ?? {}, kind === 'remote' ? 'remote' : 'native')
+        const saved = normalizeToolApprovalConfig(
+          tool_approval_config,
+          tool_approval ?? {},
+          kind === 'remote' ? 'remote' : 'native',
+        )
         if (form[id] === synced[id] || !form[id]) form[id] = saved
         synced[id] = saved
       }

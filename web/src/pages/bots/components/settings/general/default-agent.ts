@@ -1,11 +1,11 @@
-import type { ACPProfile, BotAgent } from '@tavro/sdk'
+import type { AcpProfile, BotAgent } from '@tavro/sdk'
 import { findACPProfile, isACPAgentConfigured } from '@/utils/acp-profiles'
 import { isDirectBotAgentRuntime, normalizeBotAgentRuntime } from '@/utils/bot-agent-runtimes'
 import { botAgentProvider, isBotAgentEnabled, isDirectBotAgentConfigured } from '@/utils/bot-agents'
 import { trimmedText } from '@/utils/records'
 import { DEFAULT_SETTINGS_FORM, type SettingsForm } from './settings-form'
 
-export function isSelectableAgent(agent: BotAgent, profiles: readonly ACPProfile[]): boolean {
+export function isSelectableAgent(agent: BotAgent, profiles: readonly AcpProfile[]): boolean {
   if (!trimmedText(agent.id) || !isBotAgentEnabled(agent)) return false
   const profile = findACPProfile(profiles, botAgentProvider(agent))
   return isDirectBotAgentConfigured(agent) ?? (!!profile && isACPAgentConfigured(agent, profile))

@@ -30,5 +30,7 @@ export const SETTINGS_FIELD_KEYS = Object.keys(DEFAULT_SETTINGS) as SettingsFiel
 export const settingsFields = (settings: BotSettings): Partial<SettingsForm> =>
   Object.fromEntries(SETTINGS_FIELD_KEYS.map((key) => [key, settings[key] || DEFAULT_SETTINGS[key]]))
 
-export const pickFields = (form: SettingsForm, keys: readonly (keyof SettingsForm)[]): Partial<SettingsForm> =>
-  Object.fromEntries(keys.map((key) => [key, form[key]]))
+export const pickFields = (
+  form: SettingsForm,
+  keys: readonly (keyof SettingsForm)[],
+): Partial<SettingsForm> => Object.fromEntries(keys.map((key) => [key, form[key]]))

@@ -3,13 +3,23 @@ import { type BotRecord, getBotsQueryKey, putBotsByBotIdSettings, putBotsById } 
 import { toast } from '@tavro/ui'
 import { reactive, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
-import { botSettingsQueryKey, patchCachedBotSettings, useBotSettingsQuery } from '@/composables/api/useBotSettings'
+import {
+  botSettingsQueryKey,
+  patchCachedBotSettings,
+  useBotSettingsQuery,
+} from '@/composables/api/useBotSettings'
 import { type AutosaveJob, useAutosaveQueue } from '@/composables/use-autosave-queue'
 import { apiErrorStatus, parseTavroError } from '@/lib/api-error'
 import { apiErrorToastOptions, toastApiError } from '@/lib/api-error-toast'
 import { saveQueryCacheToDiskNow } from '@/lib/query-cache-persistence'
 import { refreshQueries } from '@/lib/refresh-queries'
-import { DEFAULT_SETTINGS_FORM, pickFields, SETTINGS_FIELD_KEYS, settingsFields, type SettingsForm } from './settings-form'
+import {
+  DEFAULT_SETTINGS_FORM,
+  pickFields,
+  SETTINGS_FIELD_KEYS,
+  settingsFields,
+  type SettingsForm,
+} from './settings-form'
 import { useNameCheck } from './useNameCheck'
 
 type Field = keyof SettingsForm
@@ -40,13 +50,16 @@ export function useSettingsForm({ botId, bot, onRenamed }: SettingsFormOptions) 
 
   function adopt(server: Partial<SettingsForm>) {
     const untouched = (Object.keys(server) as Field[]).filter(
-      (key) => (key === 'name' ? form.name.trim() : form[key]) === synced[key] && !fieldsInFlight.includes(key),
+      (key) =>
+        (key === 'name' ? form.name.trim() : form[key]) === synced[key] && !fieldsInFlight.includes(key),
     )
     Object.assign(synced, server)
     Object.assign(form, pickFields(synced, untouched))
   }
   watch(settings.data, (answer) => answer && adopt(settingsFields(answer)), { immediate: true })
-  watch(bot, (answer) => answer && adopt({ name: answer.name ?? '', timezone: answer.timezone ?? '' }), { immediate: true })
+  watch(bot, (answer) => answer && adopt({ name: answer.name ?? '', timezone: answer.timezone ?? '' }), {
+    immediate: true,
+  })
 
   const nameStatus = useNameCheck({
     botId,
@@ -56,8 +69,10 @@ export function useSettingsForm({ botId, bot, onRenamed }: SettingsFormOptions) 
   })
 
   const reportFailure = (error: unknown) => toastApiError(error, t('common.saveFailed'))
-  const changeBot = (body: Partial<SettingsForm>) => putBotsById({ path: { id: botId }, body, throwOnError: true })
-  const changeSettings = (body: Partial<SettingsForm>) => putBotsByBotIdSettings({ path: { bot_id: botId }, body, throwOnError: true })
+  const changeBot = (body: Partial<SettingsForm>) =>
+    putBotsById({ path: { id: botId }, body, throwOnError: true })
+  const changeSettings = (body: Partial<SettingsForm>) =>
+    putBotsByBotIdSettings({ path: { bot_id: botId }, body, throwOnError: true })
 
   const job = (payload: Job['payload'], send: (body: Job['payload']) => Promise<unknown>): Job => ({
     payload,

@@ -1,0 +1,22 @@
+import { Failure } from '../core/failure'
+import type { State } from '../core/state'
+import { botOf } from './bots'
+import type { Team } from './teams'
+
+export const BOT_NAME = /^[a-z0-9][a-z0-9-]{0,61}[a-z0-9]$/
+/** They are parts of addresses. */
+const RESERVED_NAMES = ['new', 'backup', 'name-availability', 'user-access']
+
+/** Why a bot cannot have that name. The bot with `ownId` is not in its own way. */
+export function nameObstacle(state: State, team: Team, name: string, ownId?: string | null) {
+  if (!BOT_NAME.test(name)) return 'invalid'
+  if (RESERVED_NAMES.includes(name)) return 'reserved'
+  const holder = botOf(state, team.id, name)
+  return holder && holder.id !== ownId ? 'taken' : undefined
+}
+
+export function checkBotName(state: State, team: Team, name: string, ownId?: string) {
+  const obstacle = nameObstacle(state, team, name, ownId)
+  if (obstacle === 'taken') throw new Failure(409, 'bot.name_taken')
+  if (obstacle) throw new Failure(400, 'bot.name_invalid')
+}

@@ -1,0 +1,96 @@
+/** A bot's page: settings that save themselves, reads that fail, and what a member may see. */
+import type { Page } from 'playwright-core'
+import { expect, it } from 'vitest'
+import { botIds, bots } from '../dev/server/world/bots'
+import { control, openWorkspace, server } from './support/world'
+
+const MIRA = `/api/tavro/bots/${botIds.mira}`
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+const toggle = (page: Page, name: string, checked?: boolean) =>
+  page.getByRole('switch', { name, exact: true, checked })
+const errorToast = (page: Page) => page.getByText(/Request ID/).first()
+
+async function openTab(address: string, email?: string) {
+  const page = await openWorkspace({ path: '/api/ping', email })
+  const writes: unknown[] = []
+  page.on('request', (request) => request.method() === 'PUT' && writes.push(request.postDataJSON()))
+  await page.goto(`${server.url}/settings/bots/${address}`)
+  return { page, writes }
+}
+
+it('sends only what changed, takes a refusal back, and keeps the field through a rename', async () => {
+  const { page, writes } = await openTab('mira?tab=general')
+  await toggle(page, 'Memory', true).click()
+  await expect.poll(() => writes).toEqual([{ memory_enabled: false }])
+
+  await page.route(`**${MIRA}/settings`, (route) =>
+    route.request().postData()?.includes('show_tool_calls')
+      ? route.fulfill({ status: 503, json: {}, headers: { 'x-request-id': 'refused' } })
+      : route.fallback(),
+  )
+  await toggle(page, 'Show Tool Calls in IM', false).click()
+  await errorToast(page).waitFor()
+  await toggle(page, 'Show Tool Calls in IM', false).waitFor()
+
+  await page.getByRole('textbox', { name: 'URL Name' }).fill('atlas')
+  await page.getByText('This name is already taken').waitFor()
+  await page.keyboard.insertText('-two')
+  await page.waitForURL(/bots\/atlas-two\?tab=general/)
+  await page.keyboard.insertText('s')
+  await page.waitForURL(/bots\/atlas-twos\?tab=general/)
+  expect(writes.slice(2)).toEqual([{ name: 'atlas-two' }, { name: 'atlas-twos' }])
+
+  await button(page, 'Delete').click()
+  await page.locator('#delete-bot-confirm').fill('atlas-twos')
+  await page.keyboard.press('Enter')
+  await page.getByText('Bot deleted').waitFor()
+  expect(bots(server.state).has(botIds.mira)).toBe(false)
+})
+
+it('saves approval rules when their field is left, and returns to those in force when refused', async () => {
+  const { page, writes } = await openTab('mira?tab=tool-approval')
+  await page.locator('[data-advanced-section=tool-approval]').getByRole('switch').first().click()
+  const rules = page.locator('#tool-approval-native-write-force')
+  await rules.fill('/etc/**, .env*')
+  await rules.blur()
+  await expect
+    .poll(() => writes.at(-1))
+    .toMatchObject({ tool_approval_config: { write: { force_review_globs: ['/etc/**', '.env*'] } } })
+
+  await page.route('**/tool-approval', (route) =>
+    route.request().postData()?.includes('/root')
+      ? route.fulfill({ status: 503, json: {}, headers: { 'x-request-id': 'refused' } })
+      : route.fallback(),
+  )
+  await rules.fill('/root/**')
+  await rules.blur()
+  await errorToast(page).waitFor()
+  await expect.poll(() => rules.inputValue()).toBe('/etc/**\n.env*')
+})
+
+it('shows no figures, limits or settings for reads that failed', async () => {
+  const page = await openWorkspace({ path: '/api/ping' })
+  await page.route(/\/api\/tavro\/bots\/.*\/(token-usage|container\/metrics|settings)/, (route) =>
+    route.fulfill({ status: 503, json: {} }),
+  )
+  await page.goto(`${server.url}/settings/bots/mira`)
+  await page.getByText('Failed to load').waitFor()
+  expect(await page.getByText('No usage yet').count()).toBe(0)
+  expect(await page.getByRole('button', { name: /resources/ }).isDisabled()).toBe(true)
+
+  await button(page, 'General').click()
+  await page.getByRole('textbox', { name: 'URL Name' }).waitFor()
+  await page.getByText('Failed to load').waitFor()
+  expect(await page.getByRole('switch').count()).toBe(0)
+})
+
+it('gives a member without "manage" the overview alone, by address too', async () => {
+  await control('bot', { bot: 'mira', issueCount: 1 })
+  const { page } = await openTab('mira?tab=hooks', 'tomas@northwind.test')
+  await page.getByRole('button', { name: /View diagnostics/ }).waitFor()
+  await page.waitForURL(/tab=overview/)
+  expect(
+    await page.getByRole('navigation', { name: 'Settings' }).getByRole('button').allInnerTexts(),
+  ).toEqual(['Overview'])
+  expect(await page.getByRole('button', { name: /Edit|resources/ }).count()).toBe(0)
+})

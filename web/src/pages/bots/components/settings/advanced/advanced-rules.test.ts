@@ -1,0 +1,51 @@
+import { expect, it } from 'vitest'
+import { defaultHooksConfig, formatJson, summarizeHooks } from './hooks-config'
+import { normalizeToolApprovalConfig, parseToolApprovalRules } from './tool-approval-config'
+
+it.each([
+  [{ mode: 'allow' }, 'ask', 'allow'],
+  [{ require_approval: true }, 'deny', 'deny'],
+  [{ mode: 'Ask', require_approval: false }, undefined, 'allow'],
+  [{ mode: 'Ask' }, undefined, 'ask'],
+])('reads the stored policy %j with the effective mode %s as %s', (write, effective, mode) => {
+  expect(normalizeToolApprovalConfig({ write }, { write: effective }).write).toMatchObject({
+    mode,
+    require_approval: mode === 'ask',
+  })
+})
+
+it('takes the defaults of the kind for what is missing, but keeps an emptied list empty', () => {
+  expect(normalizeToolApprovalConfig(null)).toMatchObject({
+    enabled: false,
+    write: { bypass_globs: ['/data/**', '/tmp/**'] },
+  })
+  expect(normalizeToolApprovalConfig({ enabled: 'no' }, {}, 'remote')).toMatchObject({
+    enabled: true,
+    write: { mode: 'allow' },
+  })
+  expect(normalizeToolApprovalConfig({ write: { bypass_globs: [] } }).write.bypass_globs).toEqual([])
+})
+
+it('merges an older edit policy into write, the stricter mode winning', () => {
+  const write = { mode: 'allow', bypass_globs: ['/data/**', 7] }
+  const edit = { mode: 'deny', bypass_globs: ['/data/**', '/tmp/**'], force_review_globs: ['/etc/**'] }
+  expect(normalizeToolApprovalConfig({ write, edit }).write).toEqual({ ...edit, require_approval: false })
+})
+
+it('splits rules at commas, except a line that is a stored rule', () => {
+  expect(parseToolApprovalRules('/{a,b}/**\nls, pwd,\n\n git status ', ['/{a,b}/**'])).toEqual([
+    '/{a,b}/**',
+    'ls',
+    'pwd',
+    'git status',
+  ])
+})
+
+it.each([
+  [formatJson(defaultHooksConfig), { isActive: true, total: 2, enabled: 1, actions: 2 }],
+  ['{"enabled": false, "hooks": [null]}', { isValid: true, isActive: false, total: 1, actions: 0 }],
+  ['null', { isValid: true, total: 0 }],
+  ['{', { isValid: false, isActive: false, total: 0 }],
+])('counts hooks file %#', (text, summary) => {
+  expect(summarizeHooks(text)).toMatchObject(summary)
+})
