@@ -33,6 +33,8 @@ export const EXCLUDED_QUERY_KEY_HEADS = new Set([
   'fetch-providers-meta',
   'bot-channels',
   'provider-templates',
+  'provider-models',
+  'public-catalog',
 ])
 
 const SECRET_FIELD_PATTERN =

@@ -10,7 +10,7 @@ export const loadMainSection = page(() => import('@/pages/main-section/index.vue
 export const settingsPages = {
   shell: page(() => import('@/pages/settings-section/index.vue')),
   bots: page(() => import('@/pages/bots/index.vue')),
-  providers: page(notBuilt),
+  providers: page(() => import('@/pages/providers/index.vue')),
   runtimes: page(() => import('@/pages/runtimes/index.vue')),
   usage: page(notBuilt),
   billing: page(notBuilt),
@@ -42,5 +42,5 @@ export const standalonePages = {
   billingInvoice: notBuilt,
   teamProvisioning: () => import('@/pages/saas/team-provisioning.vue'),
   oauthMcpCallback: () => import('@/pages/oauth/mcp-callback.vue'),
-  providerConnect: notBuilt,
+  providerConnect: () => import('@/pages/providers/connect/index.vue'),
 }

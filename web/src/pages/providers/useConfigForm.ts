@@ -1,0 +1,31 @@
+import { reactive, ref } from 'vue'
+import { useServerSyncedRecord, useServerSyncedScalar } from '@/composables/useServerSynced'
+import type { OpenRecord } from '@/utils/records'
+
+export type ConfigValues = { name: string; config: OpenRecord }
+
+/** Name and configuration of one provider: they follow the server wherever the user has not changed them. */
+export function useConfigForm(source: () => ConfigValues) {
+  const name = ref('')
+  const config = reactive<OpenRecord>({})
+  const following = { source, identity: () => 'one provider' }
+  const nameSync = useServerSyncedScalar(name, { ...following, server: (values) => values.name })
+  const configSync = useServerSyncedRecord(config, { ...following, server: (values) => values.config })
+
+  return reactive({
+    name,
+    config,
+    stored: configSync.synced,
+    values: (): ConfigValues => ({ name: name.value, config: JSON.parse(JSON.stringify(config)) }),
+    /** Right before the answer is shown: what was sent then gives way to it, what was typed since stays. */
+    markSaved(sent: ConfigValues) {
+      nameSync.markClean(sent.name)
+      configSync.markClean(sent.config)
+    },
+    setField(key: string, value: unknown) {
+      if (value === undefined) delete config[key]
+      else config[key] = value
+    },
+  })
+}
+export type ConfigForm = ReturnType<typeof useConfigForm>
