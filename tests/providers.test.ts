@@ -10,8 +10,12 @@ const KEY = 'sk-typed-by-hand-9d41'
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true })
 const enable = (page: Page) => page.getByRole('switch', { name: 'Enable', exact: true })
 const keyField = (page: Page) => page.getByLabel('API Key', { exact: true })
-const storedAs = (name: string) => catalogOf(server.state, NORTHWIND).providers.filter((each) => each.name.startsWith(name))
-const onDevice = (page: Page) => page.evaluate(() => JSON.stringify([{ ...localStorage }, { ...sessionStorage }, history.state, location.href]))
+const storedAs = (name: string) =>
+  catalogOf(server.state, NORTHWIND).providers.filter((each) => each.name.startsWith(name))
+const onDevice = (page: Page) =>
+  page.evaluate(() =>
+    JSON.stringify([{ ...localStorage }, { ...sessionStorage }, history.state, location.href]),
+  )
 
 async function open(path: string) {
   const page = await openWorkspace({ path: '/api/ping' })
@@ -48,13 +52,19 @@ it('makes one provider of a switch and a save at once, with the last key, and of
   await button(page, 'Test Connection').click()
   await page.locator('button[data-status=ok]').waitFor()
   await page.getByRole('group', { name: 'claude-haiku-4-5' }).getByRole('switch').click()
-  await page.getByRole('group', { name: 'claude-haiku-4-5' }).locator('[role=switch][aria-checked=true]:enabled').waitFor()
+  await page
+    .getByRole('group', { name: 'claude-haiku-4-5' })
+    .locator('[role=switch][aria-checked=true]:enabled')
+    .waitFor()
   expect(await onDevice(page)).not.toContain(KEY)
   await page.goto(`${server.url}/bot/atlas`)
   await button(page, 'New Chat').first().click()
   await page.locator('[data-welcome-heading]').waitFor()
   await button(page, /Deep|Swift/).click()
-  await page.getByRole('option', { name: /claude-haiku-4-5/ }).click()
+  await page.getByRole('menuitem', { name: /^Model/ }).click()
+  // The submenu closes for a pointer that leaves the direct way to it.
+  await page.getByRole('option', { name: /claude-haiku-4-5/ }).dispatchEvent('click')
+  await page.keyboard.press('Escape')
   await button(page, /claude-haiku-4-5/).waitFor()
 })
 
@@ -80,7 +90,10 @@ it('signs in by device code', async () => {
   const page = await open('/settings/providers?provider=source:github-copilot')
   await button(page, 'Connect').click()
   const code = await page.getByText(/^\w{4}-\w{4}$/).innerText()
-  const [vendor] = await Promise.all([page.context().waitForEvent('page'), button(page, 'Copy & Open').click()])
+  const [vendor] = await Promise.all([
+    page.context().waitForEvent('page'),
+    button(page, 'Copy & Open').click(),
+  ])
   await vendor.getByLabel('One-time code').fill(code)
   await button(vendor, 'Allow').click()
   await button(page, 'Revoke').waitFor()
@@ -90,7 +103,8 @@ it('signs in by device code', async () => {
 
 it("stores a search provider, keeps its key through an emptied field, and is a draft again once it's deleted", async () => {
   const page = await open('/settings/web-search?webProvider=search:tavily')
-  const stored = () => webProvidersOf(server.state, NORTHWIND).search.filter(({ provider }) => provider === 'tavily')
+  const stored = () =>
+    webProvidersOf(server.state, NORTHWIND).search.filter(({ provider }) => provider === 'tavily')
   await enable(page).click()
   await page.getByText('API Key is required').waitFor()
   await keyField(page).fill(KEY)
@@ -132,6 +146,8 @@ it('stores nothing of an import link without a click', async () => {
   expect(storedAs('relay')).toEqual([])
   await button(page, 'Add Provider').click()
   await page.getByRole('heading', { name: 'relay.example' }).waitFor()
-  expect(storedAs('relay')).toMatchObject([{ config: { base_url: 'https://relay.example/v1', api_key: KEY } }])
+  expect(storedAs('relay')).toMatchObject([
+    { config: { base_url: 'https://relay.example/v1', api_key: KEY } },
+  ])
   expect(await onDevice(page)).not.toContain(encoded)
 })

@@ -29,14 +29,16 @@ export function subscriptionForProvider(clientType: string | undefined, baseUrl:
   return !row?.base_url || !address || address === normalizedBaseUrl(row.base_url) ? row : undefined
 }
 
-export const modelSourceLogo = (row: ModelSource) => `${LOGO_FOLDER}${encodeURIComponent(row.logo ?? row.source ?? row.id)}.svg`
+export const modelSourceLogo = (row: ModelSource) =>
+  `${LOGO_FOLDER}${encodeURIComponent(row.logo ?? row.source ?? row.id)}.svg`
 
 export function modelSourceLogoForKey(key: string) {
   const row = findModelSourceForKey(key)
   return row && modelSourceLogo(row)
 }
 
-const catalogLogoKey = (icon = '') => icon.startsWith(LOGO_FOLDER) ? /^([^/]+)\.svg$/.exec(icon.slice(LOGO_FOLDER.length))?.[1] : undefined
+const catalogLogoKey = (icon = '') =>
+  icon.startsWith(LOGO_FOLDER) ? /^([^/]+)\.svg$/.exec(icon.slice(LOGO_FOLDER.length))?.[1] : undefined
 
 export function isMonochromeLogo(icon: string | undefined): boolean {
   // No source's key has a character that would be escaped.
@@ -49,7 +51,10 @@ export function modelSourceNeedsApiKey({ client_type, base_url }: ModelSource): 
   return !URL.canParse(base_url) || !['localhost', '127.0.0.1'].includes(new URL(base_url).hostname)
 }
 
-export const providerSourceMetadata = ({ id, source }: ModelSource) => ({ catalog: id, ...(source && { source }) })
+export const providerSourceMetadata = ({ id, source }: ModelSource) => ({
+  catalog: id,
+  ...(source && { source }),
+})
 
 export const providerDraftFromSource = (row: ModelSource): Provider => ({
   name: row.name,
@@ -62,12 +67,19 @@ export const providerDraftFromSource = (row: ModelSource): Provider => ({
 
 export function providerCatalogEntry({ metadata }: Known) {
   const ofFile = (file: unknown) => findModelSource(TEMPLATE_SOURCES.get(asText(file).replace(/\.yaml$/, '')))
-  return findModelSource(metadata?.catalog) ?? findModelSourceBySource(metadata?.source) ?? ofFile(metadata?.preset?.source) ?? ofFile(metadata?.registry?.source)
+  return (
+    findModelSource(metadata?.catalog) ??
+    findModelSourceBySource(metadata?.source) ??
+    ofFile(metadata?.preset?.source) ??
+    ofFile(metadata?.registry?.source)
+  )
 }
 
-export const providerSource = (provider: Known) => asText(provider.metadata?.source) || providerCatalogEntry(provider)?.source
+export const providerSource = (provider: Known) =>
+  asText(provider.metadata?.source) || providerCatalogEntry(provider)?.source
 
-export const providerGalleryEntry = (provider: Known) => providerCatalogEntry(provider) ?? subscriptionForProvider(provider.client_type, provider.config?.base_url)
+export const providerGalleryEntry = (provider: Known) =>
+  providerCatalogEntry(provider) ?? subscriptionForProvider(provider.client_type, provider.config?.base_url)
 
 export function providerLogo(provider: Known) {
   if (provider.managed && provider.icon === 'tavro') return 'tavro'

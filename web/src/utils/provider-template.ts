@@ -10,7 +10,11 @@ export type ProviderConfigField = ReturnType<typeof normalizeField>
 const asNumber = (value: unknown) => (typeof value === 'number' ? value : undefined)
 const isSecret = (raw: OpenRecord) => raw.secret === true || raw.type === 'secret' || raw.type === 'password'
 
-function constraintOf(key: string, type: string, raw: unknown): { min?: number; max?: number; step?: number } | undefined {
+function constraintOf(
+  key: string,
+  type: string,
+  raw: unknown,
+): { min?: number; max?: number; step?: number } | undefined {
   if (isRecord(raw)) return { min: asNumber(raw.min), max: asNumber(raw.max), step: asNumber(raw.step) }
   return type === 'number' && key.endsWith('_seconds') ? { min: 1 } : undefined
 }
@@ -58,8 +62,11 @@ export function normalizeProviderConfigFields(schema: unknown, listOrder?: numbe
     .sort((a, b) => a.order - b.order || a.key.localeCompare(b.key))
 }
 
-export const templateConfigFields = (template?: ProviderTemplate) => normalizeProviderConfigFields(template?.config_schema)
-export const templateDefaultConfig = (template?: ProviderTemplate) => ({ ...asRecord(template?.default_config) })
+export const templateConfigFields = (template?: ProviderTemplate) =>
+  normalizeProviderConfigFields(template?.config_schema)
+export const templateDefaultConfig = (template?: ProviderTemplate) => ({
+  ...asRecord(template?.default_config),
+})
 
 export const providerConfigDefaults = (schema: unknown): OpenRecord =>
   Object.fromEntries(
@@ -78,7 +85,8 @@ export const providerDraftFromTemplate = (template: ProviderTemplate): Provider 
   metadata: { ...template.metadata },
 })
 
-export const isTemplateConfigured = (template: ProviderTemplate) => template.configured === true || template.metadata?.configured === true
+export const isTemplateConfigured = (template: ProviderTemplate) =>
+  template.configured === true || template.metadata?.configured === true
 
 export const sanitizeConfig = (config: OpenRecord): OpenRecord =>
   Object.fromEntries(Object.entries(config).filter(([, value]) => (value ?? '') !== ''))

@@ -1,6 +1,12 @@
 /** Has the server list a vendor's models: to import them, or to show them before a provider is stored. */
 import { useQuery, useQueryCache } from '@pinia/colada'
-import { getProvidersCatalogModels, getProviderTemplatesById, postProvidersByIdImportCatalogModels, postProvidersByIdImportModels, type Provider } from '@tavro/sdk'
+import {
+  getProvidersCatalogModels,
+  getProviderTemplatesById,
+  postProvidersByIdImportCatalogModels,
+  postProvidersByIdImportModels,
+  type Provider,
+} from '@tavro/sdk'
 import { toast } from '@tavro/ui'
 import { computed } from 'vue'
 import { useI18n } from 'vue-i18n'
@@ -23,31 +29,56 @@ export function useProviderModelCatalog() {
   const { t } = useI18n()
   const refresh = useRefresh()
 
-  async function syncProviderModelCatalog(id: string, defaultCompatibilities?: string[], catalogOptions?: { skipModelIds?: string[] }) {
+  async function syncProviderModelCatalog(
+    id: string,
+    defaultCompatibilities?: string[],
+    catalogOptions?: { skipModelIds?: string[] },
+  ) {
     const request = { path: { id }, throwOnError: true } as const
     const { data } = await (catalogOptions
-      ? postProvidersByIdImportCatalogModels({ ...request, body: { skip_model_ids: catalogOptions.skipModelIds } })
-      : postProvidersByIdImportModels({ ...request, body: defaultCompatibilities && { default_compatibilities: defaultCompatibilities } }))
+      ? postProvidersByIdImportCatalogModels({
+          ...request,
+          body: { skip_model_ids: catalogOptions.skipModelIds },
+        })
+      : postProvidersByIdImportModels({
+          ...request,
+          body: defaultCompatibilities && { default_compatibilities: defaultCompatibilities },
+        }))
     refresh(...MODEL_QUERY_KEYS)
     if (data.catalog?.stale) toast.warning(t('models.catalogStale'))
     return data
   }
 
-  async function importProviderModels(provider: Partial<Provider>, { fromEndpoint, skipModelIds }: { fromEndpoint?: boolean; skipModelIds?: string[] } = {}) {
+  async function importProviderModels(
+    provider: Partial<Provider>,
+    { fromEndpoint, skipModelIds }: { fromEndpoint?: boolean; skipModelIds?: string[] } = {},
+  ) {
     if (!provider.id) throw new Error('provider is missing')
-    if (!providerSource(provider)) return syncProviderModelCatalog(provider.id, suggestedModelCompatibilities(provider.client_type))
+    if (!providerSource(provider))
+      return syncProviderModelCatalog(provider.id, suggestedModelCompatibilities(provider.client_type))
     return syncProviderModelCatalog(provider.id, undefined, fromEndpoint ? undefined : { skipModelIds })
   }
 
   return { syncProviderModelCatalog, importProviderModels }
 }
 
-export const usePublicCatalog = (source: () => string | undefined, clientType: () => string | undefined, enabled = () => true) =>
+export const usePublicCatalog = (
+  source: () => string | undefined,
+  clientType: () => string | undefined,
+  enabled = () => true,
+) =>
   useQuery({
     key: () => ['public-catalog', source() ?? '', clientType() ?? ''],
     enabled: () => Boolean(enabled() && source() && clientType()),
     staleTime: 30_000,
-    query: async ({ signal }) => (await getProvidersCatalogModels({ query: { source: source(), client_type: clientType() }, signal, throwOnError: true })).data,
+    query: async ({ signal }) =>
+      (
+        await getProvidersCatalogModels({
+          query: { source: source(), client_type: clientType() },
+          signal,
+          throwOnError: true,
+        })
+      ).data,
   })
 
 export function useProviderTemplateModels(templateId: () => string | undefined) {
@@ -55,8 +86,11 @@ export function useProviderTemplateModels(templateId: () => string | undefined) 
   const query = useQuery({
     key: () => ['provider-template-models', id()],
     enabled: () => id() !== '',
-    query: async ({ signal }) => (await getProviderTemplatesById({ path: { id: id() }, signal, throwOnError: true })).data,
+    query: async ({ signal }) =>
+      (await getProviderTemplatesById({ path: { id: id() }, signal, throwOnError: true })).data,
   })
-  const models = computed(() => (query.data.value?.models ?? []).filter((model) => trimmedText(model.model_id)))
+  const models = computed(() =>
+    (query.data.value?.models ?? []).filter((model) => trimmedText(model.model_id)),
+  )
   return { models, isLoading: query.isLoading }
 }

@@ -8,7 +8,10 @@ export const enabledFirst = <Entry extends { enable?: boolean }>(entries: readon
   ...entries.filter((entry) => !isEnabled(entry)),
 ]
 
-type Read = Pick<UseQueryReturn, 'isLoading' | 'error'> & { data: { readonly value: unknown }; refetch: () => unknown }
+type Read = Pick<UseQueryReturn, 'isLoading' | 'error'> & {
+  data: { readonly value: unknown }
+  refetch: () => unknown
+}
 
 /** Of the reads that a list needs. A failure counts only while its read has never succeeded. */
 export function useReadState(...reads: Read[]) {
@@ -23,7 +26,11 @@ export function useReadState(...reads: Read[]) {
 export type ReadState = ReturnType<typeof useReadState>
 
 /** The cards of all sections are paged as one sequence; a section without a card on the page is left out. */
-export function pageSections<Section extends { cards: unknown[] }>(sections: Section[], page: number, pageSize: number): Section[] {
+export function pageSections<Section extends { cards: unknown[] }>(
+  sections: Section[],
+  page: number,
+  pageSize: number,
+): Section[] {
   let start = (page - 1) * pageSize
   return sections.flatMap((section) => {
     const cards = section.cards.slice(Math.max(start, 0), Math.max(start + pageSize, 0))

@@ -13,7 +13,10 @@ export interface ProviderWrites<Entry> {
   key: symbol
   isRunning: (...kinds: WriteKind[]) => boolean
   /** Runs after all earlier writes, with the record as they left it: none while it is a draft. */
-  run: <Result>(kind: WriteKind, work: (stored: Stored<Entry> | undefined) => Promise<Result>) => Promise<Result>
+  run: <Result>(
+    kind: WriteKind,
+    work: (stored: Stored<Entry> | undefined) => Promise<Result>,
+  ) => Promise<Result>
   /** A write of the switch, which shows `value` until the write has ended. */
   runSwitch: (value: boolean, work: (stored: Stored<Entry> | undefined) => Promise<unknown>) => Promise<void>
   pendingEnable: () => boolean | undefined
@@ -32,7 +35,12 @@ interface Options<Entry> {
   onReplaced?: (writes: ProviderWrites<Entry>, record: Entry | undefined) => void
 }
 
-export function useProviderWrites<Entry extends { id?: string }>({ listKey, alsoStale = [], draftName, onReplaced }: Options<Entry>) {
+export function useProviderWrites<Entry extends { id?: string }>({
+  listKey,
+  alsoStale = [],
+  draftName,
+  onReplaced,
+}: Options<Entry>) {
   const cache = useQueryCache()
   const refresh = useRefresh()
   const queues = new Map<string, ProviderWrites<Entry>>()
@@ -44,7 +52,8 @@ export function useProviderWrites<Entry extends { id?: string }>({ listKey, also
     let tail: Promise<unknown> = Promise.resolve()
     const running = shallowReactive<WriteKind[]>([])
     const pendingEnable = ref<boolean>()
-    const stored = () => (known.id ? { ...(list().find(({ id }) => id === known.id) ?? known), id: known.id } : undefined)
+    const stored = () =>
+      known.id ? { ...(list().find(({ id }) => id === known.id) ?? known), id: known.id } : undefined
 
     const writes: ProviderWrites<Entry> = {
       key: Symbol(),
@@ -52,10 +61,12 @@ export function useProviderWrites<Entry extends { id?: string }>({ listKey, also
       pendingEnable: () => pendingEnable.value,
       run(kind, work) {
         running.push(kind)
-        const result = tail.then(() => work(stored())).finally(() => {
-          running.shift()
-          refresh(listKey, ...alsoStale)
-        })
+        const result = tail
+          .then(() => work(stored()))
+          .finally(() => {
+            running.shift()
+            refresh(listKey, ...alsoStale)
+          })
         // The caller hears of a failure; the next write runs all the same.
         tail = Promise.allSettled([result])
         return result
@@ -81,14 +92,20 @@ export function useProviderWrites<Entry extends { id?: string }>({ listKey, also
         known = answer
         queues.set(nameOf(known), writes)
         const isListed = list().some((each) => each.id === id)
-        cache.setQueryData([listKey], isListed ? list().map((each) => (each.id === id ? answer : each)) : [answer, ...list()])
+        cache.setQueryData(
+          [listKey],
+          isListed ? list().map((each) => (each.id === id ? answer : each)) : [answer, ...list()],
+        )
         if (wasDraft) onReplaced?.(writes, answer)
         // Also drops a read that began before this write.
         refresh(listKey)
         return { ...answer, id }
       },
       forget() {
-        cache.setQueryData([listKey], list().filter(({ id }) => id !== known.id))
+        cache.setQueryData(
+          [listKey],
+          list().filter(({ id }) => id !== known.id),
+        )
         onReplaced?.(writes, undefined)
       },
     }

@@ -7,7 +7,16 @@ import { suggestProviderName } from './add-provider/entries'
 import { parseProviderConnectPayload } from './connect/payload'
 import { pageSections } from './provider-lists'
 
-const link = (changes: object) => Buffer.from(JSON.stringify({ kind: 'tavro-provider-import', v: 1, base_url: 'https://a.example', api_key: 'key', ...changes })).toString('base64url')
+const link = (changes: object) =>
+  Buffer.from(
+    JSON.stringify({
+      kind: 'tavro-provider-import',
+      v: 1,
+      base_url: 'https://a.example',
+      api_key: 'key',
+      ...changes,
+    }),
+  ).toString('base64url')
 
 it.each([
   ['missing', ' '],
@@ -34,21 +43,51 @@ it('suggests the first free name', () => {
 })
 
 it('finds the vendor behind older metadata, and a subscription only at its own address', () => {
-  expect(providerCatalogEntry({ metadata: { preset: { source: 'constructor' }, registry: { source: 'qwen.yaml' } } })?.id).toBe('alibaba-cn')
+  expect(
+    providerCatalogEntry({
+      metadata: { preset: { source: 'constructor' }, registry: { source: 'qwen.yaml' } },
+    })?.id,
+  ).toBe('alibaba-cn')
   expect(subscriptionForProvider('openai-codex', 'HTTPS://chatgpt.com/backend-api/')?.id).toBe('codex')
   expect(subscriptionForProvider('openai-codex', 'https://relay.example')).toBeUndefined()
 })
 
 it('puts credentials first in a form, and time limits last', () => {
-  const fields = { timeout_seconds: {}, headers: {}, model: {}, language: {}, base_url: {}, token: { type: 'password' }, api_key: {} }
-  expect(normalizeProviderConfigFields({ fields }).map(({ key }) => key).join(' ')).toBe('api_key token base_url language model headers timeout_seconds')
+  const fields = {
+    timeout_seconds: {},
+    headers: {},
+    model: {},
+    language: {},
+    base_url: {},
+    token: { type: 'password' },
+    api_key: {},
+  }
+  expect(
+    normalizeProviderConfigFields({ fields })
+      .map(({ key }) => key)
+      .join(' '),
+  ).toBe('api_key token base_url language model headers timeout_seconds')
 })
 
 it("keeps what a model's form doesn't know, and drops what is old or cleared", () => {
-  const existing = { catalog_available: false, thinking_mode: 'old', context_window: 9, modalities: { input: ['smell', 'image'] }, reasoning: { efforts: ['high', 'odd', 'low'], default: { effort: 'odd', budget: 64 } } }
-  const forms = { existing, capabilities: capabilityFormFrom(existing), reasoning: reasoningFormFrom(existing) }
+  const existing = {
+    catalog_available: false,
+    thinking_mode: 'old',
+    context_window: 9,
+    modalities: { input: ['smell', 'image'] },
+    reasoning: { efforts: ['high', 'odd', 'low'], default: { effort: 'odd', budget: 64 } },
+  }
+  const forms = {
+    existing,
+    capabilities: capabilityFormFrom(existing),
+    reasoning: reasoningFormFrom(existing),
+  }
   const kept = { schema_version: 2, catalog_available: false, description: '' }
-  expect(buildModelConfig({ type: 'chat', contextWindow: 0, ...forms })).toStrictEqual({ ...kept, modalities: { input: ['text', 'image', 'smell'], output: ['text'] }, reasoning: { efforts: ['low', 'high'], default: { budget: 64 } } })
+  expect(buildModelConfig({ type: 'chat', contextWindow: 0, ...forms })).toStrictEqual({
+    ...kept,
+    modalities: { input: ['text', 'image', 'smell'], output: ['text'] },
+    reasoning: { efforts: ['low', 'high'], default: { budget: 64 } },
+  })
   expect(buildModelConfig({ type: 'embedding', ...forms })).toStrictEqual(kept)
 })
 

@@ -18,7 +18,10 @@ interface Outcome {
 }
 
 /** The test of a connection or a model. */
-export function useProviderTest(request: () => Promise<{ data: ProviderTestResult; response: Response }>, fallbackKey: string) {
+export function useProviderTest(
+  request: () => Promise<{ data: ProviderTestResult; response: Response }>,
+  fallbackKey: string,
+) {
   const { t } = useI18n()
   const lookUp = useCatalogLookup()
   const tests = createGeneration()
@@ -36,10 +39,17 @@ export function useProviderTest(request: () => Promise<{ data: ProviderTestResul
       const { data, response } = await request()
       const answered = { status: data.status, latency: data.latency_ms }
       if (data.status === 'ok') return answered
-      return { ...answered, failure: testFailureText(data), upstream: trimmedText(data.args?.upstream), cause: { error: data, response } }
+      return {
+        ...answered,
+        failure: testFailureText(data),
+        upstream: trimmedText(data.args?.upstream),
+        cause: { error: data, response },
+      }
     } catch (cause) {
       const failure = resolveApiErrorMessage(cause, t(fallbackKey))
-      return failure ? { status: 'error', failure, upstream: trimmedText(parseTavroError(cause)?.args.upstream), cause } : undefined
+      return failure
+        ? { status: 'error', failure, upstream: trimmedText(parseTavroError(cause)?.args.upstream), cause }
+        : undefined
     }
   }
 

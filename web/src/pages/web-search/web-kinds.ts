@@ -1,9 +1,34 @@
 /** Search and fetch providers share their cards and their form. This is all that differs. */
-import { deleteFetchProvidersById, deleteSearchProvidersById, getFetchProvidersMeta, getSearchProvidersMeta, postFetchProviders, postSearchProviders, type ProviderMeta, putFetchProvidersById, putSearchProvidersById, type SearchProvider } from '@tavro/sdk'
+import {
+  deleteFetchProvidersById,
+  deleteSearchProvidersById,
+  getFetchProvidersMeta,
+  getSearchProvidersMeta,
+  postFetchProviders,
+  postSearchProviders,
+  type ProviderMeta,
+  putFetchProvidersById,
+  putSearchProvidersById,
+  type SearchProvider,
+} from '@tavro/sdk'
 
 export const MANAGED_PROVIDER = 'tavro'
 export const NATIVE_PROVIDER = 'native'
-const BASE_SEARCH_PROVIDER_TYPES = ['brave', 'bing', 'google', 'tavily', 'sogou', 'serper', 'searxng', 'jina', 'exa', 'bocha', 'duckduckgo', 'yandex', 'deepseek']
+const BASE_SEARCH_PROVIDER_TYPES = [
+  'brave',
+  'bing',
+  'google',
+  'tavily',
+  'sogou',
+  'serper',
+  'searxng',
+  'jina',
+  'exa',
+  'bocha',
+  'duckduckgo',
+  'yandex',
+  'deepseek',
+]
 
 export const WEB_KINDS = {
   search: {
@@ -11,10 +36,22 @@ export const WEB_KINDS = {
     create: postSearchProviders,
     update: putSearchProvidersById,
     remove: deleteSearchProvidersById,
-    types: (meta: ProviderMeta[]) => [...meta.map(({ provider }) => provider).filter((type) => type === MANAGED_PROVIDER), ...BASE_SEARCH_PROVIDER_TYPES],
+    types: (meta: ProviderMeta[]) => [
+      ...meta.map(({ provider }) => provider).filter((type) => type === MANAGED_PROVIDER),
+      ...BASE_SEARCH_PROVIDER_TYPES,
+    ],
     managedTypes: [MANAGED_PROVIDER],
     placeholderCards: 4,
-    texts: { names: 'webSearch.providerNames', title: 'webSearch.searchProviders', hint: 'webSearch.searchHint', empty: 'webSearch.empty', saved: 'webSearch.saveSuccess', deleted: 'webSearch.deleteSuccess', deleteFailed: 'webSearch.deleteFailed', deleteConfirm: 'webSearch.deleteConfirm' },
+    texts: {
+      names: 'webSearch.providerNames',
+      title: 'webSearch.searchProviders',
+      hint: 'webSearch.searchHint',
+      empty: 'webSearch.empty',
+      saved: 'webSearch.saveSuccess',
+      deleted: 'webSearch.deleteSuccess',
+      deleteFailed: 'webSearch.deleteFailed',
+      deleteConfirm: 'webSearch.deleteConfirm',
+    },
   },
   fetch: {
     getMeta: getFetchProvidersMeta,
@@ -24,7 +61,16 @@ export const WEB_KINDS = {
     types: (meta: ProviderMeta[]) => meta.map(({ provider }) => provider).filter(Boolean),
     managedTypes: [MANAGED_PROVIDER, NATIVE_PROVIDER],
     placeholderCards: 3,
-    texts: { names: 'webSearch.fetchProviderNames', title: 'webSearch.fetchProviders', hint: 'webSearch.fetchHint', empty: 'webSearch.emptyFetch', saved: 'webSearch.saveFetchSuccess', deleted: 'webSearch.deleteFetchSuccess', deleteFailed: 'webSearch.deleteFetchFailed', deleteConfirm: 'webSearch.deleteFetchConfirm' },
+    texts: {
+      names: 'webSearch.fetchProviderNames',
+      title: 'webSearch.fetchProviders',
+      hint: 'webSearch.fetchHint',
+      empty: 'webSearch.emptyFetch',
+      saved: 'webSearch.saveFetchSuccess',
+      deleted: 'webSearch.deleteFetchSuccess',
+      deleteFailed: 'webSearch.deleteFetchFailed',
+      deleteConfirm: 'webSearch.deleteFetchConfirm',
+    },
   },
 }
 

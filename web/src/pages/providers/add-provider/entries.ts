@@ -2,7 +2,13 @@
 import type { ProviderInput, ProviderTemplate } from '@tavro/sdk'
 import { type ModelSource, TEMPLATE_SOURCES } from '@/constants/model-sources'
 import { type ProviderDomain, type ProviderPreset, providerPresets } from '@/constants/provider-presets'
-import { modelSourceLogo, modelSourceLogoForKey, modelSourceNeedsApiKey, providerSourceMetadata, subscriptionForProvider } from '@/lib/model-sources'
+import {
+  modelSourceLogo,
+  modelSourceLogoForKey,
+  modelSourceNeedsApiKey,
+  providerSourceMetadata,
+  subscriptionForProvider,
+} from '@/lib/model-sources'
 import { templateConfigFields, templateDefaultConfig } from '@/utils/provider-template'
 
 export interface PresetEntry extends ProviderPreset {
@@ -42,11 +48,17 @@ function templateEntry(template: ProviderTemplate): PresetEntry {
   }
 }
 
-export function presetEntries(domain: ProviderDomain, templates?: readonly ProviderTemplate[], sources?: readonly ModelSource[]): PresetEntry[] {
+export function presetEntries(
+  domain: ProviderDomain,
+  templates?: readonly ProviderTemplate[],
+  sources?: readonly ModelSource[],
+): PresetEntry[] {
   const own = templates?.filter((template) => template.id && template.domain === domain)
   if (sources) {
     const uncovered = own?.filter(({ key }) => !TEMPLATE_SOURCES.has(key)) ?? []
-    return [...uncovered.map(templateEntry), ...sources.map(sourceEntry)].sort((a, b) => a.name.localeCompare(b.name))
+    return [...uncovered.map(templateEntry), ...sources.map(sourceEntry)].sort((a, b) =>
+      a.name.localeCompare(b.name),
+    )
   }
   if (own) return own.map(templateEntry)
   return providerPresets

@@ -10,14 +10,18 @@ const INVISIBLE = /[\p{Cc}\p{Cf}]/gu
 const isAllowedClientType = oneOf(AGENT_PROTOCOL_CLIENT_TYPES)
 
 export class PayloadError extends Error {
-  constructor(readonly reason: 'missing' | 'decode' | 'kind' | 'version' | 'baseUrl' | 'apiKey' | 'clientType') {
+  constructor(
+    readonly reason: 'missing' | 'decode' | 'kind' | 'version' | 'baseUrl' | 'apiKey' | 'clientType',
+  ) {
     super(`provider link refused: ${reason}`)
   }
 }
 
 function decode(text: string): unknown {
   try {
-    const bytes = Uint8Array.from(atob(text.replaceAll('-', '+').replaceAll('_', '/')), (byte) => byte.charCodeAt(0))
+    const bytes = Uint8Array.from(atob(text.replaceAll('-', '+').replaceAll('_', '/')), (byte) =>
+      byte.charCodeAt(0),
+    )
     return JSON.parse(new TextDecoder().decode(bytes))
   } catch {
     throw new PayloadError('decode')

@@ -16,9 +16,14 @@ export function valuesOf({ name, client_type, config }: Provider) {
   }
 }
 
-export function payloadOf(values: ReturnType<typeof valuesOf>, provider: Provider, apiKey = ''): ProviderInput {
+export function payloadOf(
+  values: ReturnType<typeof valuesOf>,
+  provider: Provider,
+  apiKey = '',
+): ProviderInput {
   const common = { name: values.name.trim(), client_type: values.client_type }
-  if (values.client_type === 'github-copilot') return { ...common, config: {}, metadata: { ...provider.metadata, oauth_client_id: undefined } }
+  if (values.client_type === 'github-copilot')
+    return { ...common, config: {}, metadata: { ...provider.metadata, oauth_client_id: undefined } }
   const config = {
     base_url: values.base_url.trim() || undefined,
     api_key: apiKey.trim() || undefined,

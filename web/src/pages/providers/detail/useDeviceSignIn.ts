@@ -1,4 +1,10 @@
-import { deleteProvidersByIdOauthToken, getProvidersByIdOauthAuthorize, getProvidersByIdOauthStatus, postProvidersByIdOauthPoll, type ProviderOAuthStatus } from '@tavro/sdk'
+import {
+  deleteProvidersByIdOauthToken,
+  getProvidersByIdOauthAuthorize,
+  getProvidersByIdOauthStatus,
+  postProvidersByIdOauthPoll,
+  type ProviderOAuthStatus,
+} from '@tavro/sdk'
 import { toast } from '@tavro/ui'
 import { onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
@@ -7,7 +13,10 @@ import { apiErrorToastOptions, toastApiError } from '@/lib/api-error-toast'
 import { createGeneration, type IsCurrent } from '@/utils/generation'
 
 /** One provider's sign-in by device code. Each step outdates the answers to all earlier ones. */
-export function useDeviceSignIn(providerId: () => string | undefined, ensureProviderId: () => Promise<string>) {
+export function useDeviceSignIn(
+  providerId: () => string | undefined,
+  ensureProviderId: () => Promise<string>,
+) {
   const { t } = useI18n()
   const { syncProviderModelCatalog } = useProviderModelCatalog()
   const status = shallowRef<ProviderOAuthStatus>()
@@ -22,7 +31,11 @@ export function useDeviceSignIn(providerId: () => string | undefined, ensureProv
   }
   onScopeDispose(stop)
 
-  async function step(kind: typeof busy.value, failureKey: string, work: (isCurrent: IsCurrent) => Promise<ProviderOAuthStatus | undefined>) {
+  async function step(
+    kind: typeof busy.value,
+    failureKey: string,
+    work: (isCurrent: IsCurrent) => Promise<ProviderOAuthStatus | undefined>,
+  ) {
     stop()
     const isCurrent = steps.begin()
     busy.value = kind
@@ -42,7 +55,11 @@ export function useDeviceSignIn(providerId: () => string | undefined, ensureProv
 
   async function load() {
     status.value = undefined
-    await step('loading', 'provider.oauth.statusLoadFailed', async () => (await getProvidersByIdOauthStatus(request())).data)
+    await step(
+      'loading',
+      'provider.oauth.statusLoadFailed',
+      async () => (await getProvidersByIdOauthStatus(request())).data,
+    )
   }
 
   async function poll() {
@@ -50,7 +67,9 @@ export function useDeviceSignIn(providerId: () => string | undefined, ensureProv
       const { data } = await postProvidersByIdOauthPoll(request())
       if (isCurrent() && data.has_token) {
         toast.success(t('provider.oauth.authorizeSuccess'))
-        syncProviderModelCatalog(providerId()!).catch((error) => toast.error(t('models.refreshFailed'), apiErrorToastOptions(error)))
+        syncProviderModelCatalog(providerId()!).catch((error) =>
+          toast.error(t('models.refreshFailed'), apiErrorToastOptions(error)),
+        )
       }
       return data
     })
@@ -76,10 +95,14 @@ export function useDeviceSignIn(providerId: () => string | undefined, ensureProv
       return undefined
     })
 
-  watch(providerId, async (id) => {
-    // A draft that is stored for its sign-in gets its status from that.
-    if (id && busy.value !== 'authorizing') await load()
-  }, { immediate: true })
+  watch(
+    providerId,
+    async (id) => {
+      // A draft that is stored for its sign-in gets its status from that.
+      if (id && busy.value !== 'authorizing') await load()
+    },
+    { immediate: true },
+  )
 
   return { status, busy, authorize, cancel, revoke }
 }
