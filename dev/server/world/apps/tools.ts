@@ -3,6 +3,7 @@ import type { WorkspaceDependency, WorkspaceState } from '@tavro/sdk'
 import { Failure } from '../../core/failure'
 import { slice, type State } from '../../core/state'
 import { type Bot, botIds } from '../bots'
+import { findContainer } from '../containers'
 import { digestOf, type Shape, toolIconUrl } from './icons'
 
 export type ToolDefinition = WorkspaceDependency & { id: string; latest_version: string; requires: string[] }
@@ -124,9 +125,10 @@ export function toolRecord(state: State, botId: string, id: string): ToolDefinit
   return { ...definition, ...copy, actions: allowedActions(definition, copy) }
 }
 
-export function workspaceStateOf(_state: State, bot: Bot): WorkspaceState {
-  if (bot.status === 'failed') return 'missing'
-  return bot.active ? 'running' : 'not_running'
+export function workspaceStateOf(state: State, bot: Bot): WorkspaceState {
+  const container = findContainer(state, bot)
+  if (!container) return 'missing'
+  return container.running ? 'running' : 'not_running'
 }
 
 export function requireRunningWorkspace(state: State, bot: Bot) {
