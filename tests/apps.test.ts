@@ -4,7 +4,8 @@ import { botIds } from '../dev/server/world/bots'
 import { control, openWorkspace } from './support/world'
 
 const APPS_TAB = '/settings/bots/mira?tab=apps'
-const button = (scope: Pick<Page, 'getByRole'>, name: string) => scope.getByRole('button', { name, exact: true })
+const button = (scope: Pick<Page, 'getByRole'>, name: string) =>
+  scope.getByRole('button', { name, exact: true })
 
 beforeEach(() => control('pace', { factor: 0 }))
 
@@ -47,7 +48,9 @@ it('takes an app with two connectors from the marketplace to the composer', asyn
 
   await button(page, 'Support desk').click()
   await button(page, 'Try it').click()
-  await expect.poll(() => page.locator('textarea:visible').first().inputValue()).toContain('test the Support desk App')
+  await expect
+    .poll(() => page.locator('textarea:visible').first().inputValue())
+    .toContain('test the Support desk App')
   await expect.poll(() => page.evaluate(() => JSON.stringify(localStorage))).toContain('credential_fields')
   expect(await page.evaluate(() => JSON.stringify([localStorage, sessionStorage]))).not.toContain('trk_0451')
 })
@@ -62,7 +65,10 @@ it('finishes an install from the column in the background, although its stream i
   await page.getByText('Connection to the server was lost').waitFor()
   await button(page, 'Run in background').click()
 
-  const row = page.getByRole('region', { name: 'Installed' }).getByRole('listitem').filter({ hasText: 'Flake hunter' })
+  const row = page
+    .getByRole('region', { name: 'Installed' })
+    .getByRole('listitem')
+    .filter({ hasText: 'Flake hunter' })
   await row.getByText('Installing').waitFor()
   await control('release-script')
   await page.getByText('Flake hunter installed').first().waitFor()
@@ -84,7 +90,9 @@ it('retries a tool that never installed, and follows the end of a very long log'
   const log = dialog.getByRole('region', { name: 'Operation log' })
   await log.getByText('Linked /opt/tools/bin/ffmpeg').waitFor()
   expect(await log.locator('> div > div').count()).toBe(2000)
-  await expect.poll(() => log.evaluate((view) => view.scrollHeight - view.scrollTop - view.clientHeight)).toBeLessThan(24)
+  await expect
+    .poll(() => log.evaluate((view) => view.scrollHeight - view.scrollTop - view.clientHeight))
+    .toBeLessThan(24)
   await button(dialog, 'Done').click()
   await button(page, 'Try it').waitFor()
 })
@@ -128,5 +136,7 @@ it('shows a hostile marketplace entry as text, without its links and icon', asyn
   const page = await openWorkspace({ path: '/settings/zindra/tavro/sheets' })
   await page.getByRole('heading', { name: markup }).waitFor()
   await page.getByText(script).waitFor()
-  expect(await page.locator('img[src="x"], img[src*="users"], a[href^="javascript"], a[href^="file"]').count()).toBe(0)
+  expect(
+    await page.locator('img[src="x"], img[src*="users"], a[href^="javascript"], a[href^="file"]').count(),
+  ).toBe(0)
 })

@@ -8,7 +8,10 @@ const STARTED = { type: 'started', dependency_id: 'node', definition_revision: '
 it.each([
   [{ type: 'done', version: 'v2' }, 'success: Node.js updated'],
   [{ type: 'error', message: '' }, 'error: Node.js: operation failed'],
-  [{ type: 'error', message: '', code: 'workspace_dependency_operation_unknown' }, 'warning: Result not confirmed'],
+  [
+    { type: 'error', message: '', code: 'workspace_dependency_operation_unknown' },
+    'warning: Result not confirmed',
+  ],
   [{ type: 'log', stream: 'stdout', data: 'and then nothing' }, 'warning: Result not confirmed'],
   [{ type: 'done', entrypoints: ['a list'] }, 'warning: Result not confirmed'],
 ])('announces a stream that ends with %o', async (event, expected) => {
@@ -25,7 +28,9 @@ it('marks the tool in the cached list, and retries at the revision that the serv
   queryCache.setQueryData(key, { items: [{ id: 'node', status: 'failed' }, { id: 'python' }] })
   const store = useDependencyOperationsStore()
   const operation = store.start(update).operation!
-  expect(queryCache.getQueryData(key)).toEqual({ items: [{ id: 'node', status: 'updating' }, { id: 'python' }] })
+  expect(queryCache.getQueryData(key)).toEqual({
+    items: [{ id: 'node', status: 'updating' }, { id: 'python' }],
+  })
 
   store.view(operation.key, 'dialog')
   await send(STARTED, { type: 'error', message: '' })

@@ -64,7 +64,9 @@ export async function operationsWorld() {
     queryCache: app.runWithContext(() => useQueryCache()),
     async send(...events: object[]) {
       await pass()
-      stream.enqueue(new TextEncoder().encode(events.map((event) => `data: ${JSON.stringify(event)}\n\n`).join('')))
+      stream.enqueue(
+        new TextEncoder().encode(events.map((event) => `data: ${JSON.stringify(event)}\n\n`).join('')),
+      )
       await pass()
     },
     async endStream() {

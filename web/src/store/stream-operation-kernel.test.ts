@@ -16,7 +16,8 @@ it('frees the bot when a watched run throws, and hands its viewer on to the next
     consume: () => Promise.reject(new Error('a bug')),
   })
   const ids = { key: 'mira/node', botId: 'mira' }
-  const start = () => kernel.startOperation({ ...ids, create: () => ({ ...ids, status: 'running', lines: [], error: '' }) })
+  const start = () =>
+    kernel.startOperation({ ...ids, create: () => ({ ...ids, status: 'running', lines: [], error: '' }) })
 
   start()
   kernel.view(ids.key, 'dialog')

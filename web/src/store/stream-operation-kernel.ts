@@ -199,7 +199,7 @@ export function createStreamOperationKernel<Operation extends StreamOperation>(
   return { operations, getByKey, runningFor, isViewed, view, unview, startOperation, retry, reset }
 }
 
-/** Waits, and ends at once, without failing, when the signal fires. */
+/** An abort cuts the pause short; the promise never rejects. */
 export function abortableDelay(ms: number, signal?: AbortSignal): Promise<void> {
   return new Promise((resolve) => {
     const timer = setTimeout(finish, ms)

@@ -14,15 +14,30 @@ const TOOL = { action: 'update' as const, update: { release: false, dependencies
 const REMOVE = { action: 'remove' } as const
 
 const input = (more: Partial<AppOperationInput> = {}): AppOperationInput => ({
-  ...target, ...INSTALL, botId: 'mira', installationId: 'one', name: 'Sheets', ...more,
+  ...target,
+  ...INSTALL,
+  botId: 'mira',
+  installationId: 'one',
+  name: 'Sheets',
+  ...more,
 })
 const listed = (more: AppInstallation = {}): AppInstallation => ({
-  registry_id: 'tavro', app_id: 'sheets', installation_id: 'one', status: 'installed', revision: 'old', ...more,
+  registry_id: 'tavro',
+  app_id: 'sheets',
+  installation_id: 'one',
+  status: 'installed',
+  revision: 'old',
+  ...more,
 })
 const withPython = (installed_version: string, more = {}) =>
-  listed({ dependencies: [{ id: 'python', dependency: { status: 'installed', installed_version, ...more } }] })
+  listed({
+    dependencies: [{ id: 'python', dependency: { status: 'installed', installed_version, ...more } }],
+  })
 
-async function started(more?: Partial<AppOperationInput>, prepare?: (world: Awaited<ReturnType<typeof operationsWorld>>) => void) {
+async function started(
+  more?: Partial<AppOperationInput>,
+  prepare?: (world: Awaited<ReturnType<typeof operationsWorld>>) => void,
+) {
   const world = await operationsWorld()
   prepare?.(world)
   const store = useAppOperationsStore()
@@ -58,7 +73,11 @@ it('keeps a watched failure for its dialog, and retries it with an empty log', a
   store.view(operation.key, 'dialog')
   await send({ type: 'log', stream: 'stdout' }, { type: 'error', message: 'raw', code: 'app.busy' })
   await endStream()
-  expect(operation).toMatchObject({ status: 'error', error: 'Another operation on this App is in progress.', lines: [{ data: '' }] })
+  expect(operation).toMatchObject({
+    status: 'error',
+    error: 'Another operation on this App is in progress.',
+    lines: [{ data: '' }],
+  })
   expect(store.retry(operation.key)).toBe(true)
   expect(operation).toMatchObject({ status: 'running', error: '', lines: [] })
   await send({ type: 'done', status: 'installed' })
@@ -79,13 +98,22 @@ it('refreshes the lists when the dialog closes between the outcome and the end o
 
 it('keeps the last 2000 lines', async () => {
   const { operation, send, pass } = await started()
-  await send(...Array.from({ length: 4500 }, (_, line) => ({ type: 'log', stream: 'stdout', data: `${line}` })))
+  await send(
+    ...Array.from({ length: 4500 }, (_, line) => ({ type: 'log', stream: 'stdout', data: `${line}` })),
+  )
   await pass(100)
-  expect([operation.lines.length, operation.lines[0]?.data, operation.lines.at(-1)?.data]).toEqual([2000, '2500', '4499'])
+  expect([operation.lines.length, operation.lines[0]?.data, operation.lines.at(-1)?.data]).toEqual([
+    2000,
+    '2500',
+    '4499',
+  ])
 })
 
 it('fails at once when the server refuses', async () => {
-  const { operation, requests, pass } = await started({}, ({ answers }) => (answers['POST /bots/mira/apps'] = 409))
+  const { operation, requests, pass } = await started(
+    {},
+    ({ answers }) => (answers['POST /bots/mira/apps'] = 409),
+  )
   await pass(10_000)
   expect([operation.status, requests.length]).toEqual(['error', 1])
 })
@@ -100,7 +128,12 @@ describe('without an outcome from the stream', () => {
     ['the app is only discovered', INSTALL, listed({ installation_id: undefined, revision: 'new' }), UNKNOWN],
     ['the install never ends', INSTALL, listed({ status: 'installing', revision: 'new' }), UNKNOWN],
     ['this request failed', INSTALL, listed({ status: 'failed', request_id: OWN_REQUEST }), FAILED],
-    ['another request failed', INSTALL, listed({ status: 'failed', revision: 'new', request_id: 'other' }), UNKNOWN],
+    [
+      'another request failed',
+      INSTALL,
+      listed({ status: 'failed', revision: 'new', request_id: 'other' }),
+      UNKNOWN,
+    ],
     ['the release moved', RELEASE, listed({ revision: 'new' }), 'success: Sheets updated'],
     ['the release did not move', RELEASE, listed(), UNKNOWN],
     ['the tool moved', TOOL, withPython('1.3'), 'success: Sheets updated'],

@@ -4,7 +4,10 @@ import { operationsWorld } from '@/store/operations.fixtures'
 import { useZindraFeed } from './useZindraFeed'
 
 const APPS = 'GET /zindra/apps'
-const page = (...ids: string[]) => ({ data: ids.map((app_id) => ({ registry_id: 'tavro', app_id })), total: 45 })
+const page = (...ids: string[]) => ({
+  data: ids.map((app_id) => ({ registry_id: 'tavro', app_id })),
+  total: 45,
+})
 
 it('merges pages, waits for Retry after a failure, and starts anew for a search', async () => {
   const { answers, requests, pass } = await operationsWorld()

@@ -11,7 +11,11 @@ async function begin(preflight: object | number) {
   const world = await operationsWorld()
   world.answers[PREFLIGHT] = preflight
   world.answers['GET /zindra/registries/tavro/apps/codex'] = { name: 'Codex', revision: 'one' }
-  const flow = mount(DependencyEnableFlow, { props: { botId: 'mira' }, attachTo: document.body, global: { plugins: world.plugins } })
+  const flow = mount(DependencyEnableFlow, {
+    props: { botId: 'mira' },
+    attachTo: document.body,
+    global: { plugins: world.plugins },
+  })
   onTestFinished(() => flow.unmount())
   const result = flow.vm.run(agent)
   await world.pass()
