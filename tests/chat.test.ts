@@ -82,6 +82,8 @@ it('stops a reply, and gives back a message that was stopped before the reply be
   await button(page, 'Stop generating response').click()
   await finished(page)
   expect(await alert(page).count()).toBe(0)
+  // Until the server has ended the run, the next message would be queued.
+  await button(page, 'Stop generating response').waitFor({ state: 'hidden' })
 
   await send(page, 'silence')
   await button(page, 'Stop generating response').click()

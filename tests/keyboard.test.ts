@@ -75,7 +75,10 @@ it('holds a whole conversation by keyboard, and the focus never falls to the pag
 
   await say(page, 'silence')
   await press(page, button(page, /^Stop/), 'Tab')
-  await button(page, /^Stop/).waitFor({ state: 'hidden' })
+  // Stopped before its reply began, the message comes back.
+  await expect.poll(() => composer(page).inputValue()).toBe('silence')
+  await expectFocusOn(composer(page))
+  await page.keyboard.press('Control+A')
 
   await say(page, 'first words')
   await finished(page)
