@@ -3,9 +3,12 @@ import { createWorld } from '..'
 import { expect, it } from 'vitest'
 import { Story } from './story'
 
-/** How many orders to play, and which one to play again with all its frames told. */
+/** How many orders to play from which seed on, and which one to play again with all its frames told. */
 const ORDERS = Number(process.env.CHAT_ORDERS ?? 1000)
+const FIRST_SEED = Number(process.env.CHAT_ORDERS_FROM ?? 1)
 const SEED = Number(process.env.CHAT_ORDERS_SEED)
+/** Orders that once showed a fault. They hold only while people and network draw their chances as they do now. */
+const ONCE_FAILED: number[] = [811]
 /** Far more than an order takes on a busy computer. */
 const LIMIT_PER_ORDER_MS = 1000
 
@@ -25,15 +28,18 @@ it(
   'keeps every message, once, whatever people, the network and the server do',
   async () => {
     if (SEED) return expect(await play(SEED, true)).toBe('')
-    const first = 1 + Math.floor(Math.random() * 1e9)
-    let played = 0
-    let failure = ''
-    while (!failure && played < ORDERS) {
-      failure = await play(first + played)
-      played += 1
+    const range = Array.from({ length: ORDERS }, (_, index) => FIRST_SEED + index)
+    const seeds = new Set([...ONCE_FAILED, ...range])
+    const failures: string[] = []
+    for (const seed of seeds) {
+      const failure = await play(seed)
+      if (!failure) continue
+      failures.push(failure)
+      // At once and on one line: a long run may be stopped, and a long story may be cut off.
+      process.stdout.write(`CHAT_ORDERS_SEED=${seed} fails: ${failure.split('\n').at(-1)}\n`)
     }
-    process.stdout.write(`played ${played} orders from CHAT_ORDERS_SEED=${first} on\n`)
-    expect(failure).toBe('')
+    process.stdout.write(`played ${seeds.size} orders, ${ORDERS} of them from seed ${FIRST_SEED} on\n`)
+    expect(failures[0] ?? '').toBe('')
   },
   60_000 + ORDERS * LIMIT_PER_ORDER_MS,
 )

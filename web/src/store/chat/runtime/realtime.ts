@@ -50,7 +50,6 @@ export interface ChatRealtimeController {
   startWebSocket: (botId: string) => void
   stopWebSocket: () => void
   ensureWebSocket: (botId: string) => boolean
-  isWebSocketOpen: (botId: string) => boolean
   sendWebSocketMessage: (botId: string, frame: ChatClientFrame) => boolean
   forgetWebSocketRequest: (botId: string, invocationId: string) => void
   /** Takes back a request that never left the window; false when the server may have it. */
@@ -64,6 +63,8 @@ export interface ChatRealtimeController {
     controlId: string,
   ) => boolean
   startSessionRuntime: (botId: string, sessionId: string) => void
+  /** Asks for a new snapshot of a session that is followed. */
+  refreshSessionRuntime: (sessionId: string) => void
   /** Without arguments, all of them. */
   stopSessionRuntime: (botId?: string, sessionId?: string) => void
   startBotSessionsActivityStream: (botId: string) => void
@@ -280,7 +281,6 @@ export function createChatRealtimeController(
     startWebSocket,
     stopWebSocket,
     ensureWebSocket,
-    isWebSocketOpen: (botId) => handleOf(botId)?.connected ?? false,
     sendWebSocketMessage(botId, frame) {
       if (!ensureWebSocket(botId)) return false
       line!.handle!.send(frame)
@@ -297,6 +297,7 @@ export function createChatRealtimeController(
       return true
     },
     startSessionRuntime,
+    refreshSessionRuntime: runtimeClient.refresh,
     stopSessionRuntime,
     startBotSessionsActivityStream,
     stopStreams() {

@@ -6,7 +6,7 @@ import { isRuntimeRunActive } from './run-status'
 import type { RuntimeProjectionChange } from './runtime-client'
 import type { RuntimeIntegration, RuntimeIntegrationDeps } from './runtime-integration'
 import { failureStage, StopError, StreamFailureError } from '../send/send-failures'
-import type { RunView } from '../types'
+import type { RunView, RuntimeProjection } from '../types'
 import type { ChatView } from '../views/chat-view'
 
 /** A run that was accepted shows within moments. One that does not was over before anybody could follow it. */
@@ -21,12 +21,15 @@ export function createRunChanges(deps: RuntimeIntegrationDeps): RunChanges {
   const { assistantStreams, chatViews, realtime } = deps
   /** Sends whose run has shown itself: when another one stands there, theirs is over. */
   const followed = new WeakSet<AssistantStream>()
+  /** Sends whose run has not shown in time, with what was known of their session then. */
+  const overdue = new WeakMap<AssistantStream, RuntimeProjection | undefined>()
 
   const isRunOf = ({ runId, invocationId }: AssistantStream, run: RunView | null) =>
     !!run && (run.run_id === runId || run.invocation_id?.trim() === invocationId)
 
   /** Ends the sends whose run is over, also when nobody saw its end: the next run can begin in the same moment. */
-  function settleSends(botId: string, sessionId: string, run: RunView | null) {
+  function settleSends(botId: string, sessionId: string, projection: RuntimeProjection) {
+    const run = projection.currentRunView
     for (const stream of assistantStreams.assistantStreamsForSession(botId, sessionId)) {
       const { invocationId } = stream
       if (isRunOf(stream, run)) {
@@ -35,21 +38,28 @@ export function createRunChanges(deps: RuntimeIntegrationDeps): RunChanges {
         // The run can be over before its acceptance arrives.
         stream.assistantTurn.turnId ||= trimmedText(run!.turn_id)
         if (!isRuntimeRunActive(run!.status)) settle(stream, run!)
-      } else if (followed.has(stream)) assistantStreams.resolveAssistantStream(invocationId)
-      else if (stream.runId) expectRun(stream)
+      } else if (followed.has(stream) || answersOverdue(stream, projection)) {
+        assistantStreams.resolveAssistantStream(invocationId)
+      } else if (stream.runId) expectRun(stream)
     }
   }
 
+  /** Silence proves nothing, as the line may be dead: the server is asked, and its answer decides. */
   function expectRun(stream: AssistantStream) {
-    const { invocationId, botId, sessionId } = stream
+    const { invocationId, sessionId } = stream
     setTimeout(() => {
-      const isWaiting = assistantStreams.getAssistantStream(invocationId) === stream && !followed.has(stream)
-      const projection = realtime.runtimeProjection(sessionId)
-      // Without a connection there is no news; the next one brings some.
-      if (!isWaiting || !projection?.epoch || !realtime.isWebSocketOpen(botId)) return
-      if (!isRunOf(stream, projection.currentRunView)) assistantStreams.resolveAssistantStream(invocationId)
+      const isWaiting = assistantStreams.getAssistantStream(invocationId) === stream
+      if (!isWaiting || followed.has(stream) || overdue.has(stream)) return
+      overdue.set(stream, realtime.runtimeProjection(sessionId))
+      realtime.refreshSessionRuntime(sessionId)
     }, RUN_APPEARANCE_MS)
   }
+
+  /** A change that waited for the first history page may be older than the question. */
+  const answersOverdue = (stream: AssistantStream, projection: RuntimeProjection) =>
+    overdue.has(stream) &&
+    projection !== overdue.get(stream) &&
+    projection === realtime.runtimeProjection(stream.sessionId)
 
   function settle({ invocationId, assistantTurn, replacesTurn }: AssistantStream, run: RunView) {
     if (run.status === 'completed') return assistantStreams.resolveAssistantStream(invocationId)
@@ -81,7 +91,7 @@ export function createRunChanges(deps: RuntimeIntegrationDeps): RunChanges {
     deps.bumpProjectionVersion()
     const isPlaced = !view || run?.configuration_only || view.transcript.applyRuntimeTranscript(transcript)
     deps.decisions.observeRun(sessionId, run)
-    settleSends(botId, sessionId, run)
+    settleSends(botId, sessionId, change.current)
 
     const isActive = isRuntimeRunActive(run?.status)
     const ended = endedRun(previous, run)

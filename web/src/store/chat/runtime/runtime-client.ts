@@ -36,6 +36,8 @@ export interface RuntimeClientOptions {
 export interface RuntimeClient {
   subscribe: (sessionId: string) => void
   unsubscribe: (sessionId: string) => void
+  /** Asks for the present state of a subscribed session. */
+  refresh: (sessionId: string) => void
   handleEvent: (frame: RuntimeFrame) => void
   onConnected: () => void
   onDisconnected: () => void
@@ -187,6 +189,9 @@ export function createRuntimeClient({
       // Its place in the stream stays, so that a later subscription can name it.
       if (projection?.currentRunView) projections.set(id, projectionOf(projection, null))
       transmit({ type: 'runtime_unsubscribe', session_id: id })
+    },
+    refresh(sessionId) {
+      if (subscriptions.has(sessionId)) recoverFromSnapshot(sessionId)
     },
     handleEvent(frame) {
       const id = frame.session_id.trim()

@@ -193,7 +193,8 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
       return giveBackInput(deps, send, described, '')
     }
     const isStop = isAbortError(failure)
-    const stage = isFirst ? 'stream' : stageOf(failure, assistantTurn)
+    // An external agent's first message is on screen before the server has accepted it.
+    const stage = isFirst && assistantTurn.runtimeRunId ? 'stream' : stageOf(failure, assistantTurn)
     const keepsTurn = !isStop && stage === 'stream'
     deps.finalizeStreamFailure(assistantTurn, botId, sessionId, failure, keepsTurn)
     if (isStop) return stopped(send, failure)

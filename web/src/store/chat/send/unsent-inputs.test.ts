@@ -249,6 +249,18 @@ describe('a line that dies without a close', () => {
     expect(await sent).toMatchObject({ ok: true })
   })
 
+  it('does not end a message that was accepted just before, which comes back when it is dropped', async () => {
+    world.network.holdBack = (frame) => (frame.includes('runtime_delta') ? 1000 : 0)
+    const sent = send('silence')
+    await pass(500)
+    world.network.killLines()
+    await pass(60_000)
+    activeRun(world.network.state, CHAT)!.stop()
+    await pass(5000)
+    expect(await sent).toMatchObject({ ok: false })
+    expect(returned()).toEqual([['silence', '']])
+  })
+
   it('is reported while tickets get no answer, and comes back when they do', async () => {
     world.network.isSilent = true
     world.network.cutLines()
