@@ -62,6 +62,11 @@ export const jsonBody = (method: string, body: unknown): RequestInit => ({
 /** Request settings that name the team, for a read whose answer is cached under that team. */
 export const forTeam = (teamId: string): RequestInit => (teamId ? { headers: { 'X-Team-Id': teamId } } : {})
 
+export const jsonBodyForTeam = (method: string, body: unknown, teamId: string): RequestInit => ({
+  ...jsonBody(method, body),
+  headers: { 'Content-Type': 'application/json', ...(teamId && { 'X-Team-Id': teamId }) },
+})
+
 const send = (path: string, init: RequestInit, { unscoped }: PlatformRequestOptions) =>
   (unscoped ? platformFetchUnscoped : platformFetch)(path, init)
 

@@ -109,3 +109,162 @@ export interface Storefront {
   cards?: StorefrontCard[]
   current_listing_id?: string
 }
+
+export interface Wallet {
+  currency?: string
+  display_balance_minor_units?: Int64
+  debt_outstanding_minor_units?: Int64
+  reserved_minor_units?: Int64
+  promotional_balance_minor_units?: Int64
+  promotional_next_expiry_at?: string
+  promotional_next_expiry_minor_units?: Int64
+}
+
+export interface WalletTransaction {
+  wallet_txn_id?: string
+  type?: string
+  direction?: string
+  funding_type?: string
+  reference_type?: string
+  reference_id?: string
+  /** Without a sign: `direction` gives it. */
+  amount?: Int64
+  invoice_no?: string
+  reason?: string
+  occurred_at?: string
+  llm_details?: { model?: string; input_tokens?: Int64; output_tokens?: Int64 }
+}
+
+export interface WalletTransactionsPage {
+  transactions?: WalletTransaction[]
+  total?: Int64
+  has_more?: boolean
+  has_prev?: boolean
+  next_cursor?: string
+  prev_cursor?: string
+}
+
+export interface PromoCreditBlock {
+  block_id?: string
+  origin?: string
+  status?: string
+  amount_minor_units?: Int64
+  remaining_minor_units?: Int64
+  currency?: string
+  granted_at?: string
+  expires_at?: string
+  reason?: string
+}
+
+export interface PromoCreditsPage {
+  credits?: PromoCreditBlock[]
+  total?: Int64
+}
+
+export interface InvoiceDiscount {
+  invoice_discount_id?: string
+  deducted_minor?: Int64
+  amount_off_minor?: Int64
+  promotion_code_text?: string
+  coupon_name?: string
+  percent_off_bps?: number
+}
+
+export interface InvoiceSeller {
+  brand_name?: string
+  legal_name?: string
+  address_line1?: string
+  address_line2?: string
+  city?: string
+  region?: string
+  postal_code?: string
+  country_code?: string
+  registration_no?: string
+  registration_label?: string
+  tax_id?: string
+  tax_id_label?: string
+  support_email?: string
+  website?: string
+  invoice_footer_note?: string
+}
+
+export interface InvoiceAddress {
+  name?: string
+  email?: string
+  line1?: string
+  line2?: string
+  city?: string
+  region?: string
+  postal_code?: string
+  country_code?: string
+}
+
+/** Amounts are in the minor unit of `currency`. */
+export interface Invoice {
+  invoice_id?: string
+  invoice_no?: string
+  status?: string
+  source?: string
+  hosted_invoice_url?: string
+  correlation_type?: string
+  summary_description?: string
+  currency?: string
+  subtotal_amount?: Int64
+  discount_amount?: Int64
+  credit_applied_amount?: Int64
+  tax_amount?: Int64
+  total_amount?: Int64
+  amount_due?: Int64
+  paid_amount?: Int64
+  refunded_amount?: Int64
+  outstanding_amount?: Int64
+  created_at?: string
+  issued_at?: string
+  due_at?: string
+  paid_at?: string
+  period_start?: string
+  period_end?: string
+  discounts?: InvoiceDiscount[]
+  seller?: InvoiceSeller
+  billing_address?: InvoiceAddress
+  buyer_tax_info?: { legal_name?: string; tax_type?: string; tax_id?: string; country_code?: string }
+}
+
+export interface InvoicesPage {
+  invoices?: Invoice[]
+  total?: Int64
+}
+
+/** Whether model usage beyond the plan's budget is charged to the wallet, and up to how much. */
+export interface BillingSettings {
+  revision: string
+  overage_enabled?: boolean
+  overage_cap_credit_micros?: string
+}
+
+export interface BillingSettingsInput {
+  expected_revision: string
+  overage_enabled: boolean
+  overage_cap_credit_micros: string
+}
+
+/** A limit that the plan does not set is absent. */
+export interface PlanQuota {
+  cpuMillicores?: number
+  memoryBytes?: number
+  storageBytes?: number
+}
+
+/** In cores or GiB. */
+export interface SandboxMetric {
+  key: 'cpu' | 'disk' | 'memory'
+  used?: number
+  quota?: number
+}
+
+/** The catalog lookup, for rules that make a text. */
+export interface Translate {
+  (key: string): string
+  (key: string, named: Record<string, unknown>): string
+  (key: string, named: Record<string, unknown>, plural: number): string
+}

@@ -1,5 +1,13 @@
 /** What the subscriptions and the usage of a team say about its plan. */
-import type { IncludedBudget, Subscription } from './billing-types'
+import type { IncludedBudget, PriceRow, Subscription, Wallet } from './billing-types'
+
+type MaybeSubscription = Subscription | null | undefined
+
+export interface PlanPrice {
+  cents: number
+  currency: string
+  interval?: string
+}
 
 const ENDED_ITEM_STATUSES = new Set([
   'SUBSCRIPTION_ITEM_STATUS_CANCELLED',
@@ -13,11 +21,11 @@ export const pickPrimarySubscription = (subscriptions: readonly Subscription[] |
   subscriptions?.[0]
 
 /** After a change of plan the former item stays in the list, ended. */
-export const currentSubscriptionItem = (subscription: Subscription | null | undefined) =>
+export const currentSubscriptionItem = (subscription: MaybeSubscription) =>
   subscription?.items?.find(({ status }) => status === 'SUBSCRIPTION_ITEM_STATUS_ACTIVE') ??
   subscription?.items?.find(({ status = '' }) => !ENDED_ITEM_STATUSES.has(status))
 
-export function planNameOf(subscription: Subscription | null | undefined): string {
+export function planNameOf(subscription: MaybeSubscription): string {
   const plan = currentSubscriptionItem(subscription)?.plan
   return plan?.name || plan?.code || ''
 }
@@ -36,3 +44,47 @@ export function includedBudgetRemainingPercent(budget: IncludedBudget | null | u
   const left = includedBudgetRemaining(budget)
   return left && Number((left.remaining * 100n + left.limit / 2n) / left.limit)
 }
+
+export const planDescriptionOf = (subscription: MaybeSubscription) =>
+  currentSubscriptionItem(subscription)?.plan?.description ?? ''
+
+export const pickVersionPrice = (
+  prices: readonly PriceRow[] | null | undefined,
+  preferredCurrency?: string,
+) =>
+  prices?.find(({ currency_code }) => preferredCurrency && currency_code === preferredCurrency) ?? prices?.[0]
+
+/** The price that the team is billed, which may be older than the plan's; for a grant, the plan's list price. */
+export function planPriceOf(subscription: MaybeSubscription, preferredCurrency?: string): PlanPrice | null {
+  const item = currentSubscriptionItem(subscription)
+  const row = item?.price?.currency_code
+    ? item.price
+    : pickVersionPrice(item?.plan?.current_version?.prices, preferredCurrency)
+  if (!row?.currency_code) return null
+  return {
+    cents: Number.parseInt(row.list_price_cents ?? '0', 10) || 0,
+    currency: row.currency_code,
+    interval: row.billing_interval_iso8601 || undefined,
+  }
+}
+
+export const walletFigures = (wallet: Wallet | null | undefined) => ({
+  display: wallet?.display_balance_minor_units,
+  debt: Number(wallet?.debt_outstanding_minor_units ?? 0),
+  reserved: Number(wallet?.reserved_minor_units ?? 0),
+  promotional: Number(wallet?.promotional_balance_minor_units ?? 0),
+  promotionalExpiresAt: wallet?.promotional_next_expiry_at || undefined,
+  promotionalExpiring: wallet?.promotional_next_expiry_minor_units,
+})
+
+export const isRecurringSubscriptionDriver = (driver: string | undefined) =>
+  driver === 'SUBSCRIPTION_DRIVER_PLATFORM_BILLING' || driver === 'SUBSCRIPTION_DRIVER_STRIPE'
+
+export const isDefaultPlanSubscription = (subscription: MaybeSubscription) =>
+  /^(SUBSCRIPTION_ORIGIN_)?DEFAULT_PLAN$/i.test(subscription?.origin?.trim() ?? '')
+
+/** Renewal stops when the period ends. */
+export const isSubscriptionPausedAtPeriodEnd = (subscription: MaybeSubscription) =>
+  isRecurringSubscriptionDriver(subscription?.driver) &&
+  !isDefaultPlanSubscription(subscription) &&
+  (!!subscription?.cancel_at_period_end || subscription?.renewal_mode === 'RENEWAL_MODE_EXPIRE_AT_PERIOD_END')

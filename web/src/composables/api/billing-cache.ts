@@ -1,0 +1,37 @@
+/** Keeps the cached billing reads of a team in step with its payments. */
+import type { QueryCache } from '@pinia/colada'
+import { getCurrentTeamId } from '@/lib/api-client'
+import { refreshQueries } from '@/lib/refresh-queries'
+
+const POST_SETTLEMENT_REFRESH_DELAYS_MS = [800, 2000, 4500]
+const AREAS = ['billing', 'storefront', 'computer-classes', 'computer-usage']
+
+const followUps = new Map<string, ReturnType<typeof setTimeout>[]>()
+
+export function invalidateTeamBillingCache(queryCache: QueryCache, teamId: string) {
+  if (teamId) refreshQueries(queryCache, ...AREAS.map((area) => [area, teamId]))
+}
+
+/** Reads again now and three times more: the server writes the ledger some seconds after a payment. */
+export function schedulePostSettlementBillingRefresh(queryCache: QueryCache, teamId: string) {
+  if (!teamId) return
+  for (const timer of followUps.get(teamId) ?? []) clearTimeout(timer)
+  invalidateTeamBillingCache(queryCache, teamId)
+  const readAgain = () => refreshQueries(queryCache, ['billing', teamId])
+  followUps.set(
+    teamId,
+    POST_SETTLEMENT_REFRESH_DELAYS_MS.map((delay) => setTimeout(readAgain, delay)),
+  )
+}
+
+/** Keeps the last answer on screen while the next one loads, but never under another team. */
+export function createTeamPlaceholder<Answer>() {
+  let last: { teamId: string; answer: Answer } | undefined
+  return {
+    placeholderData: () => (last?.teamId === getCurrentTeamId() ? last.answer : undefined),
+    remember(teamId: string, answer: Answer): Answer {
+      if (teamId) last = { teamId, answer }
+      return answer
+    },
+  }
+}

@@ -1,0 +1,104 @@
+/** Asks the server, for a limited time, whether a payment has taken effect. None of these fails. */
+import { promiseTimeout } from '@vueuse/core'
+import { getCurrentTeamId } from '@/lib/api-client'
+import { shouldPreserveIdempotencyKeyOnError } from '@/lib/api-error'
+import { withTimeLimit } from '@/utils/time-limit'
+import type { PlanQuota, Subscription } from './billing-types'
+import type { PaymentIntent } from './payment-types'
+import { planNameOf } from './subscription-models'
+import { isSettledPlatformSubscription, pickPlatformBillingSubscription } from './subscription-rules'
+import { fetchPlanQuota, fetchSubscriptions } from './useBilling'
+import { getPaymentIntent } from './useWalletTopup'
+
+const SUBSCRIPTION_POLL_TIMEOUT_MS = 15_000
+/** A read that begins just before a deadline still gets this long. */
+const SHORTEST_READ_LIMIT_MS = 3000
+/** For reads that a payment can do without. */
+const SIDE_READ_LIMIT_MS = 5000
+
+export interface UpgradeCelebrationSnapshot {
+  planName: string
+  quota: PlanQuota | null
+}
+
+/** A dialog can't be closed while it confirms, so no read may outlast its poll for long. */
+export const readBefore = <Answer>(deadline: number, read: (signal: AbortSignal) => Promise<Answer>) =>
+  withTimeLimit(Math.max(SHORTEST_READ_LIMIT_MS, deadline - Date.now()), read)
+
+/** Null when the read fails or takes long: the caller goes on without it. */
+export const readOrNull = <Answer>(read: (signal: AbortSignal) => Promise<Answer>) =>
+  withTimeLimit(SIDE_READ_LIMIT_MS, read).catch(() => null)
+
+export async function pollPlatformSubscriptionSettled(options: {
+  teamId: string
+  predicate?: (subscriptions: Subscription[]) => boolean
+  intervalMs?: number
+  isCancelled?: () => boolean
+}): Promise<boolean> {
+  const { teamId, predicate = isSettledPlatformSubscription, intervalMs = 1200, isCancelled } = options
+  const deadline = Date.now() + SUBSCRIPTION_POLL_TIMEOUT_MS
+  while (Date.now() < deadline && !isCancelled?.()) {
+    // A failed read only means that nothing is known yet.
+    const subscriptions = await readBefore(deadline, (signal) =>
+      fetchSubscriptions(teamId, { signal }),
+    ).catch(() => [])
+    if (isCancelled?.()) return false
+    if (predicate(subscriptions)) return true
+    await promiseTimeout(intervalMs)
+  }
+  return false
+}
+
+export const isPaymentIntentSettled = (status: string | undefined) =>
+  /^PAYMENT_INTENT_STATUS_(SUCCEEDED|FAILED|CANCELLED)$/.test(status ?? '')
+
+/** The settled intent, or the last one seen, which the server is still processing. */
+export async function pollPaymentIntentSettled(options: {
+  intentId: string
+  teamId?: string
+  timeoutMs?: number
+  initialIntervalMs?: number
+  maxIntervalMs?: number
+  isCancelled?: () => boolean
+}): Promise<PaymentIntent | null> {
+  const { teamId = getCurrentTeamId(), timeoutMs = 12_000, initialIntervalMs = 500, isCancelled } = options
+  const intentId = options.intentId.trim()
+  const deadline = Date.now() + timeoutMs
+  let interval = Math.max(1, initialIntervalMs)
+  const ceiling = Math.max(interval, options.maxIntervalMs ?? 2500)
+  let seen: PaymentIntent | null = null
+  if (!intentId) return null
+
+  while (!isCancelled?.()) {
+    let isFinal: boolean
+    try {
+      seen = await readBefore(deadline, (signal) => getPaymentIntent(intentId, teamId, signal))
+      isFinal = isPaymentIntentSettled(seen.status)
+    } catch (error) {
+      isFinal = !shouldPreserveIdempotencyKeyOnError(error)
+    }
+    if (isCancelled?.()) return null
+    const timeLeft = deadline - Date.now()
+    if (isFinal || timeLeft <= 0) break
+    await promiseTimeout(Math.min(interval, timeLeft))
+    interval = Math.min(ceiling, Math.round(interval * 1.5))
+  }
+  return seen
+}
+
+export async function fetchPlatformBillingPlanName(teamId: string, signal?: AbortSignal): Promise<string> {
+  return teamId
+    ? planNameOf(pickPlatformBillingSubscription(await fetchSubscriptions(teamId, { signal })))
+    : ''
+}
+
+export async function fetchUpgradeCelebrationSnapshot(
+  teamId: string,
+  fallbackPlanName = '',
+): Promise<UpgradeCelebrationSnapshot> {
+  const [planName, quota] = await Promise.all([
+    readOrNull((signal) => fetchPlatformBillingPlanName(teamId, signal)),
+    readOrNull((signal) => fetchPlanQuota(teamId, signal)),
+  ])
+  return { planName: planName || fallbackPlanName, quota }
+}
