@@ -27,6 +27,7 @@ export const people = {
   idris: '0b6f1c52-5d0e-4c0a-9f0e-3a1f5b7c1006',
   priya: '0b6f1c52-5d0e-4c0a-9f0e-3a1f5b7c1007',
   jonas: '0b6f1c52-5d0e-4c0a-9f0e-3a1f5b7c1008',
+  marta: '0b6f1c52-5d0e-4c0a-9f0e-3a1f5b7c1020',
 } as const
 
 function person(id: string, displayName: string, username: string, more: Partial<User> = {}): User {
@@ -63,6 +64,8 @@ export const users = slice<Map<string, User>>(
         person(people.idris, 'Idris Bello', 'idris', { teamCreationAllowed: false }),
         person(people.priya, 'Priya Raman', 'priya', { timezone: 'Asia/Kolkata' }),
         person(people.jonas, 'Jonas Weber', 'jonas', { status: 'USER_STATUS_PENDING_APPROVAL' }),
+        // Owns a team that is free, one that is past due and one that is changing plan.
+        person(people.marta, 'Marta Nowak', 'marta'),
       ].map((user) => [user.id, user]),
     ),
 )

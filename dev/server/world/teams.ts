@@ -2,6 +2,7 @@ import { Failure } from '../core/failure'
 import type { Plane } from '../core/route'
 import { slice, type State } from '../core/state'
 import { people, type User } from './accounts'
+import { FREE_PLAN, type Plan, planByCode } from './billing/catalog'
 
 export const TEAM_ROLES = ['TEAM_ROLE_OWNER', 'TEAM_ROLE_ADMIN', 'TEAM_ROLE_MEMBER'] as const
 export type TeamRole = (typeof TEAM_ROLES)[number]
@@ -20,20 +21,13 @@ export interface Team {
   /** Nobody may own two of these. */
   freePlan: boolean
   /** What the plan grants. */
-  claims: {
-    'team.max_seats': number
-    max_cpu_milli: number
-    max_memory_bytes: number
-    max_storage_bytes: number
-  }
+  claims: Plan['claims']
   /** By user id, in the order in which they joined. */
   members: Map<string, { role: TeamRole; joinedAt: string }>
 }
 
 export const NORTHWIND = '7d1f0a34-2b77-4b0e-8a55-6f2f1d9c2001'
 const FJORD = '7d1f0a34-2b77-4b0e-8a55-6f2f1d9c2002'
-
-const GIB = 1024 ** 3
 
 export const daysAgo = (days: number) => new Date(Date.now() - days * 24 * 3600_000).toISOString()
 
@@ -48,12 +42,7 @@ export function newTeam(id: string, name: string, slug: string, ownerId: string)
     createdAt: daysAgo(0),
     runtime: 'PROVISIONING',
     freePlan: true,
-    claims: {
-      'team.max_seats': 3,
-      max_cpu_milli: 4000,
-      max_memory_bytes: 8 * GIB,
-      max_storage_bytes: 40 * GIB,
-    },
+    claims: { ...FREE_PLAN.claims },
     members: new Map([[ownerId, { role: 'TEAM_ROLE_OWNER', joinedAt: daysAgo(0) }]]),
   }
 }
@@ -65,12 +54,7 @@ export const teams = slice<Map<string, Team>>('teams', () => {
     createdAt: daysAgo(412),
     runtime: 'READY',
     freePlan: false,
-    claims: {
-      'team.max_seats': 10,
-      max_cpu_milli: 16000,
-      max_memory_bytes: 32 * GIB,
-      max_storage_bytes: 200 * GIB,
-    },
+    claims: { ...planByCode('go').claims },
     members: new Map([
       [people.elena, { role: 'TEAM_ROLE_OWNER', joinedAt: daysAgo(412) }],
       [people.amara, { role: 'TEAM_ROLE_ADMIN', joinedAt: daysAgo(290) }],
@@ -80,7 +64,23 @@ export const teams = slice<Map<string, Team>>('teams', () => {
   // Stays in provisioning, so that its pages can be looked at.
   const fjord = newTeam(FJORD, 'Fjord Lab', 'fjord-lab', people.priya)
   fjord.members.set(people.idris, { role: 'TEAM_ROLE_MEMBER', joinedAt: daysAgo(0) })
-  return new Map([northwind, fjord].map((team) => [team.id, team]))
+  const ofMarta = (number: number, name: string, plan: string): Team => ({
+    ...newTeam(
+      `7d1f0a34-2b77-4b0e-8a55-6f2f1d9c202${number}`,
+      name,
+      name.toLowerCase().replace(' ', '-'),
+      people.marta,
+    ),
+    runtime: 'READY',
+    freePlan: plan === 'free',
+    claims: { ...planByCode(plan).claims },
+  })
+  const billed = [
+    ofMarta(1, 'Tern Studio', 'free'),
+    ofMarta(2, 'Kita Port', 'go'),
+    ofMarta(3, 'Dhow Lines', 'pro'),
+  ]
+  return new Map([northwind, fjord, ...billed].map((team) => [team.id, team]))
 })
 
 /** The named team when the user is one of its members; every other answer is a refusal. */
