@@ -1,4 +1,5 @@
-import type { DailyTokenUsage, TokenUsageReport } from '@tavro/sdk'
+import type { TokenUsageReport } from '@tavro/sdk'
+import { tallyUsage } from '@/utils/token-usage'
 
 const DAYS = 30
 
@@ -12,24 +13,15 @@ export function usagePeriod(today: Date) {
   return { days, range: { from: dateAt(1 - DAYS), to: dateAt(1) } }
 }
 
-const sum = (counts: number[]) => counts.reduce((total, count) => total + count, 0)
-
 /** Only chats and schedules count. */
-export function summarizeUsage({ chat, schedule }: TokenUsageReport, days: string[]) {
-  const buckets = [chat, schedule].map((rows) => new Map(rows?.map((row) => [row.day, row])))
-  const daily = (field: Exclude<keyof DailyTokenUsage, 'day'>) =>
-    days.map((day) => sum(buckets.map((rows) => rows.get(day)?.[field] ?? 0)))
-  const dailyInput = daily('input_tokens')
-  const dailyOutput = daily('output_tokens')
-  const input = sum(dailyInput)
-  const output = sum(dailyOutput)
-  const cacheHit = input > 0 ? `${Math.round((sum(daily('cache_read_tokens')) / input) * 100)}%` : undefined
-  return { dailyInput, dailyOutput, input, output, total: input + output, cacheHit }
-}
-
-/** An unknown count is a dash, never a zero. */
-export function formatNumber(count: number | undefined): string {
-  if (count === undefined) return '—'
-  if (count >= 1_000_000) return `${(count / 1_000_000).toFixed(1)}M`
-  return count >= 1000 ? `${(count / 1000).toFixed(1)}K` : String(count)
+export function summarizeUsage(report: TokenUsageReport, days: string[]) {
+  const { input, output, cacheRead } = tallyUsage(report, ['chat', 'schedule'], days)
+  return {
+    dailyInput: input.daily,
+    dailyOutput: output.daily,
+    input: input.total,
+    output: output.total,
+    total: input.total + output.total,
+    cacheHit: input.total > 0 ? `${Math.round((cacheRead.total / input.total) * 100)}%` : undefined,
+  }
 }

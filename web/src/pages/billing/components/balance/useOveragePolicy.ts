@@ -1,0 +1,134 @@
+import { toast } from '@tavro/ui'
+import { computed, onScopeDispose, type Ref, ref, shallowRef, watch } from 'vue'
+import { useI18n } from 'vue-i18n'
+import {
+  billingSettingsChanged,
+  creditInputToMicros,
+  creditMicrosToInput,
+  toBillingSettingsInput,
+} from '@/composables/api/billing-formatters'
+import type { BillingSettings } from '@/composables/api/billing-types'
+import { useBillingSettings, useUpdateBillingSettings } from '@/composables/api/useBilling'
+import { currentTeamId, getCurrentTeamId } from '@/lib/api-client'
+import { toastApiError } from '@/lib/api-error-toast'
+import { PlatformApiError } from '@/lib/platform-api'
+import { createGeneration } from '@/utils/generation'
+
+function isCreditAmount(text: string): boolean {
+  try {
+    creditInputToMicros(text)
+    return true
+  } catch {
+    // The field says what is expected.
+    return false
+  }
+}
+
+const limitOf = (policy: BillingSettings) => creditMicrosToInput(policy.overage_cap_credit_micros ?? '0')
+
+/** Edits the overage policy without ever saving over a change that another admin made meanwhile. */
+export function useOveragePolicy(hasAccess: Readonly<Ref<boolean>>) {
+  const { t } = useI18n()
+  const { data: stored, error, isLoading, refetch } = useBillingSettings(hasAccess)
+  const update = useUpdateBillingSettings()
+  const generation = createGeneration()
+
+  /** The policy that the draft started from. The next save expects its revision. */
+  const snapshot = shallowRef<BillingSettings>()
+  const limit = ref('0')
+  const isRejected = ref(false)
+  const isSaving = ref(false)
+
+  const isReady = computed(() => !!stored.value && !error.value && !isLoading.value)
+  const isOn = computed(() => stored.value?.overage_enabled ?? false)
+  const isLimitValid = computed(() => isCreditAmount(limit.value))
+  const isDirty = computed(() => {
+    const start = snapshot.value
+    if (!start) return false
+    return !isLimitValid.value || billingSettingsChanged(start, start.overage_enabled ?? false, limit.value)
+  })
+  const isOutdated = computed(
+    () => !!snapshot.value && !!stored.value && snapshot.value.revision !== stored.value.revision,
+  )
+  // A save of our own changes the stored revision a moment before the snapshot follows.
+  const isConflicted = computed(() => isRejected.value || (isOutdated.value && !isSaving.value))
+  const canReset = computed(() => isReady.value && !isSaving.value)
+  const isEditable = computed(
+    () => hasAccess.value && canReset.value && !!snapshot.value && !isConflicted.value,
+  )
+  const isSavable = computed(() => isEditable.value && isOn.value && isDirty.value && isLimitValid.value)
+
+  function resetDrafts(source = isReady.value ? stored.value : undefined) {
+    if (!source) return
+    snapshot.value = source
+    limit.value = limitOf(source)
+    isRejected.value = false
+  }
+
+  async function persist(enabled: boolean, limitText: string) {
+    if (!isEditable.value || !snapshot.value) return
+    const isCurrent = generation.begin()
+    const settings = toBillingSettingsInput(enabled, limitText, snapshot.value.revision)
+    isSaving.value = true
+    try {
+      const saved = await update.mutateAsync({ teamId: getCurrentTeamId(), settings })
+      if (!isCurrent()) return
+      resetDrafts(saved)
+      toast.success(t('billing.overage.saved'))
+    } catch (failure) {
+      if (!isCurrent()) return
+      if (failure instanceof PlatformApiError && failure.status === 409) isRejected.value = true
+      else toastApiError(failure, t('common.saveFailed'))
+    } finally {
+      isSaving.value = false
+    }
+  }
+
+  /** The switch saves the stored limit: a limit that is being typed has its own Save. */
+  async function setEnabled(enabled: boolean) {
+    if (snapshot.value && enabled !== isOn.value) await persist(enabled, limitOf(snapshot.value))
+  }
+
+  async function saveLimit() {
+    if (isSavable.value) await persist(true, limit.value)
+  }
+
+  // An untouched draft follows the server; an edited one stays, and shows the conflict.
+  watch(
+    [stored, isReady, isSaving],
+    () => {
+      if (!isSaving.value && !isDirty.value && !isRejected.value) resetDrafts()
+    },
+    { immediate: true },
+  )
+  watch(
+    currentTeamId,
+    () => {
+      generation.advance()
+      snapshot.value = undefined
+      isRejected.value = false
+      limit.value = '0'
+    },
+    { flush: 'sync' },
+  )
+  onScopeDispose(generation.advance)
+
+  return {
+    limit,
+    isOn,
+    isLoading,
+    isKnown: computed(() => !!stored.value),
+    hasLoadFailed: computed(() => !!error.value),
+    isSaving,
+    isLimitValid,
+    isDirty,
+    isConflicted,
+    isEditable,
+    isSavable,
+    canReset,
+    resetDrafts,
+    setEnabled,
+    saveLimit,
+    refetch,
+  }
+}

@@ -1,0 +1,78 @@
+import { type QueryCache, useQueryCache } from '@pinia/colada'
+import { useEventListener, useIntervalFn } from '@vueuse/core'
+import { type MaybeRefOrGetter, onActivated, onDeactivated, onMounted, toValue, watch } from 'vue'
+import { currentTeamId, getCurrentTeamId } from '@/lib/api-client'
+import { refreshQueries } from '@/lib/refresh-queries'
+
+export const LIVE_FOCUS_MIN_ELAPSED_MS = 2000
+
+/** Only the newest page of a list: older pages must not move while they are being read. */
+const MOVING_SLICES = [['wallet'], ['llm-usage'], ['wallet-transactions', 'latest'], ['promo-credits', 1]]
+const SUBSCRIPTION_SLICES = [['subscriptions'], ['invoices']]
+
+export function refreshLiveBillingSlices(
+  queryCache: QueryCache,
+  teamId: string,
+  includeSubscriptionSlices: boolean,
+) {
+  if (!teamId) return
+  const slices = includeSubscriptionSlices ? [...MOVING_SLICES, ...SUBSCRIPTION_SLICES] : MOVING_SLICES
+  refreshQueries(queryCache, ...slices.map((slice) => ['billing', teamId, ...slice]))
+}
+
+/** Keeps the figures that move by themselves current, while the page is on screen. */
+export function useBillingLiveRefresh({
+  intervalMs = 10_000,
+  minFocusElapsedMs = LIVE_FOCUS_MIN_ELAPSED_MS,
+  includeSubscriptionSlices = false,
+}: {
+  intervalMs?: number
+  minFocusElapsedMs?: number
+  includeSubscriptionSlices?: MaybeRefOrGetter<boolean>
+} = {}) {
+  const queryCache = useQueryCache()
+  let isActive = false
+  let refreshedAt = Date.now()
+  const isOnScreen = () => isActive && document.visibilityState !== 'hidden'
+  const timer = useIntervalFn(() => (isOnScreen() ? refresh() : timer.pause()), intervalMs, {
+    immediate: false,
+  })
+
+  function refresh() {
+    refreshedAt = Date.now()
+    refreshLiveBillingSlices(queryCache, getCurrentTeamId(), toValue(includeSubscriptionSlices))
+  }
+
+  function restartTimer() {
+    timer.pause()
+    if (isOnScreen()) timer.resume()
+  }
+
+  /** Entering the page and changing the team read everything anyway. */
+  function countAsRefreshed() {
+    refreshedAt = Date.now()
+    restartTimer()
+  }
+
+  function activate() {
+    if (isActive) return
+    isActive = true
+    countAsRefreshed()
+  }
+
+  /** A return to the window fires both of its events; the second finds a fresh read. */
+  function onReturnOrLeave() {
+    if (isOnScreen() && Date.now() - refreshedAt >= minFocusElapsedMs) refresh()
+    restartTimer()
+  }
+
+  onMounted(activate)
+  onActivated(activate)
+  onDeactivated(() => {
+    isActive = false
+    timer.pause()
+  })
+  watch(currentTeamId, countAsRefreshed)
+  useEventListener(document, 'visibilitychange', onReturnOrLeave)
+  useEventListener(window, 'focus', onReturnOrLeave)
+}
