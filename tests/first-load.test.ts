@@ -9,6 +9,8 @@ it('takes text after at most 1,500 kB of script', async () => {
   const page = await openWorkspace({ path: '/logo.svg' })
   // A browser that saves data fetches nothing ahead, so only what the composer needs is counted.
   await page.addInitScript(`Object.defineProperty(navigator, 'connection', { value: { saveData: true } })`)
+  // The browser lists only 250 loads unless it is told otherwise.
+  await page.addInitScript('performance.setResourceTimingBufferSize(5000)')
   await page.goto(`${server.url}/bot/mira`)
   await page.getByRole('textbox', { name: 'Ask anything' }).waitFor()
 
