@@ -20,7 +20,7 @@ export const pack = (folder: string, names: string[]): Promise<Buffer> =>
     names.map((name) => name.replace(/^@/, './@')),
   ).concat()
 
-function zipMembers(archive: Buffer): Member[] {
+export function zipMembers(archive: Buffer): Member[] {
   let total = 0
   const files = unzipSync(archive, {
     filter({ originalSize }) {
@@ -53,7 +53,7 @@ function tarMembers(archive: Buffer): Promise<Member[]> {
   })
 }
 
-const leavesItsFolder = ({ path }: Member) =>
+export const leavesItsFolder = ({ path }: Member) =>
   /^([/\\]|\w:)|\0/.test(path) || path.split(/[/\\]/).includes('..')
 
 /** Into a folder that is made for it. An archive with a member that would lie outside is refused as a whole. */

@@ -3,26 +3,18 @@ import type { BotCreateRequest } from '@tavro/sdk'
 import { Failure } from '../core/failure'
 import { dataPlane, get, post } from '../core/route'
 import { slice, type State } from '../core/state'
-import { BOT_NAME, checkBotName, nameObstacle } from '../world/bot-names'
-import { type Bot, botRecord, bots } from '../world/bots'
+import { checkBotName, freeName, nameObstacle } from '../world/bot-names'
+import { addBot, type Bot, botRecord, bots } from '../world/bots'
+import { ACL_PRESETS, applyAclPreset } from '../world/channels/access'
 import { followBuild, nextBuild, startBuild } from '../world/provisioning'
 import { runtimeStatus, type Team } from '../world/teams'
 import { checkCloudSize, COMPUTER_CLASSES, DEFAULT_CLASS_CODE, sizingOf } from '../world/workspace-sizes'
 import { capabilities } from './ping'
 
-const ACL_PRESETS = ['allow_all', 'private_only', 'group_only', 'group_and_thread_only', 'deny_all']
 const DEFAULT_VOLUME_BYTES = 20 * 1024 ** 3
 
 /** By team, user and idempotency key: what was asked for, and the bot that came of it. */
 const requests = slice('bot-create-requests', () => new Map<string, { body: string; botId: string }>())
-
-function freeName(state: State, team: Team, displayName: string): string {
-  const slug = (displayName.toLowerCase().match(/[a-z0-9]{1,16}/g) ?? []).slice(0, 3).join('-')
-  const base = BOT_NAME.test(slug) ? slug : 'bot'
-  let name = base
-  for (let number = 2; nameObstacle(state, team, name); number++) name = `${base}-${number}`
-  return name
-}
 
 function cloudSize(state: State, team: Team, { metadata }: BotCreateRequest) {
   const code = metadata?.initial_workspace_class_code ?? DEFAULT_CLASS_CODE
@@ -38,13 +30,10 @@ function createBot(state: State, team: Team, ownerId: string, body: BotCreateReq
   const { display_name, name = freeName(state, team, display_name), acl_preset = 'allow_all' } = body
   if (runtimeStatus(team) !== 'READY') throw new Failure(503, 'workspace.not_ready')
   checkBotName(state, team, name)
-  if (!ACL_PRESETS.includes(acl_preset))
-    throw new Failure(400, 'request.field_invalid', { field: 'acl_preset' })
+  if (!ACL_PRESETS.has(acl_preset)) throw new Failure(400, 'request.field_invalid', { field: 'acl_preset' })
   const size = capabilities(state).cloud_runtime && cloudSize(state, team, body)
 
-  const now = new Date().toISOString()
-  const bot: Bot = {
-    id: randomUUID(),
+  const bot = addBot(state, {
     teamId: team.id,
     ownerId,
     name,
@@ -53,13 +42,8 @@ function createBot(state: State, team: Team, ownerId: string, body: BotCreateReq
     timezone: body.timezone ?? '',
     active: body.is_active ?? true,
     status: 'creating',
-    issueCount: 0,
-    metadata: { acl_preset },
-    createdAt: now,
-    updatedAt: now,
-    grants: [],
-  }
-  bots(state).set(bot.id, bot)
+  })
+  applyAclPreset(state, bot, acl_preset)
   if (size) Object.assign(sizingOf(state, bot), { desired: size, applied: size })
   startBuild(state, bot)
   return bot

@@ -37,11 +37,15 @@ export function settingsOf(state: State, bot: Bot): BotSettings {
   return { ...known, ...zone }
 }
 
+export function changeSettings(state: State, bot: Bot, change: BotSettingsChange) {
+  settings(state).set(bot.id, { ...settingsOf(state, bot), ...change })
+}
+
 export default dataPlane(
   get('/bots/{bot_id}/settings', ({ state, bot }) => settingsOf(state, bot)),
   /** Changes only the fields that are there. */
   put('/bots/{bot_id}/settings', { needs: 'manage' }, (call) => {
-    settings(call.state).set(call.bot.id, { ...settingsOf(call.state, call.bot), ...call.body() })
+    changeSettings(call.state, call.bot, call.body())
     return settingsOf(call.state, call.bot)
   }),
 )

@@ -3,7 +3,7 @@ import type { State } from '../core/state'
 import { botOf } from './bots'
 import type { Team } from './teams'
 
-export const BOT_NAME = /^[a-z0-9][a-z0-9-]{0,61}[a-z0-9]$/
+const BOT_NAME = /^[a-z0-9][a-z0-9-]{0,61}[a-z0-9]$/
 /** They are parts of addresses. */
 const RESERVED_NAMES = ['new', 'backup', 'name-availability', 'user-access']
 
@@ -19,4 +19,12 @@ export function checkBotName(state: State, team: Team, name: string, ownId?: str
   const obstacle = nameObstacle(state, team, name, ownId)
   if (obstacle === 'taken') throw new Failure(409, 'bot.name_taken')
   if (obstacle) throw new Failure(400, 'bot.name_invalid')
+}
+
+export function freeName(state: State, team: Team, displayName: string): string {
+  const slug = (displayName.toLowerCase().match(/[a-z0-9]{1,16}/g) ?? []).slice(0, 3).join('-')
+  const base = BOT_NAME.test(slug) ? slug : 'bot'
+  let name = base
+  for (let number = 2; nameObstacle(state, team, name); number++) name = `${base}-${number}`
+  return name
 }

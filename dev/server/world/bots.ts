@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { slice, type State } from '../core/state'
 import { people, type User } from './accounts'
 import { daysAgo, NORTHWIND } from './teams'
@@ -98,6 +99,13 @@ export const bots = slice<Map<string, Bot>>(
     },
   },
 )
+
+export function addBot(state: State, fields: Pick<Bot, 'teamId' | 'ownerId' | 'name'> & Partial<Bot>): Bot {
+  const now = new Date().toISOString()
+  const added = bot(randomUUID(), fields.name, { createdAt: now, updatedAt: now, ...fields })
+  bots(state).set(added.id, added)
+  return added
+}
 
 export function botOf(state: State, teamId: string, idOrName: string): Bot | undefined {
   const found =

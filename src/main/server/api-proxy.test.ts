@@ -132,3 +132,21 @@ it('forgets the sign-in when the page signs out, even if the server never hears 
   expect((await ask('/api/v1/auth/logout', { method: 'POST' })).status).toBe(502)
   expect(clearCookies).toHaveBeenCalledWith('https://server.example/sub/api/v1/auth/logout')
 })
+
+it.each([
+  ['/api/tavro/bots/backup/import', 200],
+  ['/api/tavro/bots/backup/import/preview', 200],
+  ['/api/tavro/bots/mira/backup/export', 200],
+  ['/api/tavro/bots/mira/mcp', 502],
+])('after a long silence %s is answered with %i', async (path, status) => {
+  vi.useFakeTimers()
+  const { ask } = proxy(async (_url, { body, signal }) => {
+    await new Response(body).text()
+    await new Promise((resolve) => setTimeout(resolve, IDLE_MS * 10))
+    signal?.throwIfAborted()
+    return new Response('done')
+  })
+  const answer = ask(path, { method: 'POST', body: 'archive' })
+  await vi.advanceTimersByTimeAsync(IDLE_MS * 11)
+  expect((await answer).status).toBe(status)
+})

@@ -9,6 +9,8 @@ const UPSTREAM_IDLE_TIMEOUT_MS = 120_000
 const STALE_RESPONSE_HEADERS = ['content-encoding', 'content-length', 'transfer-encoding']
 const COOKIE_RESPONSE_HEADERS = ['set-cookie', 'set-cookie2']
 const LOGOUT_PATH = '/api/v1/auth/logout'
+/** The server packs or unpacks a whole bot before it answers these. Given up on, an import would be made twice. */
+const BACKUP_PATH = /\/bots\/(backup\/import(\/preview)?|[^/]+\/backup\/export)$/
 
 /** The server's address for a path of the page, undefined when it would leave the server's API. */
 export function resolveUpstreamTarget(baseUrl: string, pathname: string, search: string): string | undefined {
@@ -33,7 +35,6 @@ function createIdleWatchdog(controller: AbortController, ms: number) {
     clear()
     timer = setTimeout(() => controller.abort(new Error(`tavro-app upstream idle for ${ms}ms`)), ms)
   }
-  poke()
   return { poke, clear }
 }
 
@@ -68,8 +69,10 @@ export function createApiProxy(
     request.signal.addEventListener('abort', pageLeft, { once: true })
     if (request.signal.aborted) pageLeft()
     const watchdog = createIdleWatchdog(upstream, idleMs)
+    const awaitAnswer = BACKUP_PATH.test(pathname) ? watchdog.clear : watchdog.poke
+    awaitAnswer()
     // A long upload is no silence: every piece that goes out counts.
-    const upload = request.body && takeUpload(request.body, watchdog.poke)
+    const upload = request.body && takeUpload(request.body, awaitAnswer)
     const settle = () => {
       watchdog.clear()
       upload?.abandon()

@@ -17,9 +17,16 @@ export type UploadOptions = {
   formData: FormData
   onProgress?: (progress: UploadProgress) => void
   signal?: AbortSignal
+  idempotencyKey?: string
 }
 
-export function uploadWithProgress({ url, formData, onProgress, signal }: UploadOptions): Promise<unknown> {
+export function uploadWithProgress({
+  url,
+  formData,
+  onProgress,
+  signal,
+  idempotencyKey,
+}: UploadOptions): Promise<unknown> {
   return new Promise((resolve, reject) => {
     const fail = (message: string) => () => reject(new Error(message))
     if (signal?.aborted) return fail('Upload aborted')()
@@ -29,6 +36,7 @@ export function uploadWithProgress({ url, formData, onProgress, signal }: Upload
     request.withCredentials = true
     const teamId = getCurrentTeamId()
     if (teamId) request.setRequestHeader('X-Team-ID', teamId)
+    if (idempotencyKey) request.setRequestHeader('Idempotency-Key', idempotencyKey)
 
     // Without a listener the browser need not ask the server first whether the upload may come from here.
     if (onProgress) {

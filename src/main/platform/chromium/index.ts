@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { PageContents, PageSender, PermissionRequest, Platform, Preventable } from '..'
 import { createSignal, emitPreventable } from '../signal'
 import { hasDisplay } from './browser'
+import { patientFetch } from './patient-fetch'
 import { createCookieJar } from './cookie-jar'
 import { defaultUserDataFolder, openExternal, registerDeepLinks, showItemInFolder } from './desktop'
 import { acquireInstanceLock, type InstanceLock } from './instance-lock'
@@ -132,7 +133,7 @@ export function createChromiumPlatform({
       }
       // The page's browser reads encodings that Node doesn't.
       headers.delete('Accept-Encoding')
-      const response = await fetch(url, { ...init, headers, redirect: 'error' }).catch(explain)
+      const response = await patientFetch(url, { ...init, headers, redirect: 'error' }).catch(explain)
       jar.store(url, response.headers.getSetCookie())
       return response
     },

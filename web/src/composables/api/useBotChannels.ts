@@ -24,10 +24,10 @@ export const useBotChannels = (
           getChannels({ signal, throwOnError: true }),
           getBotsByIdChannels({ path: { id }, signal, throwOnError: true }),
         ])
-        return metas.data
+        return (metas.data ?? [])
           .filter((meta) => !meta.configless)
           .map((meta) => {
-            const config = configs.data.items?.find((item) => item.channel_type === meta.type) ?? null
+            const config = configs.data.items?.findLast((item) => item.channel_type === meta.type) ?? null
             return { meta, config, configured: config !== null }
           })
       },

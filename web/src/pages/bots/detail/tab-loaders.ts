@@ -17,15 +17,15 @@ export const tabLoaders = {
 
   memory: notBuilt,
 
-  channels: notBuilt,
+  channels: () => import('../components/channels/bot-channels.vue'),
 
   advanced: () => import('../components/settings/advanced/bot-advanced.vue'),
 
-  access: notBuilt,
+  access: () => import('../components/access/bot-access.vue'),
 
   agents: notBuilt,
 
-  mcp: notBuilt,
+  mcp: () => import('../components/mcp/bot-mcp.vue'),
 
   apps: () => import('../components/apps/bot-apps.vue'),
 } satisfies Record<string, () => Promise<{ default: Component }>>

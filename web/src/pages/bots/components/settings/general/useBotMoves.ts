@@ -1,11 +1,10 @@
 import { useQueryCache } from '@pinia/colada'
-import { type BotRecord, getBots, getBotsQueryKey } from '@tavro/sdk'
+import { type BotRecord, getBots } from '@tavro/sdk'
 import { toast } from '@tavro/ui'
 import { nextTick } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useRouter } from 'vue-router'
 import { botQueryKey } from '@/composables/api/fetch-bot'
-import { botSettingsQueryKey } from '@/composables/api/useBotSettings'
 import { useDeleteBot } from '@/composables/api/useDeleteBot'
 import { useAddressQuery } from '@/composables/useAddressQuery'
 import { toastApiError } from '@/lib/api-error-toast'
@@ -35,8 +34,8 @@ export function useBotMoves(botId: string) {
   }
 
   async function handleBackupImported(importedId: string | undefined) {
-    refreshQueries(cache, getBotsQueryKey())
-    if (importedId === botId) return refreshQueries(cache, ['bot'], botSettingsQueryKey(botId))
+    void chat.refreshBots()
+    if (importedId === botId) return refreshQueries(cache, ['bot'])
     const listed = importedId ? (await getBots()).data?.items : undefined
     const botName = listed?.find(({ id }) => id === importedId)?.name?.trim()
     await router.push(botName ? { name: 'bot-detail', params: { botName } } : { name: 'bots' })
