@@ -1,10 +1,12 @@
 /** A team's books. Money enters them in one place, `payInvoice`, so that wallet, ledger, invoices and plan agree. */
 import { randomUUID } from 'node:crypto'
 import type {
+  BillingSettings,
   Invoice,
   PromoCreditBlock,
   WalletTransaction,
 } from '../../../../web/src/composables/api/billing-types'
+import type { BillingProfile } from '../../../../web/src/composables/api/invoice-types'
 import { daysAgo, type Team } from '../teams'
 import { type Currency, FREE_PLAN, type Interval, PERIOD_DAYS, planByCode, type Promotion } from './catalog'
 
@@ -41,7 +43,7 @@ export type Purchase =
     }
 
 export interface BookedInvoice {
-  invoice: Invoice & { invoice_id: string; total_amount: number }
+  invoice: Invoice & { invoice_id: string; amount_due: number }
   purchase: Purchase
   lines: {
     invoice_line_id: string
@@ -98,6 +100,8 @@ export interface Books {
   charges: { invoiceId: string; kind: Purchase['kind']; amount: number }[]
   /** By idempotency key. */
   answers: Map<string, { request: string; answer: object }>
+  profile?: BillingProfile
+  overage?: BillingSettings
   /** What each model has used in this period. */
   usage: { model: string; inputTokens: number; outputTokens: number; micros: number }[]
 }
@@ -137,12 +141,27 @@ export function addLedgerEntry(books: Books, entry: Books['ledger'][number]) {
   books.ledger.unshift({ wallet_txn_id: randomUUID(), occurred_at: daysAgo(0), ...entry })
 }
 
+/** An invoice keeps its own copy of the buyer's details. */
+export function buyerOf(profile: BillingProfile): Pick<Invoice, 'billing_address' | 'buyer_tax_info'> {
+  const { legal_name, billing_email, tax_type, tax_id, address_line1, address_line2, ...place } = profile
+  return {
+    billing_address: {
+      name: legal_name,
+      email: billing_email,
+      line1: address_line1,
+      line2: address_line2,
+      ...place,
+    },
+    buyer_tax_info: { legal_name, tax_type, tax_id, country_code: place.country_code },
+  }
+}
+
 export function draftInvoice(
   books: Books,
   purchase: Purchase,
   { subtotal, discount = 0, credit = 0, at = daysAgo(0) }: Amounts,
 ): BookedInvoice {
-  const total = subtotal - discount - credit
+  const due = subtotal - discount - credit
   const plan = purchase.kind === 'wallet_topup' ? undefined : purchase
   const description = plan ? `${planByCode(plan.plan).name} plan` : 'Wallet balance top-up'
   const period = plan && { period_start: at, period_end: periodEndFrom(at, plan.interval) }
@@ -159,15 +178,16 @@ export function draftInvoice(
       subtotal_amount: subtotal,
       discount_amount: discount,
       credit_applied_amount: credit,
-      total_amount: total,
-      amount_due: total,
-      outstanding_amount: total,
+      total_amount: subtotal - discount,
+      amount_due: due,
+      outstanding_amount: due,
       paid_amount: 0,
       created_at: at,
       issued_at: at,
       due_at: at,
       ...period,
       seller: SELLER,
+      ...(books.profile && buyerOf(books.profile)),
       discounts: plan?.promotion && [
         {
           invoice_discount_id: randomUUID(),
@@ -205,14 +225,14 @@ export function voidOverdueInvoice(books: Books) {
 export function payInvoice(books: Books, booked: BookedInvoice, card: Card, at = daysAgo(0)) {
   const { invoice, purchase, receipts } = booked
   invoice.status = 'INVOICE_STATUS_PAID'
-  invoice.paid_amount = invoice.total_amount
+  invoice.paid_amount = invoice.amount_due
   invoice.outstanding_amount = 0
   invoice.paid_at = at
   receipts.push({
     receipt_id: randomUUID(),
     receipt_no: invoice.invoice_no!.replace('INV', 'RCT'),
     status: 'RECEIPT_STATUS_POSTED',
-    amount: invoice.total_amount,
+    amount: invoice.amount_due,
     currency: books.currency,
     received_at: at,
     instrument_type: 'CARD',
@@ -224,7 +244,7 @@ export function payInvoice(books: Books, booked: BookedInvoice, card: Card, at =
     addLedgerEntry(books, {
       type: 'TOPUP',
       direction: 'CREDIT',
-      amount: invoice.total_amount,
+      amount: invoice.amount_due,
       reference_type: 'invoice',
       reference_id: invoice.invoice_id,
       invoice_no: invoice.invoice_no,

@@ -14,6 +14,19 @@ const SITUATIONS_BY_SLUG: Record<string, [Situation, Currency]> = {
   'dhow-lines': ['changing', 'KWD'],
 }
 
+const NORTHWIND_PROFILE = {
+  legal_name: 'Northwind Freight B.V.',
+  billing_email: 'accounts@northwind.test',
+  tax_type: 'VAT',
+  tax_id: 'NL000099998B57',
+  country_code: 'NL',
+  address_line1: 'Voorbeeldkade 12',
+  address_line2: '',
+  city: 'Rotterdam',
+  region: '',
+  postal_code: '3072 AP',
+}
+
 export const newCard = (last4: string, brand = 'visa', channel = 'stripe', years = 3): Card => ({
   id: randomUUID(),
   mandateId: randomUUID(),
@@ -27,6 +40,7 @@ export const newCard = (last4: string, brand = 'visa', channel = 'stripe', years
 export function seedBooks(situation: Situation, currency: Currency): Books {
   const books = emptyBooks(currency)
   if (situation === 'free') return books
+  if (situation === 'paid') books.profile = { ...NORTHWIND_PROFILE }
   const card = newCard(situation === 'past-due' ? EMPTY_CARD : '4242')
   books.cards.push(card, newCard('4444', 'mastercard', 'airwallex'), newCard('0005', 'amex', 'stripe', -1))
   const plan = situation === 'changing' ? 'pro' : 'go'

@@ -107,7 +107,7 @@ export const intentRecord = (payer: Payer, intent: Intent): PaymentIntent => ({
 /** The provider takes the money. The books learn of it in `settle`. */
 export function capture(books: Books, intent: Intent, card: Card) {
   const { invoice, purchase } = findInvoice(books, intent.invoiceId)!
-  books.charges.push({ invoiceId: invoice.invoice_id, kind: purchase.kind, amount: invoice.total_amount })
+  books.charges.push({ invoiceId: invoice.invoice_id, kind: purchase.kind, amount: invoice.amount_due })
   intent.card = card
   intent.status = 'PROCESSING'
 }
@@ -139,7 +139,7 @@ export function chargeSavedCard(payer: Payer, { invoice }: BookedInvoice, card: 
     isSetup: false,
     savesCard: false,
   })
-  const isFree = invoice.total_amount === 0
+  const isFree = invoice.amount_due === 0
   if (isExpired(card) || (card.last4 === EMPTY_CARD && !isFree)) {
     intent.status = 'FAILED'
     intent.failureCode = isExpired(card) ? 'expired_card' : 'insufficient_funds'
@@ -160,7 +160,7 @@ export function collect(
   paidStatus: string,
 ): CheckoutResult {
   const { books } = payer
-  const { invoice_id, total_amount } = booked.invoice
+  const { invoice_id, amount_due } = booked.invoice
   if (choice.payment_instrument_id) {
     const intent = chargeSavedCard(payer, booked, savedCard(books, choice.payment_instrument_id))
     if (intent.status === 'FAILED')
@@ -172,7 +172,7 @@ export function collect(
   const intent = openIntent(books, {
     channel: channelOf(choice.provider_code).code,
     invoiceId: invoice_id,
-    isSetup: total_amount === 0,
+    isSetup: amount_due === 0,
     savesCard: booked.purchase.kind !== 'wallet_topup',
   })
   const step = { invoice_id, checkout: descriptorOf(payer, intent) }

@@ -1,0 +1,87 @@
+import { toast } from '@tavro/ui'
+import { afterEach, expect, it, vi } from 'vitest'
+import { reactive, ref } from 'vue'
+import { currentTeamId } from '@/lib/api-client'
+import { runOnPage } from '../../billing-page.fixtures'
+import { useOveragePolicy } from './useOveragePolicy'
+
+afterEach(() => vi.restoreAllMocks())
+
+async function openPolicy() {
+  const stored = {
+    anna: { revision: '1', overage_enabled: true, overage_cap_credit_micros: '5000000' },
+    ben: { revision: '7', overage_enabled: true, overage_cap_credit_micros: '9000000' },
+  }
+  const server = { stored, beforeSave: Promise.resolve() }
+  const { result: policy } = await runOnPage(() => reactive(useOveragePolicy(ref(true))), {
+    async answer({ method, team, body: { expected_revision, ...wish } }) {
+      const own = stored[team as keyof typeof stored]
+      if (method === 'GET') return own
+      await server.beforeSave
+      if (expected_revision !== own.revision) return 409
+      return Object.assign(own, wish, { revision: String(Number(own.revision) + 1) })
+    },
+  })
+  await expect.poll(() => policy.isEditable).toBe(true)
+  const changeElsewhere = () =>
+    Object.assign(stored.anna, { revision: '2', overage_cap_credit_micros: '8000000' })
+  return { policy, server, changeElsewhere }
+}
+
+it('saves a limit to the last micro, and compares limits by value', async () => {
+  const { policy, server } = await openPolicy()
+  policy.limit = '5.0'
+  expect(policy.isDirty).toBe(false)
+  policy.limit = '9223372036854.775808'
+  expect(policy).toMatchObject({ isDirty: true, isSavable: false })
+  policy.limit = '9223372036854.775807'
+  await policy.saveLimit()
+  expect(server.stored.anna.overage_cap_credit_micros).toBe('9223372036854775807')
+  expect(policy).toMatchObject({ isDirty: false, isConflicted: false })
+})
+
+it('switches off with the stored limit, not the one being typed', async () => {
+  const { policy, server } = await openPolicy()
+  policy.limit = 'lots'
+  await policy.setEnabled(false)
+  expect(server.stored.anna).toMatchObject({ overage_enabled: false, overage_cap_credit_micros: '5000000' })
+  expect(policy.limit).toBe('5')
+})
+
+it("follows another admin's change while nothing is typed", async () => {
+  const { policy, changeElsewhere } = await openPolicy()
+  changeElsewhere()
+  await policy.refetch()
+  await expect.poll(() => policy.limit).toBe('8')
+  expect(policy.isConflicted).toBe(false)
+})
+
+it.each(['refetch', 'saveLimit'] as const)(
+  'keeps a typed limit from replacing a change found by %s',
+  async (step) => {
+    const { policy, server, changeElsewhere } = await openPolicy()
+    policy.limit = '6'
+    changeElsewhere()
+    await policy[step]()
+    await expect.poll(() => policy.canReset).toBe(true)
+    expect(policy).toMatchObject({ limit: '6', isConflicted: true, isEditable: false })
+    expect(server.stored.anna.overage_cap_credit_micros).toBe('8000000')
+    policy.resetDrafts()
+    expect(policy).toMatchObject({ limit: '8', isEditable: true })
+  },
+)
+
+it('keeps the late answer of one team out of the form of the next', async () => {
+  const { policy, server } = await openPolicy()
+  const success = vi.spyOn(toast, 'success')
+  let release!: () => void
+  server.beforeSave = new Promise((resolve) => (release = resolve))
+  policy.limit = '6'
+  const saving = policy.saveLimit()
+  currentTeamId.value = 'ben'
+  release()
+  await saving
+  await expect.poll(() => policy.limit).toBe('9')
+  expect(server.stored.anna.overage_cap_credit_micros).toBe('6000000')
+  expect(success).not.toHaveBeenCalled()
+})
