@@ -89,7 +89,7 @@ it('retries a tool that never installed, and follows the end of a very long log'
   await dialog.getByText('Entrypoint').waitFor()
   const log = dialog.getByRole('region', { name: 'Operation log' })
   await log.getByText('Linked /opt/tools/bin/ffmpeg').waitFor()
-  expect(await log.locator('> div > div').count()).toBe(2000)
+  expect((await log.textContent())?.trim().split('\n')).toHaveLength(2000)
   await expect
     .poll(() => log.evaluate((view) => view.scrollHeight - view.scrollTop - view.clientHeight))
     .toBeLessThan(24)
@@ -117,6 +117,14 @@ it('updates an app, rolls its tool back and uninstalls it', async () => {
   await button(dialog, 'Done').click()
   await button(page, 'Inbox triage').waitFor()
   expect(await button(page, 'Sheets').count()).toBe(0)
+})
+
+it('says so when a step of an update fails', async () => {
+  await control('next-script', { fail: true })
+  const page = await openWorkspace({ path: `${APPS_TAB}&app=tavro/sheets` })
+  await button(page, 'Update').first().click()
+  await button(page.getByRole('dialog'), 'Update 2 items').click()
+  await page.getByRole('dialog').getByText('Not every step succeeded').first().waitFor()
 })
 
 it('shows a hostile marketplace entry as text, without its links and icon', async () => {

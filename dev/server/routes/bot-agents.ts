@@ -4,9 +4,11 @@ import { directControls } from '../chat/agents/direct'
 import { pause } from '../chat/pace'
 import { usableWorkdir } from '../chat/workdirs'
 import { Failure } from '../core/failure'
-import { dataPlane, get, patch, post } from '../core/route'
+import { dataPlane, del, get, patch, post } from '../core/route'
 import type { State } from '../core/state'
 import { acpProfiles, agentOf, agents, agentsOf, API_KEY_KINDS, quotaOf, usableAgent } from '../world/agents'
+import type { Bot } from '../world/bots'
+import { settingsOf } from './bot-settings'
 
 /** An ACP agent has to be launched before it can say what it offers. */
 const LAUNCH_MS = 1000
@@ -16,6 +18,10 @@ function refuseTakenName(state: State, botId: string, name: string, ownId?: stri
     ({ record }) => record.id !== ownId && record.name.toLowerCase() === name.toLowerCase(),
   )
   if (isTaken) throw new Failure(409, 'bot_agent.name_taken')
+}
+
+function refuseDefaultAgent(state: State, bot: Bot, id: string) {
+  if (settingsOf(state, bot).default_bot_agent_id === id) throw new Failure(409, 'bot_agent.default_in_use')
 }
 
 export default dataPlane(
@@ -47,7 +53,14 @@ export default dataPlane(
     const { record } = agentOf(call.state, call.bot.id, call.params.id)
     const { name = record.name, enabled = record.enabled, metadata = record.metadata } = call.body()
     refuseTakenName(call.state, call.bot.id, name, record.id)
+    if (record.enabled && !enabled) refuseDefaultAgent(call.state, call.bot, record.id)
     return Object.assign(record, { name, enabled, metadata })
+  }),
+
+  del('/bots/{bot_id}/agents/{id}', { needs: 'manage' }, ({ state, bot, params }) => {
+    const agent = agentOf(state, bot.id, params.id)
+    refuseDefaultAgent(state, bot, params.id)
+    agent.deleted = true
   }),
 
   get('/bots/{bot_id}/agents/{id}/quota', { needs: 'chat' }, ({ state, bot, params }) => {

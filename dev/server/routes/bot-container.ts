@@ -2,6 +2,7 @@ import { paced } from '../chat/pace'
 import { Failure } from '../core/failure'
 import { dataPlane, del, get, post } from '../core/route'
 import type { State } from '../core/state'
+import { toolCopies } from '../world/apps/tools'
 import { type Bot, botOf } from '../world/bots'
 import {
   type Container,
@@ -26,6 +27,8 @@ function finishRemoval(state: State, bot: Bot, container: Container, keepsData: 
   if (keepsData) takeCopy(state, bot, 'preserved')
   else dropCopy(state, bot, 'preserved')
   emptyWorkspace(state, bot)
+  // Tools lie outside /data, so preserved data doesn't hold them.
+  toolCopies(state, bot.id).clear()
   containers(state).set(bot.id, null)
 }
 

@@ -10,6 +10,8 @@ export interface StoredAgent {
   record: BotAgent & Required<Pick<BotAgent, 'id' | 'name' | 'runtime' | 'enabled' | 'metadata'>>
   /** No longer listed; its sessions stay. */
   deleted?: boolean
+  /** The account that its runtime is signed in to. */
+  accountEmail?: string
   /** How much of its account's five-hour limit is used. */
   usedPercent: number
 }
@@ -58,6 +60,7 @@ export const acpProfiles: AcpProfile[] = [
 
 const direct = (id: string, name: string, runtime: string, auth: string, enabled = true): StoredAgent => ({
   botId: botIds.atlas,
+  accountEmail: enabled ? 'engineering@northwind.test' : undefined,
   usedPercent: 38,
   record: {
     id,
@@ -104,6 +107,12 @@ export function usableAgent(state: State, botId: string, id: string): StoredAgen
   const agent = agentOf(state, botId, id)
   if (!agent.record.enabled) throw new Failure(409, 'bot_agent.unavailable')
   return agent
+}
+
+/** An ACP agent brings its own sign-in. */
+export function isAuthenticated({ record, accountEmail }: StoredAgent): boolean {
+  if (!API_KEY_KINDS.has(record.runtime)) return true
+  return !!(record.metadata.auth === 'api_key' ? record.agent_credential_id : accountEmail)
 }
 
 const HOUR = 3_600_000

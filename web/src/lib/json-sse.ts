@@ -5,8 +5,12 @@
 import { reportingFetch } from './api-client'
 import { parseTavroError, withErrorResponse } from './api-error'
 import { isRecord } from '@/utils/records'
+import { takeTurn } from '@/utils/take-turn'
 import { apiErrorFromResponse, resolveApiErrorMessage } from './api-error-text'
 import { renderI18nMessage } from '@/i18n/catalogs'
+
+/** A flood arrives in chunks of many thousand events, which would all be handled in one task. */
+const EVENTS_PER_TURN = 500
 
 export type SSEErrorEvent = {
   type: 'error'
@@ -55,7 +59,11 @@ export async function openJsonSseStream<Event>(
   })
 
   async function* events(): AsyncGenerator<Event> {
+    let count = 0
     for await (const raw of stream) {
+      count += 1
+      // A hidden window has nothing to draw, and its timers are slow.
+      if (count % EVENTS_PER_TURN === 0 && !document.hidden) await takeTurn()
       if (!config.isEvent(raw)) throw new Error(config.invalidEventMessage)
       const event = isSSEErrorEvent(raw) ? (localizeSSEErrorEvent(raw) as Event) : raw
       yield config.normalizeEvent?.(event) ?? event

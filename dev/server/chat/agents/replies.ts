@@ -13,6 +13,7 @@
 import type { RuntimeGoal } from '@tavro/sdk'
 import { Failure } from '../../core/failure'
 import { slice, type State } from '../../core/state'
+import { isAuthenticated } from '../../world/agents'
 import type { Chat } from '../../world/chats'
 import { write } from '../play'
 import type { Reply } from '../prompts'
@@ -75,12 +76,13 @@ async function loseSession(run: Run) {
 export function agentReplyTo({ state, chat }: Run, prompt: string): Reply | undefined {
   const { record } = chat
   if (record.runtime_type === 'model') return undefined
+  const agent = agentOfSession(state, record)
+  if (agent && !isAuthenticated(agent)) throw new RunFailed('external_runtime.auth_required')
   const words = goalWords(state, chat, prompt)
   if (words) return { title: words, write: (run) => pursue(run, words) }
   if (/^\/review\b/.test(prompt)) return { title: 'Review', write: (run) => write(run, REVIEW) }
   if (prompt === 'forgotten') return { title: prompt, write: loseSession }
   if (isPlanning(record)) return { title: prompt, write: (run) => write(run, PLAN) }
-  const agent = agentOfSession(state, record)
   if (agent && prompt === 'quota') agent.usedPercent = 100
   return undefined
 }

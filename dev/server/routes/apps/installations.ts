@@ -1,29 +1,19 @@
-import { randomUUID } from 'node:crypto'
 import { pause } from '../../chat/pace'
 import { Failure } from '../../core/failure'
 import { dataPlane, del, get, post } from '../../core/route'
 import {
   appList,
   findInstallation,
-  type Installation,
   installationOf,
+  newInstallation,
   removalPreview,
 } from '../../world/apps/installations'
-import { type Release, releaseOf } from '../../world/apps/marketplace'
+import { releaseOf } from '../../world/apps/marketplace'
 import { removeApp, setUpApp, updateApp } from '../../world/apps/operations'
 import { toolCopies } from '../../world/apps/tools'
 
 const MANAGE = { needs: 'manage' } as const
 const CHECK_MS = 700
-
-const newInstallation = (botId: string, { registry_id, app_id, revision }: Release): Installation => ({
-  id: randomUUID(),
-  botId,
-  registryId: registry_id,
-  appId: app_id,
-  revision,
-  status: '',
-})
 
 export default dataPlane(
   get('/bots/{bot_id}/apps', MANAGE, ({ state, bot }) => appList(state, bot)),
@@ -38,6 +28,7 @@ export default dataPlane(
     const release = releaseOf(registry_id, app_id, revision)
     const installation =
       findInstallation(call.state, call.bot.id, release) ?? newInstallation(call.bot.id, release)
+    installation.isAutomatic = false
     return setUpApp(call, installation, revision)
   }),
 
@@ -61,6 +52,10 @@ export default dataPlane(
     removalPreview(state, installationOf(state, bot.id, params.installation_id)),
   ),
   del('/bots/{bot_id}/apps/{installation_id}', MANAGE, (call) =>
-    removeApp(call, installationOf(call.state, call.bot.id, call.params.installation_id)),
+    removeApp(
+      call,
+      installationOf(call.state, call.bot.id, call.params.installation_id),
+      call.query.get('remove_unreferenced_required') === 'true',
+    ),
   ),
 )

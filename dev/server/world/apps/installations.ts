@@ -1,11 +1,12 @@
 /** The apps that bots have, and how the server lists them. */
+import { randomUUID } from 'node:crypto'
 import type { AppConnectorRef, AppInstallation, AppRemovalPreview, BotAppList } from '@tavro/sdk'
 import { Failure } from '../../core/failure'
 import { slice, type State } from '../../core/state'
 import { stableId } from '../../seed/sections'
 import { type Bot, botIds } from '../bots'
 import { connectionsOf } from '../connectors'
-import { CURRENT_RELEASES, EARLIER_RELEASES, type Release, releaseOf } from './marketplace'
+import { CURRENT_RELEASES, EARLIER_RELEASES, type Release, releaseOf, requiredAppsOf } from './marketplace'
 import { isInProgress, toolCopies, toolOf, toolRecord, workspaceStateOf } from './tools'
 
 export interface Installation {
@@ -16,9 +17,20 @@ export interface Installation {
   revision: string
   /** Empty at rest: the status then follows from the app's tools and connections. */
   status: '' | 'installing' | 'updating' | 'removing' | 'failed'
+  /** Came along with an app that requires it. */
+  isAutomatic?: boolean
   errorCode?: string
   requestId?: string
 }
+
+export const newInstallation = (botId: string, { registry_id, app_id, revision }: Release): Installation => ({
+  id: randomUUID(),
+  botId,
+  registryId: registry_id,
+  appId: app_id,
+  revision,
+  status: '',
+})
 
 function seeded(bot: keyof typeof botIds, appId: string, releases = CURRENT_RELEASES): Installation {
   const { registry_id, revision } = releases.find((app) => app.app_id === appId)!
@@ -124,6 +136,16 @@ export function appList(state: State, bot: Bot): BotAppList {
   return { items, workspace_state: workspaceStateOf(state, bot) }
 }
 
+/** The apps that came along with this one, and that no other app requires. */
+export function unreferencedApps(state: State, installation: Installation): Installation[] {
+  const others = installationsOf(state, installation.botId).filter((each) => each !== installation)
+  const requires = (user: Installation, { appId }: Installation) =>
+    requiredAppsOf(user.appId).some(({ app_id }) => app_id === appId)
+  return others.filter(
+    (app) => app.isAutomatic && requires(installation, app) && !others.some((other) => requires(other, app)),
+  )
+}
+
 export function removalPreview(state: State, installation: Installation) {
   const { dependencies } = installedRelease(installation)
   const others = otherReleases(state, installation)
@@ -149,5 +171,6 @@ export function removalPreview(state: State, installation: Installation) {
           ? { type, action: 'keep', reason: 'shared' }
           : { type, action: 'disconnect' },
       ),
+    required_apps: unreferencedApps(state, installation).map(({ appId }) => ({ app_id: appId })),
   } satisfies AppRemovalPreview
 }

@@ -201,3 +201,12 @@ export function releaseOf(registryId: string, appId: string, revision?: string):
   if (!found) throw new Failure(404, 'registry.app_not_found')
   return found
 }
+
+/** By app id: the apps that are installed along with it. They consist of skills alone. */
+const REQUIRED_APPS: Record<string, string[]> = {
+  'slide-deck': ['proofreader', 'glossary'],
+  'welcome-guide': ['glossary'],
+}
+
+export const requiredAppsOf = (appId: string) =>
+  CURRENT_RELEASES.filter(({ app_id }) => REQUIRED_APPS[appId]?.includes(app_id))

@@ -4,13 +4,16 @@ import { Failure } from '../../core/failure'
 import { connectionsOf, removeConnection } from '../connectors'
 import {
   connectorRefs,
+  findInstallation,
   type Installation,
   installationRecord,
   installations,
   installedRelease,
+  newInstallation,
   removalPreview,
+  unreferencedApps,
 } from './installations'
-import { releaseOf } from './marketplace'
+import { releaseOf, requiredAppsOf } from './marketplace'
 import { isInProgress, requireRunningWorkspace, toolCopies, toolOf, withPrerequisites } from './tools'
 import { installTool, type Job, startJob } from './work'
 
@@ -72,6 +75,13 @@ export const setUpApp = (call: AppCall, installation: Installation, revision = i
   operate(call, installation, { status: 'installing', revision }, async (job) => {
     const { dependencies, skills } = installedRelease(installation)
     const versionOf = (id: string) => toolCopies(job.state, job.botId).get(id)?.installed_version
+    for (const required of requiredAppsOf(installation.appId)) {
+      await step(job, 'app', required.app_id, () => {
+        if (findInstallation(job.state, job.botId, required)) return { status: 'kept' }
+        installations(job.state).add({ ...newInstallation(job.botId, required), isAutomatic: true })
+        return { status: 'installed', version: required.version }
+      })
+    }
     for (const id of withPrerequisites(dependencies)) {
       await step(job, 'dependency', id, async () => {
         if (versionOf(id)) return { status: 'kept', version: versionOf(id) }
@@ -108,7 +118,7 @@ export const updateApp = (
     })
   })
 
-export const removeApp = (call: AppCall, installation: Installation) =>
+export const removeApp = (call: AppCall, installation: Installation, withRequired: boolean) =>
   operate(call, installation, { status: 'removing' }, async (job) => {
     const { state, botId } = job
     const preview = removalPreview(state, installation)
@@ -129,6 +139,12 @@ export const removeApp = (call: AppCall, installation: Installation) =>
           connectionsOf(state, botId).find((each) => each.connector_type === type),
         )
         return { status: 'disconnected' }
+      })
+    }
+    for (const required of withRequired ? unreferencedApps(state, installation) : []) {
+      await step(job, 'app', required.appId, () => {
+        installations(state).delete(required)
+        return { status: 'removed' }
       })
     }
     installations(state).delete(installation)

@@ -1,7 +1,13 @@
 /** What the server knows about external agents beyond a bot's list of them. */
 import { useQuery } from '@pinia/colada'
-import { getAcpProfiles, getBotsByBotIdAgentsByIdQuota } from '@tavro/sdk'
+import {
+  type AgentAccount,
+  getAcpProfiles,
+  getBotsByBotIdAgentsByIdAccount,
+  getBotsByBotIdAgentsByIdQuota,
+} from '@tavro/sdk'
 import { type MaybeRefOrGetter, toValue } from 'vue'
+import { apiErrorStatus } from '@/lib/api-error'
 
 export const useACPProfilesQuery = (enabled: MaybeRefOrGetter<boolean> = true) =>
   useQuery({
@@ -10,18 +16,45 @@ export const useACPProfilesQuery = (enabled: MaybeRefOrGetter<boolean> = true) =
     query: async ({ signal }) => (await getAcpProfiles({ signal, throwOnError: true })).data,
   })
 
-export interface AgentQuotaOptions {
+export interface AgentQueryOptions {
   botId: MaybeRefOrGetter<string>
   botAgentId: MaybeRefOrGetter<string>
   enabled: () => boolean
 }
 
-/** Callers refetch when they know that the usage changed. */
-export const useAgentQuota = ({ botId, botAgentId, enabled }: AgentQuotaOptions) =>
+export const agentAccountQueryKey = (botId: string, botAgentId: string) => [
+  'agent-account',
+  botId,
+  botAgentId,
+]
+export const agentQuotaQueryKey = (botId: string, botAgentId: string) => ['agent-quota', botId, botAgentId]
+
+/** The server asks the agent's own process, so a return to the window doesn't repeat the read. */
+export const useAgentAccount = ({ botId, botAgentId, enabled }: AgentQueryOptions) =>
   useQuery(() => {
     const path = { bot_id: toValue(botId), id: toValue(botAgentId) }
     return {
-      key: ['agent-quota', path.bot_id, path.id],
+      key: agentAccountQueryKey(path.bot_id, path.id),
+      enabled: !!path.bot_id && !!path.id && enabled(),
+      refetchOnWindowFocus: false,
+      refetchOnReconnect: false,
+      async query({ signal }): Promise<AgentAccount> {
+        try {
+          return (await getBotsByBotIdAgentsByIdAccount({ path, signal, throwOnError: true })).data
+        } catch (error) {
+          if (apiErrorStatus(error) === 404) return { signed_in: false }
+          throw error
+        }
+      },
+    }
+  })
+
+/** Callers refetch when they know that the usage changed. */
+export const useAgentQuota = ({ botId, botAgentId, enabled }: AgentQueryOptions) =>
+  useQuery(() => {
+    const path = { bot_id: toValue(botId), id: toValue(botAgentId) }
+    return {
+      key: agentQuotaQueryKey(path.bot_id, path.id),
       enabled: !!path.bot_id && !!path.id && enabled(),
       refetchOnWindowFocus: false,
       refetchOnReconnect: false,

@@ -68,6 +68,32 @@ it.each([
   expect(store.operations.size).toBe(0)
 })
 
+it.each([
+  [TOOL, 'failed', 'installed', 'warning: Sheets: update incomplete'],
+  [TOOL, 'updated', 'installed', 'success: Sheets updated'],
+  [REMOVE, 'failed', 'removed', 'warning: Sheets: uninstall incomplete'],
+  [REMOVE, 'kept', 'partial', 'warning: Sheets: uninstall incomplete'],
+  [REMOVE, 'removed', 'removed', 'success: Sheets uninstalled'],
+])(
+  'tells the truth about %o whose step is %s and whose result is %s',
+  async (request, step, status, toast) => {
+    const { send, endStream, toasts } = await started(request)
+    await send(
+      { type: 'step_done', kind: 'dependency', id: 'python', status: step },
+      { type: 'done', status },
+    )
+    await endStream()
+    expect(toasts).toEqual([toast])
+  },
+)
+
+it('has the list read again when the stream is lost before its first event', async () => {
+  const { queryCache, endStream } = await started()
+  const invalidate = vi.spyOn(queryCache, 'invalidateQueries')
+  await endStream()
+  expect(invalidate).toHaveBeenCalledWith({ key: ['bot-apps', 'mira'] })
+})
+
 it('keeps a watched failure for its dialog, and retries it with an empty log', async () => {
   const { store, operation, send, endStream, toasts } = await started()
   store.view(operation.key, 'dialog')

@@ -27,12 +27,13 @@ import {
   appOperationKey,
   applyEvent,
   hasFailedStep,
+  isIncomplete,
   keepIds,
   type RunEvidence,
 } from './operation'
 import { prepareRecovery, settleFromEntry } from './reconcile'
 
-export type { AppOperation, AppOperationInput, AppOperationStep } from './operation'
+export { type AppOperation, type AppOperationInput, type AppOperationStep, isIncomplete } from './operation'
 
 const RECONCILE_POLL_MS = 3000
 const RECONCILE_MAX_MS = 10 * 60_000
@@ -42,6 +43,7 @@ const POLL_TIMEOUT_MS = 30_000
 function doneMessage(operation: AppOperation): string {
   const { action, result, name } = operation
   const say = (outcome: string) => renderI18nMessage(`apps.background.${outcome}`, { name })
+  if (isIncomplete(operation)) return say(action === 'remove' ? 'removeIncomplete' : 'updateIncomplete')
   if (hasFailedStep(operation)) return say('partial')
   if (action === 'remove') return say('removed')
   if (action === 'update') return say('updated')
@@ -102,6 +104,8 @@ export const useAppOperationsStore = defineStore('app-operations', () => {
       return
     }
     log.pushLine('stderr', renderI18nMessage('apps.progress.reconnecting'))
+    // A stream that breaks can take unread events with it, "started" among them.
+    void invalidateBotApps(queryCache, operation.botId)
     await reconcile(operation, evidence, signal)
   }
 

@@ -43,7 +43,16 @@ export interface RunEvidence {
 export const appOperationKey = (botId: string, registryId: string, appId: string) =>
   `${botId}/${registryId}/${appId}`
 
-export const hasFailedStep = ({ steps }: AppOperation) => steps.some(({ status }) => status === 'failed')
+export const hasFailedStep = ({ steps }: Pick<AppOperation, 'steps'>) =>
+  steps.some(({ status }) => status === 'failed')
+
+/** An update or a removal that came to its end without doing all of its work. */
+export function isIncomplete(
+  operation: Pick<AppOperation, 'action' | 'steps'> & { result?: string },
+): boolean {
+  if (operation.action === 'remove') return hasFailedStep(operation) || operation.result === 'partial'
+  return operation.action === 'update' && hasFailedStep(operation)
+}
 
 export const findStep = ({ steps }: AppOperation, kind: AppStepKind, id: string) =>
   steps.find((step) => step.kind === kind && step.id === id)

@@ -21,7 +21,9 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-function devicePanel(props: { code?: string; expiresAt?: string; retryLoading?: boolean } = {}) {
+function devicePanel(
+  props: { code?: string; verificationUri?: string; expiresAt?: string; retryLoading?: boolean } = {},
+) {
   return mount(DeviceCodePanel, {
     props: {
       code: ' WDJB-MJHT ',
@@ -56,8 +58,12 @@ it('opens the page even when the copy fails', async () => {
   expect(toasts).toMatchObject([{ variant: 'error', title: 'Failed to copy' }])
 })
 
-it('does nothing without a code', async () => {
-  await devicePanel({ code: '  ' }).get('button').trigger('click')
+it.each([
+  { code: '  ' },
+  { verificationUri: 'javascript:alert(1)//https://' },
+  { verificationUri: 'file:///etc/passwd' },
+])('does nothing with %o', async (props) => {
+  await devicePanel(props).get('button').trigger('click')
   expect(writeText).not.toHaveBeenCalled()
   expect(open).not.toHaveBeenCalled()
 })

@@ -23,7 +23,7 @@ export const tabLoaders = {
 
   access: () => import('../components/access/bot-access.vue'),
 
-  agents: notBuilt,
+  agents: () => import('../components/agents/bot-agents.vue'),
 
   mcp: () => import('../components/mcp/bot-mcp.vue'),
 
