@@ -13,6 +13,7 @@ import type { Family } from './core/route'
 import { loadFamilies, Router } from './core/router'
 import { createSockets } from './core/sockets'
 import { State } from './core/state'
+import { startScheduleClock } from './schedules/clock'
 
 export interface ServerOptions {
   /** A free port unless given. */
@@ -28,6 +29,8 @@ export interface ServerOptions {
   /** Opens `/__control`, which lets any local program do anything: for tests only. */
   control?: boolean
   quiet?: boolean
+  /** Runs schedules when they are due. Tests leave it off, so that none depends on the time of day. */
+  clock?: boolean
   /** Routes beside those of the folder, for tests of the server itself. */
   families?: Family[]
 }
@@ -71,6 +74,7 @@ export async function startServer(options: ServerOptions = {}) {
     server.listen(options.port ?? 0, '127.0.0.1', ready)
   })
   const { port } = server.address() as AddressInfo
+  const stopClock = options.clock ? startScheduleClock(state) : undefined
 
   return {
     /** Named, since the hosts of browser sessions lie below `localhost`. */
@@ -78,6 +82,7 @@ export async function startServer(options: ServerOptions = {}) {
     port,
     state,
     async close() {
+      stopClock?.()
       state.close()
       for (const socket of sockets.server.clients) socket.terminate()
       server.closeAllConnections()

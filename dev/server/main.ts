@@ -22,6 +22,7 @@ const kept = openDataFolder(folder)
 const server = await startServer({
   ...kept,
   ...values,
+  clock: true,
   port: Number(values.port),
   password: process.env.TAVRO_DEV_PASSWORD || kept.password,
 }).catch((error: NodeJS.ErrnoException) => {

@@ -14,6 +14,14 @@ export interface RunRequest {
   prompt: Turn
   /** The stored turn with which the part begins that a retry or an edit replaces. */
   replaces?: Turn
+  /** For a run that a schedule started. */
+  scheduled?: {
+    /** Groups the run with the schedule's others; absent when it continues a conversation. */
+    scheduleId?: string
+    /** How its user learns that it completed. */
+    completion: 'reply' | 'update' | 'quiet'
+    onEnd: (status: EndStatus) => void
+  }
 }
 
 /** What the person answered to a tool that waits for them. */
@@ -157,7 +165,7 @@ export class Run {
     )
     this.#keep([block])
     this.setStatus('waiting_decision', { message_upserts: [block] })
-    raiseAttention(this.state, this.chat, 'needs_input')
+    raiseAttention(this.state, this.chat, 'needs_input', this.request.scheduled?.scheduleId)
     const decision = await decided
     if (this.#decisions.size === 0) this.setStatus('running')
     return decision
@@ -216,9 +224,12 @@ export class Run {
       { message_upserts: last },
     )
     touchSession(this.state, this.chat, 'run_finished')
-    if (status !== 'aborted') {
-      raiseAttention(this.state, this.chat, status === 'completed' ? 'reply' : 'failed')
+    const { scheduled } = this.request
+    const kind = status === 'completed' ? (scheduled?.completion ?? 'reply') : 'failed'
+    if (status !== 'aborted' && kind !== 'quiet') {
+      raiseAttention(this.state, this.chat, kind, scheduled?.scheduleId)
     }
+    scheduled?.onEnd(status)
     this.onEnd()
   }
 

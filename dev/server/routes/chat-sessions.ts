@@ -24,9 +24,9 @@ function listSessions({ state, bot, query }: Call) {
   const before = query.get('cursor')
   const limit = Number(query.get('limit')) || PAGE_SIZE
   const found = [...chats(state).values()]
-    .filter(({ record, attention }) => {
+    .filter(({ record }) => {
       const isWanted = record.bot_id === bot.id && types.includes(record.type)
-      const isScheduleRun = record.type === 'schedule' && attention?.scheduleId !== undefined
+      const isScheduleRun = record.metadata.schedule_id !== undefined
       return isWanted && (!workdir || record.workdir_id === workdir) && !(hidesRuns && isScheduleRun)
     })
     .map(({ record }) => record)

@@ -33,6 +33,8 @@ export const EXCLUDED_QUERY_KEY_HEADS = new Set([
   'fetch-providers-meta',
   'bot-channels',
   'provider-templates',
+  'bot-schedules',
+  'acp-agent-offer',
   'provider-models',
   'public-catalog',
 ])

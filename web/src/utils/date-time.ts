@@ -50,14 +50,23 @@ export const formatDateTimeSeconds = (value: DateInput, options: DateTextOptions
 /** "Today" or "Yesterday" and the time, else the day and the time. */
 export function formatCalendarTime(value: DateInput, options: DateTextOptions & { hour12?: boolean } = {}) {
   return textOf(value, options, (date) => {
-    const now = new Date()
     const clock = options.hour12 === false ? CLOCK_24 : CLOCK_12
     const word = recentDayWord(date, options)
     if (word) return `${word} ${localText(date, options, clock)}`
-    const year: Format = date.getFullYear() === now.getFullYear() ? {} : { year: 'numeric' }
-    return localText(date, options, { ...MONTH_DAY, ...year, ...clock })
+    return localText(date, options, { ...dayFormatOf(date), ...clock })
   })
 }
+
+/** "Today" or "Yesterday", else the day. */
+export const formatCalendarDay = (value: DateInput, options: DateTextOptions = {}) =>
+  textOf(
+    value,
+    options,
+    (date) => recentDayWord(date, options) || localText(date, options, dayFormatOf(date)),
+  )
+
+const dayFormatOf = (date: Date): Format =>
+  date.getFullYear() === new Date().getFullYear() ? MONTH_DAY : { ...MONTH_DAY, year: 'numeric' }
 
 /** "Today" or "Yesterday"; empty for any other day. */
 function recentDayWord(date: Date, { locale }: DateTextOptions) {

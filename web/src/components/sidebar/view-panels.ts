@@ -2,13 +2,13 @@
 import { type Component, defineAsyncComponent } from 'vue'
 import { withStylesheetRecovery } from '@/lib/chunk-load-error'
 
-const notBuilt = () => import('./view-not-built.vue')
-
 export const PanelFiles: Component = defineAsyncComponent(
   withStylesheetRecovery(() => import('./files/panel-files.vue')),
 )
 
-export const PanelSchedule: Component = defineAsyncComponent(notBuilt)
+export const PanelSchedule: Component = defineAsyncComponent(
+  withStylesheetRecovery(() => import('./schedule/panel-schedule.vue')),
+)
 
 export const PanelZindra: Component = defineAsyncComponent(
   withStylesheetRecovery(() => import('./zindra/panel-zindra.vue')),

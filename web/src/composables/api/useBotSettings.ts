@@ -4,12 +4,15 @@ import { type MaybeRefOrGetter, toValue } from 'vue'
 
 export const botSettingsQueryKey = (botId: string) => ['bot-settings', botId]
 
-export const useBotSettingsQuery = (botId: MaybeRefOrGetter<string>) =>
+export const useBotSettingsQuery = (
+  botId: MaybeRefOrGetter<string>,
+  enabled: MaybeRefOrGetter<boolean> = true,
+) =>
   useQuery(() => {
     const path = { bot_id: toValue(botId) }
     return {
       key: botSettingsQueryKey(path.bot_id),
-      enabled: path.bot_id !== '',
+      enabled: path.bot_id !== '' && toValue(enabled),
       query: async ({ signal }) => (await getBotsByBotIdSettings({ path, signal, throwOnError: true })).data,
     }
   })

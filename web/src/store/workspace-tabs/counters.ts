@@ -37,7 +37,7 @@ export function maxCountersInState(layout: unknown) {
       raise(target.kind, target.instance)
     }
     if (target.kind === 'chat') raise('chat', numberIn(id, /^chat:(\d+)$/))
-    if (target.kind === 'schedule' && !target.scheduleId) {
+    if (target.kind === 'schedule') {
       raise('schedule', numberIn(id, /^schedule:new:(\d+)$/))
     }
   }

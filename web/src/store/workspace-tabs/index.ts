@@ -108,6 +108,7 @@ function createWorkspaceTabs(chat: WorkbenchChat) {
     openBrowserAt: toolTabs.openBrowserAt,
     openDisplay: toolTabs.openDisplay,
     openSchedule: toolTabs.openSchedule,
+    adoptSchedule: toolTabs.adoptSchedule,
     updateTerminalTitle: toolTabs.updateTerminalTitle,
     updateBrowserAddress: toolTabs.updateBrowserAddress,
     updateScheduleTitle: toolTabs.updateScheduleTitle,

@@ -90,7 +90,10 @@ export function createToolTabs(
     const botId = botFor('schedule')
     if (!botId) return
     const customTitle = scheduleTitle(title)
-    const id = scheduleId ? `schedule:${scheduleId}` : allocateTab(botId, 'schedule').id
+    const shows = ({ target }: WorkbenchTab) => target.kind === 'schedule' && target.scheduleId === scheduleId
+    const id = scheduleId
+      ? (tabsOf('schedule').find(shows)?.id ?? `schedule:${scheduleId}`)
+      : allocateTab(botId, 'schedule').id
     const state = workbench.value
     if (state.tabs[id]) {
       commitWorkbench(activateTab(customTitle ? withScheduleTitle(id, customTitle) : state, id))
@@ -107,6 +110,16 @@ export function createToolTabs(
 
   function updateScheduleTitle(tabId: string, title: string | null) {
     if (activeBotId()) commitWorkbench(withScheduleTitle(tabId, scheduleTitle(title)))
+  }
+
+  /** The tab in which a schedule was made becomes that schedule's tab. */
+  function adoptSchedule(tabId: string, scheduleId: string, title?: string) {
+    if (!activeBotId()) return
+    commitWorkbench(
+      updateTabTarget(workbench.value, tabId, (target) =>
+        target.kind === 'schedule' ? { ...target, scheduleId, customTitle: scheduleTitle(title) } : target,
+      ),
+    )
   }
 
   function updateTerminalTitle(tabId: string, title: string | null) {
@@ -139,6 +152,7 @@ export function createToolTabs(
     openBrowserAt,
     openDisplay,
     openSchedule,
+    adoptSchedule,
     updateScheduleTitle,
     updateTerminalTitle,
     updateBrowserAddress,

@@ -15,7 +15,7 @@ export const tabLoaders = {
 
   container: () => import('../components/workspace/bot-container.vue'),
 
-  memory: notBuilt,
+  memory: () => import('../components/memory/bot-memory.vue'),
 
   channels: () => import('../components/channels/bot-channels.vue'),
 

@@ -1,10 +1,8 @@
-/** Where the code of each kind of tab lives. A kind that is not built yet shows one plain pane that says so. */
+/** Where the code of each kind of tab lives. */
 import type { Component } from 'vue'
 import type { TabKind } from '@/workbench'
 import { lazyPanel, type PanelLoader } from './lazy-panel'
 import ViewChat from './view-chat.vue'
-
-const notBuilt: PanelLoader = () => import('./pane-not-built.vue')
 
 const panelLoaders = {
   file: () => import('./view-file.vue'),
@@ -13,7 +11,7 @@ const panelLoaders = {
   terminal: () => import('./terminal/terminal-pane.vue'),
   browser: () => import('./browser/browser-pane.vue'),
   display: () => import('./display/display-pane.vue'),
-  schedule: notBuilt,
+  schedule: () => import('./view-schedule.vue'),
 } satisfies Record<Exclude<TabKind, 'chat'>, PanelLoader>
 
 export const panes: Record<TabKind, Component> = {

@@ -1,0 +1,41 @@
+/** All that is read of the chart's non-public state. Where an update of the library hides it, the answer is absent. */
+import type { EChartsType } from 'echarts/core'
+import type { Point } from './graph-geometry'
+
+interface GraphSeries {
+  get: (setting: 'zoom' | 'center') => unknown
+  getData: () => { getItemLayout: (index: number) => unknown }
+  coordinateSystem: { dataToPoint: (point: Point) => unknown }
+}
+
+function readSeries<Value>(chart: EChartsType, read: (series: GraphSeries) => Value): Value | undefined {
+  try {
+    const inner = chart as unknown as { getModel: () => { getSeriesByIndex: (index: number) => GraphSeries } }
+    return read(inner.getModel().getSeriesByIndex(0))
+  } catch {
+    // Also the case while the chart has no option yet.
+    return undefined
+  }
+}
+
+function asPoint(value: unknown): Point | undefined {
+  const [x = NaN, y = NaN] = Array.from(value as ArrayLike<unknown>, Number)
+  return Number.isFinite(x) && Number.isFinite(y) ? [x, y] : undefined
+}
+
+export function readSeriesZoom(chart: EChartsType): number {
+  const zoom = Number(readSeries(chart, (series) => series.get('zoom')))
+  return Number.isFinite(zoom) && zoom > 0 ? zoom : 1
+}
+
+export const readSeriesCenter = (chart: EChartsType) =>
+  readSeries(chart, (series) => asPoint(series.get('center')))
+
+/** In the graph's own units. */
+export const readNodePosition = (chart: EChartsType, index: number) =>
+  readSeries(chart, (series) => asPoint(series.getData().getItemLayout(index)))
+
+export function readNodePixel(chart: EChartsType, index: number) {
+  const position = readNodePosition(chart, index)
+  return position && readSeries(chart, (series) => asPoint(series.coordinateSystem.dataToPoint(position)))
+}
