@@ -4,7 +4,7 @@ import type { Point } from './graph-geometry'
 
 interface GraphSeries {
   get: (setting: 'zoom' | 'center') => unknown
-  getData: () => { getItemLayout: (index: number) => unknown }
+  getData: () => { getItemLayout: (index: number) => Point }
   coordinateSystem: { dataToPoint: (point: Point) => unknown }
 }
 
@@ -31,11 +31,7 @@ export function readSeriesZoom(chart: EChartsType): number {
 export const readSeriesCenter = (chart: EChartsType) =>
   readSeries(chart, (series) => asPoint(series.get('center')))
 
-/** In the graph's own units. */
-export const readNodePosition = (chart: EChartsType, index: number) =>
-  readSeries(chart, (series) => asPoint(series.getData().getItemLayout(index)))
-
-export function readNodePixel(chart: EChartsType, index: number) {
-  const position = readNodePosition(chart, index)
-  return position && readSeries(chart, (series) => asPoint(series.coordinateSystem.dataToPoint(position)))
-}
+export const readNodePixel = (chart: EChartsType, index: number) =>
+  readSeries(chart, (series) =>
+    asPoint(series.coordinateSystem.dataToPoint(series.getData().getItemLayout(index))),
+  )

@@ -16,9 +16,6 @@ const LINE_PIXELS = 16
 const TOOLTIP_DROP = 28
 const TOOLTIP_MARGIN = 4
 
-export const isLayoutCaptureReady = (readyCount: number, totalNodes: number, minRatio = 0.8) =>
-  totalNodes > 0 && readyCount >= Math.ceil(totalNodes * minRatio)
-
 export function boundsOf(points: readonly Point[]): Size & { center: Point } {
   const rangeOf = (values: number[]) => [Math.min(...values), Math.max(...values)] as const
   const [left, right] = rangeOf(points.map(([x]) => x))

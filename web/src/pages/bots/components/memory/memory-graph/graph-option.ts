@@ -11,13 +11,6 @@ export const MEMORY_GRAPH_SERIES_ID = 'memory-graph'
 const LABEL_ZOOM_FADE_START = 1.2
 const LABEL_ZOOM_FADE_FULL = 1.85
 const DIMMED_OPACITY = 0.22
-const FORCE = {
-  initLayout: 'circular',
-  repulsion: 200,
-  edgeLength: [60, 160],
-  gravity: 0.08,
-  layoutAnimation: false,
-}
 
 export type TooltipPositioner = (
   pointer: Point,
@@ -34,8 +27,7 @@ export interface MemoryGraphInput {
   hoveredNodeId?: string
   /** Of `labelOpacityForZoom`. */
   labelOpacity: number
-  /** Absent until the force layout has run; from then on the nodes are pinned to them. */
-  nodePositions?: ReadonlyMap<string, Point>
+  nodePositions: ReadonlyMap<string, Point>
   view: GraphView
   tooltipPosition?: TooltipPositioner
 }
@@ -93,7 +85,6 @@ const buildGraphLinks = (edges: readonly EdgeCandidate[], focusId: string | unde
   edges.map((edge) => ({
     source: edge.source,
     target: edge.target,
-    value: edge.strength,
     lineStyle: { width: graphEdgeWidth(edge.strength), opacity: linkOpacity(edge, focusId) },
     emphasis: { disabled: true },
     tooltip: { show: false },
@@ -109,12 +100,11 @@ function boxOf(positions: ReadonlyMap<string, Point>) {
 export function buildMemoryGraphOption(input: MemoryGraphInput) {
   const { theme, nodes, edges, hoveredNodeId, labelOpacity, nodePositions, view } = input
   const { fontFamily } = theme
-  const focusId = nodePositions && hoveredNodeId
-  const inFocus = focusId ? neighborIdsFor(edges, focusId).add(focusId) : undefined
+  const inFocus = hoveredNodeId ? neighborIdsFor(edges, hoveredNodeId).add(hoveredNodeId) : undefined
   const captionAt = (index: number) => nodeCaption(nodes[index] ?? {})
 
   const data = nodes.map((node) => {
-    const [x, y] = nodePositions?.get(node.id) ?? []
+    const [x, y] = nodePositions.get(node.id) ?? []
     const accent = subjectAccent(firstText(node.subject, node.slug, node.topic), theme)
     return {
       id: node.id,
@@ -124,7 +114,8 @@ export function buildMemoryGraphOption(input: MemoryGraphInput) {
         ...particleItemStyle(accent),
         opacity: !inFocus || inFocus.has(node.id) ? 1 : DIMMED_OPACITY,
       },
-      ...(x !== undefined && { x, y, fixed: true }),
+      x,
+      y,
     }
   })
 
@@ -148,9 +139,8 @@ export function buildMemoryGraphOption(input: MemoryGraphInput) {
       {
         id: MEMORY_GRAPH_SERIES_ID,
         type: 'graph',
-        layout: nodePositions ? 'none' : 'force',
-        force: FORCE,
-        ...(nodePositions && boxOf(nodePositions)),
+        layout: 'none',
+        ...boxOf(nodePositions),
         ...view,
         roam: true,
         roamTrigger: 'global',
@@ -174,7 +164,7 @@ export function buildMemoryGraphOption(input: MemoryGraphInput) {
           },
         },
         data,
-        links: buildGraphLinks(edges, focusId),
+        links: buildGraphLinks(edges, hoveredNodeId),
       },
     ],
   }

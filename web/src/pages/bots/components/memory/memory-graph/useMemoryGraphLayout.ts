@@ -1,54 +1,33 @@
-import { useTimeoutFn } from '@vueuse/core'
-import type { EChartsType } from 'echarts/core'
-import { type Ref, ref, shallowRef } from 'vue'
-import { readNodePosition, readSeriesCenter, readSeriesZoom } from './chart-internals'
-import type { GraphNode } from './graph-data'
-import { fitGraphToView, type GraphView, isLayoutCaptureReady, type Point } from './graph-geometry'
+import { onScopeDispose, shallowRef } from 'vue'
+import { createGeneration } from '@/utils/generation'
+import { takeTurn } from '@/utils/take-turn'
+import { layOutGraph } from './force-layout'
+import type { EdgeCandidate, GraphNode } from './graph-data'
+import type { Point } from './graph-geometry'
 
-const LAST_ATTEMPT = 24
-const QUICK_ATTEMPTS = 4
+const TURN_MS = 16
 
-/** The force layout runs once. Its result is pinned, so that the graph never moves by itself. */
-export function useMemoryGraphLayout(
-  chart: Readonly<Ref<EChartsType | undefined>>,
-  nodes: readonly GraphNode[],
-) {
+/** The nodes' positions; absent while they are worked out, in turns that leave the page time to answer. */
+export function useMemoryGraphLayout(nodes: readonly GraphNode[], edges: readonly EdgeCandidate[]) {
   const nodePositions = shallowRef<ReadonlyMap<string, Point>>()
-  const graphZoom = ref(1)
-  /** Not reactive: the chart pans by itself, and a new option for each step of a drag would only slow it down. */
-  const view: GraphView = { zoom: 1 }
+  const life = createGeneration()
+  onScopeDispose(life.advance)
 
-  function captureLayoutPositions(shown: EChartsType) {
-    const positions = new Map<string, Point>()
-    for (const [index, { id }] of nodes.entries()) {
-      const position = readNodePosition(shown, index)
-      if (position) positions.set(id, position)
-    }
-    if (!isLayoutCaptureReady(positions.size, nodes.length)) return
-    Object.assign(
-      view,
-      fitGraphToView([...positions.values()], { width: shown.getWidth(), height: shown.getHeight() }),
+  async function layOut() {
+    const isWanted = life.begin()
+    const layout = layOutGraph(
+      nodes.map(({ id }) => id),
+      edges,
     )
-    graphZoom.value = view.zoom
-    nodePositions.value = positions
+    while (isWanted() && !nodePositions.value) {
+      await takeTurn()
+      const pauseAt = performance.now() + TURN_MS
+      let progress = layout.next()
+      while (!progress.done && performance.now() < pauseAt) progress = layout.next()
+      if (progress.done) nodePositions.value = progress.value
+    }
   }
+  void layOut()
 
-  const retryDelay = ref(0)
-  const retry = useTimeoutFn(scheduleLayoutCapture, retryDelay, { immediate: false })
-
-  function scheduleLayoutCapture(attempt: number) {
-    if (chart.value && !nodePositions.value) captureLayoutPositions(chart.value)
-    if (nodePositions.value || attempt === LAST_ATTEMPT) return
-    retryDelay.value = attempt < QUICK_ATTEMPTS ? 120 : 250
-    retry.start(attempt + 1)
-  }
-
-  function syncViewFromChart() {
-    if (!chart.value) return
-    view.zoom = readSeriesZoom(chart.value)
-    view.center = readSeriesCenter(chart.value) ?? view.center
-    graphZoom.value = view.zoom
-  }
-
-  return { nodePositions, graphZoom, view, scheduleLayoutCapture, syncViewFromChart }
+  return nodePositions
 }
