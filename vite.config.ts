@@ -6,8 +6,16 @@ import { defineConfig } from 'vite'
 
 const at = (path: string) => fileURLToPath(new URL(path, import.meta.url))
 
+/** A package, and a build for a server that is named, pay through the providers' own kits only. */
+const isForStandIn = !process.env.TAVRO_PACKAGE_STAGE && !process.env.TAVRO_DESKTOP_BASE_URL
+
 /** Shared by the page's build and the unit tests. */
-export const alias = { '@': at('web/src'), '@dev': at('dev'), '@shared': at('src/shared') }
+export const alias = {
+  ...(isForStandIn && { '@/components/payment/provider-kits': at('dev/payment-kit/index.ts') }),
+  '@': at('web/src'),
+  '@dev': at('dev'),
+  '@shared': at('src/shared'),
+}
 
 /** The page: the same build serves the desktop window and an ordinary browser. */
 export default defineConfig({

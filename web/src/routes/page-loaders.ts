@@ -38,7 +38,7 @@ export const standalonePages = {
   noTeam: () => import('@/pages/saas/no-team.vue'),
   createTeam: () => import('@/pages/saas/create-team.vue'),
   plans: notBuilt,
-  billingReturn: notBuilt,
+  billingReturn: () => import('@/pages/billing/checkout-return/index.vue'),
   billingInvoice: () => import('@/pages/billing/invoice-document.vue'),
   teamProvisioning: () => import('@/pages/saas/team-provisioning.vue'),
   oauthMcpCallback: () => import('@/pages/oauth/mcp-callback.vue'),

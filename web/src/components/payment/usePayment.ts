@@ -1,0 +1,300 @@
+/**
+ * The core of every paying dialog. It sends one order at a time, for the team that was current at the click, under a key
+ * that makes another try harmless; it holds the step that the server asks for, and drops what arrives too late.
+ */
+import { useQueryCache } from '@pinia/colada'
+import {
+  computed,
+  type MaybeRefOrGetter,
+  onDeactivated,
+  onScopeDispose,
+  type Ref,
+  ref,
+  shallowRef,
+  toValue,
+  watch,
+} from 'vue'
+import { useI18n } from 'vue-i18n'
+import { schedulePostSettlementBillingRefresh } from '@/composables/api/billing-cache'
+import type { Subscription } from '@/composables/api/billing-types'
+import type { CheckoutDescriptor, CheckoutResult, PaymentChoice } from '@/composables/api/payment-types'
+import { pollPlatformSubscriptionSettled, readOrNull } from '@/composables/api/settlement-polls'
+import { usePaymentMethods } from '@/composables/api/usePaymentMethods'
+import { getPaymentIntent, usePaymentOptions } from '@/composables/api/useWalletTopup'
+import { getCurrentTeamId } from '@/lib/api-client'
+import { shouldPreserveIdempotencyKeyOnError } from '@/lib/api-error'
+import { resolveApiErrorMessage } from '@/lib/api-error-text'
+import { createGeneration, type IsCurrent } from '@/utils/generation'
+import { buildBillingCheckoutReturnPath } from '@/utils/payment-return'
+import { firstText } from '@/utils/records'
+import { isHostedRedirectDescriptor } from './checkout-handoff'
+import { sendOnce } from './idempotency-keys'
+import type { CheckoutMountResult, PaySelection } from './pay-sheet-types'
+import { useUnknownOutcome } from './useUnknownOutcome'
+
+export type Payment = ReturnType<typeof usePayment>
+
+/** One go at paying. It is out of date once the dialog has closed, or shows another team or purchase. */
+export interface Attempt {
+  teamId: string
+  isCurrent: IsCurrent
+}
+
+/** What the payer has to complete with the provider. */
+export interface PaymentStep {
+  checkout: CheckoutDescriptor
+  status: string
+  intentId: string
+  invoiceId: string
+  mandateId: string
+  attempt: Attempt
+}
+
+interface PaymentOptions {
+  open: Ref<boolean>
+  flow: 'topup' | 'subscription' | 'past-due'
+  /** What is paid for. When it changes, the dialog starts anew. */
+  subject?: () => unknown[]
+  amountMinor?: MaybeRefOrGetter<number>
+  needsMethod?: MaybeRefOrGetter<boolean>
+  /** Finds out what became of a step that the payer has completed. */
+  confirm: (step: PaymentStep) => Promise<void>
+  onReset?: () => void
+}
+
+interface PayRequest {
+  selection: PaySelection | null
+  /** With team and method, this makes the order what it is: the same again is another try, not another payment. */
+  order: object
+  /** Reads that belong before the call. Nothing is sent when the attempt is out of date afterwards. */
+  prepare?: (attempt: Attempt) => Promise<void>
+  call: (choice: PaymentChoice & { teamId: string }) => Promise<CheckoutResult>
+  onAnswer: (answer: CheckoutResult, attempt: Attempt) => Promise<void> | void
+  /** True when the dialog has dealt with the failure; otherwise it is shown in the sheet. */
+  onFailure?: (error: unknown) => boolean
+}
+
+export const asksForStep = (
+  answer: CheckoutResult,
+): answer is CheckoutResult & { checkout: CheckoutDescriptor } =>
+  !!answer.checkout && /^REQUIRES_(PAYMENT|ACTION|SETUP)$/.test(answer.status ?? '')
+
+export function usePayment(options: PaymentOptions) {
+  const { open, flow } = options
+  const { t } = useI18n()
+  const queryCache = useQueryCache()
+  const reportUnknownOutcome = useUnknownOutcome(() => flow === 'topup')
+  const generation = createGeneration()
+
+  const offersMethods = () => open.value && (toValue(options.needsMethod) ?? true)
+  const methods = usePaymentMethods(offersMethods)
+  const channels = usePaymentOptions(options.amountMinor ?? 0, offersMethods)
+
+  const submitting = ref(false)
+  const confirming = ref(false)
+  const step = shallowRef<PaymentStep>()
+  const failure = shallowRef<{ text: string; raw?: unknown }>()
+  const selection = shallowRef<PaySelection | null>(null)
+  /** The team of a call whose answer was lost: its books may have changed. */
+  let uncertainTeamId = ''
+
+  function clearError() {
+    failure.value = undefined
+  }
+
+  /** Back to the review, with this text. */
+  function fail(text: string, raw?: unknown) {
+    confirming.value = false
+    step.value = undefined
+    failure.value = { text, raw }
+  }
+
+  function failWith(error: unknown, fallback = t('billing.pay.channelErrorFallback')) {
+    fail(resolveApiErrorMessage(error, fallback) || fallback, error)
+  }
+
+  function close() {
+    step.value = undefined
+    open.value = false
+  }
+
+  function closeUnconfirmed({ teamId }: Attempt) {
+    reportUnknownOutcome(teamId)
+    close()
+  }
+
+  async function pay(request: PayRequest) {
+    if (!open.value || submitting.value || confirming.value || step.value) return
+    const attempt = { teamId: getCurrentTeamId(), isCurrent: generation.begin() }
+    const chosen = request.selection
+    const choice = {
+      teamId: attempt.teamId,
+      paymentInstrumentId:
+        chosen?.kind === 'instrument' ? chosen.instrument.payment_instrument_id : undefined,
+      providerCode: chosen?.kind === 'provider' ? chosen.provider.provider_code : undefined,
+    }
+    submitting.value = true
+    clearError()
+    try {
+      await request.prepare?.(attempt)
+      if (!attempt.isCurrent()) return
+      const answer = await sendOnce({ flow, ...request.order, ...choice }, (idempotencyKey) =>
+        request.call({ ...choice, idempotencyKey }),
+      )
+      if (attempt.isCurrent()) await request.onAnswer(answer, attempt)
+    } catch (error) {
+      if (shouldPreserveIdempotencyKeyOnError(error)) uncertainTeamId = attempt.teamId
+      if (attempt.isCurrent() && !request.onFailure?.(error)) failWith(error)
+    } finally {
+      if (attempt.isCurrent()) submitting.value = false
+    }
+  }
+
+  function beginStep(answer: CheckoutResult & { checkout: CheckoutDescriptor }, attempt: Attempt) {
+    confirming.value = false
+    step.value = {
+      checkout: answer.checkout,
+      status: answer.status ?? '',
+      intentId: firstText(answer.intent_id, answer.checkout.intent_id),
+      invoiceId: answer.invoice_id ?? '',
+      mandateId: answer.mandate_id ?? '',
+      attempt,
+    }
+  }
+
+  /** True when the subscriptions show the payment. When they don't in time, the dialog says so and closes. */
+  async function confirmOnSubscriptions(
+    { attempt, intentId }: { attempt: Attempt; intentId?: string },
+    predicate: (subscriptions: Subscription[]) => boolean,
+  ): Promise<boolean> {
+    const { teamId, isCurrent } = attempt
+    confirming.value = true
+    // Reading the intent makes the server ask the provider, instead of waiting to be told.
+    if (intentId) await readOrNull((signal) => getPaymentIntent(intentId, teamId, signal))
+    const isSettled = await pollPlatformSubscriptionSettled({
+      teamId,
+      predicate,
+      isCancelled: () => !isCurrent(),
+    })
+    if (isCurrent() && !isSettled) closeUnconfirmed(attempt)
+    return isCurrent() && isSettled
+  }
+
+  async function confirmStep(done: PaymentStep) {
+    confirming.value = true
+    step.value = undefined
+    try {
+      await options.confirm(done)
+    } catch (error) {
+      if (done.attempt.isCurrent()) failWith(error, t('billing.checkoutReturn.confirmFailed'))
+    }
+  }
+
+  /** An element can report a failure for a card that was charged, when only the provider's answer was lost. */
+  async function hasTakenMoney({ intentId, attempt }: PaymentStep): Promise<boolean> {
+    const intent = intentId
+      ? await readOrNull((signal) => getPaymentIntent(intentId, attempt.teamId, signal))
+      : null
+    return /_(SUCCEEDED|PROCESSING)$/.test(intent?.status ?? '')
+  }
+
+  async function cancelStep() {
+    const left = step.value
+    if (!left) return
+    step.value = undefined
+    submitting.value = true
+    const isPaid = await hasTakenMoney(left)
+    if (!left.attempt.isCurrent()) return
+    submitting.value = false
+    if (isPaid) await confirmStep(left)
+  }
+
+  async function reset() {
+    const left = step.value
+    generation.advance()
+    submitting.value = false
+    confirming.value = false
+    step.value = undefined
+    clearError()
+    schedulePostSettlementBillingRefresh(queryCache, uncertainTeamId)
+    uncertainTeamId = ''
+    options.onReset?.()
+    if (left && (await hasTakenMoney(left))) reportUnknownOutcome(left.attempt.teamId)
+  }
+
+  function abandon() {
+    generation.advance()
+    if (open.value) open.value = false
+  }
+
+  watch([open, () => JSON.stringify(options.subject?.())], reset)
+  watch(getCurrentTeamId, abandon, { flush: 'sync' })
+  onDeactivated(abandon)
+  onScopeDispose(generation.advance)
+
+  const handlers = {
+    'onUpdate:open': (wanted: boolean) => (open.value = wanted),
+    onSelectionChange(next: PaySelection | null) {
+      if (next?.key !== selection.value?.key) clearError()
+      selection.value = next
+    },
+    async onCheckoutSucceeded({ intentId }: CheckoutMountResult) {
+      if (step.value) await confirmStep({ ...step.value, intentId: firstText(step.value.intentId, intentId) })
+    },
+    onCheckoutFailed(error: Error) {
+      // An embedded element shows its own error, and stays for another card.
+      if (isHostedRedirectDescriptor(step.value?.checkout)) failWith(error)
+    },
+    onCheckoutCancelled: cancelStep,
+    onCheckoutHandedOff: close,
+    onMethodAdded: clearError,
+  }
+
+  const readFailure = computed(() => {
+    const raw = offersMethods() && (methods.error.value ?? channels.error.value)
+    const fallback = t('billing.topUp.optionsFailed')
+    return raw ? { text: resolveApiErrorMessage(raw, fallback, { prefixFallback: true }), raw } : undefined
+  })
+
+  /** Until both lists are there, the preselected method could change under the pointer. */
+  const isLoadingMethods = computed(
+    () => offersMethods() && [methods, channels].some(({ data, error }) => !data.value && !error.value),
+  )
+
+  /** Bind it to `TavroPaySheet`; the dialog adds what is bought, and `submit`. */
+  const sheet = computed(() => ({
+    ...handlers,
+    open: open.value,
+    instruments: methods.data.value,
+    providers: channels.data.value?.providers,
+    stateLoading: isLoadingMethods.value,
+    submitError: (failure.value ?? readFailure.value)?.text,
+    submitErrorRaw: (failure.value ?? readFailure.value)?.raw,
+    submitting: submitting.value,
+    confirming: confirming.value,
+    activeCheckout: step.value?.checkout,
+    actionHint: step.value?.status === 'REQUIRES_ACTION' ? t('billing.changePlan.actionRequiredHint') : '',
+    returnPath: buildBillingCheckoutReturnPath({
+      intentId: step.value?.intentId,
+      subscriptionInvoiceId: flow === 'topup' ? '' : step.value?.invoiceId,
+      flow,
+    }),
+  }))
+
+  return {
+    sheet,
+    methods,
+    channels,
+    selection,
+    step,
+    submitting,
+    confirming,
+    pay,
+    beginStep,
+    confirmOnSubscriptions,
+    fail,
+    clearError,
+    close,
+    closeUnconfirmed,
+  }
+}

@@ -1,0 +1,16 @@
+import { useQueryCache } from '@pinia/colada'
+import { toast } from '@tavro/ui'
+import { useI18n } from 'vue-i18n'
+import { schedulePostSettlementBillingRefresh } from '@/composables/api/billing-cache'
+
+/** For a payment that may still go through: says so, lest it be made again, and keeps the figures fresh. */
+export function useUnknownOutcome(isTopUp: () => boolean = () => false) {
+  const { t } = useI18n()
+  const queryCache = useQueryCache()
+  return (teamId: string) => {
+    schedulePostSettlementBillingRefresh(queryCache, teamId)
+    toast.info(
+      t(isTopUp() ? 'billing.topUp.return.stillProcessing' : 'billing.checkoutReturn.stillProcessing'),
+    )
+  }
+}

@@ -1,0 +1,40 @@
+import {
+  firstQueryValue,
+  hasNegativeCheckoutReturnHint,
+  hasPositiveCheckoutReturnHint,
+  parsePaymentMethodSetupReturnQuery,
+} from '@/utils/payment-return'
+import { trimmedText } from '@/utils/records'
+
+export type CheckoutReturn = ReturnType<typeof readCheckoutReturn>
+
+/** Tells from its address what has come back from a provider's page. */
+export function readCheckoutReturn(query: Record<string, unknown>) {
+  const intentId = firstQueryValue(query.intent_id)
+  const subscriptionInvoiceId = firstQueryValue(query.subscription_invoice_id)
+  const flow = firstQueryValue(query.flow).toLowerCase()
+  const isCancelled = query.checkout === 'cancel'
+  const isSetup = !!parsePaymentMethodSetupReturnQuery(query)
+  const isPastDue = !isSetup && flow === 'past-due'
+  const isSubscription =
+    !isSetup &&
+    !isPastDue &&
+    (!!subscriptionInvoiceId || (flow === 'subscription' && (!isCancelled || !!intentId)))
+  const isIntentReturn =
+    !isSetup && (!!intentId || isSubscription || (isPastDue && !isCancelled && !!subscriptionInvoiceId))
+  return {
+    intentId,
+    invoiceId: firstQueryValue(query.invoice_id),
+    subscriptionInvoiceId,
+    teamId: trimmedText(query.team_id),
+    isSetup,
+    isPastDue,
+    isSubscription,
+    /** There is a payment to ask the server about. */
+    isIntentReturn,
+    isCancelled,
+    isTopUpCancel: isCancelled && flow === 'topup',
+    hasPositiveHint: hasPositiveCheckoutReturnHint(query),
+    hasNegativeHint: hasNegativeCheckoutReturnHint(query),
+  }
+}
