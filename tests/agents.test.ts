@@ -146,6 +146,17 @@ it("starts new chats with the bot's default agent, and says so when that is disa
   expect(agentSessions()).toEqual([])
 })
 
+it('gives a refused first message back, and sends the next one to the same chat', async () => {
+  const page = await open()
+  await choose(page, /^Agent:/, 'Codex')
+  await send(page, 'refuse')
+  await page.getByRole('alert').waitFor()
+  expect(await composer(page).inputValue()).toBe('refuse')
+  await send(page, 'Hello')
+  await says(page, 'Hello')
+  expect(agentSessions()).toHaveLength(1)
+})
+
 it('opens a chat with the agent that the address names, and with the one that "/new" names', async () => {
   const page = await open('?agent=Claude-Code')
   await page.getByRole('img', { name: 'Agent: Claude Code' }).waitFor()

@@ -73,6 +73,13 @@ it('has the text, files and skills of a refused message back', async () => {
   expect(await composer(page).inputValue()).toBe('refuse')
   expect(await button(page, 'Remove Release notes').count()).toBe(1)
   await expect.poll(() => attached(page).count()).toBe(1)
+
+  for (let reloads = 0; reloads < 2; reloads++) {
+    await page.reload()
+    await button(page, 'Remove Release notes').waitFor()
+    expect(await attached(page).count()).toBe(1)
+    expect(await composer(page).inputValue()).toBe('refuse')
+  }
 })
 
 it('keeps the drafts of two windows apart, and has them back when their window is gone', async () => {

@@ -80,7 +80,7 @@ it('parks a message of many lines where it parks every other, and brings a queue
   await page.getByRole('textbox', { name: 'Queued message' }).waitFor()
   await allow.click()
   await replies(page).last().getByText('Queued').waitFor()
-  await expect.poll(top).toBeLessThan(page.viewportSize()!.height / 2)
+  await expect.poll(top).toEqual(parked)
 })
 
 it('sends from a composer that got the focus without the pointer, beside the active pane', async () => {

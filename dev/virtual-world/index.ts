@@ -45,6 +45,8 @@ afterEach(() => {
 export type World = Awaited<ReturnType<typeof createWorld>>
 
 export async function createWorld(seed = 1) {
+  // The spies remember every call: gigabytes after some thousand worlds.
+  vi.clearAllMocks()
   const chance = new Chance(seed)
   world.nextId = () => chance.uuid()
   const clock = new VirtualClock()

@@ -8,7 +8,7 @@ const ORDERS = Number(process.env.CHAT_ORDERS ?? 1000)
 const FIRST_SEED = Number(process.env.CHAT_ORDERS_FROM ?? 1)
 const SEED = Number(process.env.CHAT_ORDERS_SEED)
 /** Orders that once showed a fault. They hold only while people and network draw their chances as they do now. */
-const ONCE_FAILED: number[] = [811]
+const ONCE_FAILED: number[] = [811, 4292]
 /** Far more than an order takes on a busy computer. */
 const LIMIT_PER_ORDER_MS = 1000
 

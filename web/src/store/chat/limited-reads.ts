@@ -17,7 +17,8 @@ export const withLimitedReads = <Api extends ChatSurroundings['api']>(api: Api):
   fetchSession: limited(api.fetchSession),
   fetchSessionQueues: limited(api.fetchSessionQueues),
   fetchExternalAgentSettings: limited(api.fetchExternalAgentSettings),
-  // Not a read, but a stopped first message comes back only after it.
+  // No reads, but a first message waits for the one, and a stopped one comes back only after the other.
+  createSession: limited(api.createSession),
   deleteSession: limited(api.deleteSession),
   locateMessageUI: limited(api.locateMessageUI),
   fetchMessagesUI: ((botId, sessionId, options) =>

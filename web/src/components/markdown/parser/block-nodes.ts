@@ -1,6 +1,6 @@
 import type { Env, Token } from 'markdown-it'
 import type { Parser } from './create-parser'
-import { blockHtmlNodes, detailsNode } from './html-nodes'
+import { blockHtmlNodes, detailsNode, mixedHtmlNodes } from './html-nodes'
 import { inlineNodes, ownCopy } from './inline-nodes'
 import type { CodeNode, MarkdownNode, TableCell, TableRowNode } from './nodes'
 import { parseInlineWithinLimits } from './parse-limits'
@@ -26,7 +26,7 @@ type Previous = readonly (MarkdownNode | undefined)[]
 
 const SHELLS = new Set(['sh', 'bash', 'zsh', 'fish', 'shell', 'console', 'shellscript'])
 
-/** The Markdown inside each disclosure, without its summary. */
+/** The Markdown inside each disclosure and HTML table, without the HTML around it. */
 const bodies = new WeakMap<MarkdownNode, MarkdownNode[]>()
 
 /** Builds nodes from block tokens. Every part that stood there before, unchanged, stays the same object. */
@@ -99,6 +99,8 @@ export function buildBlocks(source: BlockSource, previous: Previous): MarkdownNo
         bodies.set(node, body)
         return node
       }
+      case 'html_table_open':
+        return htmlTable(before && bodies.get(before))
       case 'source':
         return { type: 'source', content: token.content }
       case 'hr':
@@ -112,6 +114,25 @@ export function buildBlocks(source: BlockSource, previous: Previous): MarkdownNo
       default:
         return undefined
     }
+  }
+
+  function htmlTable(before: Previous = []): MarkdownNode {
+    const parts: (string | MarkdownNode)[] = []
+    const body: MarkdownNode[] = []
+    while (tokens[index]!.nesting >= 0) {
+      const part =
+        tokens[index]!.type === 'table_tags' ? tokens[index++]!.content : block(before[body.length])
+      if (part) parts.push(part)
+      if (typeof part === 'object') body.push(part)
+    }
+    const node: MarkdownNode = {
+      type: 'html_block',
+      tag: 'div',
+      attributes: {},
+      children: mixedHtmlNodes(parts),
+    }
+    bodies.set(node, body)
+    return node
   }
 
   /** Rows of head and body alike: what holds them says nothing more. */

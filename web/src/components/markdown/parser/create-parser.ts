@@ -2,6 +2,7 @@ import MarkdownIt, { type MarkdownIt as Parser } from 'markdown-it'
 import { useBareAddresses } from './address-rules'
 import { useDetails } from './details-rules'
 import { useFootnotes } from './footnote-rules'
+import { useHtmlTables } from './html-table-rules'
 import { useMath } from './math-rules'
 import { useParseLimits } from './parse-limits'
 import { useUnfinishedMarkup } from './unfinished'
@@ -19,6 +20,7 @@ export function createParser(customize?: CustomizeParser): Parser {
   useUnfinishedMarkup(parser)
   useBareAddresses(parser)
   useDetails(parser)
+  useHtmlTables(parser)
   useParseLimits(parser)
   parser.inline.State = withCjkEmphasis(parser.inline.State)
   return customize?.(parser) ?? parser

@@ -1,6 +1,6 @@
 /** Bounds the work of drawing: a few characters of markup can ask for far more than a page can lay out at once. */
 import { splitScriptRuns } from '@/utils/script-runs'
-import type { MarkdownNode, SourceNode } from './nodes'
+import type { HtmlNode, MarkdownNode, SourceNode } from './nodes'
 
 /** Weights count in plain elements, of which a page draws some 50,000 in a second. */
 const MAX_BLOCK_WEIGHT = 24_000
@@ -38,6 +38,27 @@ function shapingWeight(text: string): number {
   )
 }
 
+const htmlChildren = ({ children }: HtmlNode) =>
+  children.filter((child): child is HtmlNode => child.type === 'html_block')
+
+/** A table is laid out as a whole grid, also where it has no cells, and one cell may span a thousand columns. */
+function gridWeight(table: HtmlNode): number {
+  const rows = htmlChildren(table).flatMap(htmlChildren)
+  let widestRow = 0
+  // A cell that reaches down pushes those of the later rows aside.
+  let pushedBy = 0
+  for (const row of rows) {
+    let width = 0
+    for (const { attributes } of htmlChildren(row)) {
+      const columns = Math.max(Number.parseInt(attributes.colspan ?? '') || 1, 1)
+      if ((attributes.rowspan ?? '1') === '1') width += columns
+      else pushedBy += columns
+    }
+    widestRow = Math.max(widestRow, width)
+  }
+  return (widestRow + pushedBy) * (1 + rows.length / 4)
+}
+
 function ownWeight(node: MarkdownNode): number {
   switch (node.type) {
     case 'text':
@@ -53,6 +74,8 @@ function ownWeight(node: MarkdownNode): number {
     case 'list_item':
     case 'thematic_break':
       return 3
+    case 'html_block':
+      return node.tag === 'table' ? 1 + gridWeight(node) : 1
     case 'checkbox':
       return 60
     case 'link':

@@ -42,5 +42,7 @@ export const HEAVY_TEXTS: Record<string, string> = {
   'deep HTML': inParagraphs('<div>'.repeat(5000)),
   'HTML left open': inParagraphs(`<p>${boldTags}${'<p>x'.repeat(2000)}`),
   'tiny HTML blocks': inParagraphs('<p>a'),
+  'tables left open': inParagraphs('<table><tr><td>\n\na'),
+  'HTML cells with Markdown': `<table>\n\n${fill('<tr><td>\n\n*a*\n\n', 20_000)}</table>`,
   'open disclosures': inParagraphs('<details>'),
 }

@@ -19,6 +19,7 @@ const SILENT = new Set(
 )
 const ATTRIBUTES = new Set(['align', 'colspan', 'rowspan', 'start', 'open', 'dir', 'lang'])
 const VOID = new Set(['br', 'hr', 'wbr'])
+const RUNS_IN_LINE = new Set<MarkdownNode['type']>(['text', 'html_inline', 'link', 'image'])
 const MAX_DEPTH = 60
 /** The browser's parser looks through all open tags for each new one. */
 const MAX_TAGS = 6000
@@ -26,12 +27,37 @@ const MAX_TAGS = 6000
 const CARRIED_OVER = /<(\/?)(b|big|code|em|font|i|nobr|s|small|strike|strong|tt|u)(?=[\s/>])/gi
 const ALIAS = 'md-'
 
-export function blockHtmlNodes(html: string): MarkdownNode[] {
-  if (html.split('<').length > MAX_TAGS) return [{ type: 'source', content: html }]
+/** Stands in the HTML for a block of Markdown. */
+const SLOT = 'markdown-slot'
+
+/** The blocks that have not found their slot yet, by its number. */
+type Slots = Map<string, MarkdownNode>
+
+const hasTooManyTags = (html: string) => html.split('<').length > MAX_TAGS
+
+export function blockHtmlNodes(html: string, slots?: Slots): MarkdownNode[] {
+  if (hasTooManyTags(html)) return [{ type: 'source', content: html }]
   // A template loads and runs nothing.
   const template = document.createElement('template')
   template.innerHTML = html.replace(CARRIED_OVER, `<$1${ALIAS}$2`)
-  return withoutIndentation(childNodes(template.content, 0, false))
+  return withoutIndentation(childNodes(template.content, 0, false, slots))
+}
+
+/** Pieces of HTML with blocks of Markdown between them, each block inside the tags that are open at its place. */
+export function mixedHtmlNodes(parts: readonly (string | MarkdownNode)[]): MarkdownNode[] {
+  const slots: Slots = new Map()
+  const html = parts
+    .map((part, index) => {
+      if (typeof part === 'string') return part
+      slots.set(String(index), part)
+      return `<${SLOT} id="${index}"></${SLOT}>`
+    })
+    .join('')
+  if (hasTooManyTags(html)) {
+    return parts.map((part) => (typeof part === 'string' ? { type: 'source', content: part } : part))
+  }
+  // A comment or a script that was left open swallows the slots after it.
+  return [...blockHtmlNodes(html, slots), ...slots.values()]
 }
 
 /** A disclosure from the HTML that opens it and the blocks that follow. One that is never closed hides nothing. */
@@ -61,9 +87,9 @@ export function inlineHtmlTag(
   return { tag, closes: false, node: node ?? { type: 'html_inline', tag, attributes: {}, children: [] } }
 }
 
-function childNodes(parent: Node, depth: number, keepsBlanks: boolean): MarkdownNode[] {
+function childNodes(parent: Node, depth: number, keepsBlanks: boolean, slots?: Slots): MarkdownNode[] {
   return [...parent.childNodes].flatMap((child): MarkdownNode[] => {
-    if (child instanceof Element) return elementNodes(child, depth, keepsBlanks)
+    if (child instanceof Element) return elementNodes(child, depth, keepsBlanks, slots)
     if (child.nodeType !== Node.TEXT_NODE) return []
     const text = child.nodeValue ?? ''
     return [{ type: 'text', content: keepsBlanks ? text : text.replace(/[ \t\n]+/g, ' ') }]
@@ -73,7 +99,7 @@ function childNodes(parent: Node, depth: number, keepsBlanks: boolean): Markdown
 /** A chat draws the blanks of its texts. Those next to a block or a line break only lay out the source. */
 function withoutIndentation(nodes: MarkdownNode[]): MarkdownNode[] {
   const endsLine = (node?: MarkdownNode) =>
-    !node || node.type === 'html_block' || (node.type === 'html_inline' && node.tag === 'br')
+    !node || !RUNS_IN_LINE.has(node.type) || (node.type === 'html_inline' && node.tag === 'br')
   return nodes.flatMap((node, index): MarkdownNode[] => {
     if (node.type !== 'text') return [node]
     let { content } = node
@@ -83,10 +109,15 @@ function withoutIndentation(nodes: MarkdownNode[]): MarkdownNode[] {
   })
 }
 
-function elementNodes(element: Element, depth: number, inPre: boolean): MarkdownNode[] {
+function elementNodes(element: Element, depth: number, inPre: boolean, slots?: Slots): MarkdownNode[] {
   const tag = element.tagName.toLowerCase().replace(ALIAS, '')
   if (SILENT.has(tag)) return []
   if (depth > MAX_DEPTH) return [{ type: 'text', content: element.textContent ?? '' }]
+  const block = tag === SLOT && slots?.get(element.id)
+  if (block) {
+    slots.delete(element.id)
+    return [block]
+  }
   if (tag === 'img') {
     const width = element.getAttribute('width') ?? undefined
     return [
@@ -99,7 +130,7 @@ function elementNodes(element: Element, depth: number, inPre: boolean): Markdown
     ]
   }
   const keepsBlanks = inPre || tag === 'pre'
-  const inside = childNodes(element, depth + 1, keepsBlanks)
+  const inside = childNodes(element, depth + 1, keepsBlanks, slots)
   const children = BLOCK.has(tag) && !keepsBlanks ? withoutIndentation(inside) : inside
   if (tag === 'a') {
     const href = element.getAttribute('href') ?? ''

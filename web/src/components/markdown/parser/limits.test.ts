@@ -38,6 +38,14 @@ describe('a text that asks for too much', { timeout: 60_000 }, () => {
     expect(JSON.stringify(streamed.update(text)) === shown).toBe(true)
   })
 
+  it.each([
+    ['wide cells', `<tr>${'<td colspan="1000">a</td>'.repeat(30)}</tr>`, 'source'],
+    ['cells that reach down', '<tr><td rowspan="0">a</td></tr>'.repeat(1000), 'source'],
+    ['ordinary spans', '<tr><td rowspan="2">a</td><td colspan="3">b</td></tr>'.repeat(100), 'html_block'],
+  ])('weighs an HTML table by its grid: %s', (_name, rows, type) => {
+    expect(parse(`<table><tbody>${rows}</tbody></table>`)).toMatchObject([{ type }])
+  })
+
   it('shows only the heavy block as source', () => {
     const list = '- a\n'.repeat(10_000)
     expect(parse(`**Before**\n\n${list}\n**After**`)).toMatchObject([

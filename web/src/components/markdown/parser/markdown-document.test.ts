@@ -197,6 +197,18 @@ describe('foreign text', () => {
     expect(parse(opened)).toMatchObject([{ tag: 'details', attributes: { open: '' }, children }])
   })
 
+  it('puts the Markdown between the tags of an HTML table into its cells', () => {
+    const first = '    <td>\n\n- one\n- two\n\n    </td>'
+    const second = '    <td>\n\n```html\n</table>\n```\n\n    </td>'
+    const [block, after] = parse(`<table><tbody>\n  <tr>\n${first}\n${second}\n  </tr>\n</table>\n\nAfter`)
+    const cells = [{ children: [{ type: 'list' }] }, { children: [{ code: '</table>' }] }]
+    expect(childrenOf(block)).toMatchObject([
+      { tag: 'table', children: [{ children: [{ children: cells }] }] },
+    ])
+    expect(after).toMatchObject({ type: 'paragraph' })
+    expect(read(parse('<table><tr><td><!--\n\nShown'))).toBe('Shown')
+  })
+
   it('draws none of the blanks that indent HTML', () => {
     const [block] = parse('<ul>\n  <li>\n    one\n    <b>two</b>\n  </li>\n</ul>\n<pre>a\n  b</pre>')
     const item = { tag: 'li', children: [{ content: 'one ' }, { tag: 'b' }] }

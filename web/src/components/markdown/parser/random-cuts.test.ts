@@ -31,6 +31,7 @@ const LINES = [
   '[ref] and [^note][^1]', '[ref]: https://example.com/a', '[ref]: /b junk', '"title"', '[ref]:', '[^note]: Note',
   '[a](https://example.com)', 'www.example.com/x', '<div>', '</div>', '<!--', '-->', '<details>', '</details>',
   '<summary>More</summary>', '<pre>', '</pre>', '中文**「重」**要',
+  '<table>', '<table><tr><td>', '</td><td>', '</table>',
 ]
 
 function createRandom(seed: number) {

@@ -8,7 +8,11 @@ const loadTranscript = withStylesheetRecovery(() => import('./chat-transcript.vu
 export const ChatTranscript = defineAsyncComponent({
   loader: loadTranscript,
   onError(error, _retry, fail) {
-    if (!isChunkLoadError(error) || !reloadForChunkLoadError()) fail()
+    const recover = () => {
+      if (!isChunkLoadError(error) || !reloadForChunkLoadError()) fail()
+    }
+    if (navigator.onLine) recover()
+    else window.addEventListener('online', recover, { once: true })
   },
 })
 

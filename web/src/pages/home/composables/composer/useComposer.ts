@@ -13,6 +13,7 @@ import type { ChatPane } from '../useChatPane'
 import { discardInputDraft } from './input-drafts'
 import { useComposerAttachments } from './useComposerAttachments'
 import { useComposerDrafts } from './useComposerDrafts'
+import { useKeptReturns } from './useKeptReturns'
 import { useOfferedPrompts } from './useOfferedPrompts'
 import { useReturnedInputs } from './useReturnedInputs'
 
@@ -23,6 +24,7 @@ export function useComposer({ pane }: { pane: ChatPane }) {
   const text = ref('')
   /** The skills that the next message asks for. */
   const skills = shallowRef<RequestedSkill[]>([])
+  const returnedSkillNames = shallowReactive(new Set<string>())
   const attachments = useComposerAttachments()
   const queueSubmissionGate = shallowReactive(new SessionQueueSubmissionGate())
   const field = shallowRef<HTMLTextAreaElement | null>(null)
@@ -49,6 +51,7 @@ export function useComposer({ pane }: { pane: ChatPane }) {
   function takeBack(inputs: StartupSendFailure[]) {
     attachments.restoreAttachments(inputs.flatMap((input) => input.restoreAttachments ?? []))
     const returnedSkills = inputs.flatMap((input) => input.restoreRequestedSkills ?? [])
+    for (const { name } of returnedSkills) returnedSkillNames.add(name)
     skills.value = normalizeRequestedSkills([...returnedSkills, ...skills.value])
     for (const { id, queueKey, composerScope, sessionId, restoreInput } of inputs) {
       if (queueKey) queueSubmissionGate.retry = { key: queueKey, invocationId: id, isUnanswered: true }
@@ -69,6 +72,15 @@ export function useComposer({ pane }: { pane: ChatPane }) {
     // A refused slash command has said why in its own panel.
     if (event?.type !== 'command_error') setErrorMessage(failure, reason)
   }
+
+  // A first message stays in the composer while it is on its way, and is kept on the device by its send.
+  const isKeptBySend = () => pane.firstSend?.revealed === false
+  useKeptReturns({
+    target: () => pane.target,
+    scope: () => scope.value,
+    attachments: () => (isKeptBySend() ? [] : attachments.returnedAttachments),
+    skills: () => (isKeptBySend() ? [] : skills.value.filter(({ name }) => returnedSkillNames.has(name))),
+  })
 
   const isWindowFocused = useWindowFocus()
   const { holdsReturnedInput } = useReturnedInputs({

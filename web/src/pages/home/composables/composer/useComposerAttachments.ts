@@ -49,6 +49,7 @@ export function useComposerAttachments() {
   const details = shallowReactive(new Map<File, FileDetails>())
   /** What each file was sent as, to know it again when a failed send brings it back. */
   const sentAs = new WeakMap<File, string>()
+  const returnedAs = shallowReactive(new WeakMap<File, OutgoingAttachment>())
   let lastSent: readonly File[] = []
   let lastKey = 0
 
@@ -134,6 +135,8 @@ export function useComposerAttachments() {
 
   return proxyRefs({
     pendingFiles,
+    /** Of the pending files, those that a failed send brought back. */
+    returnedAttachments: computed(() => pendingFiles.value.flatMap((file) => returnedAs.get(file) ?? [])),
     pendingPreviews,
     composerPreviewItems,
     composerPreviewIndex,
@@ -176,7 +179,9 @@ export function useComposerAttachments() {
           (file) => file.name === attachment.name && sentAs.get(file) === attachment.base64,
         )
         if (original) originals.delete(original)
-        return original ?? attachmentToFile(attachment) ?? []
+        const file = original ?? attachmentToFile(attachment)
+        if (file) returnedAs.set(file, attachment)
+        return file ?? []
       })
       // Those that never left the list are not doubled.
       pendingFiles.value = [...new Set([...files, ...pendingFiles.value])]

@@ -46,6 +46,8 @@ export function createTurnPins({ scroller, messages, dockHeight }: TurnPinsOptio
   /** The pin that waits for its message to be drawn: any but `anchorId`. */
   let pending: { anchorId: string | undefined; hold?: number } | undefined
   let pinnedTurnId: string | undefined
+  /** The scroll position that parks the pinned message, until the reader takes over. */
+  let parkedTop: number | undefined
   const dockHeightAtPin = shallowRef(0)
   let attempts = 0
   let appliedAttempt = 0
@@ -135,6 +137,7 @@ export function createTurnPins({ scroller, messages, dockHeight }: TurnPinsOptio
     setReserve(promptId, held, turn)
 
     const target = () => messageJumpTarget(root, pinnedTurnId ?? promptId)
+    parkedTop = target()
     const settle = held > reserve ? () => settleHold(root, promptId, held, reserve) : undefined
     if (prefersReducedMotion()) {
       scroller.cancel()
@@ -149,9 +152,20 @@ export function createTurnPins({ scroller, messages, dockHeight }: TurnPinsOptio
       viewHeight - roomBelow - prompt.offsetHeight - restsAt,
       turn.offsetHeight - prompt.offsetHeight,
     )
-    scroller.scrollSmoothly(root, target, settle)
+    scroller.scrollSmoothly(root, target, () => {
+      if (parkedTop !== undefined) parkedTop = target()
+      settle?.()
+    })
     if (!isRestart) scroller.alongside(animateTurnEntrance(turn, fromY, () => {}))
     return true
+  }
+
+  /** The reply above a queued message gets its last lines and its actions only after that one was parked. */
+  function stayParked(root: HTMLElement) {
+    if (!pinnedTurnId || parkedTop === undefined) return
+    const wasParked = Math.abs(root.scrollTop - parkedTop) < 2
+    parkedTop = messageJumpTarget(root, pinnedTurnId)
+    if (wasParked && Math.abs(root.scrollTop - parkedTop) >= 1) scroller.scrollAtOnce(root, parkedTop)
   }
 
   /** The turn may be drawn already, and then no further change would apply the pin. */
@@ -197,6 +211,11 @@ export function createTurnPins({ scroller, messages, dockHeight }: TurnPinsOptio
 
   return {
     tryApply,
+    stayParked,
+    /** What the reader unfolds above the parked message pushes it down. */
+    leaveToReader() {
+      parkedTop = undefined
+    },
     hasPin: () => !!pending || !!pinnedTurnId,
     /** Of the room below the last turn's content, what nothing fills yet. */
     emptyReserve(root: HTMLElement): number {

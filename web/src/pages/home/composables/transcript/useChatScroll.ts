@@ -103,6 +103,7 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, dockHei
     onTakeOver() {
       isOwnScroll = false
       wheel = undefined
+      pins.leaveToReader()
     },
     onWheel(isUpward) {
       wheel = isUpward ? 'up' : 'down'
@@ -133,6 +134,7 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, dockHei
     if (!root || !isWatching()) return
     recentEnds = [...recentEnds.filter(isRecent), { at: performance.now(), top: lowestScrollTop(root) }]
     if (pins.tryApply()) return
+    if (!scroller.isFollowing && !isScrollingSmoothly) pins.stayParked(root)
     if (scroller.isFollowing) scroller.stickToBottom()
     else refreshAtBottom()
   }

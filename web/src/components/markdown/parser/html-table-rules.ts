@@ -1,0 +1,53 @@
+import type { MarkdownIt, StateBlock } from 'markdown-it'
+
+const TABLE_TAG = /^<\/?(?:table|caption|colgroup|t(?:head|body|foot|[rhd]))(?:[\s>]|$)/i
+const FENCE = /^(?:```|~~~)/
+
+/** A `<table>` with blank lines in it: what stands between its tags is Markdown, and belongs into the cell. */
+export function useHtmlTables(md: MarkdownIt) {
+  md.block.ruler.before('html_block', 'html_table', htmlTable)
+}
+
+function htmlTable(state: StateBlock, startLine: number, endLine: number): boolean {
+  const textOf = (line: number) =>
+    state.src.slice(state.bMarks[line]! + state.tShift[line]!, state.eMarks[line])
+  const isInside = (line: number) =>
+    line < endLine && (state.isEmpty(line) || state.sCount[line]! >= state.blkIndent)
+  if (!/^<table(?:[\s>]|$)/i.test(textOf(startLine))) return false
+
+  let line = startLine
+  let openTables = 0
+
+  /** Up to the next blank line. */
+  function readTags() {
+    const first = line
+    while (isInside(line) && !state.isEmpty(line)) line++
+    const html = state.getLines(first, line, state.blkIndent, true)
+    openTables += html.split(/<table/i).length - html.split(/<\/table/i).length
+    state.push('table_tags', '', 0).content = html
+  }
+
+  /** Up to the next tag of a table, however far that is indented. */
+  function readMarkdown() {
+    const first = line
+    for (let isCode = false; isInside(line) && (isCode || !TABLE_TAG.test(textOf(line))); line++) {
+      if (FENCE.test(textOf(line))) isCode = !isCode
+    }
+    const { lineMax } = state
+    state.lineMax = line
+    state.md.block.tokenize(state, first, line)
+    state.lineMax = lineMax
+  }
+
+  const open = state.push('html_table_open', 'table', 1)
+  readTags()
+  while (isInside(line)) {
+    if (openTables <= 0) break
+    if (TABLE_TAG.test(textOf(line))) readTags()
+    else readMarkdown()
+  }
+  state.push('html_table_close', 'table', -1)
+  open.map = [startLine, line]
+  state.line = line
+  return true
+}
