@@ -44,22 +44,26 @@ describe('any order of changes', () => {
   // An operation that puts in a tab always answers with a new layout.
   const mayAnswerNew = ['insert', 'split', 'move']
 
-  it.each([1, 2, 3, 4, 5, Date.now()])('keeps the layout whole (seed %i)', (seed) => {
-    const random = seededRandom(seed)
-    let state = model.createEmptyWorkbenchState()
-    for (let step = 0; step < 400; step++) {
-      const before = JSON.stringify(state)
-      const [name, apply] = change(state, random)
-      const next = apply()
-      const where = `${name} at step ${step} of seed ${seed}`
-      expect(brokenInvariants(next), where).toEqual([])
-      expect(JSON.stringify(state), `${where} leaves the old layout alone`).toBe(before)
-      if (JSON.stringify(next) === before && !mayAnswerNew.includes(name)) {
-        expect(next, `${where} changes nothing`).toBe(state)
+  // `WORKBENCH_SEED` plays a fresh order.
+  it.each([1, 2, 3, 4, 5, Number(process.env.WORKBENCH_SEED ?? 6)])(
+    'keeps the layout whole (seed %i)',
+    (seed) => {
+      const random = seededRandom(seed)
+      let state = model.createEmptyWorkbenchState()
+      for (let step = 0; step < 400; step++) {
+        const before = JSON.stringify(state)
+        const [name, apply] = change(state, random)
+        const next = apply()
+        const where = `${name} at step ${step} of seed ${seed}`
+        expect(brokenInvariants(next), where).toEqual([])
+        expect(JSON.stringify(state), `${where} leaves the old layout alone`).toBe(before)
+        if (JSON.stringify(next) === before && !mayAnswerNew.includes(name)) {
+          expect(next, `${where} changes nothing`).toBe(state)
+        }
+        state = next
       }
-      state = next
-    }
-  })
+    },
+  )
 })
 
 describe('closing', () => {

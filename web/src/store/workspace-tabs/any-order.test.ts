@@ -86,32 +86,36 @@ function act(workbench: TestWorkbench, { chat, signal, selectBot }: TestChat, ra
   return { name, run }
 }
 
-it.each([1, 2, 3, Date.now()])('layout, chat and storage agree whatever happens (seed %i)', async (seed) => {
-  stubMedia()
-  const random = seededRandom(seed)
-  const world = createTestChat()
-  const workbench = createTestWorkbench(world)
-  const { chat } = world
-  for (let step = 0; step < 300; step++) {
-    const { name, run } = act(workbench, world, random)
-    await run()
-    await nextTick()
-    const layout = workbench.workbench
-    const where = `${name} at step ${step} of seed ${seed}: ${draw(layout)}`
-    const active = layout.tabs[workbench.activeId ?? '']
+// `WORKBENCH_SEED` plays a fresh order.
+it.each([1, 2, 3, Number(process.env.WORKBENCH_SEED ?? 4)])(
+  'layout, chat and storage agree whatever happens (seed %i)',
+  async (seed) => {
+    stubMedia()
+    const random = seededRandom(seed)
+    const world = createTestChat()
+    const workbench = createTestWorkbench(world)
+    const { chat } = world
+    for (let step = 0; step < 300; step++) {
+      const { name, run } = act(workbench, world, random)
+      await run()
+      await nextTick()
+      const layout = workbench.workbench
+      const where = `${name} at step ${step} of seed ${seed}: ${draw(layout)}`
+      const active = layout.tabs[workbench.activeId ?? '']
 
-    expect(brokenInvariants(layout), where).toEqual([])
-    expect(active, `${where}: something is shown`).toBeDefined()
-    if (isTabOf(active, 'chat')) {
-      expect(chat.sessionId, `${where}: the shown chat is selected`).toBe(tabSessionId(active))
-      expect(chat.focusedViewId, `${where}: the shown chat has the focus`).toBe(active.id)
+      expect(brokenInvariants(layout), where).toEqual([])
+      expect(active, `${where}: something is shown`).toBeDefined()
+      if (isTabOf(active, 'chat')) {
+        expect(chat.sessionId, `${where}: the shown chat is selected`).toBe(tabSessionId(active))
+        expect(chat.focusedViewId, `${where}: the shown chat has the focus`).toBe(active.id)
+      }
+      const stored = plain(JSON.parse(window.sessionStorage.getItem(WORKBENCH_STORAGE_KEY)!))
+      expect(stored[chat.currentBotId!].workbench, `${where}: the layout is stored`).toEqual(plain(layout))
+      const unsaved = Object.keys(workbench.fileDirty)
+      expect(
+        unsaved.filter((id) => !layout.tabs[id]),
+        `${where}: unsaved edits have a tab`,
+      ).toEqual([])
     }
-    const stored = plain(JSON.parse(window.sessionStorage.getItem(WORKBENCH_STORAGE_KEY)!))
-    expect(stored[chat.currentBotId!].workbench, `${where}: the layout is stored`).toEqual(plain(layout))
-    const unsaved = Object.keys(workbench.fileDirty)
-    expect(
-      unsaved.filter((id) => !layout.tabs[id]),
-      `${where}: unsaved edits have a tab`,
-    ).toEqual([])
-  }
-})
+  },
+)

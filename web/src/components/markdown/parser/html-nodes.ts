@@ -115,7 +115,7 @@ function elementNodes(element: Element, depth: number, inPre: boolean, slots?: S
   if (depth > MAX_DEPTH) return [{ type: 'text', content: element.textContent ?? '' }]
   const block = tag === SLOT && slots?.get(element.id)
   if (block) {
-    slots.delete(element.id)
+    slots?.delete(element.id)
     return [block]
   }
   if (tag === 'img') {
