@@ -106,6 +106,7 @@ it('pins by keyboard, and closes tab after tab under a pointer that stands still
   await page.keyboard.press('Shift+F10')
   await page.getByRole('menuitem', { name: 'Pin tab' }).press('Enter')
   await page.getByRole('menu').waitFor({ state: 'detached' })
+  await page.locator('.workbench-root :focus').waitFor()
 
   await tab(page, NIGHT).hover()
   await pointAt(page.locator('[data-workbench-tab-close]').first())

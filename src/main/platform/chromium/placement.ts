@@ -1,8 +1,10 @@
+import { setTimeout as setTimeoutAsync } from 'node:timers/promises'
 import type { CDPSession, Page } from 'playwright-core'
 import type { Size, WindowPlacement } from '..'
 import { createSignal } from '../signal'
 
 const PLACEMENT_DELAY_MS = 150
+const RESTORE_POLL_MS = 250
 
 export async function setWindowState(session: CDPSession, windowState: 'normal' | 'minimized' | 'maximized') {
   const { windowId } = await session.send('Browser.getWindowForTarget')
@@ -14,6 +16,21 @@ export async function reveal(session: CDPSession, page: Page) {
   const { bounds } = await session.send('Browser.getWindowForTarget')
   if (bounds.windowState === 'minimized') await setWindowState(session, 'normal')
   await page.bringToFront()
+}
+
+/**
+ * On Linux the browser leaves the page of a restored window without the keyboard until it is clicked. No event tells
+ * of the restoring, so the window's state is polled until the window has closed.
+ */
+export async function refocusWhenRestored(session: CDPSession, page: Page) {
+  let wasMinimized = false
+  while (!page.isClosed()) {
+    const { bounds } = await session.send('Browser.getWindowForTarget')
+    const isMinimized = bounds.windowState === 'minimized'
+    if (wasMinimized && !isMinimized) await page.bringToFront()
+    wasMinimized = isMinimized
+    await setTimeoutAsync(RESTORE_POLL_MS, undefined, { ref: false })
+  }
 }
 
 /** The browser says only that the page has another size: ask it what became of the window. */

@@ -8,7 +8,7 @@ import { guardNavigations } from './navigation-guard'
 import { showNotification } from './notification'
 import { PAGE_ORIGIN, STARTING_PATH } from './page-address'
 import type { PageServer } from './page-server'
-import { followPlacement, reveal, setWindowState } from './placement'
+import { followPlacement, refocusWhenRestored, reveal, setWindowState } from './placement'
 import { watchProfileTraces } from './profile-traces'
 
 /** The browser's own names. */
@@ -207,6 +207,9 @@ export async function openChromiumWindow(options: ChromiumWindowOptions): Promis
   })
   await session.send('Emulation.setFocusEmulationEnabled', { enabled: false })
   if (!headless) followRealFocus(page, session)
+  if (!headless && process.platform === 'linux') {
+    refocusWhenRestored(session, page).catch(() => {}) // The window has closed.
+  }
   return window
 }
 

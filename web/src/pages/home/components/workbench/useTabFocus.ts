@@ -1,7 +1,10 @@
-import { useEventListener } from '@vueuse/core'
-import { nextTick, type Ref, watch } from 'vue'
+import { promiseTimeout, useEventListener, useMutationObserver } from '@vueuse/core'
+import { nextTick, type Ref, shallowRef, watch } from 'vue'
 import { activeKeyboardDialog } from '@/lib/keyboard-gate'
 import { useWorkspaceTabsStore } from '@/store/workspace-tabs'
+
+/** A closed or pinned tab stays in its former strip while it fades. */
+const FADING_TAB = '.wb-tab-leave-active'
 
 /**
  * When the keyboard changes or closes the tab that it was in, the focus follows to the tab that is active afterwards:
@@ -18,22 +21,46 @@ export function useTabFocus(root: Readonly<Ref<HTMLElement | null>>) {
   function isLeftBehind(): boolean {
     const focused = document.activeElement
     if (!focused || focused === document.body) return true
-    // A closed tab stays in the strip while it fades.
+    if (focused.closest(FADING_TAB)) return true
     const tabId = focused.closest<HTMLElement>('[data-workbench-tab-id]')?.dataset.workbenchTabId
     if (tabId) return !workbench.workbench.tabs[tabId]
     const pane = focused.closest<HTMLElement>('[data-workbench-panel-id]')
     return !!pane && pane.dataset.workbenchPanelId !== workbench.activeId
   }
 
-  watch([() => workbench.activeId, () => Object.keys(workbench.workbench.tabs).length], async () => {
-    if (isPointing || !root.value?.contains(document.activeElement)) return
-    await nextTick()
+  function followActiveTab() {
     const tab = workbench.activeId ? workbench.workbench.tabs[workbench.activeId] : undefined
     if (!tab || !isLeftBehind() || activeKeyboardDialog()) return
     // Also for a chat: one that can only be read has no composer.
     root.value
-      ?.querySelector<HTMLElement>(`[data-workbench-tab-id="${CSS.escape(tab.id)}"] [role="tab"]`)
+      ?.querySelector<HTMLElement>(
+        `[data-workbench-tab-id="${CSS.escape(tab.id)}"]:not(${FADING_TAB}) [role="tab"]`,
+      )
       ?.focus({ preventScroll: true })
     if (tab.target.kind === 'chat') workbench.requestChatInputFocus()
+  }
+
+  watch([() => workbench.activeId, () => Object.keys(workbench.workbench.tabs).length], async () => {
+    if (isPointing || !root.value?.contains(document.activeElement)) return
+    await nextTick()
+    followActiveTab()
   })
+
+  // A header's menu gives the focus back to its opener, which closing, pinning or splitting has removed by then.
+  const headerMenu = shallowRef<Element | null>(null)
+  useEventListener(document, 'focusout', ({ target, relatedTarget }) => {
+    const isFromHeader = target instanceof Element && target.closest('[data-workbench-header-group-id]')
+    if (isFromHeader && relatedTarget instanceof Element)
+      headerMenu.value = relatedTarget.closest('[role="menu"]')
+  })
+  useMutationObserver(
+    () => (headerMenu.value ? document.body : null),
+    async () => {
+      if (headerMenu.value?.isConnected !== false) return
+      headerMenu.value = null
+      await promiseTimeout(0) // The menu's own attempt comes first.
+      if (!isPointing) followActiveTab()
+    },
+    { childList: true },
+  )
 }
