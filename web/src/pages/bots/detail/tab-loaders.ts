@@ -4,8 +4,6 @@
  */
 import type { Component } from 'vue'
 
-const notBuilt = () => import('@/pages/not-built/index.vue')
-
 export const tabLoaders = {
   overview: () => import('../components/settings/overview/bot-overview.vue'),
 
