@@ -31,7 +31,7 @@ function callsOn(bot: Bot, day: number) {
   const isWeekend = new Date(day * DAY_MS).getUTCDay() % 6 === 0
   const botOffset = Date.parse(bot.createdAt) % 997
   return ROUTINE.slice(0, isWeekend ? 3 : undefined).map((call, index) => {
-    const swing = Math.abs(Math.sin(day * 12.9898 + index * 0.7 + botOffset))
+    const swing = Math.abs(Math.sin(day * 12.9898 + index * 0.2 + botOffset))
     const input = Math.round(call.tokens * (0.45 + swing))
     const output = Math.round(input * 0.21)
     return {

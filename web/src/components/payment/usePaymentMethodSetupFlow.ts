@@ -41,7 +41,7 @@ import {
 } from '@/utils/payment-return'
 import { trimmedText } from '@/utils/records'
 import { isHostedRedirectDescriptor } from './checkout-handoff'
-import { confirmPatiently, MANDATE_ERRORS } from './confirm-setup'
+import { confirmPatiently, MANDATE_ERRORS, toastSetupOutcome } from './confirm-setup'
 import { sendOnce } from './idempotency-keys'
 import { resolveProviderDisplayName } from './payment-instruments'
 import { useHostedCheckout } from './useHostedCheckout'
@@ -62,13 +62,6 @@ interface SetupFlowOptions {
   pollTimeoutMs?: number
   pollInitialIntervalMs?: number
 }
-
-const SAVED_TOASTS = {
-  saved: ['success', 'billing.paymentMethods.savedToast'],
-  'saved-and-paid': ['success', 'billing.pastDue.paidToast'],
-  'saved-retry-action': ['info', 'billing.changePlan.actionRequiredHint'],
-  'saved-retry-processing': ['info', 'billing.checkoutReturn.stillProcessing'],
-} as const
 
 export function usePaymentMethodSetupFlow(options: SetupFlowOptions) {
   const { t } = useI18n()
@@ -218,13 +211,7 @@ export function usePaymentMethodSetupFlow(options: SetupFlowOptions) {
       return fail(t(MANDATE_ERRORS[outcome.kind]))
     }
     backToIdle()
-    if (outcome.kind === 'saved-retry-failed') {
-      const reason = resolvePaymentDeclineMessage(outcome.failureCode, t)
-      toast.error(t('billing.paymentMethods.savedButRetryFailed', { reason }))
-    } else {
-      const [tone, key] = SAVED_TOASTS[outcome.kind]
-      toast[tone](t(key))
-    }
+    toastSetupOutcome(outcome, t)
     await options.onSaved?.({
       paymentMethod: answer.payment_method,
       openInvoiceRetried: outcome.kind === 'saved-and-paid',

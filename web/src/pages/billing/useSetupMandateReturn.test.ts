@@ -1,0 +1,64 @@
+import { toast } from '@tavro/ui'
+import { afterEach, expect, it, vi } from 'vitest'
+import { readPurchaseReturn, rememberPurchaseReturn } from '@/utils/purchase-intent'
+import { runOnPage } from './billing-page.fixtures'
+import { useSetupMandateReturn } from './useSetupMandateReturn'
+
+const RETURN =
+  '/settings/billing?setup_mandate_id=m1&retry_open_invoice=1&setup_intent_client_secret=s&keep=1'
+const CLEAN = '/settings/billing?keep=1'
+const SAVED = { mandate_status: 'PAYMENT_MANDATE_STATUS_ACTIVE' }
+const retried = (status: string) => ({
+  ...SAVED,
+  retry_intent: { status: `PAYMENT_INTENT_STATUS_${status}` },
+})
+
+afterEach(() => {
+  vi.restoreAllMocks()
+  sessionStorage.clear()
+})
+
+async function comeBack(answers: (object | number)[], { mayManage = true, endsAt = CLEAN } = {}) {
+  const said: string[] = []
+  for (const tone of ['success', 'info', 'error'] as const) {
+    vi.spyOn(toast, tone).mockImplementation((text) => String(said.push(`${tone}: ${text}`)))
+  }
+  const page = await runOnPage(() => useSetupMandateReturn(undefined, mayManage), {
+    address: RETURN,
+    answer: () => answers.shift()!,
+  })
+  await vi.waitFor(() => expect(page.router.currentRoute.value.fullPath).toBe(endsAt), 20_000)
+  return { ...page, said }
+}
+
+it.each([
+  [retried('SUCCEEDED'), /^success: Payment received/],
+  [retried('PROCESSING'), /^info: Your payment is still being finalized/],
+  [retried('REQUIRES_ACTION'), /^info: Your bank requires/],
+  [retried('FAILED'), /^error: Payment method saved, but the overdue invoice could not be paid: \w/],
+  [{ mandate_status: 'PAYMENT_MANDATE_STATUS_PENDING' }, /^error: .* not complete yet/],
+  [400, /^error/],
+])('says what the answer %j means, and cleans the address', async (answer, notice) => {
+  const { said, calls } = await comeBack([answer])
+  expect(said).toEqual([expect.stringMatching(notice)])
+  expect(calls).toMatchObject([{ team: 'anna', body: { set_as_default: true, retry_open_invoice: true } }])
+})
+
+it('confirms the same mandate again after a passing failure, but not for an address seen again', async () => {
+  const { said, calls, router } = await comeBack([503, SAVED])
+  await router.push(RETURN)
+  expect(calls.map(({ path }) => path)).toEqual(
+    Array(2).fill('/finance/payment-methods/setup-sessions/m1:confirm'),
+  )
+  expect(said).toEqual(['success: Payment method saved.'])
+})
+
+it("drops a member's return without a word", async () => {
+  expect(await comeBack([SAVED], { mayManage: false })).toMatchObject({ said: [], calls: [] })
+})
+
+it('goes on to the plan for which the method was added', async () => {
+  rememberPurchaseReturn('anna', 'pro')
+  await comeBack([SAVED], { endsAt: '/plans?plan=pro' })
+  expect(readPurchaseReturn()).toBeNull()
+})

@@ -1,0 +1,114 @@
+import { type MaybeRefOrGetter, toValue, watch } from 'vue'
+import { useI18n } from 'vue-i18n'
+import { useRoute, useRouter } from 'vue-router'
+import { isHostedRedirectDescriptor } from '@/components/payment/checkout-handoff'
+import { confirmPatiently, toastSetupOutcome } from '@/components/payment/confirm-setup'
+import { useHostedCheckout } from '@/components/payment/useHostedCheckout'
+import { classifyConfirmPaymentMethodSetup } from '@/composables/api/subscription-rules'
+import { useConfirmPaymentMethodSetup } from '@/composables/api/usePaymentMethods'
+import { useAddressQuery } from '@/composables/useAddressQuery'
+import { getCurrentTeamId } from '@/lib/api-client'
+import { toastApiError } from '@/lib/api-error-toast'
+import { canManageTeamRole, normalizeTeamRole, TEAM_ROLE_UNSPECIFIED } from '@/lib/team-api'
+import { useTeamStore } from '@/store/team'
+import {
+  BILLING_PAGE_PATH,
+  buildBillingCheckoutReturnPath,
+  firstQueryValue,
+  parsePaymentMethodSetupReturnQuery,
+} from '@/utils/payment-return'
+import { clearPurchaseReturn, readPurchaseReturn } from '@/utils/purchase-intent'
+
+type SetupReturn = NonNullable<ReturnType<typeof parsePaymentMethodSetupReturnQuery>>
+
+const RETURN_PARAMETERS = [
+  'setup_mandate_id',
+  'set_as_default',
+  'retry_open_invoice',
+  'session_id',
+  'flow',
+  'team_id',
+  'redirect_status',
+  'setup_intent',
+  'setup_intent_client_secret',
+]
+
+/** Finishes saving a payment method when the provider's own page has sent the window back. */
+export function useSetupMandateReturn(
+  onConfirmed?: () => void,
+  canManageBilling: MaybeRefOrGetter<boolean> = true,
+) {
+  const { t } = useI18n()
+  const route = useRoute()
+  const router = useRouter()
+  const address = useAddressQuery()
+  const teamStore = useTeamStore()
+  const { mutateAsync: confirmSetup } = useConfirmPaymentMethodSetup()
+  const handOff = useHostedCheckout()
+  const findTeam = (teamId: string) => teamStore.teams.find(({ team_id }) => team_id === teamId)
+
+  function returnTeamId(): string {
+    const named = firstQueryValue(route.query.team_id)
+    return named && (teamStore.teams.length === 0 || findTeam(named)) ? named : getCurrentTeamId()
+  }
+
+  function mayConfirmFor(teamId: string): boolean {
+    const role = normalizeTeamRole(findTeam(teamId)?.role)
+    return (
+      !!teamId && toValue(canManageBilling) && (role === TEAM_ROLE_UNSPECIFIED || canManageTeamRole(role))
+    )
+  }
+
+  /** The method was added on the way to a plan. */
+  async function resumePurchase(teamId: string) {
+    const purchase = readPurchaseReturn()
+    if (purchase?.teamId !== teamId) return
+    clearPurchaseReturn()
+    if (teamId !== getCurrentTeamId() && findTeam(teamId)) await teamStore.setCurrentTeamId(teamId)
+    await router.replace(purchase.path)
+  }
+
+  async function finish(setup: SetupReturn, teamId: string) {
+    const answer = await confirmPatiently(() => confirmSetup({ ...setup, teamId }), address.isShown)
+    const outcome = classifyConfirmPaymentMethodSetup(answer)
+    const { checkout, intent_id: intentId } = answer.retry_intent ?? {}
+    // Somebody who has gone on to another page meanwhile is not taken away from it.
+    const mayLeave = address.isShown()
+    if (
+      mayLeave &&
+      outcome.kind === 'saved-retry-action' &&
+      checkout &&
+      isHostedRedirectDescriptor(checkout)
+    ) {
+      onConfirmed?.()
+      const returnPath = buildBillingCheckoutReturnPath({ intentId, flow: 'past-due' })
+      await handOff(checkout, { returnPath })
+      return
+    }
+    toastSetupOutcome(outcome, t)
+    if (outcome.kind.startsWith('saved')) onConfirmed?.()
+    if (mayLeave && outcome.kind === 'saved') await resumePurchase(teamId)
+  }
+
+  const handled = new Set<string>()
+  async function handle(setup: SetupReturn) {
+    const teamId = returnTeamId()
+    handled.add(setup.mandateId)
+    try {
+      if (mayConfirmFor(teamId)) await finish(setup, teamId)
+    } catch (error) {
+      toastApiError(error, t('billing.paymentMethods.setupFailed'))
+    } finally {
+      for (const name of RETURN_PARAMETERS) address.write(name, undefined)
+    }
+  }
+
+  // The page lives on behind other settings pages, whose addresses are not its business.
+  watch(
+    () => (route.path === BILLING_PAGE_PATH ? parsePaymentMethodSetupReturnQuery(route.query) : null),
+    (setup) => {
+      if (setup && !handled.has(setup.mandateId)) void handle(setup)
+    },
+    { immediate: true },
+  )
+}
