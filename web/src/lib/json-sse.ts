@@ -9,8 +9,7 @@ import { takeTurn } from '@/utils/take-turn'
 import { apiErrorFromResponse, resolveApiErrorMessage } from './api-error-text'
 import { renderI18nMessage } from '@/i18n/catalogs'
 
-/** A flood arrives in chunks of many thousand events, which would all be handled in one task. */
-const EVENTS_PER_TURN = 500
+const BYTES_PER_TURN = 32 * 1024
 
 export type SSEErrorEvent = {
   type: 'error'
@@ -38,6 +37,8 @@ export type JsonSseConfig<Event> = {
   invalidEventMessage: string
   failureMessage: string
   normalizeEvent?: (event: Event) => Event
+  /** For a stream that can flood, such as a script's output: it is read a little at a time. */
+  paced?: boolean
   signal?: AbortSignal
 }
 
@@ -48,7 +49,7 @@ export async function openJsonSseStream<Event>(
   const { stream } = await config.open({
     headers: { Accept: 'text/event-stream' },
     signal: config.signal,
-    fetch: fetchSSEProblem,
+    fetch: config.paced ? fetchPaced : fetchSSEProblem,
     onSseError: (value) => {
       failure = { value }
     },
@@ -59,11 +60,7 @@ export async function openJsonSseStream<Event>(
   })
 
   async function* events(): AsyncGenerator<Event> {
-    let count = 0
     for await (const raw of stream) {
-      count += 1
-      // A hidden window has nothing to draw, and its timers are slow.
-      if (count % EVENTS_PER_TURN === 0 && !document.hidden) await takeTurn()
       if (!config.isEvent(raw)) throw new Error(config.invalidEventMessage)
       const event = isSSEErrorEvent(raw) ? (localizeSSEErrorEvent(raw) as Event) : raw
       yield config.normalizeEvent?.(event) ?? event
@@ -89,6 +86,22 @@ export const fetchSSEProblem: typeof fetch = async (input, init) => {
     throw withErrorResponse({ ...body, status: response.status }, response)
   }
   throw await apiErrorFromResponse(response, response.statusText)
+}
+
+/** A flood arrives in chunks of megabytes, each of which would be parsed in one task. */
+const fetchPaced: typeof fetch = async (input, init) => {
+  const response = await fetchSSEProblem(input, init)
+  if (!response.body) return response
+  const inTurns = new TransformStream<Uint8Array, Uint8Array>({
+    async transform(chunk, pieces) {
+      for (let start = 0; start < chunk.length; start += BYTES_PER_TURN) {
+        // A hidden window has nothing to draw, and its timers are slow.
+        if (start > 0 && !document.hidden) await takeTurn()
+        pieces.enqueue(chunk.subarray(start, start + BYTES_PER_TURN))
+      }
+    },
+  })
+  return new Response(response.body.pipeThrough(inTurns), response)
 }
 
 export const isOptionalText = (value: unknown) => value === undefined || typeof value === 'string'

@@ -99,6 +99,7 @@ export const streamAppOperation = (options: AppStreamOptions) =>
       }),
     isEvent: isAppStreamEvent,
     normalizeEvent: (event) => (event.type === 'log' ? { ...event, data: event.data ?? '' } : event),
+    paced: true,
     invalidEventMessage: INVALID_EVENT,
     failureMessage: 'App stream failed',
     signal: options.signal,

@@ -62,6 +62,7 @@ export function streamDependencyOperation(
         body: Object.values(body).some(Boolean) ? body : undefined,
       }),
     isEvent: isWorkspaceDependencyStreamEvent,
+    paced: true,
     invalidEventMessage: 'Invalid workspace dependency stream event',
     failureMessage: 'Workspace dependency stream failed',
     signal: options.signal,

@@ -94,6 +94,17 @@ it('has the list read again when the stream is lost before its first event', asy
   expect(invalidate).toHaveBeenCalledWith({ key: ['bot-apps', 'mira'] })
 })
 
+it('reads a flood in turns, without losing a line or tearing a character', async () => {
+  const { store, operation, send, pass } = await started()
+  store.view(operation.key, 'dialog')
+  const texts = Array.from({ length: 1500 }, (_, line) => `${'展開中'.repeat(20)} ${line}`)
+  const timers = vi.spyOn(globalThis, 'setTimeout')
+  await send(...texts.map((data) => ({ type: 'log', stream: 'stdout', data })))
+  await pass(1000)
+  expect(timers.mock.calls.filter(([, delay]) => !delay).length).toBeGreaterThan(5)
+  expect(operation.lines.map(({ data }) => data)).toEqual(texts)
+})
+
 it('keeps a watched failure for its dialog, and retries it with an empty log', async () => {
   const { store, operation, send, endStream, toasts } = await started()
   store.view(operation.key, 'dialog')
