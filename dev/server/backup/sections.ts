@@ -7,6 +7,8 @@ import { media } from '../chat/media'
 import { Failure } from '../core/failure'
 import type { State } from '../core/state'
 import { changeSettings, settingsOf } from '../routes/bot-settings'
+import { checkDetails, checkExecution } from '../schedules/checks'
+import { announceChange, schedules, schedulesOf, type StoredSchedule } from '../schedules/store'
 import type { Bot } from '../world/bots'
 import { accessOf, type StoredRule } from '../world/channels/access'
 import { channelsOf, saveChannel, type StoredChannel } from '../world/channels/configs'
@@ -102,6 +104,25 @@ const mcp: Section<McpServerInput> = {
   },
 }
 
+/** Sessions, agents and folders don't travel to another bot: there a schedule runs in new sessions of its own. */
+const scheduled: Section<Pick<StoredSchedule, 'botId' | 'details' | 'execution'>> = {
+  read: (state, bot) =>
+    schedulesOf(state, bot).map(({ botId, details, execution }) => ({ label: details.name, value: { botId, details, execution } })),
+  clear(state, bot) {
+    for (const { id } of schedulesOf(state, bot)) schedules(state).delete(id)
+  },
+  restore(state, bot, { label, value: { botId, details, execution: saved } }) {
+    if (schedulesOf(state, bot).some((known) => known.details.name === label)) return
+    const { max_run_seconds, model_id } = saved
+    const execution = botId === bot.id ? saved : { max_run_seconds, model_id, run_target: 'new_session' }
+    checkDetails(details)
+    checkExecution(state, bot, execution)
+    const schedule = { id: randomUUID(), botId: bot.id, userId: bot.ownerId, details, execution, runs: [] }
+    schedules(state).set(schedule.id, schedule)
+    announceChange(state, schedule)
+  },
+}
+
 const history: Section<Chat> = {
   read: (state, bot) =>
     chatsOf(state, bot).map(({ record, turns }) => ({ label: record.title, value: { record, turns } })),
@@ -166,6 +187,7 @@ export const SECTIONS = Object.entries<Section>({
   acl,
   channels,
   mcp,
+  schedules: scheduled,
   history,
   assets,
   workspace,

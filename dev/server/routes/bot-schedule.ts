@@ -5,7 +5,7 @@ import type { State } from '../core/state'
 import { checkDetails, checkExecution } from '../schedules/checks'
 import { MINUTE_MS, runDueSchedules } from '../schedules/clock'
 import { DEFAULT_DETAILS, DEFAULT_EXECUTION } from '../schedules/defaults'
-import { announceChange, scheduleOf, scheduleRecord, schedules } from '../schedules/store'
+import { announceChange, scheduleOf, scheduleRecord, schedules, schedulesOf } from '../schedules/store'
 import { chats } from '../world/chats'
 
 const PAGE_SIZE = 50
@@ -40,7 +40,7 @@ function splitBody<Body extends ScheduleDetails>(body: Body, former: Required<Sc
 
 export default dataPlane(
   get('/bots/{bot_id}/schedule', ({ state, bot }) => ({
-    items: [...schedules(state).values()].filter(({ botId }) => botId === bot.id).map(scheduleRecord),
+    items: schedulesOf(state, bot).map(scheduleRecord),
   })),
 
   post('/bots/{bot_id}/schedule', MANAGE, (call) => {

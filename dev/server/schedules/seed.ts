@@ -9,7 +9,7 @@ import { newSession, type Turn } from '../world/session'
 import { daysAgo } from '../world/teams'
 import { DEFAULT_DETAILS, DEFAULT_EXECUTION } from './defaults'
 
-/** Newest first; an empty one stands for a run that failed before it had a session. */
+/** Newest first; the empty one is a run that never got started. */
 const BRIEFINGS = [
   'Four arrivals today. The Hansa is due at 14:20 and needs berth 2, which is free from noon.',
   'Three arrivals, no conflicts. Wind from the west, 5 to 6 in the afternoon.',

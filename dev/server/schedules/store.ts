@@ -29,6 +29,9 @@ export const schedules = slice<Map<string, StoredSchedule>>(
   },
 )
 
+export const schedulesOf = (state: State, bot: Bot) =>
+  [...schedules(state).values()].filter(({ botId }) => botId === bot.id)
+
 export function scheduleOf(state: State, bot: Bot, id: string): StoredSchedule {
   const schedule = schedules(state).get(id)
   if (schedule?.botId !== bot.id) throw new Failure(404, 'schedule.not_found')

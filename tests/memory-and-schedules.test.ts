@@ -1,0 +1,96 @@
+/** A schedule from its form to the notice of its run, and what a bot remembers. */
+import type { Page } from 'playwright-core'
+import { expect, it } from 'vitest'
+import { control, openWorkspace, server } from './support/world'
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+const combobox = (page: Page, name: string) => page.getByRole('combobox', { name, exact: true })
+
+async function choose(page: Page, name: string, option: string | RegExp) {
+  await combobox(page, name).click()
+  await page.getByRole('option', { name: option }).click()
+}
+
+it('makes a schedule that opens as it was saved, runs when due and notifies', async () => {
+  const page = await openWorkspace({ path: '/bot/mira', timezoneId: 'Europe/Berlin' })
+  await button(page, 'Schedule').click()
+  await button(page, 'New Task').click()
+  await page.getByLabel('Task Name').fill('Tides')
+  await choose(page, 'Schedule', 'Weekly')
+  await button(page, 'Sun').click()
+  await page.getByLabel('Command').fill('High water is at noon.')
+  await choose(page, 'Notify me in Tavro', 'After every run')
+  await choose(page, 'Folder', /^Mails/)
+  await page.getByLabel('Run Limit').pressSequentially('12a')
+  const form = page.locator('form', { has: page.getByLabel('Task Name') })
+  const fields = async () => (await form.ariaSnapshot()).split(/- button "(?:Delete|Cancel)"/)[0]
+  await page.getByText('Europe/Berlin').waitFor()
+  await form.getByText(/not on any platform|Telegram/).waitFor()
+  const typed = await fields()
+
+  await button(page, 'Configure platforms').click()
+  await page.waitForURL(/tab=channels/)
+  await page.goBack()
+  await button(page, 'Create').click()
+  await button(page, 'Confirm').waitFor()
+  const card = page.getByRole('group', { name: 'Tides' })
+  await card.getByRole('button', { name: 'Actions' }).click()
+  await page.getByRole('menuitem', { name: 'Edit Task' }).click()
+  await expect.poll(fields).toBe(typed)
+  expect(await page.getByRole('tab', { name: 'Tides' }).count()).toBe(1)
+  await button(page, 'Cancel').click()
+
+  // The first Sunday of summer time, when nine in Berlin is seven in UTC.
+  expect(await control('schedule-time', { at: '2026-03-29T07:00Z' })).toEqual({ started: ['Tides'] })
+  await button(page, 'Chat').click()
+  await page.getByRole('region', { name: 'Needs you' }).getByText('Tides').click()
+  await card.locator('[data-session-id][aria-current]').waitFor()
+  await page.getByText('High water is at noon.').nth(1).waitFor()
+
+  await card.getByRole('switch', { checked: true }).click()
+  await card.getByRole('switch', { checked: false }).waitFor()
+  await card.getByRole('button', { name: 'Actions' }).click()
+  await page.getByRole('menuitem', { name: 'Delete' }).click()
+  await page.getByText(/you can only find them with search/).waitFor()
+  await button(page, 'Delete').click()
+  await card.waitFor({ state: 'detached' })
+})
+
+it('draws a long memory bit by bit, and shows each change in list, search and graph', async () => {
+  await control('memories', { bot: 'mira', count: 100 })
+  await control('file', { bot: 'mira', path: '/data/memory.md', content: '- The crane lifts 40 tons.\n' })
+  const page = await openWorkspace({ path: '/api/ping' })
+  await page.route('**/memory/graph', (route) => route.fulfill({ status: 503, json: {} }), { times: 1 })
+  await page.goto(`${server.url}/settings/bots/mira?tab=memory`)
+  await button(page, 'Retry').click()
+  await page.getByRole('img', { name: 'Memory Graph' }).waitFor()
+  await button(page, 'All 100').waitFor()
+  expect(await page.getByText('(100)').count()).toBe(0)
+  await page.mouse.move(300, 400)
+  await expect
+    .poll(async () => {
+      await page.mouse.wheel(0, 2000)
+      return page.getByText('(100)').count()
+    })
+    .toBe(1)
+
+  await button(page, 'Sync files').click()
+  await page.getByText('101 Memories').waitFor()
+  await page.getByPlaceholder('Search memory…').fill('crane')
+  await page.getByRole('heading', { name: 'Search results' }).waitFor()
+  await button(page, 'Edit Memory').click()
+  await page.getByLabel('Content').fill('The crane lifts 45 tons.')
+  await button(page, 'Save').click()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await page.getByText('The crane lifts 45 tons.').waitFor()
+
+  await button(page, 'Edit Memory').click()
+  await button(page, 'Delete').click()
+  await button(page, 'Delete').filter({ hasText: 'Delete' }).click()
+  await page.getByText('No memories match your search.').waitFor()
+  await page.getByText('100 Memories').waitFor()
+
+  await button(page, 'Compact').click()
+  await button(page, 'Confirm').click()
+  await page.getByText('50 Memories').waitFor()
+})

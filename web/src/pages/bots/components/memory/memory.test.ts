@@ -1,0 +1,133 @@
+import { PiniaColada } from '@pinia/colada'
+import type { MemoryItem } from '@tavro/sdk'
+import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils'
+import { createPinia } from 'pinia'
+import { afterEach, expect, it, vi } from 'vitest'
+import { ref } from 'vue'
+import { i18n } from '@/i18n'
+import { useMemoryGroups } from './memory-groups'
+import { memoryConfidence, useMemoryFilter } from './memory-layers'
+import { useBotMemory } from './useBotMemory'
+import { useMemoryModel } from './useMemoryModels'
+import { useMemorySearch } from './useMemorySearch'
+
+/** The requests that were sent; each test answers them in an order of its own. */
+const requests = vi.hoisted(() => [] as { body?: unknown; answer: (data: unknown) => void; fail: () => void }[])
+vi.mock('@tavro/sdk', async (original) => {
+  const held = ({ body }: { body?: unknown }) =>
+    new Promise((resolve, reject) => {
+      requests.push({ body, answer: (data) => resolve({ data }), fail: () => reject(new Error('refused')) })
+    })
+  return {
+    ...(await original<object>()),
+    getBotsByBotIdMemory: held,
+    postBotsByBotIdMemorySearch: held,
+    putBotsByBotIdSettings: held,
+    getBotsByBotIdSettings: async () => ({ data: { memory_llm_model_id: 'former' } }),
+  }
+})
+enableAutoUnmount(afterEach)
+afterEach(() => {
+  requests.length = 0
+  vi.useRealTimers()
+  vi.unstubAllEnvs()
+})
+
+function inComponent<Result>(use: () => Result): Result {
+  let result!: Result
+  function setup() {
+    result = use()
+    return () => null
+  }
+  mount({ setup }, { global: { plugins: [i18n, createPinia(), PiniaColada] } })
+  return result
+}
+
+it.each([
+  ['Asia/Tokyo', ['Today: late, early, undated', 'Yesterday: before', 'Jan 1: old']],
+  ['America/Los_Angeles', ['Today: late, early, before, undated', 'Dec 31, 2025: old']],
+])('puts memories under their day in %s', (zone, expected) => {
+  vi.stubEnv('TZ', zone)
+  vi.setSystemTime('2026-05-10T03:00Z')
+  const memories = [
+    { id: 'undated' },
+    { id: 'old', created_at: '2026-01-01T02:00Z' },
+    { id: 'early', created_at: '2026-05-09T23:00Z' },
+    { id: 'before', created_at: '2026-05-09T14:00Z', updated_at: '2026-05-10T02:30Z' },
+    { id: 'late', created_at: '2026-05-10T02:00Z' },
+  ]
+  const { groups, stats } = inComponent(() => useMemoryGroups(memories, 'en'))
+  expect(groups.value.map(({ label, items }) => `${label}: ${items.map(({ id }) => id).join(', ')}`)).toEqual(expected)
+  expect(stats.value).toEqual({ totalCount: 5, lastUpdatedAt: '2026-05-10T02:30Z' })
+})
+
+it('draws thirty at a time, and starts again for another layer', () => {
+  const layers = ['identity', 'Identity', 'all', undefined]
+  const memories = Array.from({ length: 80 }, (_, index): MemoryItem => ({ created_at: '2026-05-10T02:00Z', metadata: { layer: layers[index % 4] } }))
+  const { activeLayer, filtered, layerCounts } = useMemoryFilter(memories)
+  const { groups, hasMore, showMore } = inComponent(() => useMemoryGroups(filtered, 'en'))
+  const drawn = () => [groups.value.flatMap(({ items }) => items).length, hasMore.value]
+  expect(layerCounts.value).toMatchObject({ all: 80, identity: 20, note: 60, context: 0 })
+  showMore()
+  expect(drawn()).toEqual([60, true])
+  activeLayer.value = 'note'
+  expect(drawn()).toEqual([30, true])
+  showMore()
+  expect(drawn()).toEqual([60, false])
+})
+
+it('reads a confidence from a number or from the start of a text', () => {
+  const read = (confidence: number | string) => memoryConfidence({ metadata: { confidence } })
+  expect([0, '0.9 or so', 'high', '1e999'].map(read)).toEqual([0, 0.9, null, null])
+})
+
+it('does not bring a deleted entry back with a late list', async () => {
+  const { memories, loadMemories } = inComponent(() => useBotMemory('mira'))
+  const loads = [loadMemories(), loadMemories()]
+  const kept = { id: 'kept', memory: '' }
+  requests[1]!.answer({ results: [kept, { memory: 'no id' }] })
+  requests[0]!.answer({ results: [kept, { id: 'deleted', memory: 'gone' }] })
+  await Promise.all(loads)
+  expect(memories.value).toEqual([kept])
+})
+
+it('searches after a pause or on Enter, and shows only the answer to the present text', async () => {
+  vi.useFakeTimers()
+  const search = inComponent(() => useMemorySearch('mira'))
+  search.onSearchInput('ti')
+  search.onSearchInput('tide ')
+  await vi.advanceTimersByTimeAsync(300)
+  search.onSearchInput('berth')
+  requests[0]!.answer({ results: [{ memory: 'tide' }] })
+  await vi.advanceTimersByTimeAsync(100)
+  expect([search.searchResults.value, search.searchStatus.value]).toEqual([[], 'searching'])
+
+  void search.runSearch()
+  await vi.advanceTimersByTimeAsync(300)
+  search.onSearchInput(' ')
+  requests[1]!.answer({ results: [{ memory: 'berth' }] })
+  await vi.advanceTimersByTimeAsync(300)
+  expect([search.searchResults.value, search.searchActive.value]).toEqual([[], false])
+  expect(requests.map(({ body }) => body)).toEqual([{ query: 'tide', limit: 20 }, { query: 'berth', limit: 20 }])
+})
+
+it.each([
+  ['both refused', 'b', [false, false], 'former'],
+  ['the first refused', 'b', [false, true], 'b'],
+  ['the second refused', 'b', [true, false], 'a'],
+  ['the second back to the former', 'former', [true, true], 'former'],
+])('saves two choices of the memory model in turn: %s', async (_case, second, outcomes, expected) => {
+  const model = inComponent(() => useMemoryModel('mira', ref(true)))
+  await flushPromises()
+  model.choose('a')
+  model.choose(second)
+  for (const [index, choice] of ['a', second].entries()) {
+    await flushPromises()
+    expect(model.modelId.value).toBe(second)
+    expect(requests.slice(index).map(({ body }) => body)).toEqual([{ memory_llm_model_id: choice }])
+    if (outcomes[index]) requests[index]!.answer({ memory_llm_model_id: choice })
+    else requests[index]!.fail()
+  }
+  await flushPromises()
+  expect(model.modelId.value).toBe(expected)
+})
