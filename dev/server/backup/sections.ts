@@ -107,7 +107,10 @@ const mcp: Section<McpServerInput> = {
 /** Sessions, agents and folders don't travel to another bot: there a schedule runs in new sessions of its own. */
 const scheduled: Section<Pick<StoredSchedule, 'botId' | 'details' | 'execution'>> = {
   read: (state, bot) =>
-    schedulesOf(state, bot).map(({ botId, details, execution }) => ({ label: details.name, value: { botId, details, execution } })),
+    schedulesOf(state, bot).map(({ botId, details, execution }) => ({
+      label: details.name,
+      value: { botId, details, execution },
+    })),
   clear(state, bot) {
     for (const { id } of schedulesOf(state, bot)) schedules(state).delete(id)
   },

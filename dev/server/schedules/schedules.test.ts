@@ -24,11 +24,19 @@ afterEach(() => {
 })
 
 const create = (fields: ScheduleCreation = {}, user = 'elena') =>
-  server.as(user).call<{ id: string; code?: string }>('POST', PATH, { name: 'Noon', command: 'hello', pattern: '0 12 * * *', ...fields })
+  server
+    .as(user)
+    .call<{ id: string; code?: string }>('POST', PATH, {
+      name: 'Noon',
+      command: 'hello',
+      pattern: '0 12 * * *',
+      ...fields,
+    })
 const startedAt = async (at: string) => (await server.control({ do: 'schedule-time', at })).started
 
 async function endedRun(id: string) {
-  const newest = async () => (await server.as('elena').call<{ items: ScheduleRun[] }>('GET', `${PATH}/${id}/sessions`)).body.items[0]
+  const newest = async () =>
+    (await server.as('elena').call<{ items: ScheduleRun[] }>('GET', `${PATH}/${id}/sessions`)).body.items[0]
   await expect.poll(async () => (await newest())?.completed_at, { timeout: 20_000 }).toBeTruthy()
   const run = (await newest())!
   return { run, chat: chats(server.state).get(run.session_id ?? '') }
@@ -65,7 +73,9 @@ it.each<[ScheduleCreation, string, string | undefined]>([
   await startedAt(WINTER)
   const { run, chat } = await endedRun(id)
   expect([run.status, chat?.attention?.kind, chat?.turns.length]).toEqual([status, kind, 2])
-  const recents = await server.as('elena').call('GET', '/api/tavro/bots/atlas/sessions?hide_schedule_runs=true')
+  const recents = await server
+    .as('elena')
+    .call('GET', '/api/tavro/bots/atlas/sessions?hide_schedule_runs=true')
   expect(JSON.stringify(recents.body)).not.toContain(run.session_id)
 })
 

@@ -1,5 +1,13 @@
 import { expect, it } from 'vitest'
-import { defaultScheduleFormState, describeCron, fromCron, isValidCron, nextRuns, type ScheduleFormState, toCron } from './cron-pattern'
+import {
+  defaultScheduleFormState,
+  describeCron,
+  fromCron,
+  isValidCron,
+  nextRuns,
+  type ScheduleFormState,
+  toCron,
+} from './cron-pattern'
 
 const state = (fields: Partial<ScheduleFormState>) => ({ ...defaultScheduleFormState(), ...fields })
 
@@ -16,12 +24,22 @@ it.each<[string, Partial<ScheduleFormState>]>([
   expect(toCron(state(fields))).toBe(pattern)
 })
 
-it.each(['', '*/0 * * * *', '*/60 * * * *', '*/5 9 * * *', '0 9,17 * * 1', '0 9 * * 1-5', '0 9 * * 7', '0 9 1,2 3 *', '0 9 1 * 1', '0 9, * * *', '0 0 9 * * *', '@daily'])(
-  'keeps "%s" as text',
-  (advancedPattern) => {
-    expect(fromCron(` ${advancedPattern} `)).toEqual(state({ mode: 'advanced', advancedPattern }))
-  },
-)
+it.each([
+  '',
+  '*/0 * * * *',
+  '*/60 * * * *',
+  '*/5 9 * * *',
+  '0 9,17 * * 1',
+  '0 9 * * 1-5',
+  '0 9 * * 7',
+  '0 9 1,2 3 *',
+  '0 9 1 * 1',
+  '0 9, * * *',
+  '0 0 9 * * *',
+  '@daily',
+])('keeps "%s" as text', (advancedPattern) => {
+  expect(fromCron(` ${advancedPattern} `)).toEqual(state({ mode: 'advanced', advancedPattern }))
+})
 
 it('writes lists in order, once each and without leading zeros', () => {
   expect(toCron(fromCron('05\t17,09,9  * * *'))).toBe('5 9,17 * * *')
@@ -48,11 +66,35 @@ it('words a pattern in each language, and nothing that it cannot read', () => {
 })
 
 it.each([
-  ['as the clocks go forward', '0 9 * * *', 'Europe/Berlin', '2026-03-28T07:59', ['03-28T08:00', '03-29T07:00']],
+  [
+    'as the clocks go forward',
+    '0 9 * * *',
+    'Europe/Berlin',
+    '2026-03-28T07:59',
+    ['03-28T08:00', '03-29T07:00'],
+  ],
   ['as they go back', '0 9 * * *', 'America/New_York', '2026-10-31T12:00', ['10-31T13:00', '11-01T14:00']],
-  ['in an hour that is skipped', '30 2 * * *', 'Europe/Berlin', '2026-03-28T12:00', ['03-29T01:30', '03-30T00:30']],
-  ['once in a repeated hour', '30 2 * * *', 'Europe/Berlin', '2026-10-25T01:10', ['10-26T01:30', '10-27T01:30']],
-  ['after, not at, the moment', '0 * * * *', 'Asia/Kolkata', '2026-05-01T00:30', ['05-01T01:30', '05-01T02:30']],
+  [
+    'in an hour that is skipped',
+    '30 2 * * *',
+    'Europe/Berlin',
+    '2026-03-28T12:00',
+    ['03-29T01:30', '03-30T00:30'],
+  ],
+  [
+    'once in a repeated hour',
+    '30 2 * * *',
+    'Europe/Berlin',
+    '2026-10-25T01:10',
+    ['10-26T01:30', '10-27T01:30'],
+  ],
+  [
+    'after, not at, the moment',
+    '0 * * * *',
+    'Asia/Kolkata',
+    '2026-05-01T00:30',
+    ['05-01T01:30', '05-01T02:30'],
+  ],
   ['never in an unknown zone', '0 9 * * *', 'Mars/Olympus', '2026-05-01T00:00', []],
 ])('runs %s', (_when, pattern, zone, after, expected) => {
   const runs = nextRuns(pattern, zone, 2, new Date(`${after}Z`))

@@ -10,15 +10,29 @@ afterEach(() => {
 
 function drawGroups(patterns: string[], timezone: string | undefined) {
   vi.stubEnv('TZ', 'Asia/Tokyo')
-  const viewer = { now: new Date('2026-03-28T12:00+09:00'), locale: 'en', t: (key: string) => key.split('.').at(-1)! }
-  return groupSchedules(patterns.map((pattern) => ({ pattern })), timezone, viewer)
-    .map(({ label, cards }) => `${label}: ${cards.map((card) => card.timeLabel || card.description).join(', ')}`)
+  const viewer = {
+    now: new Date('2026-03-28T12:00+09:00'),
+    locale: 'en',
+    t: (key: string) => key.split('.').at(-1)!,
+  }
+  return groupSchedules(
+    patterns.map((pattern) => ({ pattern })),
+    timezone,
+    viewer,
+  ).map(
+    ({ label, cards }) => `${label}: ${cards.map((card) => card.timeLabel || card.description).join(', ')}`,
+  )
 }
 
 it("reads patterns in the bot's zone, and groups their runs by the viewer's day", () => {
   // Berlin is eight hours behind Tokyo until its clocks change on the 29th, then seven.
   const patterns = ['0 9 10 4 *', '0 9 * * 1', '1 16 * * *', '59 15 * * *', '0 9 * * *', 'never']
-  expect(drawGroups(patterns, 'Europe/Berlin')).toEqual(['today: 17:00, 23:59', 'tomorrow: 00:01', 'Mon: 16:00', 'Apr 10: 16:00'])
+  expect(drawGroups(patterns, 'Europe/Berlin')).toEqual([
+    'today: 17:00, 23:59',
+    'tomorrow: 00:01',
+    'Mon: 16:00',
+    'Apr 10: 16:00',
+  ])
 })
 
 it('lists all schedules without times while the zone is unknown', () => {
@@ -26,7 +40,10 @@ it('lists all schedules without times while the zone is unknown', () => {
   expect(drawGroups([], undefined)).toEqual([])
 })
 
-const page = (ids: string, nextCursor?: string) => ({ items: ids.split('').map((log_id) => ({ log_id })), nextCursor })
+const page = (ids: string, nextCursor?: string) => ({
+  items: ids.split('').map((log_id) => ({ log_id })),
+  nextCursor,
+})
 
 function openRuns() {
   const fetchRuns = vi.fn<FetchRuns>()

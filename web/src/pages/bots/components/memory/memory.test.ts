@@ -12,7 +12,9 @@ import { useMemoryModel } from './useMemoryModels'
 import { useMemorySearch } from './useMemorySearch'
 
 /** The requests that were sent; each test answers them in an order of its own. */
-const requests = vi.hoisted(() => [] as { body?: unknown; answer: (data: unknown) => void; fail: () => void }[])
+const requests = vi.hoisted(
+  () => [] as { body?: unknown; answer: (data: unknown) => void; fail: () => void }[],
+)
 vi.mock('@tavro/sdk', async (original) => {
   const held = ({ body }: { body?: unknown }) =>
     new Promise((resolve, reject) => {
@@ -57,13 +59,18 @@ it.each([
     { id: 'late', created_at: '2026-05-10T02:00Z' },
   ]
   const { groups, stats } = inComponent(() => useMemoryGroups(memories, 'en'))
-  expect(groups.value.map(({ label, items }) => `${label}: ${items.map(({ id }) => id).join(', ')}`)).toEqual(expected)
+  expect(groups.value.map(({ label, items }) => `${label}: ${items.map(({ id }) => id).join(', ')}`)).toEqual(
+    expected,
+  )
   expect(stats.value).toEqual({ totalCount: 5, lastUpdatedAt: '2026-05-10T02:30Z' })
 })
 
 it('draws thirty at a time, and starts again for another layer', () => {
   const layers = ['identity', 'Identity', 'all', undefined]
-  const memories = Array.from({ length: 80 }, (_, index): MemoryItem => ({ created_at: '2026-05-10T02:00Z', metadata: { layer: layers[index % 4] } }))
+  const memories = Array.from({ length: 80 }, (_, index): MemoryItem => ({
+    created_at: '2026-05-10T02:00Z',
+    metadata: { layer: layers[index % 4] },
+  }))
   const { activeLayer, filtered, layerCounts } = useMemoryFilter(memories)
   const { groups, hasMore, showMore } = inComponent(() => useMemoryGroups(filtered, 'en'))
   const drawn = () => [groups.value.flatMap(({ items }) => items).length, hasMore.value]
@@ -108,7 +115,10 @@ it('searches after a pause or on Enter, and shows only the answer to the present
   requests[1]!.answer({ results: [{ memory: 'berth' }] })
   await vi.advanceTimersByTimeAsync(300)
   expect([search.searchResults.value, search.searchActive.value]).toEqual([[], false])
-  expect(requests.map(({ body }) => body)).toEqual([{ query: 'tide', limit: 20 }, { query: 'berth', limit: 20 }])
+  expect(requests.map(({ body }) => body)).toEqual([
+    { query: 'tide', limit: 20 },
+    { query: 'berth', limit: 20 },
+  ])
 })
 
 it.each([

@@ -1,11 +1,37 @@
 import type { ScheduleRecord } from '@tavro/sdk'
 import { expect, it } from 'vitest'
 import { fromCron, toCron } from '@/utils/cron-pattern'
-import { changeOf, creationOf, draftOf, isComplete, parseRunLimit, toggleWeekday, withMode } from './schedule-draft'
+import {
+  changeOf,
+  creationOf,
+  draftOf,
+  isComplete,
+  parseRunLimit,
+  toggleWeekday,
+  withMode,
+} from './schedule-draft'
 
 const asSent = (body: object): unknown => JSON.parse(JSON.stringify(body))
-const details = { name: 'Review', description: 'Of the week', command: 'Look', pattern: '15 8,17 * * *', enabled: false, max_calls: 3, notify_policy: 'every_run', contact_via_channels: false }
-const execution = { max_run_seconds: 600, run_target: 'new_session', runtime_type: 'acp_agent', bot_agent_id: 'reviewer', acp_agent_id: 'acp', acp_model_id: 'large', reasoning_effort: 'high', workdir_id: 'harbour' }
+const details = {
+  name: 'Review',
+  description: 'Of the week',
+  command: 'Look',
+  pattern: '15 8,17 * * *',
+  enabled: false,
+  max_calls: 3,
+  notify_policy: 'every_run',
+  contact_via_channels: false,
+}
+const execution = {
+  max_run_seconds: 600,
+  run_target: 'new_session',
+  runtime_type: 'acp_agent',
+  bot_agent_id: 'reviewer',
+  acp_agent_id: 'acp',
+  acp_model_id: 'large',
+  reasoning_effort: 'high',
+  workdir_id: 'harbour',
+}
 const record = { ...details, ...execution }
 
 it('sends back what it read: flat to create, nested to change', () => {
@@ -15,15 +41,27 @@ it('sends back what it read: flat to create, nested to change', () => {
 
 it('sends the defaults of a new schedule, and no empty setting', () => {
   expect(asSent(creationOf({ ...draftOf(), name: ' News ', command: 'Read\n' }))).toEqual({
-    name: 'News', description: '', command: 'Read', pattern: '0 9 * * *', enabled: true, max_calls: null,
-    notify_policy: 'important', contact_via_channels: true, max_run_seconds: 3600, run_target: 'new_session',
+    name: 'News',
+    description: '',
+    command: 'Read',
+    pattern: '0 9 * * *',
+    enabled: true,
+    max_calls: null,
+    notify_policy: 'important',
+    contact_via_channels: true,
+    max_run_seconds: 3600,
+    run_target: 'new_session',
   })
 })
 
 it('leaves agent and folder to an existing session', () => {
   const draft = draftOf({ ...record, run_target: 'existing_session', target_session_id: 'chat' })
   expect(asSent(changeOf(draft).execution!)).toEqual({
-    max_run_seconds: 600, run_target: 'existing_session', target_session_id: 'chat', acp_model_id: 'large', reasoning_effort: 'high',
+    max_run_seconds: 600,
+    run_target: 'existing_session',
+    target_session_id: 'chat',
+    acp_model_id: 'large',
+    reasoning_effort: 'high',
   })
 })
 

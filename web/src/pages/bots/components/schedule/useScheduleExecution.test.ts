@@ -39,7 +39,10 @@ async function openFields(stored: ScheduleExecution, defaultModel = 'deep') {
   const form = reactive(executionFormOf(stored))
   let fields!: ReturnType<typeof useScheduleExecution>
   function setup() {
-    fields = useScheduleExecution(() => 'atlas', () => form)
+    fields = useScheduleExecution(
+      () => 'atlas',
+      () => form,
+    )
     return () => null
   }
   mount({ setup }, { global: { plugins: [i18n, createPinia(), PiniaColada] } })
@@ -67,7 +70,7 @@ it('keeps stored settings until the target changes, which empties them all', asy
   expect(form).toEqual(executionFormOf({ run_target: 'existing_session' }))
 })
 
-it("never takes the late answer of the agent that was chosen before", async () => {
+it('never takes the late answer of the agent that was chosen before', async () => {
   const { form, fields } = await openFields({})
   for (const agent of ['ann', 'ben']) {
     fields.chooseRunner(`agent:${agent}`)
