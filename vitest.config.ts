@@ -3,7 +3,8 @@ import { defineConfig } from 'vitest/config'
 import { alias } from './vite.config.ts'
 
 export default defineConfig({
-  plugins: [vue()],
+  // Files of the public folder, such as the logo, are addresses and no modules.
+  plugins: [vue({ template: { transformAssetUrls: { includeAbsolute: false } } })],
   resolve: { alias },
   test: {
     environment: 'happy-dom',

@@ -18,7 +18,11 @@ import { useI18n } from 'vue-i18n'
 import { schedulePostSettlementBillingRefresh } from '@/composables/api/billing-cache'
 import type { Subscription } from '@/composables/api/billing-types'
 import type { CheckoutDescriptor, CheckoutResult, PaymentChoice } from '@/composables/api/payment-types'
-import { pollPlatformSubscriptionSettled, readOrNull } from '@/composables/api/settlement-polls'
+import {
+  isPaymentIntentSettled,
+  pollPlatformSubscriptionSettled,
+  readOrNull,
+} from '@/composables/api/settlement-polls'
 import { usePaymentMethods } from '@/composables/api/usePaymentMethods'
 import { getPaymentIntent, usePaymentOptions } from '@/composables/api/useWalletTopup'
 import { getCurrentTeamId } from '@/lib/api-client'
@@ -28,7 +32,7 @@ import { createGeneration, type IsCurrent } from '@/utils/generation'
 import { buildBillingCheckoutReturnPath } from '@/utils/payment-return'
 import { firstText } from '@/utils/records'
 import { isHostedRedirectDescriptor } from './checkout-handoff'
-import { sendOnce } from './idempotency-keys'
+import { forgetKey, keepKey, sendOnce } from './idempotency-keys'
 import type { CheckoutMountResult, PaySelection } from './pay-sheet-types'
 import { useUnknownOutcome } from './useUnknownOutcome'
 
@@ -97,6 +101,9 @@ export function usePayment(options: PaymentOptions) {
   const selection = shallowRef<PaySelection | null>(null)
   /** The team of a call whose answer was lost: its books may have changed. */
   let uncertainTeamId = ''
+  let lastSent = { order: {}, key: '' }
+  /** The sheet has said of the step that was left that it may still go through. */
+  let isLeavingReported = false
 
   function clearError() {
     failure.value = undefined
@@ -138,9 +145,11 @@ export function usePayment(options: PaymentOptions) {
     try {
       await request.prepare?.(attempt)
       if (!attempt.isCurrent()) return
-      const answer = await sendOnce({ flow, ...request.order, ...choice }, (idempotencyKey) =>
-        request.call({ ...choice, idempotencyKey }),
-      )
+      const order = { flow, ...request.order, ...choice }
+      const answer = await sendOnce(order, (key) => {
+        lastSent = { order, key }
+        return request.call({ ...choice, idempotencyKey: key })
+      })
       if (attempt.isCurrent()) await request.onAnswer(answer, attempt)
     } catch (error) {
       if (shouldPreserveIdempotencyKeyOnError(error)) uncertainTeamId = attempt.teamId
@@ -190,12 +199,20 @@ export function usePayment(options: PaymentOptions) {
     }
   }
 
-  /** An element can report a failure for a card that was charged, when only the provider's answer was lost. */
+  /**
+   * Whether a step that the payer has left took the money all the same: an element also reports a failure when only
+   * the provider's answer was lost. The server refuses to sell a plan twice, but not to top up twice; so a top-up that
+   * is still open keeps its key, and making it again leads back to the same payment.
+   */
   async function hasTakenMoney({ intentId, attempt }: PaymentStep): Promise<boolean> {
+    const { order, key } = lastSent
+    if (flow === 'topup') keepKey(order, key)
     const intent = intentId
       ? await readOrNull((signal) => getPaymentIntent(intentId, attempt.teamId, signal))
       : null
-    return /_(SUCCEEDED|PROCESSING)$/.test(intent?.status ?? '')
+    const isTaken = /_(SUCCEEDED|PROCESSING)$/.test(intent?.status ?? '')
+    if (isTaken || isPaymentIntentSettled(intent?.status)) forgetKey(order)
+    return isTaken
   }
 
   async function cancelStep() {
@@ -203,10 +220,13 @@ export function usePayment(options: PaymentOptions) {
     if (!left) return
     step.value = undefined
     submitting.value = true
-    const isPaid = await hasTakenMoney(left)
-    if (!left.attempt.isCurrent()) return
-    submitting.value = false
-    if (isPaid) await confirmStep(left)
+    const isTaken = await hasTakenMoney(left)
+    if (left.attempt.isCurrent()) {
+      submitting.value = false
+      if (isTaken) await confirmStep(left)
+    } else if (isTaken) {
+      reportUnknownOutcome(left.attempt.teamId)
+    }
   }
 
   async function reset() {
@@ -219,17 +239,21 @@ export function usePayment(options: PaymentOptions) {
     schedulePostSettlementBillingRefresh(queryCache, uncertainTeamId)
     uncertainTeamId = ''
     options.onReset?.()
-    if (left && (await hasTakenMoney(left))) reportUnknownOutcome(left.attempt.teamId)
+    isLeavingReported = false
+    if (left && (await hasTakenMoney(left)) && !isLeavingReported) reportUnknownOutcome(left.attempt.teamId)
   }
 
-  function abandon() {
+  /** The dialog goes without being asked, whatever it is doing. */
+  function abandon(teamId: string) {
     generation.advance()
+    if (flow === 'topup' && confirming.value) reportUnknownOutcome(teamId)
+    confirming.value = false
     if (open.value) open.value = false
   }
 
   watch([open, () => JSON.stringify(options.subject?.())], reset)
-  watch(getCurrentTeamId, abandon, { flush: 'sync' })
-  onDeactivated(abandon)
+  watch(getCurrentTeamId, (_next, former) => abandon(former), { flush: 'sync' })
+  onDeactivated(() => abandon(getCurrentTeamId()))
   onScopeDispose(generation.advance)
 
   const handlers = {
@@ -246,6 +270,10 @@ export function usePayment(options: PaymentOptions) {
       if (isHostedRedirectDescriptor(step.value?.checkout)) failWith(error)
     },
     onCheckoutCancelled: cancelStep,
+    onCheckoutUnconfirmed() {
+      isLeavingReported = true
+      forgetKey(lastSent.order)
+    },
     onCheckoutHandedOff: close,
     onMethodAdded: clearError,
   }

@@ -1,0 +1,153 @@
+/** The roads through the paying dialogs that the random orders don't take. */
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import type { Storefront, Subscription } from '@/composables/api/billing-types'
+import { currentTeamId } from '@/lib/api-client'
+import CheckoutReturn from '@/pages/billing/checkout-return/index.vue'
+import PastDuePayDialog from '@/pages/billing/components/past-due-pay-dialog.vue'
+import PaymentMethodSetupDialog from '@/pages/billing/components/payment-method-setup-dialog.vue'
+import SubscriptionChangeDialog from '@/pages/plans/components/subscription-change-dialog.vue'
+import SubscriptionCheckoutDialog from '@/pages/plans/components/subscription-checkout-dialog.vue'
+import type { Situation } from '../server/world/billing'
+import { draftInvoice } from '../server/world/billing/books'
+import { openIntent } from '../server/world/billing/payments'
+import { click, fill, find, openShop, wait } from './shop.fixtures'
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: Date.UTC(2026, 2, 10, 12), toFake: ['Date', 'setTimeout', 'clearTimeout'] })
+})
+afterEach(() => {
+  vi.useRealTimers()
+})
+
+async function shopIn(situation: Situation, cardCode = 'go-monthly') {
+  const shop = await openShop(situation, 'USD')
+  onTestFinished(shop.close)
+  const { cards } = await shop.read<Storefront>('/subscription/storefront')
+  const { subscriptions } = await shop.read<{ subscriptions: Subscription[] }>('/subscription/subscriptions')
+  shop.open.value = true
+  return {
+    ...shop,
+    books: shop.own.books,
+    card: cards?.find(({ code }) => code === cardCode),
+    subscription: subscriptions[0],
+  }
+}
+
+async function enterCard(number: string) {
+  await fill('[data-payment-checkout-mount] input', number)
+  await click('[data-payment-checkout-mount] [type="submit"]', 5000)
+}
+
+it('saves a card and activates when a code leaves nothing to pay, though the confirmation is lost once', async () => {
+  const { show, card, books, line } = await shopIn('free')
+  const onActivated = vi.fn()
+  show(SubscriptionCheckoutDialog, { card, onActivated })
+  await wait(100)
+  await click('[data-promo-toggle]')
+  await fill('#checkout-promo-code', 'FIRSTMONTH')
+  expect(find('[data-pay-submit]')?.disabled, 'the shown price is not yet that of the code').toBe(true)
+  await wait(500)
+  expect(find('[data-pay-submit]')?.textContent).toContain('Save payment method & activate')
+  await click('[data-pay-submit]', 100)
+  let confirmations = 0
+  line.fateOf = (call) =>
+    call.includes('setup-sessions') && confirmations++ === 0 ? { outcome: 'lost' } : {}
+  await enterCard('4242424242424242')
+  expect(onActivated).toHaveBeenCalledOnce()
+  expect(books).toMatchObject({
+    subscription: { plan: 'go' },
+    cards: [{ last4: '4242' }],
+    charges: [{ amount: 0 }],
+  })
+})
+
+it('sends no order when the team changes while the quota is read', async () => {
+  const { show, card, books, line, other } = await shopIn('free')
+  show(SubscriptionCheckoutDialog, { card })
+  await wait(100)
+  line.fateOf = () => ({ delayMs: 1000 })
+  await click('[data-pay-submit]', 100)
+  currentTeamId.value = other.team.id
+  await wait(10_000)
+  expect([...books.invoices, ...other.books.invoices]).toEqual([])
+})
+
+it('schedules a lower plan without a payment method', async () => {
+  const { show, card, subscription, books, said } = await shopIn('changing', 'go-yearly')
+  show(SubscriptionChangeDialog, { card, subscription })
+  await wait(100)
+  expect(find('[data-selected-method]')).toBeNull()
+  await click('[data-pay-submit]', 100)
+  expect(books).toMatchObject({
+    subscription: { plan: 'pro', pendingChange: { interval: 'P1Y' } },
+    charges: [],
+  })
+  expect(said).toEqual(['success'])
+})
+
+it('charges nothing on a quote that has gone stale, and shows the new one', async () => {
+  const { show, card, subscription, books, said } = await shopIn('paid', 'pro-monthly')
+  show(SubscriptionChangeDialog, { card, subscription })
+  await wait(100)
+  books.subscription!.periodEnd = new Date().toISOString()
+  await click('[data-pay-submit]', 100)
+  expect([books.charges, said]).toEqual([[], ['error']])
+  expect(find('[data-pay-submit]')?.textContent).toContain('100.00')
+})
+
+it('does not call an overdue invoice paid on an answer that does not say so', async () => {
+  const { show, subscription, said } = await shopIn('past-due')
+  show(PastDuePayDialog, { subscription })
+  await wait(100)
+  const { fetch } = globalThis
+  vi.stubGlobal('fetch', async (url: string, init: RequestInit) =>
+    url.endsWith(':pay-past-due') ? Response.json({ status: 'REQUIRES_ACTION' }) : fetch(url, init),
+  )
+  await click('[data-pay-submit]', 20_000)
+  expect(said).toEqual(['info'])
+})
+
+it.for([
+  ['4242', ['success'], 1],
+  ['3155', ['success'], 1],
+  ['0341', ['error'], 0],
+] as const)('saves the card %s and pays the overdue invoice with it', async ([last4, words, charges]) => {
+  const { show, subscription, books, said, open } = await shopIn('past-due')
+  show(PaymentMethodSetupDialog, { pastDueSubscription: subscription })
+  await wait(100)
+  await click('[role="checkbox"]')
+  expect(find('[data-setup-submit]')?.textContent).toContain('20.00')
+  await click('[data-setup-submit]', 100)
+  await enterCard(`400000000000${last4}`)
+  if (last4 === '3155') await enterCard(`400000000000${last4}`)
+  expect([said, books.charges.length, books.cards[0]?.last4, open.value]).toEqual([
+    words,
+    charges,
+    last4,
+    false,
+  ])
+})
+
+it.for([
+  ['PROCESSING', '', 'Payment received'],
+  ['FAILED', '&type=SUCCESS_URL', 'did not go through'],
+  ['REQUIRES_ACTION', '', 'was not completed'],
+  ['REQUIRES_ACTION', '&redirect_status=succeeded', 'still processing'],
+] as const)('believes the server on a return: %s with "%s"', async ([status, hint, text]) => {
+  const { show, books, router } = await shopIn('paid')
+  const { invoice } = draftInvoice(books, { kind: 'wallet_topup' }, { subtotal: 500 })
+  const intent = openIntent(books, {
+    channel: 'stripe',
+    invoiceId: invoice.invoice_id,
+    isSetup: false,
+    savesCard: false,
+  })
+  Object.assign(intent, { status, card: books.cards[0] })
+  await router.push(
+    `/settings/billing/return?flow=topup&intent_id=${intent.id}&payment_intent_client_secret=s${hint}`,
+  )
+  show(CheckoutReturn, {})
+  await wait(35_000)
+  expect(document.body.textContent).toContain(text)
+  expect(router.currentRoute.value.fullPath).not.toContain('secret')
+})

@@ -1,0 +1,176 @@
+/**
+ * One person means one payment, on a bad line, with a restless hand. `TAVRO_PAY_SEEDS=1000-3000` plays other orders.
+ */
+import { createHash } from 'node:crypto'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { formatMoney } from '@/composables/api/billing-formatters'
+import type { Storefront, Subscription } from '@/composables/api/billing-types'
+import { currentTeamId } from '@/lib/api-client'
+import PastDuePayDialog from '@/pages/billing/components/past-due-pay-dialog.vue'
+import TopUpDialog from '@/pages/billing/components/top-up-dialog.vue'
+import SubscriptionChangeDialog from '@/pages/plans/components/subscription-change-dialog.vue'
+import SubscriptionCheckoutDialog from '@/pages/plans/components/subscription-checkout-dialog.vue'
+import { balanceOf } from '../server/world/billing/books'
+import { click, type Fate, fill, find, openShop, wait } from './shop.fixtures'
+
+const [FIRST_SEED = 1, LAST_SEED = 200] = process.env.TAVRO_PAY_SEEDS?.split('-').map(Number) ?? []
+const RESTLESS_STEPS = 14
+
+const PURCHASES = [
+  { name: 'top-up', situation: 'paid', dialog: TopUpDialog },
+  { name: 'subscribing', situation: 'free', dialog: SubscriptionCheckoutDialog },
+  { name: 'changing plan', situation: 'paid', dialog: SubscriptionChangeDialog },
+  { name: 'past due', situation: 'past-due', dialog: PastDuePayDialog },
+] as const
+
+function createDice(seed: number) {
+  let state = createHash('sha256').update(String(seed)).digest().readUInt32BE()
+  return <Item>(...items: Item[]): Item => {
+    state = (Math.imul(state, 1664525) + 1013904223) >>> 0
+    return items[Math.floor((state / 2 ** 32) * items.length)]!
+  }
+}
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: Date.UTC(2026, 2, 10, 12), toFake: ['Date', 'setTimeout', 'clearTimeout'] })
+})
+afterEach(() => {
+  vi.useRealTimers()
+})
+
+const orders = Array.from({ length: LAST_SEED - FIRST_SEED + 1 }, (_, index) => {
+  const seed = FIRST_SEED + index
+  return { seed, ...PURCHASES[seed % PURCHASES.length]! }
+})
+
+it.for(orders)(
+  'seed $seed: $name is paid once',
+  async ({ seed, name, situation, dialog }, { onTestFinished }) => {
+    const pick = createDice(seed)
+    const currency = pick('USD', 'JPY', 'KWD')
+    const shop = await openShop(situation, currency, [pick('4242', '4242', '3155')])
+    onTestFinished(shop.close)
+    const { own, other, said } = shop
+    const channel = pick('', 'stripe', 'airwallex')
+    const typedAmount = { USD: '19.99', JPY: '1999', KWD: '1.005' }[currency]
+    const balanceBefore = balanceOf(own.books)
+
+    const { cards } = await shop.read<Storefront>('/subscription/storefront')
+    const { subscriptions } = await shop.read<{ subscriptions: Subscription[] }>(
+      '/subscription/subscriptions',
+    )
+    const card = cards?.find(({ code }) => code === 'pro-monthly')
+    const celebrate = () => said.push('success')
+    const props = {
+      'top-up': { currency },
+      subscribing: { card, onActivated: celebrate, onConflict: () => said.push('conflict') },
+      'changing plan': { card, subscription: subscriptions[0], onUpgraded: celebrate },
+      'past due': { subscription: subscriptions[0] },
+    }
+    shop.show(dialog, props[name])
+
+    let isLineBad = true
+    shop.line.fateOf = (call): Fate => {
+      if (!isLineBad) return {}
+      const delayMs = pick(0, 0, 0, 40, 40, 600, 4000, 20_000)
+      const isSpared =
+        call.startsWith('GET') || call.endsWith('preview') ? pick(true, true, true, false) : pick(true, false)
+      return {
+        delayMs,
+        outcome: isSpared ? undefined : pick<Fate['outcome']>('unsent', 'lost', 'lost', 503, 429),
+      }
+    }
+
+    const labelsClicked = new Set<string>()
+    const view = () => find('[data-tavro-pay-sheet][data-state="open"]')?.dataset.payView
+
+    /** The next thing that somebody does who wants to pay. */
+    async function goOn(cardNumber: string) {
+      if (currentTeamId.value !== own.team.id) {
+        currentTeamId.value = own.team.id
+      } else if (!view()) {
+        shop.open.value = true
+        await click('[aria-haspopup="dialog"]')
+      } else if (view() === 'methods') {
+        find(channel ? `[data-channel-provider="${channel}"]` : '[data-usable-instrument]')?.click()
+        await wait()
+        if (view() === 'methods') await click('[data-slot="dialog-view-header"] button')
+      } else if (view() === 'action') {
+        await fill('[data-payment-checkout-mount] input', cardNumber)
+        await click(
+          channel === 'airwallex'
+            ? '[data-airwallex-container] button'
+            : '[data-payment-checkout-mount] [type="submit"]',
+        )
+      } else if (view() === 'review') {
+        await payInReview()
+      }
+      await wait()
+    }
+
+    async function payInReview() {
+      const selected = find('[data-selected-method]')?.dataset.selectedMethod
+      if (selected === undefined) return closeSheet()
+      if (channel ? selected !== `provider:${channel}` : !selected.startsWith('instrument:')) {
+        const isOffered = !find('[data-pay-review-view] [role="alert"]')
+        return isOffered ? click('[data-pay-method-trigger]') : closeSheet()
+      }
+      await fill('[role="spinbutton"]', typedAmount)
+      if (find('[data-promo-toggle]') && pick(true, false)) {
+        await click('[data-promo-toggle]')
+        await fill('#checkout-promo-code', 'HARBOUR25')
+        await wait(pick(0, 400))
+      }
+      for (let clicks = pick(1, 2, 3); clicks > 0; clicks--) {
+        const button = find('[data-pay-submit]')
+        if (button && !button.disabled) labelsClicked.add(button.textContent)
+        button?.click()
+        if (pick(true, false)) await wait(pick(0, 60))
+      }
+    }
+
+    async function closeSheet() {
+      await click('[data-slot="dialog-view-header"] > button:last-child')
+    }
+
+    const stillMeansToPay = () => said.length === 0
+
+    for (let step = 0; step < RESTLESS_STEPS && stillMeansToPay(); step++) {
+      const whim = pick('on', 'on', 'on', 'on', 'on', 'on', 'on', 'close', 'back', 'team')
+      if (whim === 'on') await goOn(pick('4242424242424242', '4242424242424242', '4000000000009995'))
+      if (whim === 'close') await closeSheet()
+      if (whim === 'back' && view() === 'action') await click('[data-slot="dialog-view-header"] button')
+      if (whim === 'team') currentTeamId.value = other.team.id
+      await wait(pick(0, 50, 700, 700, 5000))
+      if (said.includes('success')) expect(own.books.charges, '"paid" was said').toHaveLength(1)
+    }
+
+    // The line heals, and whoever has heard nothing yet goes on.
+    isLineBad = false
+    await wait(60_000)
+    for (let step = 0; step < 10 && stillMeansToPay(); step++) {
+      await goOn('4242424242424242')
+      await wait(20_000)
+    }
+
+    const { charges } = own.books
+    expect(other.books.charges).toEqual([])
+    expect(charges.length).toBeLessThanOrEqual(1)
+    // Only "still processing" may have been said of a payment that then failed.
+    if (!said.includes('info')) expect(charges, document.body.textContent).toHaveLength(1)
+    expect(said.filter((word) => word === 'success').length).toBeLessThanOrEqual(1)
+
+    const [charge] = charges
+    if (!charge) return
+    const amount = formatMoney(charge.amount, currency)
+    const hadNoAmount = name === 'past due' && [...labelsClicked].some((label) => label.trim() === 'Pay now')
+    if (!hadNoAmount) expect([...labelsClicked].join()).toContain(amount)
+    if (name === 'top-up') {
+      expect(charge.amount).toBe(Number(typedAmount.replace('.', '')))
+      expect(balanceOf(own.books)).toBe(balanceBefore + charge.amount)
+    } else {
+      expect(own.books.subscription).toMatchObject({ plan: name === 'past due' ? 'go' : 'pro' })
+      expect(own.books.subscription?.pastDue).toBeUndefined()
+    }
+  },
+)

@@ -1,0 +1,152 @@
+/** The real paying dialogs over the stand-in's real billing routes, joined by a line that the test controls. */
+import { PiniaColada } from '@pinia/colada'
+import { toast } from '@tavro/ui'
+import { mount } from '@vue/test-utils'
+import { promiseTimeout } from '@vueuse/core'
+import { createPinia } from 'pinia'
+import { vi } from 'vitest'
+import { type Component, h, ref } from 'vue'
+import { createMemoryHistory, createRouter } from 'vue-router'
+import { i18n, i18nReady } from '@/i18n'
+import { currentTeamId, setupApiClient } from '@/lib/api-client'
+import type { Call } from '../server/core/call'
+import { Failure, failureBody } from '../server/core/failure'
+import type { Handler } from '../server/core/route'
+import { Router } from '../server/core/router'
+import type { State } from '../server/core/state'
+import paymentMethods from '../server/routes/billing/payment-methods'
+import plans from '../server/routes/billing/plans'
+import provider from '../server/routes/billing/provider'
+import subscriptions from '../server/routes/billing/subscriptions'
+import wallet from '../server/routes/billing/wallet'
+import { allBooks, newCard, seedBooks, type Situation } from '../server/world/billing'
+import type { Currency } from '../server/world/billing/catalog'
+import { newTeam, teams } from '../server/world/teams'
+
+/** What happens to one request. A `lost` answer is one whose work was done. */
+export type Fate = { delayMs?: number; outcome?: 'unsent' | 'lost' | number }
+
+const routes = new Router()
+for (const family of [paymentMethods, plans, ...provider, subscriptions, wallet]) routes.add('', family)
+
+const user = { id: 'owner' }
+let shops = 0
+
+/** In place of the server's own, whose timers and signals are Node's and not the test's. */
+function createState() {
+  const slices = new Map<string, unknown>()
+  const state = {
+    slice: (name: string) => slices.get(name) ?? slices.set(name, new Map()).get(name),
+    after: (ms: number, work: () => void) => setTimeout(work, ms),
+  }
+  return state as unknown as State
+}
+
+function answer(state: State, { method, url, headers }: Request, text: string): Response {
+  const address = new URL(url)
+  const team = teams(state).get(headers.get('X-Team-Id') ?? '')
+  const match = routes.match(method, address.pathname)
+  const body = () => JSON.parse(text || '{}') as unknown
+  const call = { state, team, user, url: address, query: address.searchParams, params: match?.params, body }
+  try {
+    if (!match) throw new Failure(404, 'NOT_FOUND')
+    return Response.json((match.route.handler as Handler)(call as unknown as Call))
+  } catch (error) {
+    if (!(error instanceof Failure)) throw error
+    return Response.json(failureBody(error, 'control', 'request'), { status: error.status })
+  }
+}
+
+/** Two teams with the same books; the first is the current one. Call it under fake timers. */
+export async function openShop(situation: Situation, currency: Currency, cards?: string[]) {
+  await i18nReady
+  const state = createState()
+  const [own, other] = ['own', 'other'].map((name) => {
+    const team = newTeam(`${name}-${++shops}`, name, name, user.id)
+    const books = seedBooks(situation, currency)
+    if (cards) books.cards = cards.map((last4) => newCard(last4))
+    teams(state).set(team.id, team)
+    allBooks(state).set(team.id, books)
+    return { team, books }
+  })
+  const line = { fateOf: (_call: string): Fate => ({}) }
+
+  async function fetch(input: RequestInfo | URL, init?: RequestInit) {
+    const request = input instanceof Request ? input : new Request(new URL(input, location.origin), init)
+    const text = typeof init?.body === 'string' ? init.body : ''
+    const { delayMs = 0, outcome } = line.fateOf(`${request.method} ${new URL(request.url).pathname}`)
+    await promiseTimeout(delayMs / 2)
+    if (typeof outcome === 'number') return Response.json({}, { status: outcome })
+    const response = outcome === 'unsent' ? undefined : answer(state, request, text)
+    await promiseTimeout(delayMs / 2)
+    if (!response || outcome === 'lost') throw new TypeError('Failed to fetch')
+    return response
+  }
+  vi.stubGlobal('fetch', fetch)
+  setupApiClient({ baseUrl: `${location.origin}/api/tavro`, fetch })
+  currentTeamId.value = own!.team.id
+
+  /** What the person was told: the tone of each toast, and the dialog's events. */
+  const said: string[] = []
+  for (const tone of ['success', 'info', 'error'] as const) {
+    vi.spyOn(toast, tone).mockImplementation(() => String(said.push(tone)))
+  }
+
+  const open = ref(false)
+  const router = createRouter({
+    history: createMemoryHistory(),
+    routes: [{ path: '/:rest(.*)', component: {} }],
+  })
+  let unmount = () => {}
+
+  return {
+    own: own!,
+    other: other!,
+    line,
+    said,
+    open,
+    router,
+    /** Reads as the own team, past the line. */
+    async read<Answer>(path: string) {
+      const request = new Request(`${location.origin}/api/v1${path}`, {
+        headers: { 'X-Team-Id': own!.team.id },
+      })
+      return (await answer(state, request, '').json()) as Answer
+    },
+    show(dialog: Component, props: object) {
+      const model = () =>
+        'open' in Object(Reflect.get(dialog, 'props'))
+          ? { open: open.value, 'onUpdate:open': (value: boolean) => (open.value = value) }
+          : {}
+      const wrapper = mount(() => h(dialog, { ...props, ...model() }), {
+        attachTo: document.body,
+        global: { plugins: [createPinia(), PiniaColada, i18n, router] },
+      })
+      unmount = () => wrapper.unmount()
+    },
+    close() {
+      unmount()
+      vi.clearAllTimers()
+      vi.unstubAllGlobals()
+      document.body.replaceChildren()
+    },
+  }
+}
+
+export const find = <Found extends HTMLElement = HTMLButtonElement>(selector: string) =>
+  document.querySelector<Found>(selector)
+
+export const wait = (ms = 0) => vi.advanceTimersByTimeAsync(ms)
+
+export async function click(selector: string, thenWaitMs = 0) {
+  find(selector)?.click()
+  await wait(thenWaitMs)
+}
+
+export async function fill(selector: string, text: string) {
+  const field = find<HTMLInputElement>(selector)
+  if (!field || field.disabled) return
+  field.value = text
+  field.dispatchEvent(new Event('input', { bubbles: true }))
+  await wait()
+}
