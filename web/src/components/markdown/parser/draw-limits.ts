@@ -28,13 +28,24 @@ const symbolsIn = (formula: string) => formula.replace(/\\[a-z]+/gi, 'x').replac
 const RIGHT_TO_LEFT =
   /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc][\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc ]*|[\u200f\u202a-\u202e\u2066-\u2069]/g
 const PILED_MARKS = /[\p{M}\u200d]{30,}/gu
+/** Thai, Lao, Burmese and Khmer, whose words the browser has to find in a dictionary. */
+const UNSPACED_RUNS = /[\u0e00-\u0eff\u1000-\u109f\u1780-\u17ff]{200,}/g
+const LONG_LINES = /^.{1000,}/gm
 
-/** The browser's work for a line grows with the square of its changes of direction, and of the marks on one letter. */
+const sumOfSquares = (counts: readonly number[]) => counts.reduce((sum, count) => sum + count ** 2, 0)
+const lengthsOf = (text: string, runs: RegExp) => (text.match(runs) ?? []).map(({ length }) => length)
+
+/**
+ * The browser's work for a line grows with the square of its changes of direction, of the marks on one letter, of a run
+ * without blanks between its words, and of its tabs.
+ */
 function shapingWeight(text: string): number {
-  const piles = text.match(PILED_MARKS) ?? []
+  const tabs = (text.match(LONG_LINES) ?? []).map((line) => line.split('\t').length - 1)
   return (
     4 * (text.match(RIGHT_TO_LEFT)?.length ?? 0) +
-    piles.reduce((sum, { length }) => sum + length ** 2 / 30, 0)
+    sumOfSquares(lengthsOf(text, PILED_MARKS)) / 30 +
+    sumOfSquares(lengthsOf(text, UNSPACED_RUNS)) / 2000 +
+    sumOfSquares(tabs) / 200
   )
 }
 

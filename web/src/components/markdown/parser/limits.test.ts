@@ -46,6 +46,13 @@ describe('a text that asks for too much', { timeout: 60_000 }, () => {
     expect(parse(`<table><tbody>${rows}</tbody></table>`)).toMatchObject([{ type }])
   })
 
+  it.each([
+    ['Thai without blanks', 'กา'.repeat(20_000)],
+    ['a line of tabs', `\`\`\`\n${'\ta'.repeat(20_000)}\n\`\`\``],
+  ])('shows as source what is slow to set in lines: %s', (_name, text) => {
+    expect(parse(text)).toMatchObject([{ type: 'source' }])
+  })
+
   it('shows only the heavy block as source', () => {
     const list = '- a\n'.repeat(10_000)
     expect(parse(`**Before**\n\n${list}\n**After**`)).toMatchObject([
