@@ -7,5 +7,6 @@ export function downloadAddress(href: string, filename: string) {
 export function downloadBlob(blob: Blob, filename: string) {
   const address = URL.createObjectURL(blob)
   downloadAddress(address, filename)
-  URL.revokeObjectURL(address)
+  // Some browsers read the address only after the click has returned.
+  setTimeout(() => URL.revokeObjectURL(address), 1000)
 }

@@ -50,6 +50,14 @@ export const useTeamStore = defineStore('team', () => {
 
   function ensureLoaded(force = false): Promise<TeamSummary[]> {
     if (loaded.value && !force) return Promise.resolve(teams.value)
+    if (!force || !pendingLoad) return loadTeams()
+    // The load under way may have been answered before the change that this caller has made.
+    const isCurrent = signIn.begin()
+    const loadAgain = () => (isCurrent() ? loadTeams() : teams.value)
+    return pendingLoad.then(loadAgain, loadAgain)
+  }
+
+  function loadTeams(): Promise<TeamSummary[]> {
     if (pendingLoad) return pendingLoad
     loading.value = true
     const isCurrent = signIn.begin()
@@ -77,6 +85,14 @@ export const useTeamStore = defineStore('team', () => {
   }
 
   const isMine = (teamId: string) => teams.value.some((team) => team.team_id === teamId)
+
+  /** For a membership that the server has just confirmed: it holds even when the list can't be read again. */
+  async function confirmMembership(team: TeamSummary) {
+    teams.value = isMine(team.team_id)
+      ? teams.value.map((each) => (each.team_id === team.team_id ? { ...each, ...team } : each))
+      : [...teams.value, team]
+    await ensureLoaded(true).catch((error: unknown) => console.warn('[team] reading the list again failed', error))
+  }
 
   async function createTeam({ name, slug = '' }: { name: string; slug?: string }): Promise<TeamSummary> {
     const response = await platformFetchUnscoped('/teams', jsonBody('POST', { name, slug }))
@@ -139,6 +155,7 @@ export const useTeamStore = defineStore('team', () => {
     loading,
     currentTeamId,
     ensureLoaded,
+    confirmMembership,
     createTeam,
     setCurrentTeamId,
     updateTeamProfile,

@@ -36,6 +36,9 @@ export const formatDateTime = (value: DateInput, options: DateTextOptions = {}) 
 export const formatDate = (value: DateInput, options: DateTextOptions = {}) =>
   textOf(value, options, (date) => localText(date, options, DATE))
 
+export const formatDateTimeMedium = (value: DateInput, options: DateTextOptions = {}) =>
+  textOf(value, options, (date) => localText(date, options, { dateStyle: 'medium', timeStyle: 'short' }))
+
 export const formatDateTimeShort = (value: DateInput, options: DateTextOptions = {}) =>
   textOf(value, options, (date) => localText(date, options, { ...MONTH_DAY, ...CLOCK_12 }))
 

@@ -18,3 +18,44 @@ export interface SupportTicket {
   follow_up_of_ticket_id?: string
   follow_up_of_number?: number
 }
+
+export interface SupportAttachment {
+  attachment_id: string
+  filename?: string
+  content_type?: string
+  deleted_at?: string
+}
+
+export interface SupportMessage {
+  message_id: string
+  /** Markdown when the staff wrote it. */
+  body?: string
+  author_kind?: string
+  author?: SupportParticipant
+  attachments?: SupportAttachment[]
+  created_at?: string
+  edited_at?: string
+  deleted_at?: string
+}
+
+export interface SupportTicketEvent {
+  ticket_event_id: string
+  kind?: string
+  payload?: { from?: string; to?: string }
+  actor_kind?: string
+  actor?: SupportParticipant
+  created_at?: string
+}
+
+/** Holds one of the two. */
+export interface SupportTimelineEntry {
+  message?: SupportMessage
+  event?: SupportTicketEvent
+}
+
+export interface SupportWriteAnswer {
+  ticket?: SupportTicket
+  message?: SupportMessage
+}
+
+export type SupportStatusAction = 'resolve' | 'reopen' | 'confirm-resolved'

@@ -1,0 +1,153 @@
+/** The ticket that is being written. It outlives the form, which exists only while the dialog shows it. */
+import type { BotRecord } from '@/store/chat/types'
+import { computed, type Ref, ref, shallowRef, watch } from 'vue'
+import { useI18n } from 'vue-i18n'
+import { currentTeamId } from '@/lib/api-client'
+import { toastApiError } from '@/lib/api-error-toast'
+import { cutText } from '@/utils/cut-text'
+import { useDraftAttachments } from '../attachments/useDraftAttachments'
+import { createIdempotencyKey, payloadFingerprint } from '../idempotency-key'
+import { isBodyTooLong } from '../support-api'
+import { useCreateSupportTicket } from '../support-writes'
+import type { FeedbackPrefill } from '../use-feedback-dialog'
+
+/** A select takes no empty value. */
+export const NO_BOT = '__none__'
+export const SUBJECT_MAX_LENGTH = 200
+export const SUBJECT_INPUT_ID = 'feedback-subject'
+export const DETAILS_INPUT_ID = 'feedback-details'
+
+export interface FollowUp {
+  ticketId: string
+  number: string
+  subject: string
+}
+type Bot = Pick<BotRecord, 'id' | 'name' | 'display_name'>
+export type TicketDraft = ReturnType<typeof useTicketDraft>
+
+function withBotLine(details: string, bot: Bot | undefined): string {
+  if (!bot) return details
+  const line = `Bot: ${bot.display_name || bot.name || bot.id} (${bot.id})`
+  return details ? `${details}\n\n---\n${line}` : line
+}
+
+export function useTicketDraft(bots: Readonly<Ref<readonly Bot[]>>) {
+  const { t } = useI18n()
+  const { mutateAsync: create, isLoading: isSending } = useCreateSupportTicket()
+  const subject = ref('')
+  const body = ref('')
+  const followUp = shallowRef<FollowUp>()
+  const botId = ref(NO_BOT)
+  const attachments = useDraftAttachments()
+  let isBotPicked = false
+  let appliedPrefill: { subject: string; body: string } | undefined
+  /** By team: an id that one team may have stored never goes to another, and is still there on the way back. */
+  const requestIds = new Map<string, ReturnType<typeof createIdempotencyKey>>()
+
+  const wasRefused = ref(false)
+  const fullBody = computed(() =>
+    withBotLine(
+      body.value.trim(),
+      bots.value.find(({ id }) => id === botId.value),
+    ),
+  )
+  const isTooLong = computed(() => wasRefused.value && isBodyTooLong(fullBody.value))
+  const canSend = computed(
+    () => !isSending.value && !!subject.value.trim() && (!!body.value.trim() || attachments.items.value.length > 0),
+  )
+
+  const hasChoices = () => attachments.items.value.length > 0 || !!followUp.value || isBotPicked
+  const hasOwnInput = () => !!subject.value.trim() || !!body.value.trim() || hasChoices()
+
+  function reset() {
+    appliedPrefill = undefined
+    subject.value = ''
+    body.value = ''
+    wasRefused.value = false
+    attachments.clear()
+    forgetTeamChoices()
+  }
+
+  function forgetTeamChoices() {
+    followUp.value = undefined
+    isBotPicked = false
+    botId.value = NO_BOT
+  }
+  watch(currentTeamId, forgetTeamChoices)
+
+  /** What another screen prepared doesn't linger, unless the user made it their own. */
+  function dropUntouchedPrefill() {
+    const isUntouched = appliedPrefill?.subject === subject.value && appliedPrefill.body === body.value
+    if (isUntouched && !hasChoices()) reset()
+  }
+
+  function applyPrefill(prefill: FeedbackPrefill) {
+    if (isSending.value) return
+    const wasEmpty = !hasOwnInput()
+    if (prefill.subject && !subject.value.trim()) subject.value = cutText(prefill.subject, SUBJECT_MAX_LENGTH)
+    if (prefill.body && !body.value.trim()) body.value = prefill.body
+    if (wasEmpty && hasOwnInput()) appliedPrefill = { subject: subject.value, body: body.value }
+  }
+
+  function suggestBot(id: string | null | undefined) {
+    if (!isBotPicked) botId.value = bots.value.find((bot) => bot.id === id)?.id ?? NO_BOT
+  }
+
+  function pickBot(id: string) {
+    isBotPicked = true
+    botId.value = id
+  }
+
+  function followUpOn(closed: FollowUp) {
+    if (isSending.value) return
+    appliedPrefill = undefined
+    followUp.value = closed
+    if (!subject.value.trim()) subject.value = cutText(closed.subject, SUBJECT_MAX_LENGTH)
+  }
+
+  /** Resolves to the new ticket's id, when there is one that the current team can open. */
+  async function send(): Promise<string | undefined> {
+    wasRefused.value = isBodyTooLong(fullBody.value)
+    if (wasRefused.value || !canSend.value) return undefined
+    // From here on all of it is the user's own: a second try has to find it unchanged, the bot included.
+    isBotPicked = true
+    appliedPrefill = undefined
+
+    const teamId = currentTeamId.value
+    const holder = requestIds.get(teamId) ?? createIdempotencyKey()
+    requestIds.set(teamId, holder)
+    const fields = {
+      subject: subject.value.trim(),
+      body: fullBody.value,
+      followUpOfTicketId: followUp.value?.ticketId,
+    }
+    const files = attachments.files.value
+    try {
+      const requestId = holder.forPayload(payloadFingerprint(fields, files))
+      const { ticket } = await create({ ...fields, files, requestId })
+      holder.reset()
+      reset()
+      return teamId === currentTeamId.value ? ticket?.ticket_id : undefined
+    } catch (error) {
+      toastApiError(error, t('feedback.form.sendFailed'))
+      return undefined
+    }
+  }
+
+  return {
+    subject,
+    body,
+    followUp,
+    botId,
+    attachments,
+    isSending,
+    isTooLong,
+    canSend,
+    dropUntouchedPrefill,
+    applyPrefill,
+    suggestBot,
+    pickBot,
+    followUpOn,
+    send,
+  }
+}

@@ -1,0 +1,105 @@
+import { toast } from '@tavro/ui'
+import { onMounted, ref, shallowRef } from 'vue'
+import { useI18n } from 'vue-i18n'
+import { useRoute, useRouter } from 'vue-router'
+import { useApiErrorState } from '@/composables/useApiErrorState'
+import { readQueryValue } from '@/lib/address-query'
+import { isPlatformApiErrorReason } from '@/lib/platform-api'
+import {
+  acceptInvitationToken,
+  INVITE_TOKEN_STORAGE_KEY,
+  isPlatformApiUnauthorizedError,
+  resolveInvitationToken,
+  TEAM_ROLE_MEMBER,
+} from '@/lib/team-api'
+import { isPlatformSessionValid } from '@/store/auth/auth-api'
+import { useTeamStore } from '@/store/team'
+import { asRecord, firstText, trimmedText } from '@/utils/records'
+import { safeSessionGet, safeSessionRemove, safeSessionSet } from '@/utils/safe-storage'
+
+function workspaceSummary(value: unknown) {
+  const team = asRecord(value)
+  const id = firstText(team.team_id, team.workspaceId)
+  return { id, name: firstText(team.name, team.slug, id) }
+}
+
+/** The invitation that the address names, or that this tab kept over the sign-in. */
+export function useInvitation() {
+  const { t } = useI18n()
+  const route = useRoute()
+  const router = useRouter()
+  const teams = useTeamStore()
+  const failure = useApiErrorState()
+  const invitation = shallowRef({ team: workspaceSummary(undefined), email: '', expiresAt: '' })
+  const loading = ref(true)
+  const accepting = ref(false)
+  const needsLogin = ref(false)
+
+  const addressed = trimmedText(readQueryValue(route.query, 'token'))
+  const token = addressed || trimmedText(safeSessionGet(INVITE_TOKEN_STORAGE_KEY))
+  if (addressed) safeSessionSet(INVITE_TOKEN_STORAGE_KEY, addressed)
+
+  function showFailure(error: unknown, fallback: string) {
+    if (isPlatformApiErrorReason(error, 'TEAM_SEAT_LIMIT_REACHED')) {
+      failure.setErrorMessage(error, t('inviteAccept.teamMemberLimitReached'))
+    } else {
+      failure.setError(error, fallback, { prefixFallback: true })
+    }
+  }
+
+  async function resolve() {
+    try {
+      const answer = await resolveInvitationToken(token)
+      invitation.value = {
+        team: workspaceSummary(answer.team),
+        email: firstText(answer.email),
+        expiresAt: firstText(answer.expires_at, answer.expiresAt),
+      }
+      needsLogin.value = !(await isPlatformSessionValid())
+    } catch (error) {
+      if (isPlatformApiUnauthorizedError(error)) needsLogin.value = true
+      else showFailure(error, t('inviteAccept.resolveFailed'))
+    }
+  }
+
+  onMounted(async () => {
+    // The token is a key to the team: it stays out of the history.
+    if (addressed) await router.replace({ path: route.path })
+    if (token) await resolve()
+    else failure.message.value = t('inviteAccept.missingToken')
+    loading.value = false
+  })
+
+  const goToLogin = () => router.replace({ name: 'login', query: { return_to: '/invite/accept' } })
+
+  /** The user is a member by now, whatever goes wrong here. */
+  async function enter({ id, name }: ReturnType<typeof workspaceSummary>) {
+    try {
+      if (id) await teams.confirmMembership({ team_id: id, name, role: TEAM_ROLE_MEMBER })
+      else await teams.ensureLoaded(true)
+      await teams.setCurrentTeamId(id)
+    } catch (error) {
+      console.warn('[invite] switching to the joined team failed', error)
+    }
+  }
+
+  async function acceptInvite() {
+    if (!token || accepting.value) return
+    accepting.value = true
+    let joined
+    try {
+      joined = workspaceSummary((await acceptInvitationToken(token)).team)
+    } catch (error) {
+      if (isPlatformApiUnauthorizedError(error)) await goToLogin()
+      else showFailure(error, t('inviteAccept.acceptFailed'))
+      accepting.value = false
+      return
+    }
+    safeSessionRemove(INVITE_TOKEN_STORAGE_KEY)
+    await enter(joined.id ? joined : invitation.value.team)
+    toast.success(t('inviteAccept.accepted'))
+    await router.replace({ name: 'home' })
+  }
+
+  return { invitation, error: failure.error, loading, accepting, needsLogin, goToLogin, acceptInvite }
+}

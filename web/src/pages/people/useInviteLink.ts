@@ -1,0 +1,54 @@
+/** The reusable invitation of one team. The server's only way to make one also ends the former one. */
+import { toast } from '@tavro/ui'
+import { computed, ref, shallowRef } from 'vue'
+import { useI18n } from 'vue-i18n'
+import { useDialogMutation } from '@/composables/useDialogMutation'
+import { getPublicOrigin } from '@/lib/api-client'
+import { getTeamInviteLink, regenerateTeamInviteLink, type TeamInviteLink } from '@/lib/team-api'
+import { createGeneration } from '@/utils/generation'
+
+export function useInviteLink(teamId: string) {
+  const { t } = useI18n()
+  const { run } = useDialogMutation()
+  const link = shallowRef<TeamInviteLink | null>(null)
+  const mutation = ref<'generate' | 'regenerate'>()
+  const answers = createGeneration()
+
+  const url = computed(() => {
+    const token = link.value?.invite_token
+    return token ? `${getPublicOrigin()}/invite/accept?token=${encodeURIComponent(token)}` : ''
+  })
+
+  async function read() {
+    const isCurrent = answers.supersede()
+    const found = await getTeamInviteLink(teamId)
+    if (isCurrent()) link.value = found
+  }
+
+  async function mutate(kind: 'generate' | 'regenerate', work: () => Promise<TeamInviteLink | null>) {
+    if (mutation.value) return false
+    mutation.value = kind
+    const isDone = await run(work, {
+      onSuccess(answer) {
+        answers.advance()
+        link.value = answer
+      },
+      fallbackMessage: t('people.inviteLinkActionFailed'),
+    })
+    mutation.value = undefined
+    return isDone
+  }
+
+  /** Asks first: the page's own read may have failed, or a colleague may have made a link since. */
+  async function ensureWorkspaceInviteLink() {
+    if (url.value) return
+    await mutate('generate', async () => (await getTeamInviteLink(teamId)) ?? regenerateTeamInviteLink(teamId))
+  }
+
+  async function regenerateInviteLink() {
+    const isDone = await mutate('regenerate', () => regenerateTeamInviteLink(teamId))
+    if (isDone) toast.success(t('people.inviteLinkRegenerated'))
+  }
+
+  return { link, url, mutation, read, ensureWorkspaceInviteLink, regenerateInviteLink }
+}

@@ -1,0 +1,47 @@
+import { shallowRef } from 'vue'
+
+interface Options<Value> {
+  initial: Value
+  /** Resolves to what the server holds afterwards. */
+  send: (value: Value) => Promise<Value>
+  onConfirmed?: (value: Value) => void
+  onFailure: (error: unknown) => void
+}
+
+/**
+ * A value that shows at once and saves itself, without waiting for an earlier save. When the newest save fails, it
+ * falls back to the last one that the server confirmed, in whatever order the answers came.
+ */
+export function useOverlappingSaves<Value>({ initial, send, onConfirmed, onFailure }: Options<Value>) {
+  const shown = shallowRef(initial)
+  let confirmed = { number: 0, value: initial }
+  let newest = 0
+  const running = new Set<number>()
+
+  function reset(value: Value) {
+    confirmed = { number: newest, value }
+    shown.value = value
+  }
+
+  async function save(value: Value) {
+    if (JSON.stringify(value) === JSON.stringify(shown.value)) return
+    newest += 1
+    const number = newest
+    shown.value = value
+    running.add(number)
+    try {
+      const stored = await send(value)
+      if (number > confirmed.number) {
+        confirmed = { number, value: stored }
+        onConfirmed?.(stored)
+      }
+    } catch (error) {
+      if (number === newest) onFailure(error)
+    } finally {
+      running.delete(number)
+      if (!running.has(newest)) shown.value = confirmed.value
+    }
+  }
+
+  return { shown, reset, save }
+}

@@ -1,0 +1,112 @@
+/** The ways out of a team: leaving it, with a handover first where it would have no owner, and deleting it. */
+import { toast } from '@tavro/ui'
+import { computed, ref, shallowRef, watch } from 'vue'
+import { useI18n } from 'vue-i18n'
+import { useRouter } from 'vue-router'
+import { useDialogMutation } from '@/composables/useDialogMutation'
+import { fetchPlatformUser } from '@/lib/platform-user'
+import { listTeamMembers, TEAM_ROLE_ADMIN, type TeamMember, transferTeamOwnership } from '@/lib/team-api'
+import { type TeamSummary, useTeamStore } from '@/store/team'
+import { useUserStore } from '@/store/user'
+import { isOwnerRole } from './member-text'
+
+type Step = 'check' | 'transfer' | 'leave' | 'delete'
+
+/** `team` stays the same team for as long as the caller lives. */
+export function useTeamExit(team: () => TeamSummary) {
+  const { t } = useI18n()
+  const router = useRouter()
+  const teams = useTeamStore()
+  const user = useUserStore()
+  const { run } = useDialogMutation()
+  const teamId = team().team_id
+
+  const running = ref<Step>()
+  const isLeaveOpen = ref(false)
+  const isTransferOpen = ref(false)
+  const isDeleteOpen = ref(false)
+  const candidates = shallowRef<TeamMember[]>([])
+  const newOwnerId = ref('')
+
+  const typedName = ref('')
+  /** An empty field must never match, so a team without a name asks for its id. */
+  const nameToType = computed(() => team().name?.trim() || teamId)
+  const isNameTyped = computed(() => typedName.value.trim() === nameToType.value)
+  watch(isDeleteOpen, () => (typedName.value = ''))
+
+  async function runStep(step: Step, failureKey: string, work: () => Promise<void>) {
+    if (running.value) return
+    running.value = step
+    await run(work, { fallbackMessage: t(failureKey) })
+    running.value = undefined
+  }
+
+  async function ownUserId(): Promise<string> {
+    if (!user.userInfo.id) user.patchUserInfo({ id: (await fetchPlatformUser()).id })
+    if (!user.userInfo.id) toast.error(t('teamSettings.leaveFailed'))
+    return user.userInfo.id
+  }
+
+  function goToRemainingTeam() {
+    void router.push({ name: teams.currentTeamId ? 'home' : 'no-team' })
+  }
+
+  async function askToLeave() {
+    if (!isOwnerRole(team().role)) {
+      isLeaveOpen.value = true
+      return
+    }
+    await runStep('check', 'teamSettings.loadFailed', async () => {
+      const userId = await ownUserId()
+      if (!userId) return
+      candidates.value = (await listTeamMembers(teamId)).filter(({ user_id }) => user_id !== userId)
+      newOwnerId.value = candidates.value[0]?.user_id ?? ''
+      if (candidates.value.some(({ role }) => isOwnerRole(role))) isLeaveOpen.value = true
+      else isTransferOpen.value = true
+    })
+  }
+
+  const transfer = () =>
+    runStep('transfer', 'teamSettings.transferOwnerFailed', async () => {
+      await transferTeamOwnership(teamId, newOwnerId.value)
+      await teams.confirmMembership({ team_id: teamId, role: TEAM_ROLE_ADMIN })
+      toast.success(t('teamSettings.transferOwnerSuccess'))
+      isTransferOpen.value = false
+      isLeaveOpen.value = true
+    })
+
+  const leave = () =>
+    runStep('leave', 'teamSettings.leaveFailed', async () => {
+      const userId = await ownUserId()
+      if (!userId) return
+      await teams.leaveTeam(teamId, userId)
+      toast.success(t('teamSettings.leaveSuccess'))
+      isLeaveOpen.value = false
+      goToRemainingTeam()
+    })
+
+  const deleteTeam = () =>
+    runStep('delete', 'teamSettings.deleteFailed', async () => {
+      if (!isNameTyped.value) return
+      await teams.deleteTeam(teamId)
+      toast.success(t('teamSettings.deleteSuccess'))
+      isDeleteOpen.value = false
+      goToRemainingTeam()
+    })
+
+  return {
+    running,
+    isLeaveOpen,
+    isTransferOpen,
+    isDeleteOpen,
+    candidates,
+    newOwnerId,
+    typedName,
+    nameToType,
+    isNameTyped,
+    askToLeave,
+    transfer,
+    leave,
+    deleteTeam,
+  }
+}
