@@ -80,7 +80,7 @@ test.each([
   [
     'the owner, where nothing is built yet',
     'elena',
-    '/api/tavro/users/me/channel-identities',
+    '/api/tavro/users/me/channels/slack',
     501,
     'http.not_implemented',
   ],
