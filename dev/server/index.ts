@@ -45,6 +45,7 @@ export async function startServer(options: ServerOptions = {}) {
     files,
     password: options.password ?? randomPassword(),
     snapshot: options.snapshot,
+    playsOutsiders: !options.control,
     log: options.quiet ? () => {} : (line) => console.log(line),
   })
 

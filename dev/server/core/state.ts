@@ -9,6 +9,8 @@ export interface StateOptions {
   password: string
   /** File that keeps the named slices from one start to the next; without one, every start has the seed. */
   snapshot?: string
+  /** Plays the people outside the team, such as the support staff. Tests play them by commands instead. */
+  playsOutsiders?: boolean
   log: (line: string) => void
 }
 

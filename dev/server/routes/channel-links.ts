@@ -39,6 +39,7 @@ function redeem(state: State, token: string, platform = 'telegram') {
 }
 
 export default dataPlane(
+  get('/bots/{id}/channel/{platform}', () => ({ id: 'TEMP', channel_type: 'slack', disabled: false })),
   get('/users/me/channel-identities', ({ state, user }) => ({ items: bindingsOf(state, user.id) })),
 
   del('/users/me/channel-identities/{channel_identity_id}', ({ state, user, params }) => {
@@ -51,8 +52,8 @@ export default dataPlane(
   post('/users/me/channel-links', ({ state, user }) => {
     const code = { token: randomBytes(4).toString('hex').toUpperCase(), expiresAt: Date.now() + CODE_VALID_MS }
     codes(state).set(user.id, code)
-    // No platform reaches this server. Tests send the code themselves.
-    if (!state.options.control) state.after(CODE_USED_AFTER_MS, () => redeem(state, code.token))
+    // No platform reaches this server.
+    if (state.options.playsOutsiders) state.after(CODE_USED_AFTER_MS, () => redeem(state, code.token))
     return { token: code.token, expires_at: new Date(code.expiresAt).toISOString() }
   }),
 )

@@ -118,8 +118,7 @@ const create = (call: Call, written: Written) =>
     const ticket = newTicket(team.id, ticketsOf(call).length + 1, subject, customer(user))
     if (earlier) Object.assign(ticket.record, { follow_up_of_ticket_id, follow_up_of_number: earlier.record.number })
     tickets(state).push(ticket)
-    // Tests play the staff themselves.
-    if (!state.options.control) state.after(STAFF_ANSWER_MS, () => answerAsStaff(state, ticket))
+    if (state.options.playsOutsiders) state.after(STAFF_ANSWER_MS, () => answerAsStaff(state, ticket))
     return ticket
   })
 

@@ -1,0 +1,123 @@
+import { toast } from '@tavro/ui'
+import { flushPromises } from '@vue/test-utils'
+import { afterEach, expect, it, vi } from 'vitest'
+import { mountWithAnswers } from '@/lib/answering-server.fixtures'
+import { useTeamStore } from '@/store/team'
+import TeamPeople from './team-people.vue'
+import { useTeamPeople } from './useTeamPeople'
+
+type Answer = object | number
+const MEMBERS = { members: [{ user_id: 'olga', role: 'OWNER' }, { user_id: 'max', role: 'MEMBER' }] }
+const linkOf = (invite_token: string) => ({ invite_link_id: 'link', invite_token })
+const seatsOf = (limit: unknown) => ({ effective_claims: { claims: { 'team.max_seats': limit } } })
+
+afterEach(() => {
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+})
+
+/** Answers by method and the last word of the path. */
+function serve(changes: Record<string, Answer | Promise<Answer>> = {}) {
+  const answers: typeof changes = { 'GET members': MEMBERS, 'GET invitations': {}, ...changes }
+  const calls: string[] = []
+  vi.stubGlobal('fetch', async (url: string, { method = 'GET' }: RequestInit) => {
+    const call = `${method} ${url.split(/[/:]/).at(-1)}`
+    calls.push(call)
+    const answer = (await answers[call]) ?? 404
+    return typeof answer === 'number' ? Response.json({}, { status: answer }) : Response.json(answer)
+  })
+  return { answers, calls }
+}
+
+function held() {
+  let answer!: (value: Answer) => void
+  return { promise: new Promise<Answer>((resolve) => (answer = resolve)), answer }
+}
+
+async function use<Result>(composable: () => Result) {
+  let result!: Result
+  const setup = () => {
+    result = composable()
+    return () => null
+  }
+  await mountWithAnswers({ setup }, {}, {})
+  return result
+}
+const usePeople = () => use(() => useTeamPeople('north', () => true))
+
+it('shows a member the list, and asks for nothing that is the managers’', async () => {
+  const { calls } = serve({ 'GET tavro': seatsOf('5') })
+  const { wrapper } = await mountWithAnswers(TeamPeople, { teamId: 'north', ownRole: 'MEMBER' }, {})
+  expect(wrapper.text()).toContain('Members · 2/5')
+  expect(wrapper.findAll('button')).toEqual([])
+  expect(calls).toEqual(['GET members', 'GET tavro'])
+})
+
+it('does not show a failed read as an empty team', async () => {
+  serve({ 'GET members': 500 })
+  const { wrapper } = await mountWithAnswers(TeamPeople, { teamId: 'north', ownRole: 'OWNER' }, {})
+  expect(wrapper.text()).toContain('Failed to load people')
+  expect(wrapper.text()).not.toMatch(/No members|Members ·/)
+})
+
+it.each<[string, Answer, boolean]>([
+  ['none', 404, true],
+  ['a failure', 500, false],
+  ['a link', linkOf('sent'), false],
+  ['a link whose token is withheld', linkOf(''), false],
+])('when the server answers %s, opening the dialog makes a link: %j, %s', async (_case, answer, makesOne) => {
+  const { calls } = serve({ 'GET invite-link': answer })
+  await (await usePeople()).inviteLink.ensureWorkspaceInviteLink()
+  expect(calls.includes('POST regenerate')).toBe(makesOne)
+})
+
+it('keeps a new link when an older read comes back after it', async () => {
+  const read = held()
+  serve({ 'GET invite-link': read.promise, 'POST regenerate': linkOf('new token') })
+  const { loadWorkspaceData, inviteLink } = await usePeople()
+  const loading = loadWorkspaceData()
+  await inviteLink.regenerateInviteLink()
+  read.answer(linkOf('ended'))
+  await loading
+  expect(inviteLink.url.value).toMatch(/\/invite\/accept\?token=new%20token$/)
+})
+
+it.each([
+  [' ', 5, 'Email is required'],
+  ['a@b', 5, 'Enter a valid email address'],
+  ['a@b.c', 2, 'Seat limit reached (2/2). Upgrade your plan to invite more members.'],
+])('refuses to invite %j with %i seats', async (email, limit, reason) => {
+  const { calls } = serve({ 'GET tavro': seatsOf(limit) })
+  const errors = vi.spyOn(toast, 'error')
+  const people = await usePeople()
+  await people.loadWorkspaceData()
+  expect(await people.submitInvite(email)).toBe(false)
+  expect(errors.mock.calls).toEqual([[reason]])
+  expect(calls).not.toContain('POST invitations')
+})
+
+it('changes a row only when the server agrees', async () => {
+  const { answers } = serve({ 'PATCH max': {}, 'DELETE max': 403 })
+  const { loadWorkspaceData, members, onMemberRoleChange, removeMember } = await usePeople()
+  await loadWorkspaceData()
+  const max = members.value![1]!
+  await onMemberRoleChange(max, 'TEAM_ROLE_ADMIN')
+  await removeMember(max)
+  expect(members.value!.map(({ role }) => role)).toEqual(['OWNER', 'TEAM_ROLE_ADMIN'])
+  answers['DELETE max'] = {}
+  await removeMember(max)
+  expect(members.value).toHaveLength(1)
+})
+
+it('keeps a joined team when a list from before the joining arrives late', async () => {
+  const early = held()
+  const { answers } = serve({ 'GET teams': early.promise })
+  const teams = await use(useTeamStore)
+  void teams.ensureLoaded()
+  await flushPromises()
+  answers['GET teams'] = { teams: [{ team: { team_id: 'north' } }] }
+  const confirming = teams.confirmMembership({ team_id: 'north' })
+  early.answer({ teams: [] })
+  await confirming
+  expect(teams.teams).toHaveLength(1)
+})
