@@ -4,8 +4,10 @@ import { expect, it } from 'vitest'
 import { seriousFindings } from './support/findings'
 import { control, openWorkspace, server } from './support/world'
 
-const button = (scope: Pick<Page, 'getByRole'>, name: string) => scope.getByRole('button', { name, exact: true })
-const callCount = async (call: string) => ((await control('calls', { call })).calls as unknown as unknown[]).length
+const button = (scope: Pick<Page, 'getByRole'>, name: string) =>
+  scope.getByRole('button', { name, exact: true })
+const callCount = async (call: string) =>
+  ((await control('calls', { call })).calls as unknown as unknown[]).length
 
 it('invites a colleague, who joins through the sign-in and is handed the team, though no list reloads', async () => {
   const elena = await openWorkspace({ path: '/settings/people' })
@@ -22,7 +24,9 @@ it('invites a colleague, who joins through the sign-in and is handed the team, t
   expect(page.url()).toBe(`${server.url}/invite/accept`)
   await button(page, 'Sign In').click()
   await expect.poll(() => page.getByRole('textbox').first().inputValue()).toBe('kenji@northwind.test')
-  await page.request.post(`${server.url}/api/v1/auth/login`, { data: { email: 'kenji@northwind.test', password: 'northwind' } })
+  await page.request.post(`${server.url}/api/v1/auth/login`, {
+    data: { email: 'kenji@northwind.test', password: 'northwind' },
+  })
   await page.reload()
   await button(page, 'Accept invitation').click({ trial: true })
   await control('fail', { call: 'GET /api/v1/teams' })

@@ -4,7 +4,8 @@ import { expect, it } from 'vitest'
 import { seriousFindings } from './support/findings'
 import { control, openWorkspace } from './support/world'
 
-const DRAWING = '<svg xmlns="http://www.w3.org/2000/svg" width="90" height="90"><script>window.harmed=1</script></svg>'
+const DRAWING =
+  '<svg xmlns="http://www.w3.org/2000/svg" width="90" height="90"><script>window.harmed=1</script></svg>'
 const FILE = { name: 'screen.svg', mimeType: 'image/svg+xml', buffer: Buffer.from(DRAWING) }
 
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true })
@@ -51,8 +52,12 @@ it('reports a failed reply once, hears from the staff, answers once and resolves
   await button(page, 'Report issue').click()
   await button(page, 'Send feedback').click()
   await page.getByRole('heading', { name: subject }).waitFor()
-  await desk(page).getByText(/^#3 · Open/).waitFor()
-  await desk(page).getByText(/Bot: Mira/).waitFor()
+  await desk(page)
+    .getByText(/^#3 · Open/)
+    .waitFor()
+  await desk(page)
+    .getByText(/Bot: Mira/)
+    .waitFor()
 
   await control('staff', {
     body: [

@@ -16,7 +16,8 @@ beforeEach(() => server.control({ do: 'reseed' }))
 
 test('an owner leaves only when another one stays', async () => {
   const elena = server.as('elena')
-  const leave = async () => (await elena.call('DELETE', `/api/v1/teams/${elena.teamId}/members/${elena.user.id}`)).status
+  const leave = async () =>
+    (await elena.call('DELETE', `/api/v1/teams/${elena.teamId}/members/${elena.user.id}`)).status
   expect(await leave()).toBe(409)
   await server.control({ do: 'team', role: { user: 'amara', role: 'TEAM_ROLE_OWNER' } })
   expect(await leave()).toBe(204)

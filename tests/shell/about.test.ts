@@ -16,7 +16,11 @@ it('checks from the About page, follows the download and restarts from the chip'
     updateFeedUrl: feed.url,
     abilities({ userDataFolder, quit }) {
       writeFileSync(join(userDataFolder, 'desktop-updates.json'), '{"autoUpdate":false}')
-      const updater = new TestUpdater({ folder: userDataFolder, quit, install: (file) => installed.push(file) })
+      const updater = new TestUpdater({
+        folder: userDataFolder,
+        quit,
+        install: (file) => installed.push(file),
+      })
       return { updateClient: createUpdateClient(updater, true) }
     },
   })
@@ -32,9 +36,16 @@ it('checks from the About page, follows the download and restarts from the chip'
   const { page, platform } = shell
   const button = (name: string | RegExp) => page.getByRole('button', { name })
   await page.getByRole('textbox').first().waitFor()
-  await page.evaluate(async (body) => {
-    await fetch('/api/v1/auth/login', { method: 'POST', headers: { 'Content-Type': 'application/json' }, body })
-  }, JSON.stringify({ email: 'elena@northwind.test', password: server.state.options.password }))
+  await page.evaluate(
+    async (body) => {
+      await fetch('/api/v1/auth/login', {
+        method: 'POST',
+        headers: { 'Content-Type': 'application/json' },
+        body,
+      })
+    },
+    JSON.stringify({ email: 'elena@northwind.test', password: server.state.options.password }),
+  )
   await page.goto(`${platform.pageOrigin}/settings/about`)
   await page.getByText('v1.2.3').waitFor()
   await button('Updates').click()

@@ -7,7 +7,13 @@ import { dataPlane, del, get, post, put } from '../core/route'
 import type { State } from '../core/state'
 import { users } from '../world/accounts'
 import { type Bot, permissionsOn } from '../world/bots'
-import { accessOf, CONVERSATIONS, IDENTITIES, type StoredRule } from '../world/channels/access'
+import {
+  accessOf,
+  CONVERSATIONS,
+  IDENTITIES,
+  linkedIdentities,
+  type StoredRule,
+} from '../world/channels/access'
 
 const MANAGE = { needs: 'manage' } as const
 const invalid = (field: string) => new Failure(400, 'request.field_invalid', { field })
@@ -55,8 +61,8 @@ function findRule({ state, bot, params }: Pick<Call, 'state' | 'bot' | 'params'>
 /** Everybody who is linked to a member of this bot, or has an override on it. */
 function managers(state: State, bot: Bot): ChannelManagerEntry[] {
   const { overrides } = accessOf(state, bot)
-  return IDENTITIES.map(({ id, userId = '' }) => {
-    const member = users(state).get(userId)
+  return IDENTITIES.map(({ id }) => {
+    const member = users(state).get(linkedIdentities(state).get(id)?.userId ?? '')
     const permissions = member ? permissionsOn(bot, member) : []
     const inherited = permissions.includes('manage')
     return {

@@ -47,6 +47,7 @@ export default dataPlane(
   get('/webhook-tunnel/status', ({ state }) => tunnel(state)),
   get('/bots/{id}/channels', MANAGE, ({ state, bot }) => ({ items: channelsOf(state, bot) })),
 
+  get('/bots/{id}/channel/{platform}', MANAGE, ownConfig),
   put('/bots/{id}/channel/{platform}', MANAGE, (call) => {
     const { credentials, disabled = false } = call.body('credentials')
     checkCredentials(call.params.platform, credentials)

@@ -89,7 +89,9 @@ function storeOnce(call: Call, written: Written, target: () => Ticket) {
     throw new Failure(400, 'SUPPORT_INVALID_ARGUMENT')
   }
   const key = `${user.id} ${request_id}`
-  const digest = createHash('sha256').update(JSON.stringify([teamId, call.params, written])).digest('hex')
+  const digest = createHash('sha256')
+    .update(JSON.stringify([teamId, call.params, written]))
+    .digest('hex')
   const earlier = requests(state).get(key)
   if (earlier && earlier.digest !== digest) throw new Failure(409, 'SUPPORT_IDEMPOTENCY_PAYLOAD_MISMATCH')
   if (earlier) return { ticket: ticketRecord(ticketOf(call, earlier.ticketId)), message: earlier.message }
@@ -116,7 +118,8 @@ const create = (call: Call, written: Written) =>
       throw new Failure(400, 'SUPPORT_INVALID_ARGUMENT')
     }
     const ticket = newTicket(team.id, ticketsOf(call).length + 1, subject, customer(user))
-    if (earlier) Object.assign(ticket.record, { follow_up_of_ticket_id, follow_up_of_number: earlier.record.number })
+    if (earlier)
+      Object.assign(ticket.record, { follow_up_of_ticket_id, follow_up_of_number: earlier.record.number })
     tickets(state).push(ticket)
     if (state.options.playsOutsiders) state.after(STAFF_ANSWER_MS, () => answerAsStaff(state, ticket))
     return ticket
@@ -156,7 +159,10 @@ export default controlPlane(
   post('/support/tickets/{ticket_id}/messages', (call) => reply(call, fromJson(call))),
   post('/support/tickets/{ticket_id}/messages:upload', async (call) => reply(call, await fromForm(call))),
 
-  post('/support/tickets/{ticket_id}:resolve', transition(['OPEN', 'WAITING_CUSTOMER', 'WAITING_INTERNAL'], 'RESOLVED')),
+  post(
+    '/support/tickets/{ticket_id}:resolve',
+    transition(['OPEN', 'WAITING_CUSTOMER', 'WAITING_INTERNAL'], 'RESOLVED'),
+  ),
   post('/support/tickets/{ticket_id}:reopen', transition(['RESOLVED'], 'OPEN')),
   post('/support/tickets/{ticket_id}:confirm-resolved', transition(['RESOLVED'], 'CLOSED')),
 

@@ -142,7 +142,9 @@ export default controlPlane(
     if (user_id !== call.user.id && !managesTeam(team, call.user)) {
       throw new Failure(403, 'INSUFFICIENT_TEAM_PERMISSIONS')
     }
-    const hasAnotherOwner = [...team.members].some(([id, { role }]) => id !== user_id && role === 'TEAM_ROLE_OWNER')
+    const hasAnotherOwner = [...team.members].some(
+      ([id, { role }]) => id !== user_id && role === 'TEAM_ROLE_OWNER',
+    )
     if (user_id !== call.user.id || !hasAnotherOwner) otherMember(team, user_id)
     team.members.delete(user_id)
   }),

@@ -34,8 +34,21 @@ export const customer = (user?: User): Actor => ({
 
 export const ticketRecord = ({ record, status }: Ticket) => ({ ...record, status: `TICKET_STATUS_${status}` })
 
-export function newTicket(teamId: string, number: number, subject: string, by: Actor, at = daysAgo(0)): Ticket {
-  const record = { ticket_id: randomUUID(), number, subject, requester: by.participant, created_at: at, updated_at: at }
+export function newTicket(
+  teamId: string,
+  number: number,
+  subject: string,
+  by: Actor,
+  at = daysAgo(0),
+): Ticket {
+  const record = {
+    ticket_id: randomUUID(),
+    number,
+    subject,
+    requester: by.participant,
+    created_at: at,
+    updated_at: at,
+  }
   return { teamId, status: 'OPEN', record, timeline: [] }
 }
 
@@ -79,12 +92,15 @@ function seedTickets(state: State): Ticket[] {
 
   const late = newTicket(NORTHWIND, 1, 'The nightly import started an hour late', elena, daysAgo(21))
   addMessage(late, elena, 'Since Sunday, Mira runs the import at three instead of two.', { at: daysAgo(21) })
-  const clocks = 'The schedule ran in `UTC`, so it moved when your clocks changed. Give the bot your **time zone**.'
+  const clocks =
+    'The schedule ran in `UTC`, so it moved when your clocks changed. Give the bot your **time zone**.'
   addMessage(late, STAFF, clocks, { at: daysAgo(20) })
   setStatus(late, STAFF, 'RESOLVED', daysAgo(19))
 
   const upload = newTicket(NORTHWIND, 2, 'Uploading the berth plans stops halfway', tomas, daysAgo(2))
-  addMessage(upload, tomas, 'The folder has about 400 drawings. The upload stops near 200.', { at: daysAgo(2) })
+  addMessage(upload, tomas, 'The folder has about 400 drawings. The upload stops near 200.', {
+    at: daysAgo(2),
+  })
   addMessage(upload, elena, 'Same here, from the office network.', { at: daysAgo(1.8) })
   const question =
     'Thank you both. To narrow it down:\n\n1. Is the disk full? Run this in the terminal:\n\n   ```sh\n   df -h /data\n   ```\n2. Does it stop at the same file each time?'

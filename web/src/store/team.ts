@@ -91,7 +91,9 @@ export const useTeamStore = defineStore('team', () => {
     teams.value = isMine(team.team_id)
       ? teams.value.map((each) => (each.team_id === team.team_id ? { ...each, ...team } : each))
       : [...teams.value, team]
-    await ensureLoaded(true).catch((error: unknown) => console.warn('[team] reading the list again failed', error))
+    await ensureLoaded(true).catch((error: unknown) =>
+      console.warn('[team] reading the list again failed', error),
+    )
   }
 
   async function createTeam({ name, slug = '' }: { name: string; slug?: string }): Promise<TeamSummary> {

@@ -42,7 +42,8 @@ export const useUpdateStore = defineStore('update', () => {
 
   async function checkAtStartup() {
     try {
-      if (await check()) toast.success(renderI18nMessage('about.newVersionAvailable', { version: latestVersion.value }))
+      if (await check())
+        toast.success(renderI18nMessage('about.newVersionAvailable', { version: latestVersion.value }))
     } catch (error) {
       console.warn('[update] the release check failed', error)
     }

@@ -14,7 +14,7 @@ export interface ChannelAccess {
   overrides: Map<string, boolean>
 }
 
-/** `userId` is the team member whom the identity is linked to. */
+/** `userId` is the team member whom the identity is linked to at first. */
 export const IDENTITIES: (ChannelIdentityCandidate & { id: string; userId?: string })[] = [
   {
     id: 'slack-elena',
@@ -40,6 +40,12 @@ export const IDENTITIES: (ChannelIdentityCandidate & { id: string; userId?: stri
   },
   { id: 'discord-lena', display_name: 'lena.k', channel_subject_id: '88120457', channel: 'discord' },
 ]
+
+/** By identity id: the links as they stand now. Members make and end their own on the account page. */
+export const linkedIdentities = slice(
+  'linked-identities',
+  () => new Map(IDENTITIES.filter(({ userId }) => userId).map((identity) => [identity.id, identity])),
+)
 
 export const CONVERSATIONS: ObservedConversation[] = [
   { channel: 'slack', conversation_type: 'group', conversation_id: 'C01OPS', conversation_name: '#port-ops' },

@@ -120,7 +120,14 @@ it('takes the files that fit, and names the others', async () => {
   const { draft, errors } = await start()
   const file = (name: string, size = 1) => Object.defineProperty(new File([], name), 'size', { value: size })
   const limit = 10 * 1024 ** 2
-  draft.attachments.add([file('a', limit), file('x', limit + 1), file('y', limit + 1), file('b'), file('c'), file('d')])
+  draft.attachments.add([
+    file('a', limit),
+    file('x', limit + 1),
+    file('y', limit + 1),
+    file('b'),
+    file('c'),
+    file('d'),
+  ])
   draft.attachments.add([file('e'), file('f')])
   expect(draft.attachments.files.value.map(({ name }) => name).join('')).toBe('abcde')
   expect(errors.mock.calls).toEqual([['x, y are larger than 10 MB'], ['Attach up to 5 files']])

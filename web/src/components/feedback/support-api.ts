@@ -64,8 +64,10 @@ export function createSupportTicket(input: NewSupportTicket, teamId: string) {
   return write(teamId, '/support/tickets', fields, files)
 }
 
-export const appendSupportMessage = ({ ticketId, requestId, body, files }: NewSupportMessage, teamId: string) =>
-  write(teamId, `${ticketPath(ticketId)}/messages`, { request_id: requestId, body }, files)
+export const appendSupportMessage = (
+  { ticketId, requestId, body, files }: NewSupportMessage,
+  teamId: string,
+) => write(teamId, `${ticketPath(ticketId)}/messages`, { request_id: requestId, body }, files)
 
 export const changeSupportTicketStatus = (ticketId: string, action: SupportStatusAction, teamId: string) =>
   write(teamId, `${ticketPath(ticketId)}:${action}`, {})

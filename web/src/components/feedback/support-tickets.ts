@@ -8,13 +8,20 @@ import type { SupportTicket } from './support-types'
 export const SUPPORT_KEY = ['support']
 export const ticketsKey = (teamId: string) => [...SUPPORT_KEY, teamId, 'tickets']
 export const ticketKey = (teamId: string, ticketId: string) => [...SUPPORT_KEY, teamId, 'ticket', ticketId]
-export const timelineKey = (teamId: string, ticketId: string) => [...SUPPORT_KEY, teamId, 'timeline', ticketId]
+export const timelineKey = (teamId: string, ticketId: string) => [
+  ...SUPPORT_KEY,
+  teamId,
+  'timeline',
+  ticketId,
+]
 
 export const cachedTickets = (cache: QueryCache, teamId: string) =>
   cache.getQueryData<SupportTicket[]>(ticketsKey(teamId))
 
 export function replaceListedTicket(cache: QueryCache, teamId: string, ticket: SupportTicket) {
-  const list = cachedTickets(cache, teamId)?.map((each) => (each.ticket_id === ticket.ticket_id ? ticket : each))
+  const list = cachedTickets(cache, teamId)?.map((each) =>
+    each.ticket_id === ticket.ticket_id ? ticket : each,
+  )
   if (list) cache.setQueryData(ticketsKey(teamId), list)
 }
 

@@ -35,7 +35,9 @@ it.each([
   ['dev', 'v1.4.0', false],
   ['1.4.0', 'nightly', false],
 ])('server %s and release %s: an update is %s', async (server, tag_name, hasUpdate) => {
-  const { update, fetch } = releaseCheck(server, () => Response.json({ tag_name, html_url: 'javascript:alert(1)' }))
+  const { update, fetch } = releaseCheck(server, () =>
+    Response.json({ tag_name, html_url: 'javascript:alert(1)' }),
+  )
   expect(await Promise.all([update.check(), update.check()])).toEqual([hasUpdate, false])
   expect(fetch).toHaveBeenCalledOnce()
   expect(update.releaseUrl).toBe(`${REPOSITORY_URL}/releases/latest`)

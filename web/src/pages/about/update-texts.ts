@@ -14,11 +14,19 @@ export interface UpdateTexts {
 
 export function updateTexts(state: DesktopUpdateState | undefined, translate: Translate): UpdateTexts {
   const t = (key: string, values = {}) => translate(`about.${key}`, values)
-  const busy = (label: string, description: string) => ({ label, description, action: description, isBusy: true })
+  const busy = (label: string, description: string) => ({
+    label,
+    description,
+    action: description,
+    isBusy: true,
+  })
 
   switch (state?.status) {
     case 'checking':
-      return busy(t('currentVersion', { version: formatVersionLabel(state.currentVersion) || '—' }), t('checking'))
+      return busy(
+        t('currentVersion', { version: formatVersionLabel(state.currentVersion) || '—' }),
+        t('checking'),
+      )
     case 'up-to-date':
       return { label: t('upToDate'), action: t('checkForUpdates') }
     case 'downloading':

@@ -7,7 +7,12 @@ import TeamPeople from './team-people.vue'
 import { useTeamPeople } from './useTeamPeople'
 
 type Answer = object | number
-const MEMBERS = { members: [{ user_id: 'olga', role: 'OWNER' }, { user_id: 'max', role: 'MEMBER' }] }
+const MEMBERS = {
+  members: [
+    { user_id: 'olga', role: 'OWNER' },
+    { user_id: 'max', role: 'MEMBER' },
+  ],
+}
 const linkOf = (invite_token: string) => ({ invite_link_id: 'link', invite_token })
 const seatsOf = (limit: unknown) => ({ effective_claims: { claims: { 'team.max_seats': limit } } })
 

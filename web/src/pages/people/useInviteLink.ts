@@ -42,7 +42,10 @@ export function useInviteLink(teamId: string) {
   /** Asks first: the page's own read may have failed, or a colleague may have made a link since. */
   async function ensureWorkspaceInviteLink() {
     if (url.value) return
-    await mutate('generate', async () => (await getTeamInviteLink(teamId)) ?? regenerateTeamInviteLink(teamId))
+    await mutate(
+      'generate',
+      async () => (await getTeamInviteLink(teamId)) ?? regenerateTeamInviteLink(teamId),
+    )
   }
 
   async function regenerateInviteLink() {

@@ -86,11 +86,14 @@ export function useTeamPeople(teamId: string, canManage: () => boolean) {
 
   async function onMemberRoleChange({ user_id, role: former }: TeamMember, value: unknown) {
     const chosen = normalizeTeamRole(value)
-    if ((chosen !== TEAM_ROLE_MEMBER && chosen !== TEAM_ROLE_ADMIN) || chosen === normalizeTeamRole(former)) return
+    if ((chosen !== TEAM_ROLE_MEMBER && chosen !== TEAM_ROLE_ADMIN) || chosen === normalizeTeamRole(former))
+      return
     await change(user_id, 'roleUpdate', async () => {
       const answered = normalizeTeamRole((await updateTeamMemberRole(teamId, user_id, chosen))?.role)
       const role = answered === TEAM_ROLE_UNSPECIFIED ? chosen : answered
-      members.value = members.value?.map((member) => (member.user_id === user_id ? { ...member, role } : member))
+      members.value = members.value?.map((member) =>
+        member.user_id === user_id ? { ...member, role } : member,
+      )
     })
   }
 

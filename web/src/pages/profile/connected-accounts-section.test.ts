@@ -24,12 +24,18 @@ async function start(changes: Answers = {}) {
     [CHANNEL]: { disabled: false },
     'GET /bots': { items: [{ id: 'atlas' }] },
     'GET /channels': [{ type: 'web', configless: true }, { type: 'slack' }],
-    'POST /users/me/channel-links': { token: 'C0DE', expires_at: new Date(Date.now() + 90_000).toISOString() },
+    'POST /users/me/channel-links': {
+      token: 'C0DE',
+      expires_at: new Date(Date.now() + 90_000).toISOString(),
+    },
     ...changes,
   }
   const { wrapper, calls } = await mountWithAnswers(ConnectedAccountsSection, {}, answers)
   async function issue() {
-    await wrapper.findAll('button').find((button) => button.text() === 'Get Link Code')!.trigger('click')
+    await wrapper
+      .findAll('button')
+      .find((button) => button.text() === 'Get Link Code')!
+      .trigger('click')
     await flushPromises()
   }
   async function wait(seconds: number) {

@@ -18,7 +18,9 @@ export async function hasLinkableBot(signal?: AbortSignal): Promise<boolean> {
       platforms.map((platform) => getBotsByIdChannelByPlatform({ path: { id, platform }, signal })),
     )
     if (answers.some(({ data }) => data && !data.disabled)) return true
-    failure ??= answers.find(({ error, response }) => error && !NO_CHANNEL_STATUSES.includes(response?.status ?? 0))?.error
+    failure ??= answers.find(
+      ({ error, response }) => error && !NO_CHANNEL_STATUSES.includes(response?.status ?? 0),
+    )?.error
   }
   // One unanswered question might have been the yes.
   if (failure) throw failure

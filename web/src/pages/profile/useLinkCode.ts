@@ -28,7 +28,9 @@ export function useLinkCode(identities: Pick<UseQueryReturn<List>, 'data' | 'isL
   const isExpired = computed(() => !!code.value && nowMs.value >= code.value.expiresAtMs)
   const countdown = computed(() => {
     const seconds = Math.ceil(Math.max(0, (code.value?.expiresAtMs ?? Infinity) - nowMs.value) / 1000)
-    return Number.isFinite(seconds) ? `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}` : ''
+    return Number.isFinite(seconds)
+      ? `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`
+      : ''
   })
 
   function tick() {

@@ -8,7 +8,9 @@ function start() {
   const saves = useOverlappingSaves({
     initial: 'old',
     send: (value) =>
-      new Promise<string>((resolve, reject) => answers.set(value, (isStored) => (isStored ? resolve : reject)(value))),
+      new Promise<string>((resolve, reject) =>
+        answers.set(value, (isStored) => (isStored ? resolve : reject)(value)),
+      ),
     onFailure: (error) => failures.push(error),
   })
   return { ...saves, answers, failures }

@@ -53,7 +53,10 @@ export function useTicketDraft(bots: Readonly<Ref<readonly Bot[]>>) {
   )
   const isTooLong = computed(() => wasRefused.value && isBodyTooLong(fullBody.value))
   const canSend = computed(
-    () => !isSending.value && !!subject.value.trim() && (!!body.value.trim() || attachments.items.value.length > 0),
+    () =>
+      !isSending.value &&
+      !!subject.value.trim() &&
+      (!!body.value.trim() || attachments.items.value.length > 0),
   )
 
   const hasChoices = () => attachments.items.value.length > 0 || !!followUp.value || isBotPicked

@@ -27,12 +27,20 @@ function timelineOf(script: string): SupportTimelineEntry[] {
 it.each([
   ['staff RESOLVED, me CLOSED', ['Tavro Support marked this as resolved, then you closed this ticket']],
   ['me RESOLVED, me CLOSED', ['You marked this as resolved, then closed it']],
-  ['staff RESOLVED, me OPEN, staff WAITING_CUSTOMER, staff RESOLVED', ['Tavro Support marked this as resolved']],
+  [
+    'staff RESOLVED, me OPEN, staff WAITING_CUSTOMER, staff RESOLVED',
+    ['Tavro Support marked this as resolved'],
+  ],
   ['kim RESOLVED, namesake CLOSED', ['Kim marked this as resolved, then Kim closed this ticket']],
   ['staff WAITING_INTERNAL, staff OPEN', []],
-  ['gone CLOSED, message, staff OPEN', ['Former member closed this ticket', 'message', 'Tavro Support reopened this ticket']],
+  [
+    'gone CLOSED, message, staff OPEN',
+    ['Former member closed this ticket', 'message', 'Tavro Support reopened this ticket'],
+  ],
 ])('tells %s', async (script, told) => {
   await i18nReady
   const rows = threadRows(timelineOf(script), 'me')
-  expect(rows.map((row) => (row.kind === 'message' ? 'message' : milestonesText(row.steps, i18n.global.t)))).toEqual(told)
+  expect(
+    rows.map((row) => (row.kind === 'message' ? 'message' : milestonesText(row.steps, i18n.global.t))),
+  ).toEqual(told)
 })

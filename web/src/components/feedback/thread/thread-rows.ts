@@ -27,7 +27,11 @@ export function threadRows(timeline: readonly SupportTimelineEntry[], selfUserId
     }
     const milestone = event && statusMilestone(event)
     if (!milestone) continue
-    const step = { milestone, speaker: speakerOf(event.actor_kind, event.actor, selfUserId), at: event.created_at }
+    const step = {
+      milestone,
+      speaker: speakerOf(event.actor_kind, event.actor, selfUserId),
+      at: event.created_at,
+    }
     const last = rows.at(-1)
     if (last?.kind === 'milestones') last.steps.push(step)
     else rows.push({ kind: 'milestones', key: event.ticket_event_id, steps: [step] })

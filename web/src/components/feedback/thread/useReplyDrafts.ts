@@ -23,7 +23,9 @@ export function useReplyDrafts() {
     const attachments = useDraftAttachments()
     const holder = createIdempotencyKey()
     const isSending = ref(false)
-    const canSend = computed(() => !isSending.value && (!!text.value.trim() || attachments.items.value.length > 0))
+    const canSend = computed(
+      () => !isSending.value && (!!text.value.trim() || attachments.items.value.length > 0),
+    )
 
     /** Resolves to whether the reply has arrived. */
     async function send(): Promise<boolean> {
