@@ -36,3 +36,12 @@ it.each(['appearance', 'keyboard'])('holds for the settings of %s', async (name)
   await page.getByRole('heading', { level: 1 }).first().waitFor()
   await expectAccessible(page)
 })
+
+it.each([
+  ['people', 'Amara Okafor'],
+  ['profile', 'Link another account'],
+])('holds for the settings of %s, once they are read', async (name, text) => {
+  const page = await openWorkspace({ path: `/settings/${name}` })
+  await page.getByText(text).waitFor()
+  await expectAccessible(page)
+})

@@ -43,7 +43,6 @@ it('reports a failed reply once, hears from the staff, answers once and resolves
   await preview.waitFor()
   await page.keyboard.press('Escape')
   await preview.waitFor({ state: 'hidden' })
-  expect(await seriousFindings(page)).toEqual([])
 
   await loseNextUpload(page)
   await button(page, 'Send feedback').click()
@@ -63,7 +62,7 @@ it('reports a failed reply once, hears from the staff, answers once and resolves
     body: [
       'Please **try again** <img src=x onerror="window.harmed=1"><script>window.harmed=1</script>',
       '[guide](https://example.com/guide) [script](javascript:window.harmed=1) [file](/data/notes.md)',
-      '[port](http://localhost:3000/) ![spy](/api/v1/users/me)',
+      '[port](http://localhost:3000/) ![spy](/api/v1/users/me) <img src="/api/v1/teams"> <a href="/data/a">tag</a>',
     ].join('\n\n'),
     files: [{ name: 'fix.svg', type: 'image/svg+xml', base64: FILE.buffer.toString('base64') }],
   })

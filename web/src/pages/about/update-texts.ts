@@ -1,7 +1,7 @@
 import type { DesktopUpdateState } from '@shared/updates'
 import { formatVersionLabel, normalizeVersion } from '@/utils/version'
 
-type Translate = (key: string, values: Record<string, string | number>) => string
+type Translate = (key: string, values?: Record<string, string | number>) => string
 
 export interface UpdateTexts {
   /** Without one there is no status row. */
@@ -12,8 +12,7 @@ export interface UpdateTexts {
   isBusy?: boolean
 }
 
-export function updateTexts(state: DesktopUpdateState | undefined, translate: Translate): UpdateTexts {
-  const t = (key: string, values = {}) => translate(`about.${key}`, values)
+export function updateTexts(state: DesktopUpdateState | undefined, t: Translate): UpdateTexts {
   const busy = (label: string, description: string) => ({
     label,
     description,
@@ -24,29 +23,29 @@ export function updateTexts(state: DesktopUpdateState | undefined, translate: Tr
   switch (state?.status) {
     case 'checking':
       return busy(
-        t('currentVersion', { version: formatVersionLabel(state.currentVersion) || '—' }),
-        t('checking'),
+        t('about.currentVersion', { version: formatVersionLabel(state.currentVersion) || '—' }),
+        t('about.checking'),
       )
     case 'up-to-date':
-      return { label: t('upToDate'), action: t('checkForUpdates') }
+      return { label: t('about.upToDate'), action: t('about.checkForUpdates') }
     case 'downloading':
       return busy(
-        t('updatingVersion', { version: normalizeVersion(state.latestVersion) || '—' }),
-        state.progress == null ? t('preparingUpdate') : t('downloadingUpdate', { progress: state.progress }),
+        t('about.updatingVersion', { version: normalizeVersion(state.latestVersion) || '—' }),
+        state.progress == null ? t('about.preparingUpdate') : t('about.downloadingUpdate', { progress: state.progress }),
       )
     case 'downloaded':
       return {
-        label: t('readyToRestart'),
-        description: t(state.autoUpdate ? 'desktopUpdateDownloadedDesc' : 'updateReadyPaused'),
-        action: t('restartToUpdate'),
+        label: t('about.readyToRestart'),
+        description: t(state.autoUpdate ? 'about.desktopUpdateDownloadedDesc' : 'about.updateReadyPaused'),
+        action: t('about.restartToUpdate'),
       }
     case 'installing':
-      return busy(t('applyingUpdate'), t('installingUpdate'))
+      return busy(t('about.applyingUpdate'), t('about.installingUpdate'))
     case 'error':
-      return { label: t('desktopUpdateFailed'), action: t('retryUpdate') }
+      return { label: t('about.desktopUpdateFailed'), action: t('about.retryUpdate') }
     case 'unavailable':
-      return { label: t('desktopUpdatesUnavailable'), description: t('desktopUpdatesUnavailableDesc') }
+      return { label: t('about.desktopUpdatesUnavailable'), description: t('about.desktopUpdatesUnavailableDesc') }
     default:
-      return { action: t('checkForUpdates') }
+      return { action: t('about.checkForUpdates') }
   }
 }

@@ -74,12 +74,12 @@ export function useTeamPeople(teamId: string, canManage: () => boolean) {
     }
   }
 
-  async function change(id: string, textKey: string, work: () => Promise<void>) {
+  async function change(id: string, successKey: string, failureKey: string, work: () => Promise<void>) {
     if (busyIds.has(id)) return
     busyIds.add(id)
     await run(work, {
-      onSuccess: () => toast.success(t(`people.${textKey}Success`)),
-      fallbackMessage: t(`people.${textKey}Failed`),
+      onSuccess: () => toast.success(t(successKey)),
+      fallbackMessage: t(failureKey),
     })
     busyIds.delete(id)
   }
@@ -88,7 +88,7 @@ export function useTeamPeople(teamId: string, canManage: () => boolean) {
     const chosen = normalizeTeamRole(value)
     if ((chosen !== TEAM_ROLE_MEMBER && chosen !== TEAM_ROLE_ADMIN) || chosen === normalizeTeamRole(former))
       return
-    await change(user_id, 'roleUpdate', async () => {
+    await change(user_id, 'people.roleUpdateSuccess', 'people.roleUpdateFailed', async () => {
       const answered = normalizeTeamRole((await updateTeamMemberRole(teamId, user_id, chosen))?.role)
       const role = answered === TEAM_ROLE_UNSPECIFIED ? chosen : answered
       members.value = members.value?.map((member) =>
@@ -98,13 +98,13 @@ export function useTeamPeople(teamId: string, canManage: () => boolean) {
   }
 
   const removeMember = ({ user_id }: TeamMember) =>
-    change(user_id, 'remove', async () => {
+    change(user_id, 'people.removeSuccess', 'people.removeFailed', async () => {
       await removeTeamMember(teamId, user_id)
       members.value = members.value?.filter((member) => member.user_id !== user_id)
     })
 
   const cancelInvitation = ({ invitation_id }: TeamInvitation) =>
-    change(invitation_id, 'cancelInvitation', async () => {
+    change(invitation_id, 'people.cancelInvitationSuccess', 'people.cancelInvitationFailed', async () => {
       await cancelTeamInvitation(teamId, invitation_id)
       invitations.value = invitations.value.filter((invitation) => invitation.invitation_id !== invitation_id)
     })
