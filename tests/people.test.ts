@@ -52,7 +52,9 @@ it('invites a colleague, who joins through the sign-in and is handed the team, t
 it('keeps a link that a colleague made after the page was read', async () => {
   const page = await openWorkspace({ path: '/settings/people' })
   await page.getByText('Members · 3/10').waitFor()
-  const made = await page.request.post(`${server.url}/api/v1/teams/${NORTHWIND}/invite-link:regenerate`, { data: {} })
+  const made = await page.request.post(`${server.url}/api/v1/teams/${NORTHWIND}/invite-link:regenerate`, {
+    data: {},
+  })
   const sentOut: string = (await made.json()).invite_link.invite_token
 
   await control('fail', { call: 'GET /api/v1/teams/*/invite-link' })

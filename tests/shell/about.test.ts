@@ -33,8 +33,18 @@ it('checks from the About page, follows the download and restarts from the chip'
     feed.download = (response) => resolve(() => response.end(feed.build))
   })
 
-  const { page, platform } = shell
+  const { page } = shell
   const button = (name: string | RegExp) => page.getByRole('button', { name })
+  async function closeDialog(name: string) {
+    const dialog = page.getByRole('dialog', { name })
+    await dialog.getByRole('button', { name: 'Close' }).click()
+    await dialog.waitFor({ state: 'hidden' })
+  }
+  async function backToChat() {
+    await closeDialog('Updates')
+    await page.getByRole('button', { name: 'Settings', exact: true }).click()
+  }
+
   await page.getByRole('textbox').first().waitFor()
   await page.evaluate(
     async (body) => {
@@ -46,22 +56,25 @@ it('checks from the About page, follows the download and restarts from the chip'
     },
     JSON.stringify({ email: 'elena@northwind.test', password: server.state.options.password }),
   )
-  await page.goto(`${platform.pageOrigin}/settings/about`)
+  await page.reload()
+  await button(/Elena Krüger/).click()
+  await page.getByRole('menuitem', { name: 'Support' }).click()
+  await page.getByRole('menuitem', { name: 'About' }).click({ steps: 10 })
   await page.getByText('v1.2.3').waitFor()
   await button('Updates').click()
   await button('Check for updates').click()
   await page.getByRole('status').getByText('Updating to v2.0.0').waitFor()
-  expect(page.url()).toMatch(/\/settings\/about\?updates=1$/)
 
-  await page.goto(platform.pageOrigin)
+  await backToChat()
   await button(/^Preparing update|^Downloading/).click()
   const finishDownload = await download
   finishDownload()
   await page.getByText('Ready. Restart to install; automatic installation is off.').waitFor()
   await button('Release Notes').click()
   await page.getByText('Faster.').waitFor()
+  await closeDialog('Release Notes')
 
-  await page.goto(platform.pageOrigin)
+  await backToChat()
   // The window may be gone before the click has reported back.
   await Promise.allSettled([button('Restart to Update').click()])
   await expect.poll(() => installed, { timeout: 20_000 }).toHaveLength(1)

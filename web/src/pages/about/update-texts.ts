@@ -31,7 +31,9 @@ export function updateTexts(state: DesktopUpdateState | undefined, t: Translate)
     case 'downloading':
       return busy(
         t('about.updatingVersion', { version: normalizeVersion(state.latestVersion) || '—' }),
-        state.progress == null ? t('about.preparingUpdate') : t('about.downloadingUpdate', { progress: state.progress }),
+        state.progress == null
+          ? t('about.preparingUpdate')
+          : t('about.downloadingUpdate', { progress: state.progress }),
       )
     case 'downloaded':
       return {
@@ -44,7 +46,10 @@ export function updateTexts(state: DesktopUpdateState | undefined, t: Translate)
     case 'error':
       return { label: t('about.desktopUpdateFailed'), action: t('about.retryUpdate') }
     case 'unavailable':
-      return { label: t('about.desktopUpdatesUnavailable'), description: t('about.desktopUpdatesUnavailableDesc') }
+      return {
+        label: t('about.desktopUpdatesUnavailable'),
+        description: t('about.desktopUpdatesUnavailableDesc'),
+      }
     default:
       return { action: t('about.checkForUpdates') }
   }
