@@ -24,14 +24,12 @@ afterEach(() => {
 })
 
 const create = (fields: ScheduleCreation = {}, user = 'elena') =>
-  server
-    .as(user)
-    .call<{ id: string; code?: string }>('POST', PATH, {
-      name: 'Noon',
-      command: 'hello',
-      pattern: '0 12 * * *',
-      ...fields,
-    })
+  server.as(user).call<{ id: string; code?: string }>('POST', PATH, {
+    name: 'Noon',
+    command: 'hello',
+    pattern: '0 12 * * *',
+    ...fields,
+  })
 const startedAt = async (at: string) => (await server.control({ do: 'schedule-time', at })).started
 
 async function endedRun(id: string) {

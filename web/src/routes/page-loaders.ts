@@ -1,7 +1,6 @@
-/** Where each screen's code lives. A screen that is not built yet shows the shared page that says so. */
+/** Where each screen's code lives. */
 import { withStylesheetRecovery } from '@/lib/chunk-load-error'
 
-const notBuilt = () => import('@/pages/not-built/index.vue')
 const page = withStylesheetRecovery
 
 /** The chat workspace: the largest chunk, and the first to be warmed in idle time. */
