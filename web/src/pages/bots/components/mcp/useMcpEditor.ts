@@ -61,6 +61,7 @@ export function useMcpEditor({
     })
     savedSnapshot.value = draft
     toast.success(t('mcp.createSuccess'))
+    onChanged()
     onCreated(data.id)
   }
 
@@ -110,6 +111,7 @@ export function useMcpEditor({
     try {
       await deleteBotsByBotIdMcpById({ path, throwOnError: true })
       toast.success(t('mcp.deleteSuccess'))
+      onChanged()
       onDeleted()
     } catch (error) {
       toast.error(t('mcp.deleteFailed'), apiErrorToastOptions(error))

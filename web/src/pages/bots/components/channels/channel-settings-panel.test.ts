@@ -1,0 +1,73 @@
+import type { ChannelConfigField } from '@tavro/sdk'
+import { toast } from '@tavro/ui'
+import { DOMWrapper, flushPromises } from '@vue/test-utils'
+import { afterEach, expect, it, vi } from 'vitest'
+import { type Answers, mountWithAnswers } from '@/lib/answering-server.fixtures'
+import { credentialsToSend, firstMissingField, orderedFields } from './channel-form'
+import ChannelSettingsPanel from './channel-settings-panel.vue'
+
+const page = new DOMWrapper(document.body)
+const button = (name: string) => page.findAll('button').find((each) => each.text() === name)!
+const tokenField = () => page.get<HTMLInputElement>('#channel-field-token')
+const shownAddress = () => page.get<HTMLInputElement>('input[readonly]').element.value
+const FIELDS = { token: { type: 'secret', required: true }, inbound_mode: {}, encrypt_key: {} }
+const metaOf = (type: string, fields: Record<string, ChannelConfigField> = FIELDS) => ({ type, config_schema: { fields } })
+const item = (type: string, credentials?: object) => ({ meta: metaOf(type), config: { id: 'c 1', credentials }, configured: true })
+const open = (channelItem: object, answers: Answers = {}) => mountWithAnswers(ChannelSettingsPanel, { botId: 'b', channelItem }, answers)
+
+afterEach(() => vi.restoreAllMocks())
+
+it('orders required fields first, then by their order and key, without the state keys', () => {
+  const fields = { z: {}, a: {}, second: { order: 2 }, first: { order: 1 }, must: { required: true }, status: {} }
+  expect(orderedFields(metaOf('x', fields)).map(({ key }) => key)).toEqual(['must', 'first', 'second', 'a', 'z'])
+})
+
+it('sends false and 0, but does not let them fill a required field', () => {
+  expect(credentialsToSend({ a: '', b: undefined, c: false, d: 0 })).toStrictEqual({ c: false, d: 0 })
+  const missing = [' ', false, 0, 'x'].map((a) => firstMissingField([{ key: 'a', required: true }], { a })?.key)
+  expect(missing).toEqual(['a', 'a', 'a', undefined])
+})
+
+it('keeps what is typed during a save unsaved, also over the refetch', async () => {
+  let answer = (_config: object) => {}
+  const saving = new Promise<object>((resolve) => (answer = resolve))
+  const { wrapper } = await open(item('slack', { token: 'old' }), { 'PUT /bots/b/channel/slack': saving })
+  expect(button('Save Settings').element.disabled).toBe(true)
+  await tokenField().setValue('sent')
+  await button('Save Settings').trigger('click')
+  await tokenField().setValue('typed later')
+  answer({ id: 'c 1' })
+  await vi.waitFor(() => expect(wrapper.emitted('saved')).toHaveLength(1))
+  await wrapper.setProps({ channelItem: item('slack', { token: 'sent' }) })
+  expect(tokenField().element.value).toBe('typed later')
+  expect(wrapper.text()).toContain('Unsaved')
+})
+
+it('offers no action until the credentials have arrived', async () => {
+  const { wrapper } = await open(item('slack'))
+  expect(wrapper.findAll('button').every(({ element }) => element.disabled)).toBe(true)
+  await wrapper.setProps({ channelItem: item('slack', { token: 'late' }) })
+  expect(tokenField().element.value).toBe('late')
+})
+
+it('shows a whole callback address, and saves no Feishu webhook without a secret', async () => {
+  const refusal = vi.spyOn(toast, 'error')
+  const { calls } = await open(item('feishu', { token: 't', inbound_mode: ' Webhook' }))
+  expect(shownAddress()).toBe(`${location.origin}/api/tavro/channels/feishu/webhook/c%201`)
+  await tokenField().setValue('other')
+  await button('Save Settings').trigger('click')
+  await flushPromises()
+  expect(refusal).toHaveBeenCalledWith(expect.stringContaining('Encrypt Key'))
+  expect(calls).toEqual([])
+})
+
+it.each([
+  [{ enabled: true, status: 'starting' }, 'Creating a Cloudflare Quick Tunnel'],
+  [{ enabled: true, status: 'ready' }, 'Tunnel is unavailable'],
+  [{ status: 'ready', public_base_url: 'https://10.0.0.1' }, 'must be a public HTTPS origin without'],
+  [503, 'TAVRO_WEBHOOK_PUBLIC_BASE_URL'],
+])('gives LINE no address, and says why, when the tunnel is %j', async (tunnel, warning) => {
+  const { wrapper } = await open(item('line', { token: 't' }), { 'GET /webhook-tunnel/status': tunnel })
+  await vi.waitFor(() => expect(wrapper.get('[role=status]').text()).toContain(warning))
+  expect(wrapper.find('input[readonly]').exists()).toBe(false)
+})
