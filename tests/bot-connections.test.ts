@@ -11,7 +11,8 @@ import { mcpServersOf } from '../dev/server/world/mcp'
 import { workspacePath } from '../dev/server/world/workspace'
 import { control, openWorkspace, server } from './support/world'
 
-const button = (scope: Page | Locator, name: string | RegExp) => scope.getByRole('button', { name, exact: true })
+const button = (scope: Page | Locator, name: string | RegExp) =>
+  scope.getByRole('button', { name, exact: true })
 const text = (page: Page, wanted: string) => page.getByText(wanted, { exact: true })
 const openTab = (tab: string) => openWorkspace({ path: `/settings/bots/atlas?tab=${tab}` })
 const atlas = () => bots(server.state).get(botIds.atlas)!
@@ -77,10 +78,10 @@ it('creates an MCP server, and calls it authorized only after a sign-in', async 
     const [popup] = await Promise.all([page.waitForEvent('popup'), button(page, 'Authorize').click()])
     // After a sign-in the popup closes itself, maybe before the click has been reported.
     await button(popup, answer)
-.click()
-.catch((error: unknown) => {
-if (!popup.isClosed()) throw error
-})
+      .click()
+      .catch((error: unknown) => {
+        if (!popup.isClosed()) throw error
+      })
   }
   await button(page, 'Authorize').click()
   await page.getByPlaceholder('OAuth App Client ID').fill('northwind')
@@ -117,10 +118,16 @@ it('switches all rules of a person together, keeps their notes, and tells who el
 
   await chatOf('Ruth Okafor', true).click()
   await chatOf('Ruth Okafor', false).waitFor()
-  expect(ruth()).toMatchObject([{ enabled: false, description: 'Customs broker, until the audit ends' }, { enabled: false }])
+  expect(ruth()).toMatchObject([
+    { enabled: false, description: 'Customs broker, until the audit ends' },
+    { enabled: false },
+  ])
 
   await button(page, /Advanced rules/).click()
   await button(page, 'Add to Whitelist').click()
+  await page.getByRole('combobox', { name: 'Platform' }).click()
+  await page.getByRole('option', { name: 'Telegram' }).click()
+  await button(page, 'All Platforms').click()
   await page.getByRole('dialog').getByText('DMs').click()
   await button(page, 'Save and Enable').click()
   await page.getByRole('group', { name: 'Everyone' }).waitFor()
@@ -147,7 +154,9 @@ it('exports a bot and brings it back once, past a broken, a foreign and a locked
     credentials: channelsOf(state, bot).map(({ credentials }) => credentials),
     servers: mcpServersOf(state, bot).map(({ input }) => input),
     rules: accessOf(state, bot).rules.map(({ id: _id, ...rule }) => rule),
-    chats: [...chats(state).values()].filter(({ record }) => record.bot_id === bot.id).map(({ record }) => record.title),
+    chats: [...chats(state).values()]
+      .filter(({ record }) => record.bot_id === bot.id)
+      .map(({ record }) => record.title),
   })
   writeFileSync(workspacePath(state, atlas(), 'note.txt'), 'Berth 7 is closed')
   const before = holdings(atlas())
@@ -163,7 +172,10 @@ it('exports a bot and brings it back once, past a broken, a foreign and a locked
   await page.waitForURL(/settings\/bots$/)
 
   async function choose(buffer: Buffer) {
-    const [chooser] = await Promise.all([page.waitForEvent('filechooser'), button(page, /Click to select/).click()])
+    const [chooser] = await Promise.all([
+      page.waitForEvent('filechooser'),
+      button(page, /Click to select/).click(),
+    ])
     await chooser.setFiles({ name: 'atlas.tavro.zip', mimeType: 'application/zip', buffer })
   }
   await button(page, 'Import Bot').first().press('Enter')

@@ -5,7 +5,9 @@ import { buildMemberRows, type MemberSources } from './member-rows'
 
 const rule = (fields: Partial<AclRule>): AclRule => ({ id: 'r', enabled: true, effect: 'allow', ...fields })
 const ana = { channel_identity_id: 'ana' }
-const inKind = (conversation_type: string, conversation_id?: string) => ({ source_scope: { conversation_type, conversation_id } })
+const inKind = (conversation_type: string, conversation_id?: string) => ({
+  source_scope: { conversation_type, conversation_id },
+})
 const ops = { subject_channel_type: 'slack', ...inKind('group', 'C1') }
 const rowsOf = (sources: Partial<MemberSources>) =>
   buildMemberRows({ listEffect: 'allow', rules: [], managers: [], adding: [], candidates: [], ...sources })
@@ -20,7 +22,9 @@ it.each([
   ['allow', ana, 'everyone everyone everyone'],
 ] as const)('sums up "%s" with %j', (defaultEffect, fields, verdicts) => {
   const kinds = ['private', 'group', 'thread']
-  expect(kinds.map((kind) => effectiveAccessFor(kind, defaultEffect, [rule(fields)])).join(' ')).toBe(verdicts)
+  expect(kinds.map((kind) => effectiveAccessFor(kind, defaultEffect, [rule(fields)])).join(' ')).toBe(
+    verdicts,
+  )
 })
 
 it.each([
@@ -58,9 +62,19 @@ it('takes from the candidates only the names that are missing', () => {
 
 it('keeps every other field when a rule is switched or edited', () => {
   const source_scope = { conversation_type: 'thread', conversation_id: 'C1', thread_id: 'T7' }
-  const fields = { effect: 'allow', ...ana, subject_channel_type: 'slack', source_scope, description: 'Audit' } as const
+  const fields = {
+    effect: 'allow',
+    ...ana,
+    subject_channel_type: 'slack',
+    source_scope,
+    description: 'Audit',
+  } as const
   const stored = rule({ ...fields, source_conversation_name: 'Ops' })
   expect(switchedRule(stored, false)).toEqual({ ...fields, enabled: false })
-  expect(ruleBodyOf({ ...ruleFormOf(stored), description: 'New' }, 'allow')).toEqual({ ...fields, enabled: true, description: 'New' })
+  expect(ruleBodyOf({ ...ruleFormOf(stored), description: 'New' }, 'allow')).toEqual({
+    ...fields,
+    enabled: true,
+    description: 'New',
+  })
   expect(ruleScopeDetail(stored)).toBe('Ops (C1) · thread:T7')
 })

@@ -11,20 +11,43 @@ const button = (name: string) => page.findAll('button').find((each) => each.text
 const tokenField = () => page.get<HTMLInputElement>('#channel-field-token')
 const shownAddress = () => page.get<HTMLInputElement>('input[readonly]').element.value
 const FIELDS = { token: { type: 'secret', required: true }, inbound_mode: {}, encrypt_key: {} }
-const metaOf = (type: string, fields: Record<string, ChannelConfigField> = FIELDS) => ({ type, config_schema: { fields } })
-const item = (type: string, credentials?: object) => ({ meta: metaOf(type), config: { id: 'c 1', credentials }, configured: true })
-const open = (channelItem: object, answers: Answers = {}) => mountWithAnswers(ChannelSettingsPanel, { botId: 'b', channelItem }, answers)
+const metaOf = (type: string, fields: Record<string, ChannelConfigField> = FIELDS) => ({
+  type,
+  config_schema: { fields },
+})
+const item = (type: string, credentials?: object) => ({
+  meta: metaOf(type),
+  config: { id: 'c 1', credentials },
+  configured: true,
+})
+const open = (channelItem: object, answers: Answers = {}) =>
+  mountWithAnswers(ChannelSettingsPanel, { botId: 'b', channelItem }, answers)
 
 afterEach(() => vi.restoreAllMocks())
 
 it('orders required fields first, then by their order and key, without the state keys', () => {
-  const fields = { z: {}, a: {}, second: { order: 2 }, first: { order: 1 }, must: { required: true }, status: {} }
-  expect(orderedFields(metaOf('x', fields)).map(({ key }) => key)).toEqual(['must', 'first', 'second', 'a', 'z'])
+  const fields = {
+    z: {},
+    a: {},
+    second: { order: 2 },
+    first: { order: 1 },
+    must: { required: true },
+    status: {},
+  }
+  expect(orderedFields(metaOf('x', fields)).map(({ key }) => key)).toEqual([
+    'must',
+    'first',
+    'second',
+    'a',
+    'z',
+  ])
 })
 
 it('sends false and 0, but does not let them fill a required field', () => {
   expect(credentialsToSend({ a: '', b: undefined, c: false, d: 0 })).toStrictEqual({ c: false, d: 0 })
-  const missing = [' ', false, 0, 'x'].map((a) => firstMissingField([{ key: 'a', required: true }], { a })?.key)
+  const missing = [' ', false, 0, 'x'].map(
+    (a) => firstMissingField([{ key: 'a', required: true }], { a })?.key,
+  )
   expect(missing).toEqual(['a', 'a', 'a', undefined])
 })
 

@@ -3,7 +3,10 @@ import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { effectScope } from 'vue'
 import { useWeixinLogin } from './useWeixinLogin'
 
-vi.mock('@tavro/sdk', () => ({ postBotsByBotIdChannelWeixinQrStart: vi.fn(), postBotsByBotIdChannelWeixinQrPoll: vi.fn() }))
+vi.mock('@tavro/sdk', () => ({
+  postBotsByBotIdChannelWeixinQrStart: vi.fn(),
+  postBotsByBotIdChannelWeixinQrPoll: vi.fn(),
+}))
 
 beforeEach(() => vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }))
 afterEach(() => vi.useRealTimers())

@@ -1,5 +1,15 @@
 import { expect, it } from 'vitest'
-import { buildBody, captureDraft, cardSubtitle, draftEqual, formOf, importBody, type McpForm, newDraftHasContent, snapshotFromServer } from './mcp-draft'
+import {
+  buildBody,
+  captureDraft,
+  cardSubtitle,
+  draftEqual,
+  formOf,
+  importBody,
+  type McpForm,
+  newDraftHasContent,
+  snapshotFromServer,
+} from './mcp-draft'
 
 const typed: McpForm = {
   ...formOf(),

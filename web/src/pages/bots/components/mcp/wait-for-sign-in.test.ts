@@ -9,7 +9,11 @@ function wait(popup?: { closed: boolean }) {
   const server = { status: { has_token: true, expired: true } as McpOAuthStatus }
   const editor = new AbortController()
   const ended = vi.fn()
-  void waitForSignIn({ popup: popup as Window, readStatus: async () => server.status, signal: editor.signal }).then(ended)
+  void waitForSignIn({
+    popup: popup as Window,
+    readStatus: async () => server.status,
+    signal: editor.signal,
+  }).then(ended)
   return { server, editor, ended }
 }
 
