@@ -76,7 +76,7 @@ function seedSpending(books: Books) {
       direction: 'DEBIT',
       amount: 20 + ((day * 37) % 90),
       occurred_at: daysAgo(day),
-      llm_details: { model: day % 3 ? 'Large' : 'Small', input_tokens: day * 4130, output_tokens: day * 310 },
+      llm_details: { model: day % 3 ? 'Deep' : 'Swift', input_tokens: day * 4130, output_tokens: day * 310 },
     })
   }
   const reason = 'Thanks for your feedback'
@@ -101,8 +101,8 @@ function seedSpending(books: Books) {
     occurred_at: daysAgo(5),
   })
   books.usage = [
-    { model: 'Large', inputTokens: 9_412_000, outputTokens: 688_300, micros: 611_420_000 },
-    { model: 'Small', inputTokens: 14_050_500, outputTokens: 1_204_900, micros: 104_830_000 },
+    { model: 'Deep', inputTokens: 9_412_000, outputTokens: 688_300, micros: 611_420_000 },
+    { model: 'Swift', inputTokens: 14_050_500, outputTokens: 1_204_900, micros: 104_830_000 },
   ]
 }
 

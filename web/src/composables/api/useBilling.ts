@@ -23,6 +23,7 @@ import type {
   Wallet,
   WalletTransactionsPage,
 } from './billing-types'
+import { useSharedQuery } from './useSharedQuery'
 
 type Enabled = MaybeRefOrGetter<boolean>
 type OptionalText = MaybeRefOrGetter<string | null | undefined>
@@ -52,7 +53,7 @@ function usePagedRead<Page>(
   enabled: Enabled,
 ) {
   const { placeholderData, remember } = createTeamPlaceholder<Page>()
-  return useQuery(() => {
+  return useSharedQuery(() => {
     const teamId = currentTeamId.value
     const { key, path } = describe()
     return {

@@ -1,5 +1,4 @@
 /** The payment methods that a team has saved. */
-import { useQuery } from '@pinia/colada'
 import { type MaybeRefOrGetter, toValue } from 'vue'
 import { currentTeamId, getCurrentTeamId, platformFetch } from '@/lib/api-client'
 import { forTeam, platformApiErrorFromResponse, platformJson } from '@/lib/platform-api'
@@ -10,6 +9,7 @@ import type {
   PaymentMethodSetupConfirmation,
   PaymentMethodSetupSession,
 } from './payment-types'
+import { useSharedQuery } from './useSharedQuery'
 
 const PATH = '/finance/payment-methods'
 
@@ -57,7 +57,7 @@ export async function deletePaymentMethod(paymentInstrumentId: string, teamId = 
 }
 
 export const usePaymentMethods = (enabled: MaybeRefOrGetter<boolean> = true) =>
-  useQuery(() => {
+  useSharedQuery(() => {
     const teamId = currentTeamId.value
     return {
       key: ['billing', teamId, 'payment-methods'],

@@ -112,7 +112,7 @@ export const usePayPastDueSubscriptionInvoice = () =>
 
 /** The team's subscriptions, ended ones included, and the ones among them that matter. */
 export function useSubscriptionBilling(enabled: MaybeRefOrGetter<boolean> = true) {
-  const { t, locale } = useI18n()
+  const { t } = useI18n()
   const query = useSubscriptions(TAVRO_NAMESPACE, enabled, { includeHistory: true })
   const subscriptions = computed(() => query.data.value ?? [])
   const primarySubscription = computed(() => pickPrimarySubscription(subscriptions.value))
@@ -128,7 +128,7 @@ export function useSubscriptionBilling(enabled: MaybeRefOrGetter<boolean> = true
     ready: computed(() => query.data.value !== undefined && !query.error.value),
     error: query.error,
     asyncStatus: query.asyncStatus,
-    scheduledNote: computed(() => scheduleNoteOf(primarySubscription.value, t, locale.value)),
+    scheduledNote: computed(() => scheduleNoteOf(primarySubscription.value, t)),
     refetch: () => query.refetch(true),
     /** A failure shows in `error` only. */
     retry: () => query.refetch(),

@@ -1,5 +1,4 @@
 /** The channels that take a payment, the top-up of the wallet, and the state of a single payment. */
-import { useQuery } from '@pinia/colada'
 import { refDebounced } from '@vueuse/core'
 import { computed, type MaybeRefOrGetter, toValue } from 'vue'
 import { currentTeamId, getCurrentTeamId } from '@/lib/api-client'
@@ -17,6 +16,7 @@ import type {
   PaymentOptions,
   PaymentProviderOption,
 } from './payment-types'
+import { useSharedQuery } from './useSharedQuery'
 
 const AMOUNT_DEBOUNCE_MS = 300
 
@@ -53,7 +53,7 @@ export function usePaymentOptions(
     AMOUNT_DEBOUNCE_MS,
   )
   const { placeholderData, remember } = createTeamPlaceholder<PaymentOptions>()
-  return useQuery(() => {
+  return useSharedQuery(() => {
     const teamId = currentTeamId.value
     const amount = settledAmount.value
     return {

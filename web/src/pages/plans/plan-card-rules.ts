@@ -25,7 +25,7 @@ export interface PlanGridInput {
   requestedPlan?: string
   busy?: boolean
   canManageBilling?: boolean
-  /** The team has a recurring subscription whose plan can be changed in place. */
+  /** Upgrades and downgrades are open: they change the running subscription. */
   platformManaged?: boolean
   /** The team has a recurring subscription that can neither be changed nor replaced right now. */
   planActionsBlocked?: boolean
@@ -49,30 +49,37 @@ export const externalUrlOf = (card: StorefrontCard) =>
 
 function factsOf({ card, crossPeriodFallback }: VisibleStorefrontCard, grid: PlanGridInput) {
   const isManaging = grid.mode !== 'select'
-  const isPastDue = isManaging && isPastDueManageableSubscription(grid.pastDueSubscription)
-  const isManaged = isManaging && !!grid.platformManaged && !isPastDue
-  const isGranted =
-    isManaging && !isManaged && !isPastDue && isFixedTermGrantSubscription(grid.fixedTermSubscription)
+  const isPastDueMode = isManaging && isPastDueManageableSubscription(grid.pastDueSubscription)
+  const hasPaidManagedSub = isManaging && !!grid.platformManaged && !isPastDueMode
+  const isFixedTermGrantMode =
+    isManaging &&
+    !hasPaidManagedSub &&
+    !isPastDueMode &&
+    isFixedTermGrantSubscription(grid.fixedTermSubscription)
   const isFree = !!card.is_default_plan
-  const isCurrent = isPastDue ? isPastDueCurrentCard(card, grid.pastDueSubscription) : isMarkedCurrent(card)
-  const isPending = isManaging && !isPastDue && isScheduledTarget(card)
+  const isCurrentCard = isPastDueMode
+    ? isPastDueCurrentCard(card, grid.pastDueSubscription)
+    : isMarkedCurrent(card)
+  const isPendingTarget = isManaging && !isPastDueMode && isScheduledTarget(card)
   const isExternal = !!externalUrlOf(card)
   const isContact = card.cta_kind === 'STOREFRONT_CTA_KIND_CONTACT'
   return {
     card,
     isManaging,
-    isPastDue,
-    isManaged,
+    isPastDueMode,
+    hasPaidManagedSub,
     isFree,
-    isCurrent,
-    isPending,
+    isCurrentCard,
+    isPendingTarget,
     isExternal,
     isContact,
-    isUnavailable: crossPeriodFallback && !isCurrent && !isPending && !isExternal && !isContact,
+    isCrossPeriodUnavailable:
+      crossPeriodFallback && !isCurrentCard && !isPendingTarget && !isExternal && !isContact,
     isSelectableFree: !isManaging && isFree && card.eligibility?.eligible !== false,
-    canUndo: isManaged && isPending && !!(isFree ? grid.cancelAtPeriodEnd : grid.hasScheduledChange),
-    canResume: isManaged && isCurrent && !!grid.cancelAtPeriodEnd,
-    canAutoRenew: isGranted && isCurrent && canFixedTermCheckout(card),
+    canCancelPendingOnCard:
+      hasPaidManagedSub && isPendingTarget && !!(isFree ? grid.cancelAtPeriodEnd : grid.hasScheduledChange),
+    isPausedCurrentCard: hasPaidManagedSub && isCurrentCard && !!grid.cancelAtPeriodEnd,
+    isFixedTermCurrentUpgradeCard: isFixedTermGrantMode && isCurrentCard && canFixedTermCheckout(card),
     canBuy: isManaging && canCheckout(card),
   }
 }
@@ -85,33 +92,40 @@ function changePlanLabel({ change_timing }: StorefrontCard) {
 
 /** The order of these rules matters. */
 function ctaLabel(facts: Facts, t: Translate): string {
-  const { card, isFree, isCurrent, isPastDue, isManaged } = facts
+  const { card, isFree, isCurrentCard, isPastDueMode, hasPaidManagedSub } = facts
   const ownOr = (key: string) => card.cta_label || t(key)
-  if (facts.isUnavailable)
+  if (facts.isCrossPeriodUnavailable)
     return billingPeriodOnlyLabel(card.period_iso8601, t) || t('billing.plans.comingSoon')
   if (facts.isSelectableFree) return ownOr('billing.plans.select')
   if (facts.isExternal || facts.isContact) return ownOr('billing.plans.contact')
-  if (facts.canResume || (facts.canUndo && isFree)) return t('billing.cancelSubscription.resumeAction')
-  if (facts.canUndo) return t('billing.changePlan.cancelScheduled')
-  if (facts.isPending) return t('billing.plans.pending')
-  if (isPastDue && isCurrent) return t('billing.plans.restorePastDueAction')
-  if (isPastDue && isFree) return t('billing.pastDue.cancelSubscriptionAction')
-  if (facts.canAutoRenew) return t('billing.plans.enableAutoRenew')
-  if (isCurrent) return t('billing.plans.currentCta')
-  if (isManaged && isFree) return t('billing.plans.downgrade')
-  if (isManaged && isSubscribable(card)) return t(changePlanLabel(card))
+  if (facts.isPausedCurrentCard || (facts.canCancelPendingOnCard && isFree))
+    return t('billing.cancelSubscription.resumeAction')
+  if (facts.canCancelPendingOnCard) return t('billing.changePlan.cancelScheduled')
+  if (facts.isPendingTarget) return t('billing.plans.pending')
+  if (isPastDueMode && isCurrentCard) return t('billing.plans.restorePastDueAction')
+  if (isPastDueMode && isFree) return t('billing.pastDue.cancelSubscriptionAction')
+  if (facts.isFixedTermCurrentUpgradeCard) return t('billing.plans.enableAutoRenew')
+  if (isCurrentCard) return t('billing.plans.currentCta')
+  if (hasPaidManagedSub && isFree) return t('billing.plans.downgrade')
+  if (hasPaidManagedSub && isSubscribable(card)) return t(changePlanLabel(card))
   if (facts.canBuy) return ownOr('billing.plans.subscribe')
   return ownOr(REASON_LABELS.get(card.eligibility?.reason) ?? 'billing.plans.comingSoon')
 }
 
 function hasAction(facts: Facts, grid: PlanGridInput): boolean {
-  const { card, isFree, isCurrent, isExternal, canBuy } = facts
-  if (facts.isUnavailable) return false
+  const { card, isFree, isCurrentCard, isExternal, canBuy } = facts
+  if (facts.isCrossPeriodUnavailable) return false
   if (grid.planActionsBlocked || (facts.isManaging && grid.canManageBilling === false)) return isExternal
-  if (facts.isPastDue) return isCurrent || isFree || isExternal || canBuy
-  if (facts.isPending) return facts.canUndo
-  if (facts.isManaged && (isFree || (!isCurrent && isSubscribable(card)))) return true
-  return facts.canResume || facts.canAutoRenew || facts.isSelectableFree || isExternal || canBuy
+  if (facts.isPastDueMode) return isCurrentCard || isFree || isExternal || canBuy
+  if (facts.isPendingTarget) return facts.canCancelPendingOnCard
+  if (facts.hasPaidManagedSub && (isFree || (!isCurrentCard && isSubscribable(card)))) return true
+  return (
+    facts.isPausedCurrentCard ||
+    facts.isFixedTermCurrentUpgradeCard ||
+    facts.isSelectableFree ||
+    isExternal ||
+    canBuy
+  )
 }
 
 /** "$20" rather than "$20.00", but never a unit less than the price. */
@@ -127,7 +141,7 @@ function shortPrice(minor: Int64, currencyCode: string | undefined): string {
   })
 }
 
-function priceOf(card: StorefrontCard, t: Translate) {
+function priceLabel(card: StorefrontCard, t: Translate) {
   const minor = card.price_cents ?? undefined
   if (minor === undefined) return { price: t('billing.plans.priceCustom') }
   if (Number(minor) === 0) return { price: t('billing.planFree') }
@@ -140,15 +154,26 @@ function priceOf(card: StorefrontCard, t: Translate) {
 function resolvePriceNoteMeta(facts: Facts, grid: PlanGridInput, saving: number, t: Translate) {
   const { card } = facts
   const muted = (text: string) => ({ text, tone: 'muted' as const })
-  if (facts.isCurrent && grid.scheduledNote) return muted(grid.scheduledNote)
-  if (facts.isPending) return muted(t('billing.plans.startsOn', { date: formatDate(card.scheduled_at) }))
+  if (facts.isCurrentCard && grid.scheduledNote) return muted(grid.scheduledNote)
+  if (facts.isPendingTarget)
+    return muted(t('billing.plans.startsOn', { date: formatDate(card.scheduled_at) }))
   if (trimmedText(card.price_note) || saving <= 0) return muted(trimmedText(card.price_note))
   const text = t('billing.plans.saveAmount', { amount: shortPrice(saving, card.currency_code) })
   return { text, tone: 'savings' as const }
 }
 
-function changeNote({ card, isManaged, isUnavailable, isPending, isCurrent }: Facts, t: Translate): string {
-  if (!isManaged || isUnavailable || isPending || isCurrent || !isSubscribable(card)) return ''
+function changeNote(
+  { card, hasPaidManagedSub, isCrossPeriodUnavailable, isPendingTarget, isCurrentCard }: Facts,
+  t: Translate,
+): string {
+  if (
+    !hasPaidManagedSub ||
+    isCrossPeriodUnavailable ||
+    isPendingTarget ||
+    isCurrentCard ||
+    !isSubscribable(card)
+  )
+    return ''
   if (card.change_timing === IMMEDIATE) return t('billing.plans.changeImmediate')
   const date = card.change_timing === PERIOD_END ? formatDate(card.change_effective_at) : ''
   return date && t('billing.plans.changeAtPeriodEnd', { date })
@@ -163,7 +188,7 @@ export function blockedStatus(status: string | undefined, t: Translate) {
 }
 
 function currentBadge(facts: Facts, grid: PlanGridInput, t: Translate): [string, BadgeVariant] {
-  if (facts.isPastDue) return [t('billing.plans.currentPastDue'), 'warning']
+  if (facts.isPastDueMode) return [t('billing.plans.currentPastDue'), 'warning']
   const blocked = blockedStatus(grid.planActionsBlocked ? grid.primarySubscriptionStatus : undefined, t)
   return [blocked.label || t('billing.plans.current'), blocked.isSuspended ? 'destructive' : 'secondary']
 }
@@ -186,27 +211,27 @@ export function describePlanCards(
   return described.map(({ facts, note, change }) => {
     const { card } = facts
     const [currentLabel, currentBadgeVariant] = currentBadge(facts, grid, t)
-    const ctaRestorePastDue = facts.isPastDue && facts.isCurrent
+    const ctaRestorePastDue = facts.isPastDueMode && facts.isCurrentCard
     const look = {
       name: card.name ?? '',
       tagline: card.tagline,
-      ...priceOf(card, t),
+      ...priceLabel(card, t),
       priceNote: reservePriceNote ? note.text : undefined,
       priceNoteTone: note.tone,
       features: card.features?.filter(({ text }) => text),
-      highlighted: requested ? card === requested : !!card.highlighted && !facts.isUnavailable,
+      highlighted: requested ? card === requested : !!card.highlighted && !facts.isCrossPeriodUnavailable,
       highlightLabel: t(card === requested ? 'billing.plans.selected' : 'billing.plans.recommended'),
-      current: facts.isCurrent,
+      current: facts.isCurrentCard,
       currentLabel,
       currentBadgeVariant,
-      pending: facts.isPending,
+      pending: facts.isPendingTarget,
       pendingLabel: t('billing.plans.pending'),
       ctaLabel: ctaLabel(facts, t),
-      ctaVariant: ctaRestorePastDue || facts.canAutoRenew ? ('primary' as const) : undefined,
+      ctaVariant: ctaRestorePastDue || facts.isFixedTermCurrentUpgradeCard ? ('primary' as const) : undefined,
       ctaDisabled: !!grid.busy || !hasAction(facts, grid),
       ctaRestorePastDue,
-      ctaResumeRenewal: facts.canResume,
-      ctaEnableAutoRenew: facts.canAutoRenew,
+      ctaResumeRenewal: facts.isPausedCurrentCard,
+      ctaEnableAutoRenew: facts.isFixedTermCurrentUpgradeCard,
       ctaNote: reserveChangeNote ? change : undefined,
     }
     return { card, look }

@@ -30,13 +30,13 @@ export function situationOf(subscriptions: readonly Subscription[]) {
   const primary = pickPrimarySubscription(subscriptions)
   const managed = pickManagedSubscription(subscriptions)
   const pastDue = isPastDueManageableSubscription(primary) ? primary : undefined
-  const canChange = !pastDue && canChangePlan(managed)
+  const isCanChangePlan = !pastDue && canChangePlan(managed)
   return {
     primary,
     managed,
     pastDue,
-    canChange,
-    isBlocked: !pastDue && !canChange && blocksNewCheckout(subscriptions),
+    isCanChangePlan,
+    planActionsBlocked: !pastDue && !isCanChangePlan && blocksNewCheckout(subscriptions),
     fixedTerm: !managed && isFixedTermGrantSubscription(primary) ? primary : undefined,
   }
 }
@@ -56,13 +56,13 @@ export function stepFor(card: StorefrontCard, situation: PlanSituation): PlanSte
   const { pastDue, managed } = situation
   if (pastDue && isPastDueCurrentCard(card, pastDue)) return 'past-due'
   if (pastDue && card.is_default_plan) return 'cancel'
-  if (situation.canChange) return managed?.subscription_id ? managedStep(card, managed) : undefined
-  if (situation.isBlocked) return undefined
+  if (situation.isCanChangePlan) return managed?.subscription_id ? managedStep(card, managed) : undefined
+  if (situation.planActionsBlocked) return undefined
   return canCheckout(card) || (situation.fixedTerm && canFixedTermCheckout(card)) ? 'checkout' : undefined
 }
 
 /** For a card that an address names instead of a click: at most a dialog, which changes nothing by itself. */
 export function dialogFor(card: StorefrontCard, situation: PlanSituation): PlanDialog | undefined {
   const step = stepFor(card, situation)
-  return step === 'undo-change' || (situation.canChange && isScheduledTarget(card)) ? undefined : step
+  return step === 'undo-change' || (situation.isCanChangePlan && isScheduledTarget(card)) ? undefined : step
 }

@@ -89,8 +89,8 @@ export function usePlansPage() {
     if (!automaticPurchase.value || !isUpToDate()) return
     attemptedPurchase.value = purchaseKey.value
     rememberAutoPurchase(purchaseKey.value)
-    const card = requestedPlanCard(catalog.data.value?.cards ?? [], requestedPlan.value)
-    if (card) open(dialogFor(card, situation.value), card)
+    const purchaseCard = requestedPlanCard(catalog.data.value?.cards ?? [], requestedPlan.value)
+    if (purchaseCard) open(dialogFor(purchaseCard, situation.value), purchaseCard)
   }
   watchPostEffect(startRequestedPurchase)
 
@@ -104,7 +104,7 @@ export function usePlansPage() {
       return
     }
     if (!isCurrent()) return
-    const dialog = situation.value.canChange ? dialogFor(card, situation.value) : undefined
+    const dialog = situation.value.isCanChangePlan ? dialogFor(card, situation.value) : undefined
     if (dialog) open(dialog, card)
     else toast.error(t('errors.SUBSCRIPTION_ALREADY_ACTIVE'))
   }
