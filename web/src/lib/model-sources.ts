@@ -88,6 +88,12 @@ export function providerLogo(provider: Known) {
   return catalogLogoKey(provider.icon) ? provider.icon : undefined
 }
 
+/** The key under which the vendor's logo may be built in. */
+export function providerVendor(provider: Known) {
+  const row = providerGalleryEntry(provider)
+  return row?.id === 'codex' ? row.logo : row?.id
+}
+
 /** Some client types come with their address, or have none. */
 export function baseUrlForClientType(clientType: string, baseUrl: string): string {
   if (clientType === 'github-copilot') return ''

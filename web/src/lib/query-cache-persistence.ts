@@ -37,6 +37,11 @@ export const EXCLUDED_QUERY_KEY_HEADS = new Set([
   'acp-agent-offer',
   'provider-models',
   'public-catalog',
+  // Forms write these back whole, so a copy without its secrets would erase them.
+  ...['speech', 'transcription', 'video'].flatMap((domain) => [
+    `${domain}-provider-detail`,
+    `${domain}-provider-models`,
+  ]),
 ])
 
 const SECRET_FIELD_PATTERN =

@@ -14,8 +14,8 @@ import {
 export type WebProviderKind = 'search' | 'fetch'
 export type MediaDomain = 'speech' | 'transcription' | 'video'
 
-const WEB_PROVIDERS = { search: getSearchProviders, fetch: getFetchProviders }
-const MEDIA_PROVIDERS = {
+export const WEB_PROVIDERS = { search: getSearchProviders, fetch: getFetchProviders }
+export const MEDIA_PROVIDERS = {
   speech: getSpeechProviders,
   transcription: getTranscriptionProviders,
   video: getVideoProviders,

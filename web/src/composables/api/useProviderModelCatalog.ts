@@ -14,6 +14,8 @@ import { suggestedModelCompatibilities } from '@/constants/client-types'
 import { providerSource } from '@/lib/model-sources'
 import { trimmedText } from '@/utils/records'
 
+type ImportOptions = { fromEndpoint?: boolean; skipModelIds?: string[]; headers?: Record<string, string> }
+
 export const MODEL_QUERY_KEYS = ['provider-models', 'models']
 
 /** Marks the entries stale whose key begins with one of the heads; those in view are read again. */
@@ -33,8 +35,9 @@ export function useProviderModelCatalog() {
     id: string,
     defaultCompatibilities?: string[],
     catalogOptions?: { skipModelIds?: string[] },
+    headers?: Record<string, string>,
   ) {
-    const request = { path: { id }, throwOnError: true } as const
+    const request = { path: { id }, headers, throwOnError: true } as const
     const { data } = await (catalogOptions
       ? postProvidersByIdImportCatalogModels({
           ...request,
@@ -51,12 +54,22 @@ export function useProviderModelCatalog() {
 
   async function importProviderModels(
     provider: Partial<Provider>,
-    { fromEndpoint, skipModelIds }: { fromEndpoint?: boolean; skipModelIds?: string[] } = {},
+    { fromEndpoint, skipModelIds, headers }: ImportOptions = {},
   ) {
     if (!provider.id) throw new Error('provider is missing')
     if (!providerSource(provider))
-      return syncProviderModelCatalog(provider.id, suggestedModelCompatibilities(provider.client_type))
-    return syncProviderModelCatalog(provider.id, undefined, fromEndpoint ? undefined : { skipModelIds })
+      return syncProviderModelCatalog(
+        provider.id,
+        suggestedModelCompatibilities(provider.client_type),
+        undefined,
+        headers,
+      )
+    return syncProviderModelCatalog(
+      provider.id,
+      undefined,
+      fromEndpoint ? undefined : { skipModelIds },
+      headers,
+    )
   }
 
   return { syncProviderModelCatalog, importProviderModels }

@@ -1,16 +1,24 @@
 /**
  * Everything that is written to one provider goes through one queue, from its draft to its deletion. So a draft is
- * created once, whatever is clicked in whichever order, and a later write never loses to an earlier one.
+ * created once, whatever is clicked in whichever order, and a later write never loses to an earlier one. A queue outlives
+ * the page and stays with its team.
  */
 import { useQueryCache } from '@pinia/colada'
-import { ref, shallowReactive } from 'vue'
+import { defineStore } from 'pinia'
+import { markRaw, onScopeDispose, ref, shallowReactive } from 'vue'
+import { listOf } from '@/composables/api/useProviderLists'
 import { useRefresh } from '@/composables/api/useProviderModelCatalog'
+import { getCurrentTeamId, teamHeader } from '@/lib/api-client'
+import { onAuthSessionCleared } from '@/lib/auth-session'
 
 type WriteKind = 'save' | 'switch' | 'delete' | 'create'
+type TeamRequest = { headers: Record<string, string>; throwOnError: true }
 
 export interface ProviderWrites<Entry> {
   /** For the pane: the same for a draft and the record made of it, and never the same for two providers. */
   key: symbol
+  /** For every request of a write: it names the provider's team, which may no longer be the current one. */
+  request: TeamRequest
   isRunning: (...kinds: WriteKind[]) => boolean
   /** Runs after all earlier writes, with the record as they left it: none while it is a draft. */
   run: <Result>(
@@ -30,45 +38,82 @@ interface Options<Entry> {
   listKey: string
   /** Other entries that a write makes stale. */
   alsoStale?: string[]
-  draftName: (draft: Entry) => string
+  /** The same for a draft and for the record made of it. */
+  draftName: (entry: Entry) => string
+  readList: (request: TeamRequest) => Promise<{ data: Entry[] }>
   /** Called in the tick in which the list changes, so that the address can follow; with no record after a deletion. */
   onReplaced?: (writes: ProviderWrites<Entry>, record: Entry | undefined) => void
+}
+
+/** By team, list and provider. */
+const useQueues = defineStore('provider-writes', () => {
+  const queues = markRaw(new Map<string, unknown>())
+  onScopeDispose(onAuthSessionCleared(() => queues.clear()))
+  return { queues }
+})
+
+interface Queue<Entry> {
+  writes: ProviderWrites<Entry>
+  /** Of the page that asked for the queue last. */
+  onReplaced?: Options<Entry>['onReplaced']
 }
 
 export function useProviderWrites<Entry extends { id?: string }>({
   listKey,
   alsoStale = [],
   draftName,
+  readList,
   onReplaced,
 }: Options<Entry>) {
   const cache = useQueryCache()
   const refresh = useRefresh()
-  const queues = new Map<string, ProviderWrites<Entry>>()
-  const nameOf = (entry: Entry) => (entry.id ? `id:${entry.id}` : `draft:${draftName(entry)}`)
+  const queues = useQueues().queues as Map<string, Queue<Entry>>
+  const nameOf = (teamId: string, entry: Entry) =>
+    `${teamId}/${listKey}/${entry.id ?? `draft:${draftName(entry)}`}`
   const list = () => cache.getQueryData<Entry[]>([listKey]) ?? []
 
-  function createQueue(first: Entry): ProviderWrites<Entry> {
+  onScopeDispose(() => {
+    for (const queue of queues.values()) {
+      if (queue.onReplaced === onReplaced) queue.onReplaced = undefined
+    }
+  })
+
+  function createQueue(teamId: string, first: Entry): Queue<Entry> {
     let known = first
+    let hasFailed = false
     let tail: Promise<unknown> = Promise.resolve()
     const running = shallowReactive<WriteKind[]>([])
     const pendingEnable = ref<boolean>()
     const stored = () =>
       known.id ? { ...(list().find(({ id }) => id === known.id) ?? known), id: known.id } : undefined
+    /** The cached list is another one after a team switch or a sign-out. */
+    const ownsList = () => teamId === getCurrentTeamId() && queues.get(nameOf(teamId, known)) === queue
+
+    /** A creation that failed may only have lost its answer. */
+    async function findLostRecord() {
+      const records = listOf(await readList(writes.request))
+      const record = records.find((each) => draftName(each) === draftName(known))
+      if (record) writes.show(record)
+    }
 
     const writes: ProviderWrites<Entry> = {
       key: Symbol(),
+      request: { headers: teamHeader(teamId), throwOnError: true },
       isRunning: (...kinds) => running.some((kind) => kinds.includes(kind)),
       pendingEnable: () => pendingEnable.value,
       run(kind, work) {
         running.push(kind)
         const result = tail
-          .then(() => work(stored()))
+          .then(async () => {
+            if (hasFailed && !known.id) await findLostRecord()
+            return work(stored())
+          })
           .finally(() => {
             running.shift()
             refresh(listKey, ...alsoStale)
           })
         // The caller hears of a failure; the next write runs all the same.
-        tail = Promise.allSettled([result])
+        tail = result.catch(() => (hasFailed = true))
         return result
       },
       async runSwitch(value, work) {
@@ -88,33 +133,37 @@ export function useProviderWrites<Entry extends { id?: string }>({
           return before
         }
         const wasDraft = !known.id
-        queues.delete(nameOf(known))
+        if (queues.delete(nameOf(teamId, known))) queues.set(nameOf(teamId, answer), queue)
         known = answer
-        queues.set(nameOf(known), writes)
+        if (!ownsList()) return { ...answer, id }
         const isListed = list().some((each) => each.id === id)
         cache.setQueryData(
           [listKey],
           isListed ? list().map((each) => (each.id === id ? answer : each)) : [answer, ...list()],
         )
-        if (wasDraft) onReplaced?.(writes, answer)
+        if (wasDraft) queue.onReplaced?.(writes, answer)
         // Also drops a read that began before this write.
         refresh(listKey)
         return { ...answer, id }
       },
       forget() {
+        if (!ownsList()) return
         cache.setQueryData(
           [listKey],
           list().filter(({ id }) => id !== known.id),
         )
-        onReplaced?.(writes, undefined)
+        queue.onReplaced?.(writes, undefined)
       },
     }
-    return writes
+    const queue: Queue<Entry> = { writes }
+    return queue
   }
 
   return (entry: Entry): ProviderWrites<Entry> => {
-    const writes = queues.get(nameOf(entry)) ?? createQueue(entry)
-    queues.set(nameOf(entry), writes)
-    return writes
+    const teamId = getCurrentTeamId()
+    const queue = queues.get(nameOf(teamId, entry)) ?? createQueue(teamId, entry)
+    queues.set(nameOf(teamId, entry), queue)
+    queue.onReplaced = onReplaced
+    return queue.writes
   }
 }

@@ -32,6 +32,13 @@ it.each([
   expect(() => parseProviderConnectPayload(text)).toThrow(reason)
 })
 
+it.each([
+  ['https://\u0430pi.example/v1/', 'https://xn--pi-6kc.example/v1'],
+  ['https://elsewhere.example\\@vendor.example', 'https://elsewhere.example/@vendor.example'],
+])('shows the real host of %s', (base_url, shown) => {
+  expect(parseProviderConnectPayload(link({ base_url })).baseUrl).toBe(shown)
+})
+
 it('pages the cards of all sections as one sequence', () => {
   const sections = [5, 3, 37].map((length) => ({ cards: Array.from({ length }) }))
   const sizes = (page: number) => pageSections(sections, page, 20).map(({ cards }) => cards.length)

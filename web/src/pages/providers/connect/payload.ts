@@ -47,9 +47,11 @@ export function parseProviderConnectPayload(text: string) {
   if (!apiKey || apiKey.match(INVISIBLE)) throw new PayloadError('apiKey')
   const clientType = trimmedText(given.client_type) || 'openai-completions'
   if (!isAllowedClientType(clientType)) throw new PayloadError('clientType')
+  // As parsed: look-alike letters and backslashes then show which host is meant.
+  const { host, href } = new URL(baseUrl)
   return {
-    name: trimmedText(given.name).replace(INVISIBLE, '') || new URL(baseUrl).host,
-    baseUrl: baseUrl.replace(/\/+$/, ''),
+    name: trimmedText(given.name).replace(INVISIBLE, '') || host,
+    baseUrl: href.replace(/\/+$/, ''),
     apiKey,
     clientType,
     template: trimmedText(given.template) || undefined,
