@@ -10,6 +10,7 @@ import { isTrustedRendererUrl, type RendererTrustOptions } from './renderer-trus
 import { createServerConnection } from './server/server-connection'
 import type { Shell } from './shell'
 import { createAppTray } from './window/tray'
+import { createUnsavedFiles } from './window/unsaved-files'
 import { createWindowStates } from './window/window-state'
 
 export interface ShellOptions {
@@ -50,8 +51,11 @@ export function createShell(
     environment,
     onServerChanged: async () => void (await shell.runtime?.restore()),
   })
+  const unsavedFiles = createUnsavedFiles(platform)
   const quit = createQuitSequence({
     platform,
+    // Without a tray or a menu, a quit comes from a window that has asked already, or from a signal.
+    confirmQuit: () => (platform.createTray && unsavedFiles.exist() ? unsavedFiles.mayDiscard() : undefined),
     stopRuntime: async () => void (await shell.runtime?.stop()),
     installUpdate: async () => (await shell.updates?.installDesktopUpdateOnQuit()) ?? false,
   })
@@ -87,6 +91,7 @@ export function createShell(
     links,
     tray,
     quit,
+    unsavedFiles,
     rebuildAppMenu() {
       const closeAccelerator = shell.menuShortcuts?.closeAccelerator()
       const menu = buildAppMenu(platform.os, DESKTOP_PRODUCT_NAME, closeAccelerator, {

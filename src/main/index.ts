@@ -30,6 +30,7 @@ export async function startShell(platform: Platform, options: ShellOptions) {
   const { shell, trust } = createShell(platform, options, (window) => {
     window.onLeaveDocument(() => proxy.abortLiveUpstreamRequests())
     shell.menuShortcuts?.attach(window)
+    shell.unsavedFiles.attach(window, shell.quit.isQuitting)
   })
   const { chat, links, quit, server, tray } = shell
 

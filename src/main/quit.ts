@@ -9,6 +9,8 @@ export const INSTALLER_TIMEOUT_MS = 60_000
 
 export interface QuitOptions {
   platform: Platform
+  /** Answers nothing when there is no need to ask the user first, else whether they still want to quit. */
+  confirmQuit?: () => Promise<boolean> | undefined
   stopRuntime: () => Promise<unknown>
   /** True when the installer takes over and ends the process. */
   installUpdate: () => Promise<boolean>
@@ -17,7 +19,7 @@ export interface QuitOptions {
 export type QuitSequence = ReturnType<typeof createQuitSequence>
 
 /** Before the process ends, this computer's runtime connection stops and a downloaded update is installed. */
-export function createQuitSequence({ platform, stopRuntime, installUpdate }: QuitOptions) {
+export function createQuitSequence({ platform, confirmQuit, stopRuntime, installUpdate }: QuitOptions) {
   let isQuitting = false
   let quitCleanupFinished = false
   let quitCleanupPromise: Promise<void> | undefined
@@ -51,7 +53,19 @@ export function createQuitSequence({ platform, stopRuntime, installUpdate }: Qui
     else platform.quit()
   }
 
+  async function quitOnceConfirmed(confirmation: Promise<boolean>) {
+    if (!(await confirmation)) return
+    isQuitting = true
+    platform.quit()
+  }
+
   platform.onBeforeQuit((event) => {
+    const confirmation = isQuitting ? undefined : confirmQuit?.()
+    if (confirmation) {
+      event.preventDefault()
+      void quitOnceConfirmed(confirmation)
+      return
+    }
     isQuitting = true
     if (quitCleanupFinished) return
     event.preventDefault()

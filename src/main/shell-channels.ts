@@ -1,8 +1,12 @@
 import type { Shell } from './shell'
 
 /** The page's requests about the window, the server and the tray. */
-export function registerShellChannels({ channels, links, server, tray }: Shell) {
-  channels.handle('window:close-self', (window) => window.close())
+export function registerShellChannels({ platform, channels, links, server, tray, unsavedFiles }: Shell) {
+  channels.handle('window:close-self', async (window) => {
+    // With a tray the window only hides, and keeps its edits.
+    if (platform.createTray || (await unsavedFiles.mayDiscard())) window.close()
+  })
+  channels.handle('window:set-unsaved-files', (window, exist) => unsavedFiles.set(window, exist === true))
   channels.handle('desktop:is-fullscreen', (window) => window.isFullScreen())
   channels.handle('desktop:server-status', () => server.getDesktopServerStatus())
   channels.handle('desktop:probe-server', () => server.probeConfiguredServer())

@@ -6,6 +6,7 @@ import type { AppWindow, Navigation, Platform } from './platform'
 import type { QuitSequence } from './quit'
 import type { ServerConnection } from './server/server-connection'
 import type { AppTray } from './window/tray'
+import type { UnsavedFiles } from './window/unsaved-files'
 
 /** What the shell's concerns share. Each register function takes it and may provide one of the optional members. */
 export interface Shell {
@@ -16,6 +17,7 @@ export interface Shell {
   readonly links: ReturnType<typeof createExternalLinks>
   readonly tray: AppTray
   readonly quit: QuitSequence
+  readonly unsavedFiles: UnsavedFiles
   /** Builds the native menu anew, after its accelerators have changed. */
   rebuildAppMenu(): void
 

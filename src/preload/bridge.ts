@@ -59,6 +59,7 @@ export function createBridge(transport: ShellTransport, { childViews }: { childV
     window: {
       setIgnoreMenuShortcuts: request('window:ignore-menu-shortcuts'),
       closeSelf: request('window:close-self'),
+      setUnsavedFiles: request('window:set-unsaved-files'),
       onNavigate: (callback) => void event('renderer:navigate')(callback),
       onKeyboardCommand: (callback) =>
         transport.listen('desktop:keyboard-command', (command) => {

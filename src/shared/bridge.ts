@@ -91,6 +91,7 @@ export interface BrowserPreviewSuspension {
 /** What the page may ask of the shell. The shell checks every argument: the types only help honest callers. */
 export interface RequestChannels {
   'window:close-self': () => void
+  'window:set-unsaved-files': (exist: boolean) => void
   'desktop:browser-preview:suspend': (paused: boolean) => BrowserPreviewSuspension
   'desktop:browser-preview:snapshot': (revision: number, id: string) => string
   'desktop:browser-preview:open': (id: string, url: string) => void
@@ -180,6 +181,8 @@ export interface DesktopBridge {
 export interface WindowBridge {
   setIgnoreMenuShortcuts: Request<'window:ignore-menu-shortcuts'>
   closeSelf: Request<'window:close-self'>
+  /** While there are any, the shell asks before it quits or installs an update. */
+  setUnsavedFiles: Request<'window:set-unsaved-files'>
   /** Can't be taken back: the page subscribes once, at its start. */
   onNavigate: (callback: (target: string) => void) => void
   onKeyboardCommand: (callback: (command: AppKeyboardCommand) => void) => Unsubscribe

@@ -88,6 +88,11 @@ export interface AppWindow {
   /** The user or the page closes the window. Not every desktop lets us prevent it. */
   onClose(listener: (event: Preventable) => void): void
   onClosed(listener: () => void): void
+  /**
+   * The page objects to being left, and the toolkit has no question of its own for that. The listener may hold
+   * everything up with one, and answers whether the page goes all the same.
+   */
+  onUnloadRefused?(listener: (askAndWait: (box: MessageBox) => number) => boolean): void
 }
 
 /** Who sent a request over a page channel. A frame that is gone by now is missing. */

@@ -10,6 +10,7 @@ export function fakeWindow(options: Partial<WindowOptions> = {}) {
   const loaded = createSignal()
   let isLoading = false
   let isDestroyed = false
+  let mayLeave: Parameters<NonNullable<AppWindow['onUnloadRefused']>>[0] = () => false
   const calls: string[] = []
   const sent: [channel: string, payload: unknown][] = []
   const window: AppWindow = {
@@ -38,12 +39,17 @@ export function fakeWindow(options: Partial<WindowOptions> = {}) {
     onFullScreenChanged() {},
     onClose: (listener) => void closing.on(listener),
     onClosed: (listener) => void closed.on(listener),
+    onUnloadRefused(listener) {
+      mayLeave = listener
+    },
   }
   return {
     window,
     options,
     calls,
     sent,
+    /** The page objects to being left. Answers whether it goes, given the button that the user would choose. */
+    refuseUnload: (button: string) => mayLeave(({ buttons }) => buttons.indexOf(button)),
     finishLoading() {
       isLoading = false
       loaded.emit()

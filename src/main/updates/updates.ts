@@ -4,7 +4,7 @@ import { createUpdateService } from './update-service'
 
 /** The application's own updates. Provides `shell.updates`. */
 export function registerDesktopUpdates(shell: Shell, feed = '') {
-  const { platform, channels, chat, quit, tray } = shell
+  const { platform, channels, chat, quit, tray, unsavedFiles } = shell
   const feedUrl = feed.trim().replace(/(?<=.)\/*$/, '/')
 
   const updates = createUpdateService({
@@ -32,7 +32,11 @@ export function registerDesktopUpdates(shell: Shell, feed = '') {
     },
     quit: platform.quit,
   })
-  shell.updates = updates
+
+  async function installDesktopUpdate() {
+    return (await unsavedFiles.mayDiscard()) ? await updates.installDesktopUpdate() : updates.getUpdateState()
+  }
+  shell.updates = { ...updates, installDesktopUpdate }
 
   channels.handle('desktop:updates:get-info', () => ({
     version: platform.version,
@@ -42,5 +46,5 @@ export function registerDesktopUpdates(shell: Shell, feed = '') {
   channels.handle('desktop:updates:get-state', updates.getUpdateState)
   channels.handle('desktop:updates:check', updates.checkForUpdate)
   channels.handle('desktop:updates:set-auto-update', (_window, enabled) => updates.setAutoUpdate(enabled))
-  channels.handle('desktop:updates:install', updates.installDesktopUpdate)
+  channels.handle('desktop:updates:install', installDesktopUpdate)
 }

@@ -16,12 +16,12 @@ import {
   Tray,
 } from 'electron'
 import electronUpdater from 'electron-updater'
-import type { MacInstall, MessageBox, Platform } from '..'
+import type { MacInstall, Platform } from '..'
 import { APP_ORIGIN, APP_SCHEME } from '../../addresses'
 import { childViews } from './child-views'
 import { fetchStreaming, type Network } from './fetch'
 import { createUpdateClient } from './update-client'
-import { describeContents, openElectronWindow, windowOf } from './window'
+import { describeContents, messageOptions, openElectronWindow, windowOf } from './window'
 
 const isMac = process.platform === 'darwin'
 
@@ -33,15 +33,6 @@ function registerAppSchemePrivileges() {
 
 const resource = (name: string) =>
   join(app.isPackaged ? process.resourcesPath : join(app.getAppPath(), 'build'), name)
-
-const messageOptions = ({ type, message, detail, buttons, cancelId }: MessageBox) => ({
-  type,
-  message,
-  detail,
-  buttons,
-  cancelId,
-  defaultId: 0,
-})
 
 const macInstall: MacInstall = {
   get isTranslated() {

@@ -1,5 +1,5 @@
-import { BrowserWindow, type WebContents, type WebFrameMain } from 'electron'
-import type { AppWindow, PageContents, WindowOptions } from '..'
+import { BrowserWindow, dialog, type WebContents, type WebFrameMain } from 'electron'
+import type { AppWindow, MessageBox, PageContents, WindowOptions } from '..'
 
 const PLACEMENT_DELAY_MS = 150
 /** Deeper nests of frames are none of ours. */
@@ -11,6 +11,15 @@ const ABORTED = -3
 const windows = new WeakMap<WebContents, AppWindow>()
 
 export const windowOf = (contents: WebContents | null) => (contents ? windows.get(contents) : undefined)
+
+export const messageOptions = ({ type, message, detail, buttons, cancelId }: MessageBox) => ({
+  type,
+  message,
+  detail,
+  buttons,
+  cancelId,
+  defaultId: 0,
+})
 
 export function openElectronWindow(
   { macChrome, ...options }: WindowOptions,
@@ -31,8 +40,6 @@ export function openElectronWindow(
   if (process.platform === 'win32') browserWindow.setMenuBarVisibility(false)
 
   const { webContents } = browserWindow
-  // Where a browser asks about unsaved edits, this toolkit would refuse to quit without a word.
-  webContents.on('will-prevent-unload', (event) => event.preventDefault())
   // The toolkit's own `isLoading()` counts every frame, and is still true while "did-finish-load" is told.
   let isLoading = false
   webContents.on('did-navigate', () => (isLoading = true))
@@ -111,6 +118,13 @@ export function openElectronWindow(
     },
     onClose: (listener) => void browserWindow.on('close', listener),
     onClosed: (listener) => void browserWindow.on('closed', listener),
+    onUnloadRefused(mayLeave) {
+      const askAndWait = (box: MessageBox) => dialog.showMessageBoxSync(browserWindow, messageOptions(box))
+      webContents.on('will-prevent-unload', (event) => {
+        // What is prevented here is the page's objection.
+        if (mayLeave(askAndWait)) event.preventDefault()
+      })
+    },
   }
   windows.set(webContents, window)
   return window

@@ -1,6 +1,6 @@
 /** Which file tabs hold edits that are not saved, who can save them, and which of them wait for a decision. */
 import { useEventListener } from '@vueuse/core'
-import { computed, ref, shallowReactive, shallowRef } from 'vue'
+import { computed, ref, shallowReactive, shallowRef, watch } from 'vue'
 import type { LayoutState } from './layout-state'
 
 /** What an editor needs to go on where it was left. */
@@ -29,6 +29,11 @@ export function createUnsavedFiles({
 
   useEventListener('beforeunload', (event) => {
     if (hasUnsavedFiles.value) event.preventDefault()
+  })
+  watch(hasUnsavedFiles, (exist) => {
+    window.api?.window.setUnsavedFiles(exist).catch((error: unknown) => {
+      console.error('[files] telling the shell about unsaved files failed', error)
+    })
   })
 
   const botPrefix = (botId: string) => `${botId.trim()}\n`
