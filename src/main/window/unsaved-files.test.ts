@@ -53,7 +53,9 @@ it('asks once before a quit, and works on as before when that is called off', as
 })
 
 it.each(['saved', 'reloaded', 'ended by a signal'])('quits unasked when %s', async (how) => {
-  const { platform, main, exits, request } = await startWithEdits(how === 'ended by a signal' ? {} : WITH_TRAY)
+  const { platform, main, exits, request } = await startWithEdits(
+    how === 'ended by a signal' ? {} : WITH_TRAY,
+  )
   if (how === 'saved') await request('window:set-unsaved-files', false)
   if (how === 'reloaded') main.finishLoading()
   platform.quit()

@@ -15,6 +15,7 @@ import {
   watch,
 } from 'vue'
 import type { DesktopBrowserPreviewBridge } from '@shared/bridge'
+import { createGeneration } from '@/utils/generation'
 import { DesktopBrowserPreviewKey } from './desktop-shell'
 
 export interface DesktopPreviewState {
@@ -65,7 +66,7 @@ export function provideDesktopBrowserPreviews(bridge: DesktopBrowserPreviewBridg
   const isSashPressed = ref(false)
   const paused = computed(() => blocked() || hasOverlay.value || isSashPressed.value)
   const holding = holdOverlays()
-  let revision = 0
+  const wishes = createGeneration()
 
   async function showStillImages(shellRevision: number, ids: readonly string[], isCurrent: () => boolean) {
     const arrivals = ids.map(async (id) => {
@@ -80,8 +81,7 @@ export function provideDesktopBrowserPreviews(bridge: DesktopBrowserPreviewBridg
 
   /** Brings the shell's views in line with the wish. A newer wish overtakes this one at its next wait. */
   async function synchronize(wish: boolean) {
-    const own = ++revision
-    const isCurrent = () => own === revision
+    const isCurrent = wishes.supersede()
     overlaysReady.value = false
     try {
       if (!wish) {
@@ -142,7 +142,7 @@ export function provideDesktopBrowserPreviews(bridge: DesktopBrowserPreviewBridg
     })
   })
   onUnmounted(() => {
-    revision++
+    wishes.advance()
     observer.disconnect()
     listening.abort()
     holding.release()

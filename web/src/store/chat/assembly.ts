@@ -6,6 +6,7 @@ import { computed, onScopeDispose } from 'vue'
 import type * as chatApi from '@/composables/api/useChat.chat-api'
 import type * as messageApi from '@/composables/api/useChat.message-api'
 import { resolveApiErrorMessage } from '@/lib/api-error-text'
+import { createGeneration } from '@/utils/generation'
 import { createBackgroundTaskTracker } from './runtime/background-tasks'
 import { createChatBootstrap } from './bootstrap'
 import { createChatBots } from './bots'
@@ -69,12 +70,11 @@ export function createChat(surroundings: ChatSurroundings) {
   const { selection, transport, unread, workdirs, reportApiError } = surroundings
   const api = withLimitedReads(surroundings.api)
   const { currentBotId, sessionId, explicitSelection } = selection
-  let generation = 0
-  let selectRequest = 0
-  const userScopeGeneration = () => generation
+  const userScopeGeneration = createGeneration()
+  const selections = createGeneration()
   const selectRequests = {
-    bumpSelectSessionRequest: () => ++selectRequest,
-    currentSelectSessionRequest: () => selectRequest,
+    bumpSelectSessionRequest: selections.supersede,
+    currentSelectSessionRequest: selections.begin,
   }
 
   const fsBeacon = createFsChangeBeacon(selection)
@@ -256,7 +256,7 @@ export function createChat(surroundings: ChatSurroundings) {
 
   /** Drops everything that belongs to the person and the team. Their late answers then change nothing. */
   function resetUserScopedState({ clearSelection = false }: ResetOptions = {}) {
-    generation++
+    userScopeGeneration.advance()
     // First: the requests that are given up below must not be written back to a device that was just cleared.
     startupFailures.reset()
     realtime.stopStreams()

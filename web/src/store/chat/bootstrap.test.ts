@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { ref, shallowRef } from 'vue'
+import { createGeneration } from '@/utils/generation'
 import { type ChatBootstrap, type ChatBootstrapDeps, createChatBootstrap } from './bootstrap'
 import { createSessionList, type SessionList } from './sessions/session-list'
 import { pendingAnswer } from './transcript/transcript.fixtures'
@@ -15,8 +16,8 @@ const { currentBotId, sessionId, explicitSelection, draftIntent } = selection
 const staged = shallowRef<ExternalAgentInput | null>(null)
 /** What reached the server and the other parts, in order. */
 let calls: string[]
-let generation: number
-let requests: number
+const generation = createGeneration()
+const selections = createGeneration()
 let list: SessionList
 let bootstrap: ChatBootstrap
 
@@ -31,9 +32,9 @@ function open(deps: Partial<ChatBootstrapDeps> = {}) {
   bootstrap = createChatBootstrap({
     ...selection,
     ...list,
-    bumpSelectSessionRequest: () => ++requests,
-    currentSelectSessionRequest: () => requests,
-    userScopeGeneration: () => generation,
+    bumpSelectSessionRequest: selections.supersede,
+    currentSelectSessionRequest: selections.begin,
+    userScopeGeneration: generation,
     prepareForInitialization: note('prepare'),
     clearHistoryView: () => note('empty')(),
     markHistoryEmpty: note('new agent chat'),
@@ -55,7 +56,7 @@ function open(deps: Partial<ChatBootstrapDeps> = {}) {
     clearPendingExternalAgentSession: () => (staged.value = null),
     defaultRuntimeIsExternalAgent: async () => false,
     resetToEmptyComposer: (options) => note('composer')(JSON.stringify(options)),
-    stageFromSettings: async (request) => note('default agent')(request),
+    stageFromSettings: async (isNewest) => note('default agent')(isNewest() ? 'in time' : 'overtaken'),
     ...deps,
   })
 }
@@ -67,8 +68,6 @@ beforeEach(() => {
   draftIntent.value = true
   staged.value = null
   calls = []
-  generation = 0
-  requests = 0
 })
 
 const count = (call: string) => calls.filter((each) => each === call).length
@@ -151,7 +150,7 @@ describe('bringing a bot up', () => {
     open({ fetchSessions: () => page.promise })
     const old = bootstrap.initialize()
     await Promise.resolve()
-    generation++
+    generation.advance()
     bootstrap.reset()
     const next = bootstrap.initialize()
     page.resolve(pageOf('a 1'))
@@ -182,7 +181,12 @@ describe('the chat that opens', () => {
     ['is empty when the chosen session is gone', { selected: 'x', explicit: true }, null, 'empty'],
     ['is empty when nothing is listed', { selected: 'a 1', listed: [] }, null, 'empty'],
     ['is the empty one that was asked for', { explicit: true, agentDefault: true }, null, 'empty'],
-    ['is a new one with the usual agent', { selected: 'a 1', agentDefault: true }, null, 'default agent 0'],
+    [
+      'is a new one with the usual agent',
+      { selected: 'a 1', agentDefault: true },
+      null,
+      'default agent in time',
+    ],
     [
       'is a chosen session all the same',
       { selected: 'a 1', explicit: true, agentDefault: true },
@@ -243,7 +247,7 @@ it('moves to another bot with nothing of the old one', async () => {
 })
 
 it('selects a session, and follows it unless it was selected', async () => {
-  const asked = vi.fn(async () => undefined)
+  const asked = vi.fn<ChatBootstrapDeps['ensureSessionSummary']>(async () => undefined)
   open({ ensureSessionSummary: asked })
   await bootstrap.selectSession(' one ', { explicitSelection: false })
   expect([sessionId.value, explicitSelection.value, draftIntent.value]).toEqual(['one', false, false])
@@ -251,10 +255,10 @@ it('selects a session, and follows it unless it was selected', async () => {
   await bootstrap.selectSession('two')
   expect(explicitSelection.value).toBe(true)
   expect(calls).toEqual(['follow a one', 'release a one', 'follow a two'])
-  expect(asked.mock.calls).toEqual([
-    ['a', 'one', 1],
-    ['a', 'two', 2],
-    ['a', 'two', 3],
+  expect(asked.mock.calls.map(([bot, id, isNewest]) => [bot, id, isNewest?.()])).toEqual([
+    ['a', 'one', false],
+    ['a', 'two', false],
+    ['a', 'two', true],
   ])
 })
 
@@ -265,7 +269,7 @@ it('opens empty chats: with the usual agent, as they are, or from scratch', asyn
   await bootstrap.createNewSession()
   expect(calls).toEqual([
     'composer {"clearPendingExternalAgent":false,"explicitSelection":false,"draftIntent":true}',
-    'default agent 0',
+    'default agent in time',
     'composer {"clearPendingExternalAgent":false,"explicitSelection":true,"draftIntent":true}',
     'composer {"explicitSelection":false,"draftIntent":true}',
   ])

@@ -1,4 +1,5 @@
 import { ref, type Ref } from 'vue'
+import type { IsCurrent } from '@/utils/generation'
 import type { ExternalAgentController } from './external-agent-controller'
 import type { ChatRefreshCoordinator } from './sessions/list-refresh'
 import { trimmedText } from '@/utils/records'
@@ -45,7 +46,7 @@ export interface ChatBootstrapDeps
   clearPendingExternalAgentSession: () => void
   defaultRuntimeIsExternalAgent: (botId: string) => Promise<boolean>
   resetToEmptyComposer: ExternalAgentController['orchestration']['resetToEmptyComposer']
-  stageFromSettings: (requestId: number) => Promise<void>
+  stageFromSettings: (isNewestSelection: IsCurrent) => Promise<void>
 }
 
 export interface ChatBootstrap {
@@ -88,22 +89,21 @@ export function createChatBootstrap(deps: ChatBootstrapDeps): ChatBootstrap {
   }
 
   async function bringUp(run: Run) {
-    const generation = userScopeGeneration()
-    const isOver = () => generation !== userScopeGeneration()
+    const isSameUser = userScopeGeneration.begin()
     try {
       do {
         run.mustRepeat = false
         run.botId = undefined
         quiesce()
         const botId = await deps.ensureBot()
-        if (isOver()) return
+        if (!isSameUser()) return
         if (!botId) return showNoBot()
         run.botId = botId
         await bringUpBot(botId, () => {
           run.mustRepeat ||= selectedBot() !== botId
-          return run.mustRepeat || isOver()
+          return run.mustRepeat || !isSameUser()
         })
-      } while (run.mustRepeat && !isOver())
+      } while (run.mustRepeat && isSameUser())
     } catch (failure) {
       if (running === run) sessionsLoadFailed.value = true
       throw failure
@@ -203,7 +203,7 @@ export function createChatBootstrap(deps: ChatBootstrapDeps): ChatBootstrap {
     const session = id.trim()
     if (!session) return
     const previous = trimmedText(sessionId.value)
-    const request = deps.bumpSelectSessionRequest()
+    const isNewestSelection = deps.bumpSelectSessionRequest()
     deps.clearPendingExternalAgentSession()
     sessionId.value = session
     draftIntent.value = false
@@ -215,7 +215,7 @@ export function createChatBootstrap(deps: ChatBootstrapDeps): ChatBootstrap {
       if (previous) deps.releasePreviousSession(botId, previous)
       deps.startSessionRuntime(botId, session)
     }
-    await deps.ensureSessionSummary(botId, session, request)
+    await deps.ensureSessionSummary(botId, session, isNewestSelection)
   }
 
   function endRun() {

@@ -1,11 +1,12 @@
 import { beforeEach, describe, expect, it, type MockInstance, vi } from 'vitest'
 import { ref } from 'vue'
+import { createGeneration } from '@/utils/generation'
 import { createChatBots, pickFallbackBot } from './bots'
 import type { BotRecord } from './types'
 
 const currentBotId = ref<string | null>(null)
 let logged: MockInstance
-let generation: number
+const generation = createGeneration()
 let answer: () => Promise<BotRecord[]>
 
 /** "a b:creating": two bots, one of them still being made. */
@@ -21,7 +22,7 @@ function openBots(selected: string | null, bots = '') {
   answer = async () => listOf(bots)
   return createChatBots({
     currentBotId,
-    userScopeGeneration: () => generation,
+    userScopeGeneration: generation,
     fetchBots: () => answer(),
     selectBot: async (botId) => {
       currentBotId.value = botId
@@ -30,7 +31,6 @@ function openBots(selected: string | null, bots = '') {
 }
 
 beforeEach(() => {
-  generation = 0
   logged = vi.spyOn(console, 'error').mockImplementation(() => {})
 })
 
@@ -77,13 +77,13 @@ it.each([
 it('drops what was asked for somebody who has left', async () => {
   const { bots, ensureBot, refreshBots } = openBots('gone', 'a')
   const answers = [ensureBot(), refreshBots()]
-  generation++
+  generation.advance()
   expect([await answers[0], bots.value, currentBotId.value]).toEqual([null, [], 'gone'])
   answer = async () => {
     throw new Error('signed out')
   }
   const late = ensureBot()
-  generation++
+  generation.advance()
   expect([await late, logged.mock.calls]).toEqual([null, []])
 })
 

@@ -24,14 +24,14 @@ export function createChatBots(deps: ChatBotsDeps): ChatBots {
 
   /** False when the answer arrived after a sign-out. */
   async function load(): Promise<boolean> {
-    const generation = userScopeGeneration()
+    const isSameUser = userScopeGeneration.begin()
     try {
       const answer = await deps.fetchBots()
-      if (generation !== userScopeGeneration()) return false
+      if (!isSameUser()) return false
       bots.value = answer
       return true
     } catch (failure) {
-      if (generation !== userScopeGeneration()) return false
+      if (!isSameUser()) return false
       throw failure
     }
   }

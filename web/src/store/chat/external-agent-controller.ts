@@ -88,7 +88,6 @@ export function createExternalAgentController(deps: ExternalAgentControllerDeps)
     staging,
     orchestration,
     userScopeGeneration,
-    currentSelectSessionRequest: selectRequests.currentSelectSessionRequest,
     fetchSettings: api.fetchExternalAgentSettings,
   })
   const sessions = createExternalAgentSessions({

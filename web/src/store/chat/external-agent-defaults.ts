@@ -1,6 +1,7 @@
 /** The external agent with which a bot's new chats start, as its settings name it. */
 import type { BotSettings } from '@tavro/sdk'
 import { isDirectBotAgentRuntime } from '@/utils/bot-agent-runtimes'
+import type { IsCurrent } from '@/utils/generation'
 import { trimmedText } from '@/utils/records'
 import { normalizedExternalAgentInput } from './external-agent-input'
 import type { ExternalAgentOrchestration } from './external-agent-orchestration'
@@ -16,7 +17,6 @@ export interface ExternalAgentDefaultsDeps {
   staging: ExternalAgentStaging
   orchestration: ExternalAgentOrchestration
   userScopeGeneration: UserScopeGeneration
-  currentSelectSessionRequest: () => number
   fetchSettings: (botId: string) => Promise<AgentSettings>
 }
 
@@ -45,9 +45,9 @@ export function createExternalAgentDefaults(deps: ExternalAgentDefaultsDeps) {
 
   async function inputFromSettings(botId: string): Promise<ExternalAgentInput | null> {
     if (!botId) return null
-    const generation = deps.userScopeGeneration()
+    const isSameUser = deps.userScopeGeneration.begin()
     const settings = await readSettings(botId)
-    if (!settings || generation !== deps.userScopeGeneration()) return null
+    if (!settings || !isSameUser()) return null
     const input = defaultInput(settings)
     staging.rememberDefaultExternalAgentInput(botId, input)
     return input
@@ -63,14 +63,13 @@ export function createExternalAgentDefaults(deps: ExternalAgentDefaultsDeps) {
   return {
     defaultRuntimeIsExternalAgent: async (botId: string) => (await inputFromSettings(botId)) !== null,
 
-    async stageFromSettings(requestId: number) {
+    async stageFromSettings(isNewestSelection: IsCurrent) {
       const botId = trimmedText(currentBotId.value)
       if (!botId || !isUndecided()) return
       const cached = staging.cachedDefaultExternalAgentInput(botId)
       if (cached.loaded) return stageDefault(cached.input)
       const input = await inputFromSettings(botId)
-      const isCurrent =
-        requestId === deps.currentSelectSessionRequest() && botId === trimmedText(currentBotId.value)
+      const isCurrent = isNewestSelection() && botId === trimmedText(currentBotId.value)
       if (isCurrent && isUndecided()) stageDefault(input)
     },
 

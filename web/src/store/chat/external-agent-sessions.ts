@@ -61,7 +61,7 @@ export function createExternalAgentSessions(deps: ExternalAgentSessionsDeps) {
 
   async function createForTarget(input: ExternalAgentInput, draft: ChatViewTarget): Promise<SessionSummary> {
     const { botId } = draft
-    const generation = deps.userScopeGeneration()
+    const isSameUser = deps.userScopeGeneration.begin()
     const staged = orchestration.pendingExternalAgentStateFor(draft)
     const sessionMode = input.sessionMode === 'discuss' ? 'discuss' : 'chat'
     const session = await api.createSession(botId, {
@@ -75,9 +75,8 @@ export function createExternalAgentSessions(deps: ExternalAgentSessionsDeps) {
       workdirId: deps.draftWorkdirIdFor(botId),
     })
 
-    const isSameUser = generation === deps.userScopeGeneration()
-    if (!isSameUser || trimmedText(selection.currentBotId.value) !== botId) {
-      if (isSameUser) await rollBack(draft, session.id, staged?.input ?? input)
+    if (!isSameUser() || trimmedText(selection.currentBotId.value) !== botId) {
+      if (isSameUser()) await rollBack(draft, session.id, staged?.input ?? input)
       const abort = new Error('Chat scope changed during external-agent session creation')
       throw Object.assign(abort, { name: 'AbortError' })
     }

@@ -1,6 +1,7 @@
 import { beforeAll, describe, expect, it, vi } from 'vitest'
 import { loadLocaleMessages } from '@/i18n/catalogs'
 import { ref } from 'vue'
+import { createGeneration } from '@/utils/generation'
 import { createExternalAgentController, type ExternalAgentApi } from './external-agent-controller'
 import { externalAgentSessionMetadata } from './external-agent-input'
 import type { ACPRuntimeStatus, ExternalAgentInput, SessionSummary } from './types'
@@ -54,12 +55,12 @@ function setUp() {
   const deleteSession = vi.fn(async () => {})
   const listed = new Map<string, SessionSummary>()
   const folder = ref('')
-  const counts = { user: 0, select: 0 }
+  const generations = { user: createGeneration(), select: createGeneration() }
   const agents = createExternalAgentController({
     selection,
     selectRequests: {
-      bumpSelectSessionRequest: () => ++counts.select,
-      currentSelectSessionRequest: () => counts.select,
+      bumpSelectSessionRequest: generations.select.supersede,
+      currentSelectSessionRequest: generations.select.begin,
     },
     views,
     sessionList: {
@@ -77,7 +78,7 @@ function setUp() {
       setACPRuntimeMode: runtime.call,
       setACPRuntimeReasoning: runtime.call,
     },
-    userScopeGeneration: () => counts.user,
+    userScopeGeneration: generations.user,
     stopSessionRuntime() {},
     ensureBot: async () => null,
     draftWorkdirIdFor: () => (folder.value ? 'folder' : ''),
@@ -102,7 +103,7 @@ function setUp() {
     deleteSession,
     listed,
     folder,
-    counts,
+    generations,
     stagePilot,
   }
 }
@@ -202,14 +203,14 @@ describe('several drafts', () => {
   })
 
   it('keep their modes when the default is staged again, without handing them to the next draft', async () => {
-    const { agents, drafts, counts } = setUp()
+    const { agents, drafts, generations } = setUp()
     drafts.stageDefaultExternalAgentSession(codex, left)
     drafts.setPendingRuntimeMode('yolo', left)
     drafts.stageDefaultExternalAgentSession(codex, left)
     expect(drafts.pendingExternalAgentStateFor(left)?.input.permissionMode).toBe('yolo')
 
     drafts.resetToEmptyComposer({}, left)
-    await agents.defaults.stageFromSettings(counts.select)
+    await agents.defaults.stageFromSettings(generations.select.begin())
     expect(drafts.pendingExternalAgentStateFor(left)?.input).toEqual({
       ...codex,
       runtime: 'codex',
@@ -227,8 +228,8 @@ describe('several drafts', () => {
 
 describe("the bot's default agent", () => {
   it('is staged from the settings, unless the user has chosen meanwhile', async () => {
-    const { agents, drafts, settings, counts } = setUp()
-    const staging = agents.defaults.stageFromSettings(counts.select)
+    const { agents, drafts, settings, generations } = setUp()
+    const staging = agents.defaults.stageFromSettings(generations.select.begin())
     drafts.resetToEmptyComposer({ explicitSelection: true }, left)
     settings.calls[0]?.resolve({
       chat_runtime: 'acp_agent',
@@ -239,7 +240,7 @@ describe("the bot's default agent", () => {
     expect(drafts.pendingExternalAgentStateFor(left)).toBeUndefined()
 
     drafts.resetToEmptyComposer({}, left)
-    await agents.defaults.stageFromSettings(counts.select)
+    await agents.defaults.stageFromSettings(generations.select.begin())
     expect(drafts.pendingExternalAgentStateFor(left)?.input).toEqual({
       runtime: 'acp',
       agentId: 'pilot',
@@ -250,13 +251,13 @@ describe("the bot's default agent", () => {
 
   it('is asked for again after a failed read, but not once there is known to be none', async () => {
     const { agents, settings } = setUp()
-    const failing = agents.defaults.stageFromSettings(0)
+    const failing = agents.defaults.stageFromSettings(() => true)
     settings.calls[0]?.reject(new Error('offline'))
     await failing
-    const answered = agents.defaults.stageFromSettings(0)
+    const answered = agents.defaults.stageFromSettings(() => true)
     settings.calls[1]?.resolve({ chat_runtime: 'model' })
     await answered
-    await agents.defaults.stageFromSettings(0)
+    await agents.defaults.stageFromSettings(() => true)
     expect(settings.calls).toHaveLength(2)
   })
 })
@@ -298,11 +299,11 @@ describe("a draft's session", () => {
     ['is deleted again after a change of bot', 'bot', 1],
     ['is left alone after a sign-out', 'user', 0],
   ])('%s', async (_case, change, deletions) => {
-    const { agents, drafts, creations, selection, listed, deleteSession, counts } = setUp()
+    const { agents, drafts, creations, selection, listed, deleteSession, generations } = setUp()
     drafts.stageExternalAgentSession(codex, {}, left)
     const making = agents.sessions.ensureChatViewSession(left, 'Hello')
     if (change === 'bot') selection.currentBotId.value = 'mira'
-    else counts.user++
+    else generations.user.advance()
     creations.calls[0]?.resolve(session)
     await expect(making).rejects.toMatchObject({ name: 'AbortError' })
     expect(deleteSession).toHaveBeenCalledTimes(deletions)

@@ -5,6 +5,7 @@
  * its identity is unchanged. That is how a screen knows what it need not draw again.
  */
 import type { Ref, ShallowRef } from 'vue'
+import type { Generation, IsCurrent } from '@/utils/generation'
 import type { OutgoingAttachment } from './wire/frame-types'
 import type { RequestedSkill } from './wire/turn-types'
 
@@ -43,13 +44,13 @@ export interface ChatSelection {
   draftIntent: Ref<boolean>
 }
 
-/** Counts the sign-outs and team changes: an answer asked for under an older number is dropped. */
-export type UserScopeGeneration = () => number
+/** Advances at each sign-out and team change: an answer asked for before that is dropped. */
+export type UserScopeGeneration = Pick<Generation, 'begin'>
 
-/** Counts the selections of a bot or a session: an answer for an overtaken one is dropped. */
+/** The selections of a bot or a session: an answer for an overtaken one is dropped. */
 export interface SelectSessionRequests {
-  bumpSelectSessionRequest: () => number
-  currentSelectSessionRequest: () => number
+  bumpSelectSessionRequest: () => IsCurrent
+  currentSelectSessionRequest: () => IsCurrent
 }
 
 /** Where the composer's model and effort, or the chosen computer, came from. The later ones win. */

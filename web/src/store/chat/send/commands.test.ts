@@ -1,6 +1,7 @@
 import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { ref } from 'vue'
 import { loadLocaleMessages } from '@/i18n/catalogs'
+import { createGeneration } from '@/utils/generation'
 import { createCommandEventRegistry } from './command-events'
 import { createChatCommands, parseWebNewCommand, quickActionIDForSlash } from './commands'
 import type { ChatTarget, ChatViewTargetInput, CommandEvent, ExternalAgentInput } from '../types'
@@ -11,7 +12,7 @@ beforeAll(async () => {
 })
 
 const currentBotId = ref<string | null>('bot')
-let generation: number
+const generation = createGeneration()
 /** The drafts that were asked for: "view", "view agent mode", ... */
 let drafts: string[]
 let target: Pick<ChatTarget, 'kind' | 'isExternalAgent'>
@@ -26,7 +27,7 @@ function openCommands() {
   const commands = createChatCommands({
     ...events,
     currentBotId,
-    userScopeGeneration: () => generation,
+    userScopeGeneration: generation,
     isFocusedTarget: () => true,
     normalizeTarget: (given) => ({
       viewId: 'view',
@@ -53,7 +54,6 @@ function openCommands() {
 
 beforeEach(() => {
   currentBotId.value = 'bot'
-  generation = 0
   drafts = []
   target = { kind: 'draft-native', isExternalAgent: false }
   selectBot = async () => null
@@ -133,7 +133,7 @@ describe('/new', () => {
     const again = () => commands.handleWebNewCommand('/new codex', undefined, bound)
     expect(await Promise.all([again(), again()])).toEqual([{ kind: 'handled' }, { kind: 'handled' }])
     expect(drafts).toHaveLength(1)
-    for (const moveOn of [() => (currentBotId.value = 'other'), () => generation++]) {
+    for (const moveOn of [() => (currentBotId.value = 'other'), () => generation.advance()]) {
       currentBotId.value = 'bot'
       const late = again()
       moveOn()
@@ -208,7 +208,7 @@ describe('a quick action', () => {
     events.resetCommandEvents()
     for (let times = 0; times < 2; times++) {
       const late = commands.handleWebSlashCommand('/help')
-      generation++
+      generation.advance()
       expect([await late, events.commandEventForScope()]).toEqual([{ kind: 'handled' }, undefined])
       executeQuickAction.mockResolvedValue({ type: 'command_result' })
     }

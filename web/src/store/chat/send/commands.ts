@@ -87,7 +87,7 @@ export function createChatCommands(deps: ChatCommandsDeps): ChatCommands {
     const command = parseWebNewCommand(text)
     if (!command) return { kind: 'none' }
     const { mode, agentId } = command
-    const generation = userScopeGeneration()
+    const isSameUser = userScopeGeneration.begin()
     const isActivated = deps.isFocusedTarget(target)
     if (attachments?.length) return refused('Attachments are not supported with /new')
     if (!agentId && mode === 'discuss') {
@@ -110,9 +110,7 @@ export function createChatCommands(deps: ChatCommandsDeps): ChatCommands {
       if (!botId) return refused(failureMessage('botNotReady'))
       const defaults = await deps.settingsForAgent(botId, agentId).catch(() => ({}))
       const isCurrent =
-        generation === userScopeGeneration() &&
-        trimmedText(deps.currentBotId.value) === botId &&
-        draftCommand.isCurrent()
+        isSameUser() && trimmedText(deps.currentBotId.value) === botId && draftCommand.isCurrent()
       if (isCurrent) {
         const input = { ...defaults, agentId, runtime: agentId, sessionMode: mode || 'chat' } as const
         requestDraftView({ ...normalizeTarget(target), botId }, input, isActivated)
@@ -137,8 +135,7 @@ export function createChatCommands(deps: ChatCommandsDeps): ChatCommands {
 
     const scope = { botId, sessionId: sessionId ?? undefined, composerScope: composerScope.trim() || 'chat' }
     const { kind, isExternalAgent } = deps.chatTargetFor(target)
-    const generation = userScopeGeneration()
-    const isOver = () => generation !== userScopeGeneration()
+    const isSameUser = userScopeGeneration.begin()
     let answer: CommandEvent
     try {
       answer = await deps.executeQuickAction(botId, actionId, {
@@ -149,12 +146,12 @@ export function createChatCommands(deps: ChatCommandsDeps): ChatCommands {
         modeId: actionId === 'permission' ? text.trim().replace(/^\S+\s*/, '') || undefined : undefined,
       })
     } catch (failure) {
-      if (isOver()) return HANDLED
+      if (!isSameUser()) return HANDLED
       const message = resolveApiErrorMessage(failure, commandErrorMessage('generic'))
       deps.showCommandError('generic', message, scope, failure)
       return refused(message, failure)
     }
-    if (isOver()) return HANDLED
+    if (!isSameUser()) return HANDLED
     deps.rememberCommandEvent(answer, scope)
     if (answer.type === 'command_error') return refused(commandActionErrorMessage(answer), answer)
     if (actionId === 'permission' && sessionId) {

@@ -1,4 +1,5 @@
 import { type Ref, ref } from 'vue'
+import { createGeneration } from '@/utils/generation'
 
 /**
  * Wraps a send that carries the model and effort: the server takes the session's preference from it. Prepared, it holds
@@ -38,13 +39,13 @@ export interface ComposerPairSync {
 export function createComposerPairSync(): ComposerPairSync {
   const refreshing = ref(false)
   /** The newest save, send or reset; the steps that an older one has left are dropped. */
-  let operation = 0
-  let latestRead = 0
+  const operations = createGeneration()
+  const reads = createGeneration()
   /** Saves that wait or run, and sends that have begun. */
   let pending = 0
   let isUnsaved = false
   let holds = 0
-  let holdsTaken = 0
+  const takenHolds = createGeneration()
   let lastSave = Promise.resolve()
   let sendsReleased = Promise.resolve()
 
@@ -52,8 +53,8 @@ export function createComposerPairSync(): ComposerPairSync {
 
   async function refresh<Saved>(load: () => Promise<Saved>, apply: (saved: Saved) => void) {
     if (refusesReads()) return
-    const read = ++latestRead
-    const startedAt = [operation, holdsTaken]
+    const isNewestRead = reads.supersede()
+    const checks = [isNewestRead, operations.begin(), takenHolds.begin()]
     let saved: Saved
     refreshing.value = true
     try {
@@ -61,10 +62,9 @@ export function createComposerPairSync(): ComposerPairSync {
     } catch {
       return
     } finally {
-      if (read === latestRead) refreshing.value = false
+      if (isNewestRead()) refreshing.value = false
     }
-    const isOvertaken = read !== latestRead || operation !== startedAt[0] || holdsTaken !== startedAt[1]
-    if (!isOvertaken && !refusesReads()) apply(saved)
+    if (checks.every((isCurrent) => isCurrent()) && !refusesReads()) apply(saved)
   }
 
   function write<Saved>(
@@ -73,17 +73,17 @@ export function createComposerPairSync(): ComposerPairSync {
     apply: (saved: Saved) => void,
     onError?: (failure: unknown) => void,
   ) {
-    const own = ++operation
+    const isNewest = operations.supersede()
     const earlierSends = sendsReleased
     pending++
 
     async function saveUnlessOvertaken() {
       await earlierSends
-      if (own !== operation) return
+      if (!isNewest()) return
       const current = await load()
-      if (own !== operation) return
+      if (!isNewest()) return
       const saved = await save(current)
-      if (own !== operation) return
+      if (!isNewest()) return
       apply(saved)
       isUnsaved = false
     }
@@ -94,7 +94,7 @@ export function createComposerPairSync(): ComposerPairSync {
       (failure: unknown) => {
         pending--
         // The newer operation decides what is shown, and whether that is saved.
-        if (own !== operation) return
+        if (!isNewest()) return
         isUnsaved = true
         onError?.(failure)
       },
@@ -106,7 +106,7 @@ export function createComposerPairSync(): ComposerPairSync {
   function holdReads() {
     let isHeld = true
     holds++
-    holdsTaken++
+    takenHolds.advance()
     return () => {
       if (isHeld) holds--
       isHeld = false
@@ -114,10 +114,10 @@ export function createComposerPairSync(): ComposerPairSync {
   }
 
   function prepareSend(): PairSend {
-    const preparedAt = operation
+    const isChoiceUnchanged = operations.begin()
     const releaseReads = holdReads()
     let state: 'prepared' | 'begun' | 'finished' = 'prepared'
-    let own: number | undefined
+    let isNewest = () => false
     let releaseSaves = () => {}
     const released = new Promise<void>((resolve) => {
       releaseSaves = resolve
@@ -130,12 +130,12 @@ export function createComposerPairSync(): ComposerPairSync {
         state = 'begun'
         pending++
         // After another choice the send carries the older one, and confirms nothing.
-        if (operation === preparedAt) own = ++operation
+        if (isChoiceUnchanged()) isNewest = operations.supersede()
       },
       finish(confirmed) {
         if (state === 'begun') pending--
         state = 'finished'
-        if (confirmed && own === operation) isUnsaved = false
+        if (confirmed && isNewest()) isUnsaved = false
         releaseSaves()
       },
       release() {
@@ -154,7 +154,7 @@ export function createComposerPairSync(): ComposerPairSync {
     },
     holdReads,
     invalidate() {
-      operation++
+      operations.advance()
       isUnsaved = false
     },
     prepareSend,

@@ -251,7 +251,7 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
     options.onBeforeMessageSend?.()
     const { target } = message
     const invocationId = deps.createInvocationId()
-    const generation = deps.userScopeGeneration()
+    const isSameUser = deps.userScopeGeneration.begin()
     return deliver({
       message,
       invocationId,
@@ -260,7 +260,7 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
       assistantTurn: deps.transcriptForTarget(target).createOptimisticAssistantTurn(invocationId),
       target,
       hasAppended: false,
-      isSameUser: () => generation === deps.userScopeGeneration(),
+      isSameUser,
     })
   }
 }

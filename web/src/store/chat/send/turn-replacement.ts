@@ -45,8 +45,7 @@ export function createTurnReplacement(
   async function replace(replacement: Replacement): Promise<SendMessageResult> {
     const { botId, sessionId, replaced, userTurn, assistantTurn, frame, options } = replacement
     const transcript = deps.transcriptForTarget({ ...options.target, botId, sessionId })
-    const generation = deps.userScopeGeneration()
-    const isSameUser = () => generation === deps.userScopeGeneration()
+    const isSameUser = deps.userScopeGeneration.begin()
     const undoForkAnchor = deps.updateForkAnchorForReplacedMessage(sessionId, replaced, transcript.messages)
     const made = userTurn ? [userTurn, assistantTurn] : [assistantTurn]
     const oldTurns = transcript.replaceTailFromTurn(replaced, made)
@@ -128,7 +127,7 @@ export function createTurnReplacement(
         !hasUserAttachments(replaced)
       if (!isEditable) return REFUSED
       const invocation_id = deps.createInvocationId()
-      const generation = deps.userScopeGeneration()
+      const isSameUser = deps.userScopeGeneration.begin()
       const composerScope = `${botId}:${chat.viewId}`
       const input = { id: invocation_id, botId, sessionId, composerScope, restoreInput: newText }
       const writtenAt = Date.now()
@@ -149,7 +148,7 @@ export function createTurnReplacement(
         },
         options,
       })
-      if (generation !== deps.userScopeGeneration()) return result
+      if (!isSameUser()) return result
       const { ok, stage, error = '', ...ids } = result
       // An editor is of no use on a turn that is no longer the latest.
       const isTurnGone = result.errorCode?.startsWith('session_runtime.turn_') ?? false

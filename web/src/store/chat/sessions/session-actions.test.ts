@@ -1,6 +1,7 @@
 import { beforeAll, describe, expect, it } from 'vitest'
 import { loadLocaleMessages } from '@/i18n/catalogs'
 import { ref } from 'vue'
+import { createGeneration } from '@/utils/generation'
 import { createSessionActions, type SessionActionsDeps } from './session-actions'
 import { createSessionList } from './session-list'
 import { exchanges, keys, pendingAnswer } from '../transcript/transcript.fixtures'
@@ -17,7 +18,7 @@ function openActions(deps: Partial<SessionActionsDeps> = {}) {
   const draftIntent = ref(false)
   /** What reached the server and the other parts, in order. */
   const calls: string[] = []
-  const scope = { generation: 0 }
+  const scope = createGeneration()
   const note =
     (name: string) =>
     async (...details: unknown[]) =>
@@ -34,7 +35,7 @@ function openActions(deps: Partial<SessionActionsDeps> = {}) {
     sessionId,
     explicitSelection,
     draftIntent,
-    userScopeGeneration: () => scope.generation,
+    userScopeGeneration: scope,
     chatReadOnlyFor: () => false,
     chatCanForkFor: (target) => list.knownSessionSummary(target?.sessionId)?.type === 'chat',
     abort: (target) => void note('abort')(target?.sessionId),
@@ -177,7 +178,7 @@ describe('forking', () => {
     const answer = pendingAnswer<SessionSummary>()
     const { actions, ids, scope } = openActions({ forkSessionFromTurn: () => answer.promise })
     const done = actions.forkTurn('turn')
-    scope.generation++
+    scope.advance()
     answer.resolve({ id: 'fork' })
     expect([await done, ids(), actions.forkedSessionRequested.value]).toEqual([true, ['a', 'b'], null])
   })

@@ -171,8 +171,8 @@ export function createSessionActions(deps: SessionActionsDeps): SessionActions {
     const key = `${botId}:${source}:${turn}`
     if (runningForks.has(key)) return false
 
-    const generation = userScopeGeneration()
-    const hasMovedOn = () => generation !== userScopeGeneration() || trimmedText(currentBotId.value) !== botId
+    const isSameUser = userScopeGeneration.begin()
+    const hasMovedOn = () => !isSameUser() || trimmedText(currentBotId.value) !== botId
     const activate = deps.isFocusedTarget(target)
     runningForks.add(key)
     try {
@@ -200,10 +200,10 @@ export function createSessionActions(deps: SessionActionsDeps): SessionActions {
       deps.pruneViews()
       return true
     } catch (failure) {
-      if (generation === userScopeGeneration()) deps.reportApiError(failure, deps.forkFailedMessage())
+      if (isSameUser()) deps.reportApiError(failure, deps.forkFailedMessage())
       return false
     } finally {
-      if (generation === userScopeGeneration()) runningForks.delete(key)
+      if (isSameUser()) runningForks.delete(key)
     }
   }
 

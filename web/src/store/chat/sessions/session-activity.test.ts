@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { computed, ref } from 'vue'
+import { createGeneration } from '@/utils/generation'
 import { createSessionActivity, type SessionActivity } from './session-activity'
 import { createSessionList, type SessionList } from './session-list'
 import { pendingAnswer } from '../transcript/transcript.fixtures'
@@ -11,8 +12,7 @@ let list: SessionList
 let activity: SessionActivity
 /** What the activity asked of the others, one line each. */
 let calls: string[]
-let generation: number
-let selectRequest: number
+const generation = createGeneration()
 let isIdle: boolean
 const fetchSession = vi.fn<(botId: string, sessionId: string) => Promise<SessionSummary>>()
 const fetchSessions = vi.fn<(botId: string) => Promise<SessionsPage>>()
@@ -22,8 +22,6 @@ beforeEach(() => {
   currentBotId.value = 'bot'
   sessionId.value = null
   calls = []
-  generation = 0
-  selectRequest = 1
   isIdle = true
   fetchSession.mockReset().mockImplementation(async (_bot, id) => ({ id }))
   fetchSessions.mockReset()
@@ -37,8 +35,7 @@ beforeEach(() => {
     ...list,
     currentBotId,
     sessionId,
-    currentSelectSessionRequest: () => selectRequest,
-    userScopeGeneration: () => generation,
+    userScopeGeneration: generation,
     markSessionStale: note('stale'),
     markAllSessionsStale: note('all stale'),
     fetchSession,
@@ -170,11 +167,12 @@ describe('the summary', () => {
   it('of a selected session counts as long as that is selected', async () => {
     sessionId.value = 'a'
     expect(await activity.ensureSessionSummary('bot', ' a ')).toEqual({ id: 'a' })
-    await activity.ensureSessionSummary('bot', 'a', 1)
+    const selections = createGeneration()
+    await activity.ensureSessionSummary('bot', 'a', selections.begin())
     expect(fetchSession).toHaveBeenCalledOnce()
     sessionId.value = 'b'
-    const late = activity.ensureSessionSummary('bot', 'b', 1)
-    selectRequest++
+    const late = activity.ensureSessionSummary('bot', 'b', selections.begin())
+    selections.advance()
     expect([await late, list.knownSessionSummary('b')]).toEqual([undefined, undefined])
   })
 
@@ -183,7 +181,7 @@ describe('the summary', () => {
     sessionId.value = 'b'
     expect(await Promise.all(both)).toEqual([{ id: 'a' }, { id: 'a' }])
     expect([fetchSession.mock.calls.length, list.knownSessionSummary('a')]).toEqual([1, { id: 'a' }])
-    for (const moveOn of [() => generation++, () => (currentBotId.value = 'other')]) {
+    for (const moveOn of [() => generation.advance(), () => (currentBotId.value = 'other')]) {
       const late = activity.ensureVisibleSessionSummary('bot', 'c')
       moveOn()
       expect([await late, list.knownSessionSummary('c')]).toEqual([undefined, undefined])
@@ -230,7 +228,7 @@ describe('the next page of sessions', () => {
     ['the list changed', () => happen('session_touched', { session_id: 'a', updated_at: '2024' })],
     ['the list began anew', () => (list.sessionsCursor.value = 'other')],
     ['another bot was selected', () => (currentBotId.value = 'other')],
-    ['the person left', () => generation++],
+    ['the person left', () => generation.advance()],
     ['everything started over', () => activity.reset()],
   ])('is dropped when %s meanwhile', async (_name, change) => {
     fetchSessions.mockResolvedValue(page)

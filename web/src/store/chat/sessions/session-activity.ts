@@ -1,13 +1,12 @@
 import { shallowReactive, type ShallowRef, shallowRef } from 'vue'
 import { renderI18nMessage } from '@/i18n/catalogs'
 import { trimmedText } from '@/utils/records'
-import { createGeneration } from '@/utils/generation'
+import { createGeneration, type IsCurrent } from '@/utils/generation'
 import type { SessionList } from './session-list'
 import type {
   ChatSelection,
   FetchSessionsOptions,
   ReportApiError,
-  SelectSessionRequests,
   SessionActivityEvent,
   SessionsPage,
   SessionSummary,
@@ -18,7 +17,6 @@ import type { ChatViewRegistry } from '../views/view-registry'
 export interface SessionActivityDeps
   extends
     Readonly<Pick<ChatSelection, 'currentBotId' | 'sessionId'>>,
-    Pick<SelectSessionRequests, 'currentSelectSessionRequest'>,
     Pick<
       SessionList,
       | 'knownSessionSummary'
@@ -58,7 +56,7 @@ export interface SessionActivity {
   ensureSessionSummary: (
     botId: string,
     sessionId: string,
-    requestId?: number,
+    isNewestSelection?: IsCurrent,
   ) => Promise<SessionSummary | undefined>
   ensureVisibleSessionSummary: (botId: string, sessionId: string) => Promise<SessionSummary | undefined>
   visibleSessionSummaryFailed: (botId: string, sessionId: string) => boolean
@@ -100,13 +98,13 @@ export function createSessionActivity(deps: SessionActivityDeps): SessionActivit
       return
     }
     const own = { isAskedAgain: false }
-    const generation = userScopeGeneration()
+    const isSameUser = userScopeGeneration.begin()
     messageRefreshes.set(key, own)
     try {
       do {
         own.isAskedAgain = false
         await deps.refreshSessionMessages(botId, session)
-      } while (own.isAskedAgain && generation === userScopeGeneration())
+      } while (own.isAskedAgain && isSameUser())
     } catch (failure) {
       console.error('Failed to refresh persisted session:', failure)
     } finally {
@@ -193,12 +191,10 @@ export function createSessionActivity(deps: SessionActivityDeps): SessionActivit
     return deps.knownSessionSummary(session)
   }
 
-  async function ensureSessionSummary(bot: string, id: string, requestId?: number) {
+  async function ensureSessionSummary(bot: string, id: string, isNewestSelection: IsCurrent = () => true) {
     const [botId, session] = [bot.trim(), id.trim()]
     if (!botId || !session) return undefined
-    const isCurrent = () =>
-      isSelectedSession(botId, session) &&
-      (requestId === undefined || requestId === deps.currentSelectSessionRequest())
+    const isCurrent = () => isSelectedSession(botId, session) && isNewestSelection()
     return recallSummary(botId, session) ?? readSummary(botId, session, isCurrent)
   }
 
@@ -208,8 +204,8 @@ export function createSessionActivity(deps: SessionActivityDeps): SessionActivit
     const known = recallSummary(botId, session)
     if (known) return known
     const key = summaryKey(botId, session)
-    const generation = userScopeGeneration()
-    const isCurrent = () => generation === userScopeGeneration() && isSelectedBot(botId)
+    const isSameUser = userScopeGeneration.begin()
+    const isCurrent = () => isSameUser() && isSelectedBot(botId)
     const request = summaryRequests.get(key) ?? readSummary(botId, session, isCurrent)
     summaryRequests.set(key, request)
     const summary = await request
@@ -223,9 +219,10 @@ export function createSessionActivity(deps: SessionActivityDeps): SessionActivit
     const cursor = sessionsCursor.value
     if (!botId || !cursor || loadingMoreSessions.value) return
     const isNewest = pageRequests.supersede()
-    const [generation, revision] = [userScopeGeneration(), currentSessionListRevision()]
+    const isSameUser = userScopeGeneration.begin()
+    const revision = currentSessionListRevision()
     loadingMoreSessions.value = true
-    const isCurrent = () => isNewest() && generation === userScopeGeneration() && isSelectedBot(botId)
+    const isCurrent = () => isNewest() && isSameUser() && isSelectedBot(botId)
     try {
       const page = await deps.fetchSessions(botId, { cursor })
       // A list that changed meanwhile is asked for again while its end is on screen.

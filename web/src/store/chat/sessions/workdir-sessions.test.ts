@@ -1,11 +1,12 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { ref, shallowRef } from 'vue'
+import { createGeneration } from '@/utils/generation'
 import { createSessionList, type SessionList } from './session-list'
 import type { FetchSessionsOptions, SessionsPage, SessionSummary } from '../types'
 import { createWorkdirSessions, type WorkdirSessions } from './workdir-sessions'
 
 const currentBotId = ref<string | null>(null)
-let userScope: number
+const userScope = createGeneration()
 let list: SessionList
 let folders: WorkdirSessions
 let asked: {
@@ -16,13 +17,12 @@ let asked: {
 
 beforeEach(() => {
   currentBotId.value = 'bot'
-  userScope = 0
   asked = []
   list = createSessionList({ currentBotId, sessionId: ref(null), messages: shallowRef([]) })
   folders = createWorkdirSessions({
     ...list,
     currentBotId,
-    userScopeGeneration: () => userScope,
+    userScopeGeneration: userScope,
     fetchSessions: (_botId, options) =>
       new Promise((answer, fail) => {
         asked.push({ options, answer, fail })
@@ -74,7 +74,7 @@ it('shows listed sessions of the folder at once, and deleted ones never', async 
 it.each([
   ['a reset', () => folders.reset()],
   ['a bot switch', () => void (currentBotId.value = 'other')],
-  ['a sign-out', () => void userScope++],
+  ['a sign-out', userScope.advance],
 ])('drops an answer that comes after %s', async (_name, happen) => {
   const read = folders.ensureWorkdirSessions('plans')
   happen()

@@ -78,11 +78,11 @@ export function createWorkdirSessions(deps: WorkdirSessionsDeps): WorkdirSession
     if (!botId || !id || loading || (next === 'first' ? loaded : !cursor)) return
 
     const isCurrent = folderLists.begin()
-    const userScope = userScopeGeneration()
+    const isSameUser = userScopeGeneration.begin()
     patchFolder(id, { loading: true, error: false, errorDetails: undefined })
     try {
       const page = await deps.fetchSessions(botId, { workdirId: id, cursor: next === 'more' ? cursor : null })
-      const isLate = userScope !== userScopeGeneration() || botId !== trimmedText(currentBotId.value)
+      const isLate = !isSameUser() || botId !== trimmedText(currentBotId.value)
       if (!isCurrent() || isLate) return
       page.items.forEach(rememberSession)
       const before = next === 'more' ? folderOf(id).sessionIds : []

@@ -1,6 +1,7 @@
 /** What moves when a message is sent: its turn slides up into place, and the composer of a new chat down to its dock. */
 import { nextTick, onScopeDispose, type Ref, watch } from 'vue'
 import { prefersReducedMotion } from '@/utils/environment'
+import { createGeneration } from '@/utils/generation'
 
 export const CHAT_SEND_MOTION = { duration: 400, easing: 'cubic-bezier(0.16, 1, 0.3, 1)' }
 
@@ -39,18 +40,18 @@ export function useComposerPlacementMotion(
   isWelcome: () => boolean,
   mayLeaveWelcome: () => boolean = () => true,
 ) {
-  let latest = 0
+  const motions = createGeneration()
   let stop = () => {}
   onScopeDispose(() => stop())
 
   watch(isWelcome, async (isEntering) => {
-    const own = ++latest
+    const isCurrent = motions.supersede()
     stop()
     const placed = element.value
     if (isEntering || !placed || !mayLeaveWelcome() || prefersReducedMotion()) return
     const before = placed.getBoundingClientRect()
     await nextTick()
-    if (own !== latest || element.value !== placed) return
+    if (!isCurrent() || element.value !== placed) return
     const after = placed.getBoundingClientRect()
     const x = before.left + before.width / 2 - after.left - after.width / 2
     const y = before.top - after.top
