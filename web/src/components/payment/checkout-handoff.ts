@@ -96,7 +96,7 @@ async function prepareAirwallexPage(descriptor: CheckoutDescriptor, handOff: Han
     })
 }
 
-/** Resolves to the function that sends the window away, or to nothing when the caller has cancelled meanwhile. */
+/** Loads what leaving needs. Calling the result leaves; there is none if `isCancelled` came first. */
 export async function prepareHostedCheckoutRedirect(
   descriptor: CheckoutDescriptor,
   options: HandOffOptions = {},

@@ -117,7 +117,7 @@ function twinsOf(method: PaymentInstrument, all: readonly PaymentInstrument[]) {
   )
 }
 
-/** Names a method's channel only when it is a sandbox, or the same card is saved in another channel too. */
+/** Most rows need no channel name. Test cards do, and so do twins that would otherwise read alike. */
 export function resolveInstrumentOriginHint(
   method: PaymentInstrument,
   all: readonly PaymentInstrument[],

@@ -1,0 +1,94 @@
+/** Paying, from the button to the books. The rare orders of events are played in `dev/payment-kit`. */
+import type { Page } from 'playwright-core'
+import { expect, it, onTestFinished } from 'vitest'
+import { startTestShell } from './shell/support'
+import { PAGE_FOLDER } from './support/browser'
+import { browser, control, openWorkspace, server } from './support/world'
+
+const charged = async () => (await control('books')).charges
+
+async function chooseMethod(page: Page, name: RegExp) {
+  await page.locator('[data-pay-method-trigger]').click()
+  await page.getByRole('radio', { name }).click()
+}
+
+it('subscribes with a promotion code, after a declined card with another, up to the confetti', async () => {
+  await control('books', { situation: 'free' })
+  const page = await openWorkspace({ path: '/plans?plan=go-monthly', reducedMotion: 'no-preference' })
+  await page.getByRole('button', { name: 'Add promotion code' }).click()
+  await page.getByLabel('Enter promotion code').fill('NOPE')
+  await page.getByText('Invalid or expired promotion code').waitFor()
+  await page.getByLabel('Enter promotion code').fill('HARBOUR25')
+  await page.getByRole('button', { name: 'Continue to payment · $15.00' }).click()
+
+  await page.getByLabel('Card number').fill('4000 0000 0000 9995')
+  await page.getByRole('button', { name: 'Pay now' }).click()
+  await page.getByText('Insufficient balance').waitFor()
+  expect(await charged()).toEqual([])
+
+  // The confetti is gone again after a moment, which a busy computer could miss.
+  await page.evaluate(() => {
+    new MutationObserver(() => {
+      if (document.querySelector('[data-confetti]')) document.body.dataset.sawConfetti = ''
+    }).observe(document.body, { childList: true })
+  })
+  await page.getByLabel('Card number').fill('5555 5555 5555 4444')
+  await page.getByRole('button', { name: 'Pay now' }).click()
+  await page.locator('body[data-saw-confetti] [data-meter="cpu"]', { hasText: '+12' }).waitFor()
+  expect(await charged()).toMatchObject([{ kind: 'subscription_initial', amount: 1500 }])
+})
+
+it.for([
+  { language: 'ja', currency: 'JPY', typed: '1999', shown: '1,999', amount: 1999 },
+  { language: 'zh', currency: 'KWD', typed: '1.005', shown: '1.005', amount: 1005 },
+])(
+  'charges the $currency that the button names, in $language',
+  async ({ language, currency, typed, shown, amount }) => {
+    await control('books', { situation: 'paid', currency })
+    const page = await openWorkspace({ path: '/settings/billing', locale: language })
+    await page.getByRole('button', { name: language === 'ja' ? 'チャージ' : '充值', exact: true }).click()
+    await page.getByRole('spinbutton').fill(typed)
+    await page.locator('[data-topup-submit]', { hasText: shown }).dblclick()
+    await page.locator('[data-tavro-pay-sheet]').waitFor({ state: 'detached' })
+    expect(await charged()).toMatchObject([{ kind: 'wallet_topup', amount }])
+  },
+)
+
+it('pays from the desktop window on a page in the browser, and shows the result on coming back', async () => {
+  const shell = await startTestShell({ serverUrl: server.url, page: PAGE_FOLDER })
+  onTestFinished(() => shell.close())
+  const { page } = shell
+  await page.getByRole('button', { name: 'Google' }).waitFor()
+  await page.evaluate(async () => {
+    const body = JSON.stringify({ email: 'elena@northwind.test', password: 'northwind' })
+    await fetch('/api/v1/auth/login', {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json' },
+      body,
+    })
+  })
+  await page.reload()
+  await page.getByText('Elena Krüger').first().click()
+  await page.getByRole('menuitem', { name: 'Settings' }).click()
+  await page.getByText('Billing', { exact: true }).click()
+  await page.getByRole('button', { name: 'Top up' }).click()
+  await chooseMethod(page, /Airwallex payment page/)
+  await page.getByRole('button', { name: '$20', exact: true }).click()
+  await page.getByRole('button', { name: 'Continue to payment · $20.00' }).click({ noWaitAfter: true })
+  await expect.poll(() => shell.opened, { timeout: 30_000 }).toHaveLength(1)
+  await page.locator('[data-tavro-pay-sheet]').waitFor({ state: 'detached' })
+
+  const focusWindow = () => page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await focusWindow()
+  await page.getByText('Payment verification was not completed').waitFor()
+
+  const outside = await browser.newPage()
+  await outside.goto(shell.opened[0]!)
+  const sentBack = outside.waitForRequest(`${server.url}/settings/billing/return?**`)
+  await outside.getByRole('button', { name: 'Pay' }).click()
+  await sentBack
+
+  await focusWindow()
+  await page.getByText('Payment received. Your balance has been updated.').waitFor()
+  expect(await charged()).toMatchObject([{ kind: 'wallet_topup', amount: 2000 }])
+})
