@@ -1,5 +1,4 @@
 /** The models and efforts of whoever answers a chat, in one shape for every kind of runtime. */
-import { useQuery } from '@pinia/colada'
 import {
   type AcpOption,
   type AgentModel,
@@ -9,6 +8,7 @@ import {
   type Provider,
 } from '@tavro/sdk'
 import { computed, type MaybeRefOrGetter, toValue } from 'vue'
+import { useQuery } from '@/lib/query'
 import { ACP_SESSION_RUNTIME, externalAgentModelsQueryKey, withCatalogTimeout } from '@/utils/agent-catalog'
 import { isDirectBotAgentRuntime } from '@/utils/bot-agent-runtimes'
 import { trimmedText } from '@/utils/records'

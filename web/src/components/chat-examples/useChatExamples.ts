@@ -1,9 +1,9 @@
-import { useQuery } from '@pinia/colada'
 import { getBotsByBotIdContainer, getBotsByBotIdSettings } from '@tavro/sdk'
 import { computed, type MaybeRefOrGetter, toValue } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useRouter } from 'vue-router'
 import { useComposerPrefill } from '@/composables/useComposerPrefill'
+import { useQuery } from '@/lib/query'
 import { useChatStore } from '@/store/chat-list'
 import { BUILTIN_CHAT_EXAMPLES } from './builtin-examples'
 import {

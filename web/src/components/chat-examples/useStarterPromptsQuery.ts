@@ -1,5 +1,5 @@
 /** First messages that the server suggests for a bot. It keeps nothing: the hash says what a set was made from. */
-import { useQuery, useQueryCache } from '@pinia/colada'
+import { useQueryCache } from '@pinia/colada'
 import {
   getBotsByBotIdStarterPrompts,
   postBotsByBotIdStarterPromptsRefresh,
@@ -8,6 +8,7 @@ import {
 } from '@tavro/sdk'
 import { type MaybeRefOrGetter, ref, toValue } from 'vue'
 import { useI18n } from 'vue-i18n'
+import { useQuery } from '@/lib/query'
 
 export type StarterPromptSet = { hash: string; items: StarterPrompt[] }
 

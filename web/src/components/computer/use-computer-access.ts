@@ -1,5 +1,5 @@
 /** The user's own computers, and which bots may work on them. */
-import { useQuery, useQueryCache } from '@pinia/colada'
+import { useQueryCache } from '@pinia/colada'
 import {
   deleteBotsByBotIdWorkspaceTargetsByTargetId,
   deleteUsersMeRuntimesById,
@@ -10,6 +10,7 @@ import {
 } from '@tavro/sdk'
 import { computed, type MaybeRefOrGetter, toValue } from 'vue'
 import { workspaceTargetsQueryKey } from '@/composables/api/useWorkspaceTargets'
+import { useQuery } from '@/lib/query'
 import { asText } from '@/utils/records'
 
 export const COMPUTER_ACCESS_GRANTS_KEY = ['computer-access-grants']

@@ -1,7 +1,8 @@
 /** The support desk's cached reads, apart for each team. */
-import { type QueryCache, useQuery, useQueryCache } from '@pinia/colada'
+import { type QueryCache, useQueryCache } from '@pinia/colada'
 import { type MaybeRefOrGetter, toValue } from 'vue'
 import { currentTeamId } from '@/lib/api-client'
+import { useQuery } from '@/lib/query'
 import { fetchSupportTicket, fetchSupportTickets, fetchSupportTimeline } from './support-api'
 import type { SupportTicket } from './support-types'
 

@@ -1,7 +1,7 @@
-import { useQuery } from '@pinia/colada'
 import { getBotsById } from '@tavro/sdk'
 import { type MaybeRefOrGetter, toValue } from 'vue'
 import { apiErrorStatus, withErrorResponse } from '@/lib/api-error'
+import { useQuery } from '@/lib/query'
 import type { BotRecord } from '@/store/chat/types'
 
 /** The bot with that id or name, or null when there is none. */

@@ -1,5 +1,4 @@
 /** What the server knows about external agents beyond a bot's list of them. */
-import { useQuery } from '@pinia/colada'
 import {
   type AgentAccount,
   getAcpProfiles,
@@ -8,6 +7,7 @@ import {
 } from '@tavro/sdk'
 import { type MaybeRefOrGetter, toValue } from 'vue'
 import { apiErrorStatus } from '@/lib/api-error'
+import { useQuery } from '@/lib/query'
 
 export const useACPProfilesQuery = (enabled: MaybeRefOrGetter<boolean> = true) =>
   useQuery({

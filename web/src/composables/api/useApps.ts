@@ -1,5 +1,5 @@
 /** The apps of a bot and of the marketplace. Their streamed operations are in `useAppStream`. */
-import { type QueryCache, useQuery } from '@pinia/colada'
+import type { QueryCache } from '@pinia/colada'
 import {
   type BotAppList,
   type CatalogApp,
@@ -15,6 +15,7 @@ import {
 import { type MaybeRefOrGetter, toValue } from 'vue'
 import { renderI18nMessage } from '@/i18n/catalogs'
 import { apiErrorCorrelation, UserFacingError } from '@/lib/api-error'
+import { useQuery } from '@/lib/query'
 import { markStale } from './mark-stale'
 
 const BOT_APPS_QUERY_KEY = 'bot-apps'

@@ -1,10 +1,11 @@
 /** The cached reads of the current team's billing. Their keys begin with "billing" and the team. */
-import { useMutation, useQuery, useQueryCache } from '@pinia/colada'
+import { useMutation, useQueryCache } from '@pinia/colada'
 import { getWorkspaceClasses, getWorkspaceResourceUsage } from '@tavro/sdk'
 import { getActivePinia } from 'pinia'
 import { computed, type MaybeRefOrGetter, toValue } from 'vue'
 import { currentTeamId, teamHeader } from '@/lib/api-client'
 import { forTeam, jsonBodyForTeam, platformJson, platformJsonOrNull } from '@/lib/platform-api'
+import { useQuery } from '@/lib/query'
 import { refreshQueries } from '@/lib/refresh-queries'
 import { canManageTeamRole, normalizeTeamRole, TEAM_ROLE_UNSPECIFIED } from '@/lib/team-api'
 import { useTeamStore } from '@/store/team'
@@ -23,7 +24,6 @@ import type {
   Wallet,
   WalletTransactionsPage,
 } from './billing-types'
-import { useSharedQuery } from './useSharedQuery'
 
 type Enabled = MaybeRefOrGetter<boolean>
 type OptionalText = MaybeRefOrGetter<string | null | undefined>
@@ -53,7 +53,7 @@ function usePagedRead<Page>(
   enabled: Enabled,
 ) {
   const { placeholderData, remember } = createTeamPlaceholder<Page>()
-  return useSharedQuery(() => {
+  return useQuery(() => {
     const teamId = currentTeamId.value
     const { key, path } = describe()
     return {

@@ -1,8 +1,9 @@
 /** A team's buyer details, and the printable document of one invoice. */
-import { useMutation, useQuery, useQueryCache } from '@pinia/colada'
+import { useMutation, useQueryCache } from '@pinia/colada'
 import { type MaybeRefOrGetter, toValue } from 'vue'
 import { getCurrentTeamId } from '@/lib/api-client'
 import { forTeam, jsonBodyForTeam, platformJson, platformJsonOrNull } from '@/lib/platform-api'
+import { useQuery } from '@/lib/query'
 import { refreshQueries } from '@/lib/refresh-queries'
 import type { BillingProfile, BillingProfileAnswer, BuyerInfoUpdate, InvoiceDocument } from './invoice-types'
 

@@ -1,6 +1,6 @@
-import { useQuery } from '@pinia/colada'
 import { type ChannelConfig, type ChannelMeta, getBotsByIdChannels, getChannels } from '@tavro/sdk'
 import { type MaybeRefOrGetter, toValue } from 'vue'
+import { useQuery } from '@/lib/query'
 
 export interface BotChannelItem {
   meta: ChannelMeta

@@ -1,6 +1,7 @@
-import { type QueryCache, useQuery } from '@pinia/colada'
+import type { QueryCache } from '@pinia/colada'
 import { type BotSettings, type BotSettingsChange, getBotsByBotIdSettings } from '@tavro/sdk'
 import { type MaybeRefOrGetter, toValue } from 'vue'
+import { useQuery } from '@/lib/query'
 
 export const botSettingsQueryKey = (botId: string) => ['bot-settings', botId]
 

@@ -1,7 +1,7 @@
 /** The team's bots and their agents. Each list is read once for all screens that show it. */
-import { useQuery } from '@pinia/colada'
 import { getBotsByBotIdAgents, getBotsQuery } from '@tavro/sdk'
 import { computed, type MaybeRefOrGetter, toValue } from 'vue'
+import { useQuery } from '@/lib/query'
 
 export function useBotsQuery() {
   const { data, isLoading, error } = useQuery(getBotsQuery())

@@ -1,8 +1,8 @@
 /** The sizes in which the current team may have cloud computers, and how much of its quota is taken. */
-import { useQuery } from '@pinia/colada'
 import { type ComputerClass, getWorkspaceClasses, getWorkspaceResourceUsage } from '@tavro/sdk'
 import { computed, type MaybeRefOrGetter, toValue } from 'vue'
 import { getCurrentTeamId } from '@/lib/api-client'
+import { useQuery } from '@/lib/query'
 import { bytesPerGiB } from '@/utils/computer-capacity'
 import { asText } from '@/utils/records'
 

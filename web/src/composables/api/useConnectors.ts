@@ -1,7 +1,7 @@
 /** The outside services that bots can be connected to. */
-import { useQuery } from '@pinia/colada'
 import { type CatalogApp, getBotsByBotIdConnectors, getConnectorsCatalog, getZindraApps } from '@tavro/sdk'
 import { computed, type MaybeRefOrGetter, toValue } from 'vue'
+import { useQuery } from '@/lib/query'
 
 export const useConnectorsCatalogQuery = (enabled: MaybeRefOrGetter<boolean> = true) =>
   useQuery({

@@ -1,7 +1,8 @@
 /** The team's models and providers. All pickers read these two entries, so one invalidation refreshes them all. */
-import { useQuery, useQueryCache } from '@pinia/colada'
+import { useQueryCache } from '@pinia/colada'
 import { getModels, getProviders, type Model, postProvidersByIdSync, type Provider } from '@tavro/sdk'
 import { computed, type MaybeRefOrGetter, ref, toValue } from 'vue'
+import { useQuery } from '@/lib/query'
 import { withCatalogTimeout } from '@/utils/agent-catalog'
 import { modelValueOf } from '@/utils/models'
 

@@ -2,6 +2,7 @@
 import { type MaybeRefOrGetter, toValue } from 'vue'
 import { currentTeamId, getCurrentTeamId, platformFetch } from '@/lib/api-client'
 import { forTeam, platformApiErrorFromResponse, platformJson } from '@/lib/platform-api'
+import { useQuery } from '@/lib/query'
 import { refreshQueries } from '@/lib/refresh-queries'
 import { requireTeam, scopedBillingPost, useBillingMutation } from './billing-calls'
 import type {
@@ -9,7 +10,6 @@ import type {
   PaymentMethodSetupConfirmation,
   PaymentMethodSetupSession,
 } from './payment-types'
-import { useSharedQuery } from './useSharedQuery'
 
 const PATH = '/finance/payment-methods'
 
@@ -57,7 +57,7 @@ export async function deletePaymentMethod(paymentInstrumentId: string, teamId = 
 }
 
 export const usePaymentMethods = (enabled: MaybeRefOrGetter<boolean> = true) =>
-  useSharedQuery(() => {
+  useQuery(() => {
     const teamId = currentTeamId.value
     return {
       key: ['billing', teamId, 'payment-methods'],

@@ -1,5 +1,4 @@
 /** The team's search, fetch, speech, transcription and video providers. The providers page keeps these entries fresh. */
-import { useQuery } from '@pinia/colada'
 import {
   getFetchProviders,
   getSearchProviders,
@@ -10,6 +9,7 @@ import {
   getVideoModels,
   getVideoProviders,
 } from '@tavro/sdk'
+import { useQuery } from '@/lib/query'
 
 export type WebProviderKind = 'search' | 'fetch'
 export type MediaDomain = 'speech' | 'transcription' | 'video'

@@ -1,5 +1,5 @@
 /** Has the server list a vendor's models: to import them, or to show them before a provider is stored. */
-import { useQuery, useQueryCache } from '@pinia/colada'
+import { useQueryCache } from '@pinia/colada'
 import {
   getProvidersCatalogModels,
   getProviderTemplatesById,
@@ -12,6 +12,7 @@ import { computed } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { suggestedModelCompatibilities } from '@/constants/client-types'
 import { providerSource } from '@/lib/model-sources'
+import { useQuery } from '@/lib/query'
 import { trimmedText } from '@/utils/records'
 
 type ImportOptions = { fromEndpoint?: boolean; skipModelIds?: string[]; headers?: Record<string, string> }

@@ -1,4 +1,3 @@
-import { useQuery } from '@pinia/colada'
 import {
   getBotsByBotIdAgentsByIdRuntimeControls,
   getBotsByBotIdSessionsBySessionIdRuntimeControls,
@@ -10,6 +9,7 @@ import {
 } from '@tavro/sdk'
 import { useDocumentVisibility } from '@vueuse/core'
 import { computed, type MaybeRefOrGetter, toValue } from 'vue'
+import { useQuery } from '@/lib/query'
 import { useVisiblePoll } from '../useVisiblePoll'
 
 const POLL_MS = 3000

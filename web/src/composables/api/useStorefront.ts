@@ -1,8 +1,8 @@
-import { useQuery } from '@pinia/colada'
 import { type MaybeRefOrGetter, toValue } from 'vue'
 import { i18n } from '@/i18n'
 import { currentTeamId } from '@/lib/api-client'
 import { forTeam, platformJson } from '@/lib/platform-api'
+import { useQuery } from '@/lib/query'
 import type { Storefront, StorefrontSurface } from './billing-types'
 import { TAVRO_NAMESPACE } from './useBilling'
 

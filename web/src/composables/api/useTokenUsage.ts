@@ -1,7 +1,7 @@
 /** What one bot's model calls have used: added up, and call by call. */
-import { useQuery } from '@pinia/colada'
 import { getBotsByBotIdTokenUsage, getBotsByBotIdTokenUsageRecords } from '@tavro/sdk'
 import type { Ref } from 'vue'
+import { useQuery } from '@/lib/query'
 
 /** `to` is the day after the last one. */
 export type UsageFilter = { from: string; to: string; model_id?: string; session_type?: string }

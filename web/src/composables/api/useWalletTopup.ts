@@ -3,6 +3,7 @@ import { refDebounced } from '@vueuse/core'
 import { computed, type MaybeRefOrGetter, toValue } from 'vue'
 import { currentTeamId, getCurrentTeamId } from '@/lib/api-client'
 import { clientPlatformError, forTeam, platformJson } from '@/lib/platform-api'
+import { useQuery } from '@/lib/query'
 import { BILLING_CHECKOUT_RETURN_PATH } from '@/utils/payment-return'
 import { isRecord, trimmedText } from '@/utils/records'
 import { createTeamPlaceholder, schedulePostSettlementBillingRefresh } from './billing-cache'
@@ -16,7 +17,6 @@ import type {
   PaymentOptions,
   PaymentProviderOption,
 } from './payment-types'
-import { useSharedQuery } from './useSharedQuery'
 
 const AMOUNT_DEBOUNCE_MS = 300
 
@@ -53,7 +53,7 @@ export function usePaymentOptions(
     AMOUNT_DEBOUNCE_MS,
   )
   const { placeholderData, remember } = createTeamPlaceholder<PaymentOptions>()
-  return useSharedQuery(() => {
+  return useQuery(() => {
     const teamId = currentTeamId.value
     const amount = settledAmount.value
     return {

@@ -1,5 +1,5 @@
 /** The tools of a bot's workspace. Their streamed operations are in `useWorkspaceDependencyStream`. */
-import { type QueryCache, useQuery } from '@pinia/colada'
+import type { QueryCache } from '@pinia/colada'
 import {
   type DependencyPreflightAnswer,
   getBotsByBotIdDependencies,
@@ -10,6 +10,7 @@ import {
 } from '@tavro/sdk'
 import { type MaybeRefOrGetter, type Ref, toValue } from 'vue'
 import { apiErrorCorrelation, type CorrelationIds } from '@/lib/api-error'
+import { useQuery } from '@/lib/query'
 import { markStale } from './mark-stale'
 
 export type DependencyPreflight = DependencyPreflightAnswer & CorrelationIds

@@ -1,6 +1,6 @@
-import { useQuery } from '@pinia/colada'
 import { getBotsByBotIdContainer } from '@tavro/sdk'
 import { computed, type MaybeRefOrGetter, toValue } from 'vue'
+import { useQuery } from '@/lib/query'
 import { resolveBotWorkspaceBackend } from '@/utils/workspace-runtime'
 
 /** The kind and state of a bot's workspace. The record is null when there is none or it cannot be read. */

@@ -1,7 +1,7 @@
 /** The places where a bot can work: its own workspace, and the computers that it was given. */
-import { useQuery } from '@pinia/colada'
 import { getBotsByBotIdWorkspaceTargets } from '@tavro/sdk'
 import { type MaybeRefOrGetter, toValue } from 'vue'
+import { useQuery } from '@/lib/query'
 import { asText } from '@/utils/records'
 
 export const workspaceTargetsQueryKey = (botId: string) => ['bot-workspace-targets', botId]

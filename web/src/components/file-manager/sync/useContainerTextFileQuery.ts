@@ -1,8 +1,9 @@
 /** One copy of each open text file and one poll of its metadata, however many viewers show the file. */
-import { type QueryCache, useQuery, useQueryCache } from '@pinia/colada'
+import { type QueryCache, useQueryCache } from '@pinia/colada'
 import { computed, type MaybeRefOrGetter, type ShallowRef, shallowRef, toValue, watch } from 'vue'
 import { createWorkspaceFilesApi, isContainerFileNotFound } from '@/composables/api/workspace-files-api'
 import { useVisiblePoll } from '@/composables/useVisiblePoll'
+import { useQuery } from '@/lib/query'
 import { createGeneration, type Generation } from '@/utils/generation'
 import { type ContainerFileStatTracker, createContainerFileStatTracker } from './stat-tracker'
 

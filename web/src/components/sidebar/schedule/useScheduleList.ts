@@ -1,8 +1,8 @@
-import { useQuery } from '@pinia/colada'
 import { getBotsByBotIdSchedule, putBotsByBotIdScheduleById, type ScheduleRecord } from '@tavro/sdk'
 import { computed, reactive, type Ref, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { toastApiError } from '@/lib/api-error-toast'
+import { useQuery } from '@/lib/query'
 
 interface Sources {
   botId: Readonly<Ref<string>>

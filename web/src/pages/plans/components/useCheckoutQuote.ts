@@ -1,5 +1,4 @@
 /** The server's price for a new subscription, with the promotion code that is being typed. */
-import { useQuery } from '@pinia/colada'
 import { refDebounced } from '@vueuse/core'
 import { computed, ref, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
@@ -12,6 +11,7 @@ import { previewSubscriptionCheckout } from '@/composables/api/useSubscriptionBi
 import { getCurrentTeamId } from '@/lib/api-client'
 import { resolveApiErrorMessage } from '@/lib/api-error-text'
 import { isPlatformApiErrorReason } from '@/lib/platform-api'
+import { useQuery } from '@/lib/query'
 
 const PROMO_DEBOUNCE_MS = 350
 const PROMO_REASONS = [

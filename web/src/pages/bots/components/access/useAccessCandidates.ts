@@ -1,4 +1,3 @@
-import { useQuery } from '@pinia/colada'
 import {
   getBotsByBotIdAclChannelIdentities,
   getBotsByBotIdAclChannelTypesByChannelTypeConversations,
@@ -6,6 +5,7 @@ import {
 } from '@tavro/sdk'
 import { computed, reactive } from 'vue'
 import { useI18n } from 'vue-i18n'
+import { useQuery } from '@/lib/query'
 import { channelTypeDisplayName } from '@/utils/channel-type-label'
 import { groupSubject, identitySubject } from './member-rows'
 

@@ -1,5 +1,5 @@
 /** The bot's memory model, saved as it is chosen, and the team's embedding model, saved on request. */
-import { useQuery, useQueryCache } from '@pinia/colada'
+import { useQueryCache } from '@pinia/colada'
 import { getMemoryConfig, putBotsByBotIdSettings, putMemoryConfig } from '@tavro/sdk'
 import { toast } from '@tavro/ui'
 import { computed, type Ref, ref } from 'vue'
@@ -7,6 +7,7 @@ import { useI18n } from 'vue-i18n'
 import { patchCachedBotSettings, useBotSettingsQuery } from '@/composables/api/useBotSettings'
 import { useServerSyncedScalar } from '@/composables/useServerSynced'
 import { toastApiError } from '@/lib/api-error-toast'
+import { useQuery } from '@/lib/query'
 import { useMemoryAction } from './useMemoryAction'
 
 const CONFIG_KEY = ['memory-config']

@@ -1,7 +1,7 @@
-import { useQuery } from '@pinia/colada'
 import type { AcpOption, Model } from '@tavro/sdk'
 import { computed } from 'vue'
 import { fetchACPAgentOptions } from '@/composables/api/useChat.chat-api'
+import { useQuery } from '@/lib/query'
 import type { EffortOption } from '@/utils/reasoning-effort'
 import { firstText, trimmedText } from '@/utils/records'
 

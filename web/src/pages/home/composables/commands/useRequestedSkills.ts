@@ -1,7 +1,7 @@
 /** The bot's skills, and those of them that the next message asks for. Only the bot's own model uses skills. */
-import { useQuery } from '@pinia/colada'
 import { computed, proxyRefs, watch } from 'vue'
 import { fetchSafeSkillCatalog } from '@/composables/api/useChat.chat-api'
+import { useQuery } from '@/lib/query'
 import type { RequestedSkill } from '@/store/chat/types'
 import { normalizeRequestedSkills } from '@/store/chat-list.normalize'
 import type { PaneAgent } from '../agent/usePaneAgent'

@@ -1,10 +1,11 @@
-import { useQuery, useQueryCache } from '@pinia/colada'
+import { useQueryCache } from '@pinia/colada'
 import { toast } from '@tavro/ui'
 import { computed, ref } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { createWorkspaceFilesApi, isContainerFileNotFound } from '@/composables/api/workspace-files-api'
 import { useServerSyncedScalar } from '@/composables/useServerSynced'
 import { toastApiError } from '@/lib/api-error-toast'
+import { useQuery } from '@/lib/query'
 import { emptyHooksConfig, formatJson, HOOKS_PATH, parseJson, summarizeHooks } from './hooks-config'
 
 /** The text of a bot's hooks file while it is edited. A missing file is created by reading it. */

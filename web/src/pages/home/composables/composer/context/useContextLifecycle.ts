@@ -1,7 +1,7 @@
 /** The record of what each reply of a session was given to read. */
-import { useQuery } from '@pinia/colada'
 import { getBotsByBotIdSessionsBySessionIdContextLifecycle } from '@tavro/sdk'
 import { computed, ref, type Ref, watch } from 'vue'
+import { useQuery } from '@/lib/query'
 import { useChatViewTarget } from '../../useChatViewContext'
 
 const PAGE_LIMIT = 50

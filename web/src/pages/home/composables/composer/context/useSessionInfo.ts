@@ -1,10 +1,11 @@
 /** How full a session's context is. */
-import { type QueryCache, useQuery, useQueryCache } from '@pinia/colada'
+import { type QueryCache, useQueryCache } from '@pinia/colada'
 import { getBotsByBotIdSessionsBySessionIdStatus } from '@tavro/sdk'
 import { toast } from '@tavro/ui'
 import { computed, effectScope, type MaybeRefOrGetter, proxyRefs, toValue, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { toastApiError } from '@/lib/api-error-toast'
+import { useQuery } from '@/lib/query'
 import { useChatStore } from '@/store/chat-list'
 import { useChatViewTarget } from '../../useChatViewContext'
 import { resolveSessionContextView } from './context-composition'

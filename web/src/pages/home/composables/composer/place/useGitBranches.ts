@@ -1,5 +1,5 @@
 /** The local branches of a working folder. An agent may switch them at any time, so they are read again and again. */
-import { useQuery, useQueryCache } from '@pinia/colada'
+import { useQueryCache } from '@pinia/colada'
 import {
   getBotsByBotIdWorkdirsByWorkdirIdGitBranch,
   postBotsByBotIdWorkdirsByWorkdirIdGitBranch,
@@ -10,6 +10,7 @@ import { computed, proxyRefs, ref } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useVisiblePoll } from '@/composables/useVisiblePoll'
 import { toastApiError } from '@/lib/api-error-toast'
+import { useQuery } from '@/lib/query'
 import { NATIVE_TARGET } from '@/utils/workspace-target'
 
 const POLL_MS = 5000
