@@ -152,6 +152,23 @@ it('cuts off nothing that asks for a decision in a pane of 400 by 300 pixels', a
   await button(page, 'Allow').click()
   await finished(page)
 
+  // A change is read to the ends of its lines, and a double click allows only the one that was read.
+  await say(page, 'approval edit')
+  await approvalCard(page).getByText('+1 more').waitFor()
+  await expect.poll(() => approvalCard(page).textContent()).toContain('lengthWithLines(vessel)')
+  const reachesSideways = () =>
+    approvalCard(page)
+      .locator('pre')
+      .evaluateAll((blocks) => blocks.some((block) => block.getBoundingClientRect().right > innerWidth))
+  await expect.poll(reachesSideways).toBe(false)
+  await button(page, 'Allow').click()
+  await approvalCard(page).getByText('lines.ts').waitFor()
+  await button(page, 'Allow').dispatchEvent('click', { detail: 2 })
+  await button(page, 'Reject').click()
+  await approvalCard(page).getByRole('textbox').waitFor()
+  await approvalCard(page).getByRole('button').last().click()
+  await finished(page)
+
   await say(page, 'question')
   await expectWhole(page.locator('p', { hasText: 'When should it arrive?' }).last())
   await expectWhole(page.getByRole('radio').first())

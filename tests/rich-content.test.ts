@@ -45,6 +45,15 @@ it('puts a suggestion and an example into the composer, and sends neither', asyn
   await button(page, /^Plan my week/).click()
   await expect.poll(() => composer(page).inputValue()).toMatch(/^Help me plan my week/)
   await expect.poll(() => composer(page).evaluate((field) => field === document.activeElement)).toBe(true)
+
+  // What the person wrote is replaced only after a yes; after a no they write on.
+  await composer(page).fill('My own')
+  await button(page, 'See what Tavro can do').click()
+  await button(page, /^Plan my week/).click()
+  await button(page, 'Cancel').press('Enter')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await expect.poll(() => composer(page).evaluate((field) => field === document.activeElement)).toBe(true)
+  expect(await composer(page).inputValue()).toBe('My own')
   expect(await page.locator('[data-message-id]').count()).toBe(0)
 })
 

@@ -17,7 +17,7 @@ import { type Run, RunFailed } from './run'
  * |                        | fail, fail early, dependency, chinese, japanese                                |
  * | views NAME             | the tool views: files, web, screen, people                                     |
  * | calculator, charts     | widgets; also `widgets` (every kind of element) and `broken widget`            |
- * | approval patch         | a patch that waits for consent                                                 |
+ * | approval patch         | a patch that waits for consent; `approval edit`: two edits that do             |
  * | documents              | files that lie in no workspace: a text, a picture and a sound                  |
  * | background install     | a missing tool, which is then installed in the background                      |
  * | error CODE             | the reply fails with that code, for example `agent.provider_unreachable`       |

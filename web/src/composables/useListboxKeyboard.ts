@@ -1,4 +1,5 @@
 import { computed, nextTick, type Ref, ref, watch } from 'vue'
+import { isComposingKey } from '@/utils/composing-key'
 
 /** A row of a list that a search field drives: the header of a group, or something to choose. */
 export type ListboxRow<Option = unknown, Group = unknown> =
@@ -43,7 +44,7 @@ export function useListboxKeyboard<Row extends ListboxRow>({
 
   function onKeydown(event: KeyboardEvent) {
     // These keys then belong to the word that is being composed.
-    if (event.isComposing || event.keyCode === 229) return
+    if (isComposingKey(event)) return
     const items = itemIndexes.value
     switch (event.key) {
       case 'ArrowDown':

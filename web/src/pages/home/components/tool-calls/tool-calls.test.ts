@@ -183,7 +183,7 @@ it.each<[fields: Partial<ToolCallBlock>, mark: string]>([
 })
 
 it('shows whose tool it is', () => {
-  const sea = { alias: 'sea', name: 'Sea charts', iconUrl: 'https://example.org/sea.png' }
+  const sea = { alias: 'sea', name: 'Sea charts', iconUrl: 'data:image/png;base64,AA' }
   const lookup = (name: string) => (connectorAliasOf(name) === 'sea' ? sea : undefined)
   const provide = { [connectorLookupKey as symbol]: shallowRef(lookup) }
   const items = calls('sea__find', 'sea__list', '__odd', 'read')

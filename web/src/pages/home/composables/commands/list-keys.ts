@@ -1,5 +1,5 @@
+import { isComposingKey } from '@/utils/composing-key'
 import type { ListKeyBridge } from '../../components/composer/commands/slash-command-result'
-import { isComposingKey } from '../composer/composer-keys'
 
 export interface ListKeyTargets {
   /** The list that owns the arrow keys. */

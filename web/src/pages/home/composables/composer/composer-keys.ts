@@ -1,13 +1,10 @@
 import type { ComposerSendKey } from '@/constants/composer-send-keys'
+import { isComposingKey } from '@/utils/composing-key'
 
 type Pressed = Pick<
   KeyboardEvent,
   'key' | 'keyCode' | 'isComposing' | 'shiftKey' | 'altKey' | 'ctrlKey' | 'metaKey'
 >
-
-/** Keys that belong to a word which is still being composed in Chinese or Japanese. */
-export const isComposingKey = ({ isComposing, keyCode }: Pick<Pressed, 'isComposing' | 'keyCode'>) =>
-  isComposing || keyCode === 229
 
 /** Whether the key sends what was typed; every other Enter breaks the line. */
 export function sendsMessage(event: Pressed, sendKey: ComposerSendKey): boolean {

@@ -39,11 +39,8 @@ export function useOfferedPrompts({ pane, text, isAwaitingFirstSend, focus }: Of
     writable: () => !pane.composerReadOnly,
     ready: () => !pane.loadingChats,
     currentText: () => text.value,
-    confirmReplace() {
-      // The dialog gives the keyboard back to where it found it.
-      void focus()
-      return replaceDraftConfirm.ask()
-    },
+    // What offered the prompt is gone by now, so the dialog has nothing to give the keyboard back to.
+    confirmReplace: () => replaceDraftConfirm.ask().finally(focus),
     apply(prompt) {
       text.value = prompt
       void focus()

@@ -79,6 +79,19 @@ it('reads the list every ten seconds, only while a reply runs', async () => {
   }
 })
 
+it('reads again after a failed read, although it has nothing to show', async () => {
+  vi.useFakeTimers()
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  sessionId.value = 'other'
+  isStreaming.value = true
+  vi.mocked(api.fetchSessionQueues).mockRejectedValueOnce(new Error('down'))
+  sessionId.value = 'busy'
+  await vi.advanceTimersByTimeAsync(0)
+  expect(texts()).toEqual([])
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(texts()).toEqual(['steer', 'first', 'second'])
+})
+
 it('parks a new steer behind the prompt before it, and none that was there already', () => {
   const prompt = (id: string, runtimeSteer = false) => ({ id, role: 'user', runtimeSteer }) as ChatMessage
   const messages = shallowRef([prompt('asked'), prompt('old', true)])

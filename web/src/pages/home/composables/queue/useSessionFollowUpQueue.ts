@@ -53,6 +53,8 @@ export function useSessionFollowUpQueue(
   const items = shallowRef<readonly SessionQueueItem[]>([])
   const loading = ref(false)
   const steerSupported = ref(false)
+  /** The last read failed, so an empty list proves nothing. */
+  const isUnknown = ref(false)
   const busy = shallowReactive(new Set<string>())
   const hasItems = computed(() => items.value.length > 0)
   const reads = createGeneration()
@@ -73,6 +75,10 @@ export function useSessionFollowUpQueue(
       if (!isCurrent()) return
       items.value = [...itemsOf(queues.steer, 'steer'), ...itemsOf(queues.follow_up, 'follow-up')]
       steerSupported.value = queues.steer_supported === true
+      isUnknown.value = false
+    } catch (failure) {
+      if (isCurrent()) isUnknown.value = true
+      throw failure
     } finally {
       if (isCurrent()) loading.value = false
     }
@@ -168,7 +174,7 @@ export function useSessionFollowUpQueue(
     { immediate: false },
   )
   watch(
-    () => active() && hasItems.value,
+    () => active() && (hasItems.value || isUnknown.value),
     (isNeeded) => (isNeeded ? fallback.resume() : fallback.pause()),
   )
   onScopeDispose(() => {

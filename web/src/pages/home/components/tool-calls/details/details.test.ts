@@ -102,6 +102,13 @@ it.each<[string, string, Fields, string]>([
   expect(view(tool, fields).text()).toBe(text)
 })
 
+it.each<[string, Fields]>([
+  ['two texts', { input: { old_text: 'before', new_text: '<b>after</b>' } }],
+  ['a diff', { diff: '@@ -1 +1 @@\n-before\n+<b>after</b>\n' }],
+])('shows an edit given as %s before its colours have come', (_form, fields) => {
+  expect(view('edit', fields).text()).toMatch(/before.*<b>after<\/b>/s)
+})
+
 it('links a search result only when it leads to the web', () => {
   const urls = ['https://example.org/', 'javascript:alert(1)', 'tavro://open', 'file:///etc/passwd']
   const found = view('web_search', structured({ results: urls.map((url) => ({ title: 'Found', url })) }))
