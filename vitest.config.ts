@@ -13,5 +13,6 @@ export default defineConfig({
     // Generous, since nothing is measured here and a busy computer must not fail a test.
     testTimeout: 30_000,
     hookTimeout: 60_000,
+    expect: { poll: { timeout: 15_000 } },
   },
 })

@@ -50,6 +50,23 @@ it('shows no workspace after a recreation that failed halfway, and still restore
   expect(readFileSync(keptFile, 'utf8')).toBe('kept')
 })
 
+it('shows on the overview what was done to a stopped workspace in its tab', async () => {
+  await control('workspace', { bot: 'mira', running: false })
+  const page = await openWorkspace({ path: '/settings/bots/mira' })
+  await told(page, 'Stopped')
+  await button(page, 'Workspace').click()
+  await button(page, 'Edit').click()
+  await page.getByLabel('CPU').fill('5')
+  await button(page, 'Save limits').click()
+  await button(page, 'Start').click()
+  await told(page, 'Running')
+
+  await button(page, 'Overview').click()
+  await page.getByText('Adjust resources').click()
+  expect(await page.getByRole('dialog').getByLabel('CPU').inputValue()).toBe('5')
+  await told(page, 'Running')
+})
+
 it('offers no change of limits that could not be read', async () => {
   await control('fail', { call: `GET ${CONTAINER}/metrics`, status: 503, times: 9 })
   const page = await open()

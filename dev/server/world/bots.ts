@@ -139,6 +139,8 @@ export function botsFor(state: State, teamId: string, user: User): Bot[] {
 
 /** The bot as the data plane writes it. */
 export function botRecord(item: Bot, user: User) {
+  // A workspace that could not be set up is the only finding of its bot.
+  const issueCount = item.status === 'failed' ? 1 : item.issueCount
   return {
     id: item.id,
     name: item.name,
@@ -147,8 +149,8 @@ export function botRecord(item: Bot, user: User) {
     timezone: item.timezone,
     is_active: item.active,
     status: item.status,
-    check_state: item.issueCount > 0 ? 'issue' : 'ok',
-    check_issue_count: item.issueCount,
+    check_state: issueCount > 0 ? 'issue' : 'ok',
+    check_issue_count: issueCount,
     owner_user_id: item.ownerId,
     current_user_permissions: permissionsOn(item, user),
     metadata: item.metadata,

@@ -3,9 +3,10 @@ import { useQueryCache } from '@pinia/colada'
 import { type BotCreateRequest, getBotsQueryKey } from '@tavro/sdk'
 import { toast } from '@tavro/ui'
 import { defineStore } from 'pinia'
-import { computed, onScopeDispose, ref, shallowRef } from 'vue'
-import { markStale } from '@/composables/api/mark-stale'
+import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { botCreateProgressPercent } from '@/composables/api/useBotCreateStream'
+import { botSettingsQueryKey } from '@/composables/api/useBotSettings'
+import { renderI18nMessage } from '@/i18n/catalogs'
 import { getCurrentTeamId } from '@/lib/api-client'
 import { apiErrorToastOptions } from '@/lib/api-error-toast'
 import { onAuthSessionCleared } from '@/lib/auth-session'
@@ -18,12 +19,13 @@ import {
   writeCreatedBotSession,
   writeCreationRequest,
 } from '@/lib/created-bot-session'
+import { refreshQueries } from '@/lib/refresh-queries'
 import { useUserStore } from '@/store/user'
 import { directBotAgentMetadata } from '@/utils/bot-agent-runtimes'
 import { externalAgentDisplayName } from '@/utils/external-agents'
 import { randomUUID } from '@/utils/random-uuid'
 import { addLine, beginStep, type Creation, newCreation } from './creation'
-import { applySetup, NOTHING_APPLIED, type SetupResult } from './setup'
+import { applySetup, applyWithoutWorkspace, NOTHING_APPLIED, type SetupResult } from './setup'
 import { createBot, REQUEST_DELETED, resume, retryWorkspace } from './workspace'
 
 /** A request that failed and went back to its form. */
@@ -35,6 +37,9 @@ export const useBotCreateProgressStore = defineStore('bot-create-progress', () =
   const returned = shallowRef<ReturnedRequest>()
   /** The progress page is on screen; otherwise a failure is told by a toast. */
   const isShown = ref(false)
+  /** Names the toast of a failure, which goes when the progress page comes to tell the same. */
+  let failureToast: ReturnType<typeof toast.error> | undefined
+  watch(isShown, () => failureToast !== undefined && toast.dismiss(failureToast))
 
   const isActive = computed(() => current.value.status === 'creating')
   const canRetry = computed(() => {
@@ -75,6 +80,11 @@ export const useBotCreateProgressStore = defineStore('bot-create-progress', () =
     return finishSetup(creation, createBot(creation, request), false)
   }
 
+  /** The bot's page may be open already. */
+  function refreshBot({ bot }: Creation) {
+    refreshQueries(queries, getBotsQueryKey(), ...(bot ? [['bot'], botSettingsQueryKey(bot.id)] : []))
+  }
+
   async function finishSetup(
     creation: Creation,
     workspace: Promise<boolean> | true,
@@ -86,9 +96,9 @@ export const useBotCreateProgressStore = defineStore('bot-create-progress', () =
         : NOTHING_APPLIED
     if (creation.life.signal.aborted) return result
     const { failure, options, teamId } = creation
-    void markStale(queries, getBotsQueryKey())
+    refreshBot(creation)
     if (failure) {
-      if (!isShown.value) toast.error(failure.text, apiErrorToastOptions(failure.details))
+      if (!isShown.value) failureToast = toast.error(failure.text, apiErrorToastOptions(failure.details))
     } else if (options.onboarding && teamId === getCurrentTeamId()) {
       // The wizard's last step saves the mark again, and reports a failure.
       await useUserStore()
@@ -108,6 +118,16 @@ export const useBotCreateProgressStore = defineStore('bot-create-progress', () =
     }
     beginStep(creation)
     return finishSetup(creation, true, true)
+  }
+
+  /** Before a failed creation is left: what the form asked for is kept as far as it can be. */
+  async function saveChoices() {
+    const creation = current.value
+    if (creation.status !== 'workspace-error' || !creation.bot) return
+    const failure = await applyWithoutWorkspace(creation, creation.bot.id)
+    if (creation.life.signal.aborted) return
+    refreshBot(creation)
+    if (failure) toast.error(renderI18nMessage('common.saveFailed'), apiErrorToastOptions(failure.details))
   }
 
   async function restore(saved: CreatedBotSession, onboarding = false) {
@@ -207,6 +227,7 @@ export const useBotCreateProgressStore = defineStore('bot-create-progress', () =
     isShown,
     start,
     retry,
+    saveChoices,
     restore,
     restoreStored,
     adoptFinished,

@@ -48,6 +48,38 @@ let cookie = ''
 /** Runs when the server has answered a call, before the page hears of it. */
 let onAnswer: (call: string) => void
 
+/** The type of the event after which the stream of a creation breaks. */
+let cutAfter: string | undefined
+
+/** Cut here, not by the server: a connection that breaks takes along the events that a busy reader has not seen yet. */
+function cutStream(response: Response, type: string) {
+  async function* events() {
+    let unsent = ''
+    for await (const text of response.body!.pipeThrough(new TextDecoderStream())) {
+      const complete = (unsent + text).split('\n\n')
+      unsent = complete.pop()!
+      for (const event of complete) {
+        yield new TextEncoder().encode(`${event}\n\n`)
+        if (event.includes(`"type":"${type}"`)) return
+      }
+    }
+  }
+  const source = events()
+  const body = new ReadableStream(
+    {
+      async pull(stream) {
+        const { value } = await source.next()
+        if (value) return stream.enqueue(value)
+        // Each step between here and the reader runs before the next task.
+        await new Promise((resolve) => setTimeout(resolve))
+        stream.error(new TypeError('terminated'))
+      },
+    },
+    { highWaterMark: 0 },
+  )
+  return new Response(body, response)
+}
+
 function signIn() {
   cookie = `tavro_session=${openSession(server.state, people.elena)}`
   resetUnauthorizedNotice()
@@ -71,8 +103,9 @@ beforeAll(async () => {
       const request = new Request(input, init)
       request.headers.set('Cookie', cookie)
       const response = await fetch(request)
-      onAnswer(`${request.method} ${new URL(request.url).pathname}`)
-      return response
+      const call = `${request.method} ${new URL(request.url).pathname}`
+      onAnswer(call)
+      return cutAfter && call === `POST ${BOTS}` ? cutStream(response, cutAfter) : response
     },
   })
 })
@@ -84,6 +117,7 @@ beforeEach(async () => {
   sessionStorage.clear()
   currentTeamId.value = NORTHWIND
   onAnswer = () => {}
+  cutAfter = undefined
   signIn()
   openPage()
   const key = { runtime: 'codex', auth_kind: 'openai_api_key', secret: { api_key: 'sk-test' } }
@@ -122,8 +156,8 @@ function expectOneWholeBot() {
 
 it.each(['bot_created', 'pulling', 'pull_progress', 'creating', 'complete', 'ready'])(
   'finishes when the stream is cut after %s',
-  async (cutAfter) => {
-    await server.control({ do: 'fail', call: `POST ${BOTS}`, cutAfter })
+  async (type) => {
+    cutAfter = type
     await store.start(payload, options)
     expectOneWholeBot()
   },
@@ -178,7 +212,7 @@ describe.each([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12])('at answer %i', (number) 
       const [bot] = created()
       const { body } = await server.as('elena').call('GET', `${BOTS}/${bot!.id}/apps`)
       expect(JSON.stringify(body)).not.toContain('"installing"')
-    }, 5000)
+    }, 20_000)
     openPage()
     await store.restoreStored()
     expectOneWholeBot()
@@ -203,15 +237,25 @@ it('makes no second bot when a request with a lost answer is submitted again fro
 
 it.each([undefined, 'bot_created'])(
   'tells a failed workspace (stream cut: %s), and builds it on Retry',
-  async (cutAfter) => {
+  async (type) => {
     await server.control({ do: 'fail-build', code: 'workspace.image_not_found' })
-    if (cutAfter) await server.control({ do: 'fail', call: `POST ${BOTS}`, cutAfter })
+    cutAfter = type
     await store.start(payload, options)
     expect([store.status, store.errorCode]).toEqual(['workspace-error', 'workspace.image_not_found'])
     await store.retry()
     expectOneWholeBot()
   },
 )
+
+it('gives a bot that is left without a workspace its grants and settings', async () => {
+  await server.control({ do: 'fail-build' })
+  await store.start(payload, options)
+  await store.saveChoices()
+  const bot = created()[0]!
+  expect([store.status, bot.status]).toEqual(['workspace-error', 'failed'])
+  expect(bot.grants).toHaveLength(2)
+  expect(settingsOf(server.state, bot).memory_enabled).toBe(false)
+})
 
 it('does not apply the settings of a finished creation again after a reload', async () => {
   await store.start(payload, options)

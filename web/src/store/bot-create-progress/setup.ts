@@ -98,6 +98,20 @@ export async function applySetup(
   return result
 }
 
+/** For a bot that is left without its workspace: grants and settings need none. Resolves to the last failure. */
+export async function applyWithoutWorkspace(creation: Creation, botId: string) {
+  const grantFailure = await applyGrants(creation, botId)
+  const body = settingsBody(creation.options.settings)
+  if (Object.keys(body).length === 0) return grantFailure
+  try {
+    await putBotsByBotIdSettings({ ...callOptions(creation), path: { bot_id: botId }, body })
+  } catch (error) {
+    return describeFailure(error)
+  }
+  creation.modelConfigured = !!body.chat_model_id
+  return grantFailure
+}
+
 const settingsBody = (settings: BotCreateSettings = {}): BotCreateSettings =>
   Object.fromEntries(Object.entries(settings).filter(([, value]) => value !== undefined && value !== ''))
 

@@ -1,15 +1,18 @@
 import { useQueryCache } from '@pinia/colada'
+import { getBotsQueryKey } from '@tavro/sdk'
 import { inject, type InjectionKey, onActivated, onDeactivated, onScopeDispose, provide, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
-import { useBotQuery } from '@/composables/api/fetch-bot'
+import { botAppsQueryKey } from '@/composables/api/useApps'
+import { workspaceMetricsQueryKey } from '@/composables/api/useWorkspaceInfo'
 import { useBotStatusMeta } from '@/composables/useBotStatusMeta'
 import { useVisiblePoll } from '@/composables/useVisiblePoll'
 import { getCurrentTeamId } from '@/lib/api-client'
+import { refreshQueries } from '@/lib/refresh-queries'
+import { usePageBot } from '@/pages/bots/detail/usePageBot'
 import { useCapabilitiesStore } from '@/store/capabilities'
 import { createWorkspace, type Workspace } from './model/workspace'
 
 const METRICS_POLL_INTERVAL_MS = 10_000
-const PENDING_BOT_POLL_MS = 3000
 
 const WorkspaceKey: InjectionKey<Workspace> = Symbol('workspace')
 
@@ -26,16 +29,16 @@ function takeLeftAtWork(botId: string): Workspace | undefined {
 export function provideWorkspace(botId: string): Workspace {
   const { t } = useI18n()
   const cache = useQueryCache()
-  const botQuery = useBotQuery(botId)
-  const { isPending } = useBotStatusMeta(botQuery.data, t)
+  const bot = usePageBot(botId)
+  const { isPending } = useBotStatusMeta(bot, t)
 
   const request = {
     path: { bot_id: botId },
     headers: { 'X-Team-ID': getCurrentTeamId() },
     throwOnError: true as const,
   }
-  // The bot remembers the new image, and one that had failed is ready now. A failed read is its query's error.
-  const refreshBot = () => Promise.allSettled([cache.invalidateQueries({ key: ['bot'] })])
+  // The bot remembers the new image, one that had failed is ready now, and a new workspace lacks the apps' tools.
+  const refreshBot = () => refreshQueries(cache, ['bot'], getBotsQueryKey(), botAppsQueryKey(botId))
   const workspace =
     takeLeftAtWork(botId) ?? createWorkspace({ request, capabilities: useCapabilitiesStore(), t }, refreshBot)
   const { state, form } = workspace
@@ -62,11 +65,12 @@ export function provideWorkspace(botId: string): Workspace {
     { immediate: true },
   )
   watch(
-    [state.isMissing, () => botQuery.data.value?.metadata],
+    [state.isMissing, () => bot.value?.metadata],
     ([isMissing, metadata]) => (isMissing ? form.prefill(metadata) : form.allowPrefill()),
     { immediate: true },
   )
-  useVisiblePoll(botQuery.refetch, PENDING_BOT_POLL_MS, { enabled: isPending })
+  // The overview's dialog would otherwise offer, and save, the limits from before a change that was made here.
+  watch(state.metrics, (metrics) => metrics && cache.setQueryData(workspaceMetricsQueryKey(botId), metrics))
   useVisiblePoll(state.refreshContainerMetricsSilently, METRICS_POLL_INTERVAL_MS, {
     enabled: () => !!state.container.value && !state.isBusy.value,
   })

@@ -194,7 +194,9 @@ export function createWorkspaceState(
       return true
     } catch (failure) {
       loadFailure.value = failure
-      if (showLoadingToast) toastApiError(failure, t('bots.container.loadFailed'))
+      // With nothing else to show, the tab shows the failure itself.
+      const showsEarlierRead = !!container.value || isMissing.value
+      if (showLoadingToast && showsEarlierRead) toastApiError(failure, t('bots.container.loadFailed'))
       return false
     } finally {
       if (isCurrent()) isLoading.value = false
