@@ -8,7 +8,8 @@ import { isBuiltin } from 'node:module'
 import { join, normalize, posix } from 'node:path'
 import { extractFile, listPackage } from '@electron/asar'
 import { FuseV1Options, getCurrentFuseWire } from '@electron/fuses'
-import { packageApplication } from './packaging.mjs'
+import { loadConfigFromFile } from 'vite'
+import { findStandInKit, packageApplication, STAGE } from './packaging.mjs'
 import { fail, root, run } from './prepare.mjs'
 
 const WORK = 'dist/package-check'
@@ -47,6 +48,34 @@ async function checkRefusal() {
   const { code, output } = await run('node', ['scripts/package.mjs'], { print: false, env })
   assert.equal(code, 1, 'packaging without a server address is not refused')
   assert.match(output, /^.*TAVRO_BUILD_BASE_URL.*\n$/)
+}
+
+function copyBuiltPage(folder) {
+  cpSync(join(root, 'dist/page'), folder, { recursive: true })
+  return { code: 0 }
+}
+
+/** The page that the tests use holds the stand-in payment kit. Packaging refuses it, and builds its own without. */
+async function checkStandInKit() {
+  if (!process.env.TAVRO_DESKTOP_BASE_URL) {
+    const { output } = await packageApplication({
+      stagePage: copyBuiltPage,
+      builderArguments: ['--help'],
+      print: false,
+    })
+    assert.match(output, /stand-in payment kit/, 'a page with the stand-in payment kit is not refused')
+  }
+  process.env.TAVRO_PACKAGE_STAGE = STAGE
+  const { config } = await loadConfigFromFile(
+    { command: 'build', mode: 'production' },
+    join(root, 'vite.config.ts'),
+  )
+  delete process.env.TAVRO_PACKAGE_STAGE
+  assert.doesNotMatch(
+    Object.values(config.resolve.alias).join(),
+    /payment-kit/,
+    "a package's page gets the kit",
+  )
 }
 
 function checkArchive(archive) {
@@ -113,9 +142,12 @@ const work = join(root, WORK)
 rmSync(work, { recursive: true, force: true })
 writeDummy(join(work, 'dummy'))
 await checkRefusal()
+await checkStandInKit()
 const { code, output } = await packageApplication({
   stagePage(folder) {
-    cpSync(join(root, 'dist/page'), folder, { recursive: true })
+    copyBuiltPage(folder)
+    // In place of a second build, which would double the time of this check.
+    for (const file of findStandInKit(folder)) rmSync(file)
     return { code: 0 }
   },
   builderArguments: [

@@ -1,5 +1,5 @@
 /** What `npm run package` and its check share. The packaged files are built apart from those of a running window. */
-import { rmSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { buildShell, root, run } from './prepare.mjs'
 
@@ -22,15 +22,24 @@ export function refusalOf(env) {
   return undefined
 }
 
+/** The scripts of a built page that hold the stand-in payment kit, known by the address that only it calls. */
+export const findStandInKit = (page) =>
+  readdirSync(page, { recursive: true })
+    .map((name) => join(page, name))
+    .filter((file) => file.endsWith('.js') && readFileSync(file, 'utf8').includes('stand-in-provider'))
+
 /** `stagePage` puts the built page into the folder that it is given. */
 export async function packageApplication({ stagePage, builderArguments, print, env = {} }) {
   rmSync(STAGE, { recursive: true, force: true })
-  const builds = await Promise.all([
-    stagePage(join(STAGE, 'page')),
-    buildShell({ print, env: { ...env, TAVRO_PACKAGE_STAGE: STAGE } }),
-  ])
-  const failed = builds.find(({ code }) => code !== 0)
-  return (
-    failed ?? (await run('electron-builder', ['--publish', 'never', ...builderArguments], { print, env }))
-  )
+  const page = await stagePage(join(STAGE, 'page'))
+  if (page.code !== 0) return page
+  const [kit] = findStandInKit(join(STAGE, 'page'))
+  if (kit) {
+    const output = `The stand-in payment kit must not be packaged, but it is in ${kit}`
+    if (print !== false) console.error(output)
+    return { code: 1, output }
+  }
+  const shell = await buildShell({ print, env: { ...env, TAVRO_PACKAGE_STAGE: STAGE } })
+  if (shell.code !== 0) return shell
+  return run('electron-builder', ['--publish', 'never', ...builderArguments], { print, env })
 }

@@ -54,6 +54,28 @@ it.for([
   },
 )
 
+it('charges a top-up once when its answer is lost and the page is reloaded', async () => {
+  const page = await openWorkspace({ path: '/settings/billing' })
+  await page.route(
+    '**/wallet/topup',
+    async (route) => {
+      await route.fetch()
+      await route.abort()
+    },
+    { times: 1 },
+  )
+  await page.getByRole('button', { name: 'Top up' }).click()
+  await page.getByRole('button', { name: '$20', exact: true }).click()
+  await page.getByRole('button', { name: 'Confirm & pay $20.00' }).click()
+  await page.getByText('may have been charged').waitFor()
+
+  await page.reload()
+  await page.getByRole('button', { name: 'Top up' }).click()
+  await page.getByRole('button', { name: 'Confirm & pay $20.00' }).click()
+  await page.getByText('Payment received.').waitFor()
+  expect(await charged()).toMatchObject([{ amount: 2000 }])
+})
+
 it('pays from the desktop window on a page in the browser, and shows the result on coming back', async () => {
   const shell = await startTestShell({ serverUrl: server.url, page: PAGE_FOLDER })
   onTestFinished(() => shell.close())

@@ -5,6 +5,7 @@ import { currentTeamId } from '@/lib/api-client'
 import CheckoutReturn from '@/pages/billing/checkout-return/index.vue'
 import PastDuePayDialog from '@/pages/billing/components/past-due-pay-dialog.vue'
 import PaymentMethodSetupDialog from '@/pages/billing/components/payment-method-setup-dialog.vue'
+import TopUpDialog from '@/pages/billing/components/top-up-dialog.vue'
 import SubscriptionChangeDialog from '@/pages/plans/components/subscription-change-dialog.vue'
 import SubscriptionCheckoutDialog from '@/pages/plans/components/subscription-checkout-dialog.vue'
 import type { Situation } from '../server/world/billing'
@@ -93,6 +94,51 @@ it('charges nothing on a quote that has gone stale, and shows the new one', asyn
   await click('[data-pay-submit]', 100)
   expect([books.charges, said]).toEqual([[], ['error']])
   expect(find('[data-pay-submit]')?.textContent).toContain('100.00')
+})
+
+it('asks for no further quote once the plan has changed', async () => {
+  const { show, card, subscription, books, line } = await shopIn('paid', 'pro-monthly')
+  show(SubscriptionChangeDialog, { card, subscription })
+  await wait(100)
+  const calls: string[] = []
+  line.fateOf = (call) => {
+    calls.push(call)
+    return { delayMs: 40 }
+  }
+  await click('[data-pay-submit]', 10_000)
+  expect(books.subscription?.plan).toBe('pro')
+  expect(calls.filter((call) => call.endsWith(':preview'))).toEqual([])
+})
+
+it.for([
+  { next: 'is repeated', typed: '20', charged: [2000] },
+  { next: 'is repeated after a refused session', typed: '20', refusal: 401, charged: [2000] },
+  { next: 'gets another amount', typed: '25', charged: [2000] },
+  { next: 'gets another card', typed: '20', switches: true, charged: [2000] },
+  { next: 'is followed by a further one', typed: '20', isFurther: true, charged: [2000, 2000] },
+])('charges what was meant when a top-up has lost its answer, and hours later $next', async (road) => {
+  const { show, books, line } = await shopIn('paid')
+  show(TopUpDialog, {})
+  await click('[aria-haspopup="dialog"]', 100)
+  await fill('[role="spinbutton"]', '20')
+  line.fateOf = (call) => (call.endsWith('/topup') ? { outcome: 'lost' } : {})
+  await click('[data-pay-submit]', 3 * 3600_000)
+  expect(find('[data-topup-doubt]')?.textContent).toMatch(/\$20\.00 with Visa.*4242/)
+
+  if (road.refusal) {
+    line.fateOf = (call) => (call.endsWith('/topup') ? { outcome: road.refusal } : {})
+    await click('[data-pay-submit]', 100)
+  }
+  line.fateOf = () => ({})
+  await fill('[role="spinbutton"]', road.typed)
+  if (road.switches) {
+    await click('[data-pay-method-trigger]')
+    await click('[data-usable-instrument][aria-checked="false"]')
+    expect(find('[data-selected-method]')?.textContent).toContain('4444')
+  }
+  if (road.isFurther) await click('[role="checkbox"]')
+  await click('[data-pay-submit]', 1000)
+  expect(books.charges.map(({ amount }) => amount)).toEqual(road.charged)
 })
 
 it('does not call an overdue invoice paid on an answer that does not say so', async () => {

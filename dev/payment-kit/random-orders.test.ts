@@ -51,7 +51,8 @@ it.for(orders)(
     const shop = await openShop(situation, currency, [pick('4242', '4242', '3155')])
     onTestFinished(shop.close)
     const { own, other, said } = shop
-    const channel = pick('', 'stripe', 'airwallex')
+    const pickChannel = () => pick('', '', 'stripe', 'airwallex')
+    let channel = pickChannel()
     const typedAmount = { USD: '19.99', JPY: '1999', KWD: '1.005' }[currency]
     const balanceBefore = balanceOf(own.books)
 
@@ -97,11 +98,7 @@ it.for(orders)(
         if (view() === 'methods') await click('[data-slot="dialog-view-header"] button')
       } else if (view() === 'action') {
         await fill('[data-payment-checkout-mount] input', cardNumber)
-        await click(
-          channel === 'airwallex'
-            ? '[data-airwallex-container] button'
-            : '[data-payment-checkout-mount] [type="submit"]',
-        )
+        await click('[data-airwallex-container] button, [data-payment-checkout-mount] [type="submit"]')
       } else if (view() === 'review') {
         await payInReview()
       }
@@ -111,6 +108,9 @@ it.for(orders)(
     async function payInReview() {
       const selected = find('[data-selected-method]')?.dataset.selectedMethod
       if (selected === undefined) return closeSheet()
+      // Whoever reads that a top-up may have been charged can try what they like, but comes back to its method.
+      const doubt = find('[data-topup-doubt]')?.textContent
+      if (doubt && !isLineBad) channel = /Stripe|Airwallex/.exec(doubt)?.[0].toLowerCase() ?? ''
       if (channel ? selected !== `provider:${channel}` : !selected.startsWith('instrument:')) {
         const isOffered = !find('[data-pay-review-view] [role="alert"]')
         return isOffered ? click('[data-pay-method-trigger]') : closeSheet()
@@ -136,10 +136,11 @@ it.for(orders)(
     const stillMeansToPay = () => said.length === 0
 
     for (let step = 0; step < RESTLESS_STEPS && stillMeansToPay(); step++) {
-      const whim = pick('on', 'on', 'on', 'on', 'on', 'on', 'on', 'close', 'back', 'team')
+      const whim = pick('on', 'on', 'on', 'on', 'on', 'on', 'on', 'close', 'back', 'team', 'method')
       if (whim === 'on') await goOn(pick('4242424242424242', '4242424242424242', '4000000000009995'))
       if (whim === 'close') await closeSheet()
       if (whim === 'back' && view() === 'action') await click('[data-slot="dialog-view-header"] button')
+      if (whim === 'method') channel = pickChannel()
       if (whim === 'team') currentTeamId.value = other.team.id
       await wait(pick(0, 50, 700, 700, 5000))
       if (said.includes('success')) expect(own.books.charges, '"paid" was said').toHaveLength(1)

@@ -32,7 +32,7 @@ import { createGeneration, type IsCurrent } from '@/utils/generation'
 import { buildBillingCheckoutReturnPath } from '@/utils/payment-return'
 import { firstText } from '@/utils/records'
 import { isHostedRedirectDescriptor } from './checkout-handoff'
-import { forgetKey, keepKey, sendOnce } from './idempotency-keys'
+import { forgetKey, keepKey, markUncharged, sendOnce } from './idempotency-keys'
 import type { CheckoutMountResult, PaySelection } from './pay-sheet-types'
 import { useUnknownOutcome } from './useUnknownOutcome'
 
@@ -82,6 +82,12 @@ export const asksForStep = (
   answer: CheckoutResult,
 ): answer is CheckoutResult & { checkout: CheckoutDescriptor } =>
   !!answer.checkout && /^REQUIRES_(PAYMENT|ACTION|SETUP)$/.test(answer.status ?? '')
+
+export const choiceOf = (selection: PaySelection | null) => ({
+  paymentInstrumentId:
+    selection?.kind === 'instrument' ? selection.instrument.payment_instrument_id : undefined,
+  providerCode: selection?.kind === 'provider' ? selection.provider.provider_code : undefined,
+})
 
 export function usePayment(options: PaymentOptions) {
   const { open, flow } = options
@@ -133,23 +139,20 @@ export function usePayment(options: PaymentOptions) {
   async function pay(request: PayRequest) {
     if (!open.value || submitting.value || confirming.value || step.value) return
     const attempt = { teamId: getCurrentTeamId(), isCurrent: generation.begin() }
-    const chosen = request.selection
-    const choice = {
-      teamId: attempt.teamId,
-      paymentInstrumentId:
-        chosen?.kind === 'instrument' ? chosen.instrument.payment_instrument_id : undefined,
-      providerCode: chosen?.kind === 'provider' ? chosen.provider.provider_code : undefined,
-    }
+    const choice = { teamId: attempt.teamId, ...choiceOf(request.selection) }
+    // Only a top-up can be sold twice, and only a saved method is charged by the call itself.
+    const mayCharge = flow === 'topup' && !!choice.paymentInstrumentId
     submitting.value = true
     clearError()
     try {
       await request.prepare?.(attempt)
       if (!attempt.isCurrent()) return
       const order = { flow, ...request.order, ...choice }
-      const answer = await sendOnce(order, (key) => {
+      const send = (key: string) => {
         lastSent = { order, key }
         return request.call({ ...choice, idempotencyKey: key })
-      })
+      }
+      const answer = await sendOnce(order, send, { mayCharge })
       if (attempt.isCurrent()) await request.onAnswer(answer, attempt)
     } catch (error) {
       if (shouldPreserveIdempotencyKeyOnError(error)) uncertainTeamId = attempt.teamId
@@ -206,12 +209,13 @@ export function usePayment(options: PaymentOptions) {
    */
   async function hasTakenMoney({ intentId, attempt }: PaymentStep): Promise<boolean> {
     const { order, key } = lastSent
-    if (flow === 'topup') keepKey(order, key)
+    if (flow === 'topup') keepKey(order, key, { mayHaveCharged: true })
     const intent = intentId
       ? await readOrNull((signal) => getPaymentIntent(intentId, attempt.teamId, signal))
       : null
     const isTaken = /_(SUCCEEDED|PROCESSING)$/.test(intent?.status ?? '')
     if (isTaken || isPaymentIntentSettled(intent?.status)) forgetKey(order)
+    else if (intent) markUncharged(order)
     return isTaken
   }
 

@@ -40,6 +40,7 @@ import {
   buildPaymentMethodSetupReturnPath,
 } from '@/utils/payment-return'
 import { trimmedText } from '@/utils/records'
+import { rememberPayAfterSetup } from '@/utils/setup-consent'
 import { isHostedRedirectDescriptor } from './checkout-handoff'
 import { confirmPatiently, MANDATE_ERRORS, toastSetupOutcome } from './confirm-setup'
 import { sendOnce } from './idempotency-keys'
@@ -200,6 +201,7 @@ export function usePaymentMethodSetupFlow(options: SetupFlowOptions) {
       if (!isCurrent()) return
       if (!session.mandate_id || !session.checkout) throw new Error('INVALID_PAYMENT_METHOD_SETUP_SESSION')
       mandateId = session.mandate_id
+      if (wish.value.retryOpenInvoice) rememberPayAfterSetup(mandateId)
       returnPath.value = buildPaymentMethodSetupReturnPath({ mandateId, ...wish.value })
       await present(session.checkout, 'setup', isCurrent)
     })

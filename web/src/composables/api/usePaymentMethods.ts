@@ -4,6 +4,7 @@ import { currentTeamId, getCurrentTeamId, platformFetch } from '@/lib/api-client
 import { forTeam, platformApiErrorFromResponse, platformJson } from '@/lib/platform-api'
 import { useQuery } from '@/lib/query'
 import { refreshQueries } from '@/lib/refresh-queries'
+import { forgetPayAfterSetup } from '@/utils/setup-consent'
 import { requireTeam, scopedBillingPost, useBillingMutation } from './billing-calls'
 import type {
   PaymentInstrument,
@@ -34,15 +35,18 @@ export const createPaymentMethodSetupSession = (
     teamId,
   )
 
-export const confirmPaymentMethodSetup = (
+export function confirmPaymentMethodSetup(
   input: { mandateId: string; setAsDefault?: boolean; retryOpenInvoice?: boolean },
   teamId?: string,
-) =>
-  scopedBillingPost<PaymentMethodSetupConfirmation>(
+) {
+  // One agreement is good for one payment.
+  forgetPayAfterSetup(input.mandateId)
+  return scopedBillingPost<PaymentMethodSetupConfirmation>(
     `${PATH}/setup-sessions/${encodeURIComponent(input.mandateId)}:confirm`,
     { set_as_default: input.setAsDefault ?? true, retry_open_invoice: input.retryOpenInvoice ?? false },
     teamId,
   )
+}
 
 export const setDefaultPaymentMethod = (paymentInstrumentId: string, teamId?: string) =>
   scopedBillingPost(`${PATH}/${encodeURIComponent(paymentInstrumentId)}:set-default`, {}, teamId)

@@ -1,6 +1,7 @@
 import { toast } from '@tavro/ui'
 import { afterEach, expect, it, vi } from 'vitest'
 import { readPurchaseReturn, rememberPurchaseReturn } from '@/utils/purchase-intent'
+import { rememberPayAfterSetup } from '@/utils/setup-consent'
 import { runOnPage } from './billing-page.fixtures'
 import { useSetupMandateReturn } from './useSetupMandateReturn'
 
@@ -23,6 +24,7 @@ async function comeBack(answers: (object | number)[], { mayManage = true, endsAt
   for (const tone of ['success', 'info', 'error'] as const) {
     vi.spyOn(toast, tone).mockImplementation((text) => String(said.push(`${tone}: ${text}`)))
   }
+  rememberPayAfterSetup('m1')
   const page = await runOnPage(() => useSetupMandateReturn(undefined, mayManage), {
     address: RETURN,
     answer: () => answers.shift()!,
@@ -51,6 +53,20 @@ it('confirms the same mandate again after a passing failure, but not for an addr
     Array(2).fill('/finance/payment-methods/setup-sessions/m1:confirm'),
   )
   expect(said).toEqual(['success: Payment method saved.'])
+})
+
+it.each([true, false])('pays nothing on an address alone, and then as the answer says: %s', async (pays) => {
+  rememberPayAfterSetup('another')
+  const { result, calls } = await runOnPage(useSetupMandateReturn, { address: RETURN, answer: () => SAVED })
+  expect([result.isAskingToPay.value, calls]).toEqual([true, []])
+  result.answerToPay(pays)
+  await vi.waitFor(() => expect(calls).toMatchObject([{ body: { retry_open_invoice: pays } }]), 20_000)
+})
+
+it('asks anew when the address of a payment that failed is opened again', async () => {
+  await comeBack([retried('FAILED')])
+  const { result, calls } = await runOnPage(useSetupMandateReturn, { address: RETURN })
+  expect([result.isAskingToPay.value, calls]).toEqual([true, []])
 })
 
 it("drops a member's return without a word", async () => {

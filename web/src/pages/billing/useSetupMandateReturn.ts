@@ -1,4 +1,5 @@
-import { type MaybeRefOrGetter, toValue, watch } from 'vue'
+import { useConfirmDialog } from '@vueuse/core'
+import { type MaybeRefOrGetter, onDeactivated, toValue, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useRoute, useRouter } from 'vue-router'
 import { isHostedRedirectDescriptor } from '@/components/payment/checkout-handoff'
@@ -18,6 +19,7 @@ import {
   parsePaymentMethodSetupReturnQuery,
 } from '@/utils/payment-return'
 import { clearPurchaseReturn, readPurchaseReturn } from '@/utils/purchase-intent'
+import { hasAgreedToPayAfterSetup } from '@/utils/setup-consent'
 
 type SetupReturn = NonNullable<ReturnType<typeof parsePaymentMethodSetupReturnQuery>>
 
@@ -33,7 +35,10 @@ const RETURN_PARAMETERS = [
   'setup_intent_client_secret',
 ]
 
-/** Finishes saving a payment method when the provider's own page has sent the window back. */
+/**
+ * Finishes saving a payment method when the provider's own page has sent the window back. The open invoice is paid
+ * with it only on a click: the one that began the set-up in this window, or the answer to the returned question.
+ */
 export function useSetupMandateReturn(
   onConfirmed?: () => void,
   canManageBilling: MaybeRefOrGetter<boolean> = true,
@@ -45,6 +50,7 @@ export function useSetupMandateReturn(
   const teamStore = useTeamStore()
   const { mutateAsync: confirmSetup } = useConfirmPaymentMethodSetup()
   const handOff = useHostedCheckout()
+  const question = useConfirmDialog<void, boolean>()
   const findTeam = (teamId: string) => teamStore.teams.find(({ team_id }) => team_id === teamId)
 
   function returnTeamId(): string {
@@ -68,8 +74,24 @@ export function useSetupMandateReturn(
     await router.replace(purchase.path)
   }
 
+  async function wantsToPay({ retryOpenInvoice, mandateId }: SetupReturn, teamId: string): Promise<boolean> {
+    if (!retryOpenInvoice) return false
+    if (hasAgreedToPayAfterSetup(mandateId)) return true
+    // The page, and the amount in the question, are those of the current team.
+    if (teamId !== getCurrentTeamId()) return false
+    const { data: pays } = await question.reveal()
+    return !!pays
+  }
+
+  function decline() {
+    if (question.isRevealed.value) question.confirm(false)
+  }
+  watch(getCurrentTeamId, decline, { flush: 'sync' })
+  onDeactivated(decline)
+
   async function finish(setup: SetupReturn, teamId: string) {
-    const answer = await confirmPatiently(() => confirmSetup({ ...setup, teamId }), address.isShown)
+    const request = { ...setup, teamId, retryOpenInvoice: await wantsToPay(setup, teamId) }
+    const answer = await confirmPatiently(() => confirmSetup(request), address.isShown)
     const outcome = classifyConfirmPaymentMethodSetup(answer)
     const { checkout, intent_id: intentId } = answer.retry_intent ?? {}
     // Somebody who has gone on to another page meanwhile is not taken away from it.
@@ -111,4 +133,6 @@ export function useSetupMandateReturn(
     },
     { immediate: true },
   )
+
+  return { isAskingToPay: question.isRevealed, answerToPay: question.confirm }
 }

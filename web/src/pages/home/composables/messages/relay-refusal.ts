@@ -4,8 +4,6 @@ import { canManageTeamRole } from '@/lib/team-api'
 import { formatDateTime } from '@/utils/date-time'
 import { asText, type OpenRecord } from '@/utils/records'
 
-export const BILLING_PATH = '/settings/billing'
-
 const resolution = {
   'relay_refusal.included_quota_exhausted': 'billing',
   'relay_refusal.overage_cap_reached': 'billing',

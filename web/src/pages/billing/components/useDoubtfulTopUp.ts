@@ -1,0 +1,43 @@
+import { computed, type Ref, ref, watch } from 'vue'
+import { forgetKey, type OpenOrder, openOrders } from '@/components/payment/idempotency-keys'
+import { choiceOf, type Payment } from '@/components/payment/usePayment'
+import { getCurrentTeamId } from '@/lib/api-client'
+
+/**
+ * A top-up that may have been charged without our hearing of it. The server takes any other amount or method for a
+ * further top-up, so until the payer asks for one, only the same order can be sent again.
+ */
+export function useDoubtfulTopUp(options: {
+  payment: Payment
+  open: Ref<boolean>
+  amountMinor: Ref<number>
+}) {
+  const { payment, open, amountMinor } = options
+  const isFurtherWanted = ref(false)
+
+  const kept = computed<OpenOrder | undefined>((before) => {
+    // An order that is on its way is not in doubt yet.
+    if (!open.value || payment.submitting.value) return before
+    return openOrders().find(
+      ({ order, mayHaveCharged }) =>
+        mayHaveCharged && order.flow === 'topup' && order.teamId === getCurrentTeamId(),
+    )
+  })
+  watch([open, () => kept.value?.key], () => (isFurtherWanted.value = false))
+
+  const order = computed(() => kept.value?.order)
+  const isRepeated = computed(() => {
+    const wanted = { amountCents: amountMinor.value, ...choiceOf(payment.selection.value) }
+    return Object.entries(wanted).every(([name, value]) => order.value?.[name] === value)
+  })
+
+  return {
+    order,
+    isFurtherWanted,
+    allowsPaying: computed(() => !order.value || isFurtherWanted.value || isRepeated.value),
+    /** Call it right before paying: a further top-up must not get the answer of the former one. */
+    releaseIfFurther() {
+      if (order.value && isFurtherWanted.value) forgetKey(order.value)
+    },
+  }
+}
