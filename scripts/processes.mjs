@@ -50,14 +50,23 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => e
 export async function requireFreePort(port) {
   if (!/^\d+$/.test(port) || port < 1 || port > 65_535)
     fail(`TAVRO_DEV_PORT has to be a port number, not "${port}".`)
-  const probe = createServer().listen(Number(port), '127.0.0.1')
+  const refusal = await refusalAt(port, '127.0.0.1')
+  const isTaken = refusal === 'EADDRINUSE' || (await refusalAt(port, '::1')) === 'EADDRINUSE'
+  if (!isTaken && !refusal) return
+  const reason = isTaken ? 'is taken' : `can't be used (${refusal})`
+  fail(`Port ${port} ${reason}: name another one in TAVRO_DEV_PORT.`)
+}
+
+/** The system's error code when it lets no server listen there. */
+async function refusalAt(port, address) {
+  const probe = createServer().listen(Number(port), address)
   try {
     await once(probe, 'listening')
   } catch (error) {
-    const reason = error.code === 'EADDRINUSE' ? 'is taken' : `can't be used (${error.code})`
-    fail(`Port ${port} ${reason}: name another one in TAVRO_DEV_PORT.`)
+    return error.code
   }
   await once(probe.close(), 'close')
+  return undefined
 }
 
 /** Resolves once the stand-in server listens. */

@@ -1,4 +1,4 @@
-/** Everything that has to hold: formatting, lint, types, packages, unit tests and build side by side, then end to end. */
+/** Everything that has to hold: formatting, lint, types, unused code, unit tests and build side by side, then end to end. */
 import { buildPage, buildShell, installBrowser, installPackages, run } from './prepare.mjs'
 
 await installPackages()
@@ -7,7 +7,7 @@ const quiet = { print: false }
 const checks = {
   formatting: () => run('prettier', ['--check', '--log-level', 'warn', '.'], quiet),
   lint: () => run('oxlint', ['--deny-warnings'], quiet),
-  'unused packages': () => run('knip', ['--dependencies', '--no-progress', '--no-config-hints'], quiet),
+  'unused code and packages': () => run('knip', ['--no-progress', '--no-config-hints'], quiet),
   types: () => run('vue-tsc', ['--noEmit'], quiet),
   'build and packaging': async () => {
     const [page, shell] = await Promise.all([buildPage(quiet), buildShell(quiet)])

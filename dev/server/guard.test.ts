@@ -1,5 +1,7 @@
 // @vitest-environment node
-import { request } from 'node:http'
+import { once } from 'node:events'
+import { createServer, request } from 'node:http'
+import { networkInterfaces } from 'node:os'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startServer } from './index'
 import { startTestServer } from './testing'
@@ -84,5 +86,17 @@ test('outside tests there is no control address, and no session without the pass
   ]
   expect(attempts.map(({ admits }) => admits)).toEqual(attempts.map(() => false))
   expect((await call(callback, form(real.state.options.password))).admits).toBe(true)
+  await real.close()
+})
+
+const hasIpv6 = Object.values(networkInterfaces()).some((all) =>
+  all?.some(({ address }) => address === '::1'),
+)
+
+// A port that is free on the one address may by chance be in use on the other.
+test.runIf(hasIpv6)('no other program can answer for localhost on its port', { retry: 3 }, async () => {
+  const real = await startServer({ quiet: true, ipv6: true })
+  const stranger = createServer().listen(real.port, '::1')
+  await expect(once(stranger, 'listening')).rejects.toMatchObject({ code: 'EADDRINUSE' })
   await real.close()
 })

@@ -1,5 +1,6 @@
+import { once } from 'node:events'
 import { mkdirSync, mkdtempSync } from 'node:fs'
-import { createServer } from 'node:http'
+import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
@@ -28,12 +29,19 @@ export interface ServerOptions {
   snapshot?: string
   /** Opens `/__control`, which lets any local program do anything: for tests only. */
   control?: boolean
+  /**
+   * Holds the port on `::1` too. Browsers look for `localhost` there first, and would hand the password and the cookie
+   * to any other program that listens there.
+   */
+  ipv6?: boolean
   quiet?: boolean
   /** Runs schedules when they are due. Tests leave it off, so that none depends on the time of day. */
   clock?: boolean
   /** Routes beside those of the folder, for tests of the server itself. */
   families?: Family[]
 }
+
+const NO_IPV6 = ['EADDRNOTAVAIL', 'EAFNOSUPPORT']
 
 export type RunningServer = Awaited<ReturnType<typeof startServer>>
 
@@ -67,14 +75,32 @@ export async function startServer(options: ServerOptions = {}) {
     connections: new Set(),
   }
   const sockets = createSockets(desk)
-  const server = createServer((request, response) => void answer(desk, request, response))
-  server.on('upgrade', (request, connection, head) => void sockets.upgrade(request, connection, head))
+  const listeners: Server[] = []
 
-  await new Promise<void>((ready, failed) => {
-    server.once('error', failed)
-    server.listen(options.port ?? 0, '127.0.0.1', ready)
-  })
-  const { port } = server.address() as AddressInfo
+  async function listen(port: number, address: string) {
+    const server = createServer((request, response) => void answer(desk, request, response))
+    server.on('upgrade', (request, connection, head) => void sockets.upgrade(request, connection, head))
+    await once(server.listen(port, address), 'listening')
+    listeners.push(server)
+    return (server.address() as AddressInfo).port
+  }
+
+  async function stopListening() {
+    const closing = listeners.splice(0).map((server) => {
+      server.closeAllConnections()
+      return once(server.close(), 'close')
+    })
+    await Promise.all(closing)
+  }
+
+  const port = await listen(options.port ?? 0, '127.0.0.1')
+  if (options.ipv6) {
+    await listen(port, '::1').catch(async (error: NodeJS.ErrnoException) => {
+      if (NO_IPV6.includes(error.code ?? '')) return
+      await stopListening()
+      throw error
+    })
+  }
   const stopClock = options.clock ? startScheduleClock(state) : undefined
 
   return {
@@ -86,8 +112,7 @@ export async function startServer(options: ServerOptions = {}) {
       stopClock?.()
       state.close()
       for (const socket of sockets.server.clients) socket.terminate()
-      server.closeAllConnections()
-      await new Promise((closed) => server.close(closed))
+      await stopListening()
     },
   }
 }

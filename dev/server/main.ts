@@ -23,6 +23,7 @@ const server = await startServer({
   ...kept,
   ...values,
   clock: true,
+  ipv6: true,
   port: Number(values.port),
   password: process.env.TAVRO_DEV_PASSWORD || kept.password,
 }).catch((error: NodeJS.ErrnoException) => {

@@ -15,8 +15,11 @@ import { openChat } from './chat/testing'
 import { openDataFolder } from './core/data-folder'
 import { slice } from './core/state'
 import { startTestServer } from './testing'
+import { allBooks } from './world/billing'
+import { capture, openIntent } from './world/billing/payments'
 import { botIds, bots } from './world/bots'
 import { chats } from './world/chats'
+import { NORTHWIND } from './world/teams'
 import { workspacePath } from './world/workspace'
 
 type Server = Awaited<ReturnType<typeof startTestServer>>
@@ -113,3 +116,26 @@ test.each(['stopped', 'killed'])(
     expect((await again.ended(session_id, run_id)).status).toBe('completed')
   },
 )
+
+test('a background task that the restart cuts off still reports its end', async () => {
+  const chat = await openChat(server.as('elena'), botIds.mira)
+  const { session_id, run_id } = await chat.say('background install')
+  chat.follow(session_id)
+  await chat.ended(session_id, run_id)
+
+  await startAgain()
+  await startAgain()
+  const reports = turnsOf(session_id)?.filter(({ role }) => role === 'system')
+  expect(reports?.map(({ background_task }) => background_task?.status)).toEqual(['running', 'completed'])
+})
+
+test('a payment that was taken just before the restart is booked', async () => {
+  const booksNow = () => allBooks(server.state).get(NORTHWIND)!
+  const books = booksNow()
+  const { invoice } = books.invoices[0]!
+  const card = books.cards[0]!
+  capture(books, openIntent(books, { channel: card.channel, invoiceId: invoice.invoice_id }), card)
+
+  await startAgain()
+  expect(booksNow().intents.map(({ status }) => status)).toEqual(['SUCCEEDED'])
+})

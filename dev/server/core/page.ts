@@ -51,7 +51,10 @@ function send(response: ServerResponse, path: string, size: number, headers: Hea
     'Content-Length': size,
     'Cache-Control': hashed ? 'public, max-age=31536000, immutable' : 'no-cache',
   })
-  createReadStream(path).pipe(response)
+  // A build may replace the file meanwhile; an error without a listener would end the server.
+  createReadStream(path)
+    .on('error', () => response.destroy())
+    .pipe(response)
 }
 
 async function fileSize(path: string) {

@@ -16,14 +16,21 @@ export interface Chat {
   /** Up to when its user has read it, and since when it is marked unread. */
   readAt?: string
   markedAt?: string
+  /** Reports of background tasks whose time has not come yet. */
+  dueReports?: Turn[]
 }
 
 /** Every session of every bot, by id. */
 export const chats = slice<Map<string, Chat>>(
   'chats',
   () => new Map(readSeededChats().map((chat) => [chat.record.id, chat])),
-  { onRestore: (restored) => restored.forEach(endCutOffReply) },
+  { onRestore: (restored) => restored.forEach(settleCutOffWork) },
 )
+
+function settleCutOffWork(chat: Chat) {
+  endCutOffReply(chat)
+  chat.turns.push(...(chat.dueReports?.splice(0) ?? []))
+}
 
 /** A killed server leaves a prompt whose reply was never stored. */
 function endCutOffReply({ record, turns }: Chat) {

@@ -16,8 +16,6 @@ export interface ACPRuntimeOptions {
   projectPath: MaybeRefOrGetter<string>
 }
 
-export type ACPRuntimeView = ReturnType<typeof useACPRuntime>
-
 /** One chat's ACP agent: the options of a draft or the live runtime of a session, behind the same values and calls. */
 export function useACPRuntime(options: ACPRuntimeOptions) {
   const chat = useChatStore()

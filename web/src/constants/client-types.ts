@@ -51,7 +51,7 @@ export const AGENT_PROTOCOL_CLIENT_TYPES = [
 
 export const isManagedOAuthClientType = oneOf(MANAGED_OAUTH_CLIENT_TYPES)
 /** The server keeps the model list of such a provider. */
-export const isManagedModelCatalogClientType = isManagedOAuthClientType
+export const isManagedModelCatalogClientType = oneOf(MANAGED_OAUTH_CLIENT_TYPES)
 const isAgentProtocol = oneOf(AGENT_PROTOCOL_CLIENT_TYPES)
 
 export const LLM_CLIENT_TYPE_LIST = CLIENT_TYPES.filter(

@@ -48,8 +48,6 @@ export function toReturnToParam(raw: unknown): string | undefined {
   return address === '/' ? undefined : address
 }
 
-export const sanitizeReturnTo = (raw: unknown) => toReturnToParam(raw) ?? '/'
-
 export function buildLoginRedirect(target: unknown): RouteLocationRaw {
   const returnTo = toReturnToParam(target)
   return returnTo ? { path: '/login', query: { return_to: returnTo } } : { path: '/login' }

@@ -80,9 +80,6 @@ export function reasoningFormFrom(config: Stored): ReasoningForm {
   }
 }
 
-export const defaultCapabilityForm = () => capabilityFormFrom(undefined)
-export const defaultReasoningForm = () => reasoningFormFrom(undefined)
-
 /** The default budget has no field in the form: the stored one is passed through. */
 export function buildReasoning(
   form: ReasoningForm,

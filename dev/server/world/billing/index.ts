@@ -3,9 +3,10 @@ import { randomUUID } from 'node:crypto'
 import type { Call } from '../../core/call'
 import { Failure } from '../../core/failure'
 import { slice, type State } from '../../core/state'
-import { daysAgo, managesTeam, NORTHWIND, type Team } from '../teams'
+import { daysAgo, managesTeam, NORTHWIND, type Team, teams } from '../teams'
 import { addLedgerEntry, type Books, type Card, draftInvoice, emptyBooks, payInvoice } from './books'
 import { type Currency, EMPTY_CARD, planByCode, priceOf } from './catalog'
+import { settle } from './payments'
 
 export type Situation = 'free' | 'paid' | 'past-due' | 'changing'
 
@@ -107,7 +108,15 @@ function seedSpending(books: Books) {
 }
 
 /** By team id. */
-export const allBooks = slice('books', () => new Map([[NORTHWIND, seedBooks('paid', 'USD')]]))
+export const allBooks = slice('books', () => new Map([[NORTHWIND, seedBooks('paid', 'USD')]]), {
+  // The provider's notice of a payment was still on its way.
+  onRestore(restored, state) {
+    for (const [teamId, books] of restored) {
+      const team = teams(state).get(teamId)
+      if (team) for (const intent of books.intents) settle({ team, books }, intent)
+    }
+  },
+})
 
 export function booksOf(state: State, team: Team): Books {
   const books =

@@ -17,8 +17,6 @@ export interface ACPRuntimeRegistryDeps {
   transport: ACPRuntimeTransport
 }
 
-export type ACPRuntimeRegistry = ReturnType<typeof createACPRuntimeRegistry>
-
 type Change = (botId: string, sessionId: string, value: string) => RuntimeAnswer
 
 const acpRuntimeKey = (botId: string, sessionId: string) =>

@@ -12,7 +12,6 @@ import type { RequestedSkill } from './wire/turn-types'
 export type {
   CommandErrorEvent,
   CommandEvent,
-  CommandEventItemKind,
   CommandResult,
   CommandResultEvent,
   CommandResultItem,

@@ -32,10 +32,9 @@ import { createToolTabs } from './tool-tabs'
 import { createUnsavedFiles } from './unsaved-files'
 
 export type { WorkbenchChat } from './chat-port'
-export type { CloseDecision } from './closing'
 export type { SidebarView } from './sidebar'
 export type { SplitDirection } from './split-group'
-export type { FileSaveHandler, UnsavedText } from './unsaved-files'
+export type { UnsavedText } from './unsaved-files'
 
 export const useWorkspaceTabsStore = defineStore('workspace-tabs', () => createWorkspaceTabs(useChatStore()))
 

@@ -4,16 +4,6 @@ import { applyRunPatch, cloneRunView, userTurnsForRun } from './run-patch'
 import { EMPTY_TRANSCRIPT, provisionalSteerTurnId, transcriptForRun } from './run-transcript'
 import type { RuntimeDeltaFrame, RuntimeProjection, RuntimeSnapshotFrame, RunView } from '../types'
 
-export { isRuntimeRunActive, isRuntimeRunStreaming } from './run-status'
-export {
-  applyRunPatch,
-  applyRunPatch as applyRuntimeRunPatch,
-  cloneRunView,
-  cloneUIMessage,
-  userTurnsForRun,
-} from './run-patch'
-export { transcriptForRun, transcriptForRun as projectRuntimeTranscript } from './run-transcript'
-
 /** Whether a live run still writes the turn, or took it in. */
 export function runOwnsTurn(run: RunView | null | undefined, turnId: string): boolean {
   const id = trimmedText(turnId)

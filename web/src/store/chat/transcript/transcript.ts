@@ -21,7 +21,6 @@ export type {
   FetchMessages,
   HistoryRefreshToken,
   LocateMessage,
-  RefreshAppliedHook,
 } from './transcript-paging'
 
 export interface TranscriptDeps extends TurnNormalizerDeps {

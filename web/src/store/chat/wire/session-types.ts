@@ -2,14 +2,7 @@
 import type { AcpRuntimeStatus, SessionSummary } from '@tavro/sdk'
 import type { RequestedSkill, UITurn } from './turn-types'
 
-export type {
-  BotRecord,
-  QueueItem,
-  SessionActivityEvent,
-  SessionQueues,
-  SessionSummary,
-  Workdir,
-} from '@tavro/sdk'
+export type { BotRecord, QueueItem, SessionActivityEvent, SessionSummary, Workdir } from '@tavro/sdk'
 
 /** `forked_from` in a session's metadata. */
 export interface ForkOrigin {

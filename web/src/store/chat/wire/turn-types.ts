@@ -30,7 +30,6 @@ export type {
   ToolApprovalOption,
   ToolApprovalState,
   UserInputAnswer,
-  UserInputOption,
   UserInputQuestion,
   UserInputState,
 } from '@tavro/sdk'

@@ -32,8 +32,6 @@ export interface AgentChoiceDeps {
   isConfigPending: () => boolean
 }
 
-export type AgentChoice = ReturnType<typeof useAgentChoice>
-
 export function useAgentChoice({ pane, composer, agent, defaultAgent, isConfigPending }: AgentChoiceDeps) {
   const { t } = useI18n()
   const chat = useChatStore()

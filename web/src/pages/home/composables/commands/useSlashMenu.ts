@@ -33,8 +33,6 @@ export interface SlashMenuDeps {
   modelLabel: () => string
 }
 
-export type SlashMenu = ReturnType<typeof useSlashMenu>
-
 export function useSlashMenu({ pane, composer, agent, runtime, goal, skills, modelLabel }: SlashMenuDeps) {
   const { t } = useI18n()
   const typed = computed(() => composer.text.trimStart())
