@@ -134,7 +134,8 @@ test('a payment that was taken just before the restart is booked', async () => {
   const books = booksNow()
   const { invoice } = books.invoices[0]!
   const card = books.cards[0]!
-  capture(books, openIntent(books, { channel: card.channel, invoiceId: invoice.invoice_id }), card)
+  const order = { channel: card.channel, invoiceId: invoice.invoice_id, isSetup: false, savesCard: false }
+  capture(books, openIntent(books, order), card)
 
   await startAgain()
   expect(booksNow().intents.map(({ status }) => status)).toEqual(['SUCCEEDED'])

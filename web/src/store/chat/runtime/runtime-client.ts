@@ -2,12 +2,8 @@
  * Follows the live run of every subscribed session through numbered snapshots and deltas. Whatever doesn't
  * continue exactly the state held here is answered with a request for a fresh snapshot.
  */
-import {
-  applyRunPatch,
-  createEmptyRuntimeProjection,
-  projectionOf,
-  reduceRuntimeProjection,
-} from './runtime-projection'
+import { applyRunPatch } from './run-patch'
+import { createEmptyRuntimeProjection, projectionOf, reduceRuntimeProjection } from './runtime-projection'
 import type {
   ChatClientFrame,
   RuntimeDelta,
