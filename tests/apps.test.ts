@@ -75,6 +75,14 @@ it('finishes an install from the column in the background, although its stream i
   await row.getByText('Installing').waitFor({ state: 'detached' })
 })
 
+it('gives the focus back to the page after an install', async () => {
+  const page = await openWorkspace({ path: `/settings/zindra/tavro/flake-hunter?botId=${botIds.mira}` })
+  await button(page, 'Install to Bot').press('Enter')
+  await button(page.getByRole('dialog'), 'Install').press('Enter')
+  await button(page, 'View bot Apps').press('Escape')
+  await button(page, 'Install to Bot').and(page.locator(':focus')).waitFor()
+})
+
 it('retries a tool that never installed, and follows the end of a very long log', async () => {
   await control('next-script', { fail: true })
   // The address with which the chat's card for a missing tool leads here.

@@ -86,6 +86,27 @@ it("keeps a late creation out of another provider's pane, and a key from a vendo
   expect(storedAs('Abacus')).toEqual([])
 })
 
+it("adds a provider of one's own, imports its models and adds one by hand", async () => {
+  const page = await open('/settings/providers')
+  const dialog = page.getByRole('dialog')
+  await button(page, 'Add').click()
+  await dialog.getByLabel('Name', { exact: true }).fill('Relay')
+  await keyField(page).fill(KEY)
+  await dialog.getByLabel('Base URL').fill('https://relay.example/v1')
+  await button(page, 'Add Provider').click()
+  await button(page, /^Relay/).click()
+  await button(page, 'Import Models').click()
+  await button(page, 'Import').click()
+  await page.getByRole('group', { name: 'relay-large' }).waitFor()
+
+  await button(page, 'Add Model').click()
+  await dialog.getByLabel('Model ID').fill('unknown/1')
+  await dialog.getByLabel('Model ID').press('Enter')
+  await page.getByRole('group', { name: 'unknown/1' }).getByRole('button', { name: 'Test Model' }).click()
+  await page.getByText('The provider does not recognize this model').waitFor()
+  expect(storedAs('Relay')).toMatchObject([{ config: { api_key: KEY } }])
+})
+
 it('signs in by device code', async () => {
   const page = await open('/settings/providers?provider=source:github-copilot')
   await button(page, 'Connect').click()

@@ -41,7 +41,7 @@ export function timezoneOptions(zone: string): SearchableSelectOption[] {
 }
 
 /** Reads the offsets ahead of the first search, a few at a time. */
-function warmUp(from = 0) {
+export function warmUp(from = 0) {
   if (from >= zones.length) return
   const next = () => {
     zones.slice(from, from + WARM_UP_BATCH).forEach(offsetLabel)
@@ -50,4 +50,3 @@ function warmUp(from = 0) {
   if (typeof requestIdleCallback === 'function') requestIdleCallback(next)
   else setTimeout(next, 1)
 }
-warmUp()
