@@ -27,12 +27,16 @@ it('invites a colleague, who joins through the sign-in and is handed the team, t
   await page.locator('input[type=password]').fill(server.state.options.password)
   await page.keyboard.press('Enter')
   await button(page, 'Accept invitation').click({ trial: true })
-  await control('fail', { call: 'GET /api/v1/teams' })
+  await page.reload()
+  await button(page, 'Accept invitation').click({ trial: true })
+  await control('fail', { call: 'GET /api/v1/teams', times: 99 })
   await button(page, 'Accept invitation').click()
   await page.getByText('Invitation accepted').waitFor()
   await page.waitForURL(({ pathname }) => !pathname.startsWith('/invite'))
+  expect(page.url()).not.toContain('/login')
   expect(await page.evaluate(() => sessionStorage.getItem('tavro.invite_token'))).toBeNull()
   await page.close()
+  await control('heal')
 
   await button(elena, 'Leave team').click()
   await elena.getByRole('radio', { name: '森 健司' }).click()
@@ -40,6 +44,7 @@ it('invites a colleague, who joins through the sign-in and is handed the team, t
   await button(elena, 'Transfer and continue').click()
   await elena.getByText('Ownership transferred').waitFor()
   await button(elena.getByRole('dialog', { name: 'Leave Northwind?' }), 'Cancel').click()
+  await button(elena, 'Leave team').and(elena.locator(':focus')).waitFor()
   await elena.getByRole('row', { name: /森 健司.*Owner/ }).waitFor()
   expect(await button(elena, 'Delete team').count()).toBe(0)
 
@@ -47,6 +52,21 @@ it('invites a colleague, who joins through the sign-in and is handed the team, t
   await button(elena.getByRole('dialog'), 'Leave team').click()
   await elena.getByText('You left the team').waitFor()
   await elena.waitForURL(({ pathname }) => !pathname.startsWith('/settings'))
+})
+
+it('leaves the former team’s bot behind when another tab switches the team', async () => {
+  await control('team', { team: 'tern-studio', role: { user: 'elena', role: 'TEAM_ROLE_MEMBER' } })
+  const page = await openWorkspace({ path: '/bot/mira' })
+  const chatOfMira = page.getByText('Night shift Wismar').first()
+  await chatOfMira.waitFor()
+
+  const other = await page.context().newPage()
+  await other.goto(server.url)
+  await other.getByRole('button', { name: /Elena Krüger/ }).click()
+  await other.getByRole('menuitem', { name: 'Northwind' }).click()
+  await other.getByRole('menuitem', { name: 'Tern Studio' }).click({ steps: 10 })
+  await page.getByRole('button', { name: /Elena Krüger.*Tern Studio/ }).waitFor()
+  await chatOfMira.waitFor({ state: 'hidden' })
 })
 
 it('keeps a link that a colleague made after the page was read', async () => {

@@ -64,7 +64,7 @@ it('reports a failed reply once, hears from the staff, answers once and resolves
       '[guide](https://example.com/guide) [script](javascript:window.harmed=1) [file](/data/notes.md)',
       '[port](http://localhost:3000/) ![spy](/api/v1/users/me) <img src="/api/v1/teams"> <a href="/data/a">tag</a>',
     ].join('\n\n'),
-    files: [{ name: 'fix.svg', type: 'image/svg+xml', base64: FILE.buffer.toString('base64') }],
+    files: [{ name: 'fix\u202e.svg', type: 'image/svg+xml', base64: FILE.buffer.toString('base64') }],
   })
   await button(page, 'History').click()
   await page.keyboard.press('Enter')
@@ -94,4 +94,13 @@ it('reports a failed reply once, hears from the staff, answers once and resolves
   await page.getByText(/^You marked this as resolved/).waitFor()
   expect(await replies.count()).toBe(1)
   expect(await page.evaluate(() => Reflect.get(window, 'harmed'))).toBeUndefined()
+
+  await closeDesk(page)
+  await button(page, /Elena Krüger/).click()
+  await page.getByRole('menuitem', { name: 'Support' }).click()
+  await page.getByRole('menuitem', { name: 'Feedback' }).click({ steps: 10 })
+  await closeDesk(page)
+  await button(page, /Elena Krüger/)
+    .and(page.locator(':focus'))
+    .waitFor()
 })

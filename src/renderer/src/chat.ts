@@ -1,6 +1,7 @@
 import { useQueryCache } from '@pinia/colada'
 import { nextTick, watchEffect } from 'vue'
 import type { ShellApi, TrayBot } from '@shared/bridge'
+import { refreshQueries } from '@/lib/refresh-queries'
 import { useChatStore } from '@/store/chat-list'
 import { useChatSelectionStore } from '@/store/chat-selection'
 import type { BotRecord } from '@/store/chat/types'
@@ -22,7 +23,7 @@ export function startChat(shell: ShellApi | undefined) {
     chat.resetUserScopedState({ clearSelection: true })
     // Losing its bot resets the chat once more: the new start has to come after that.
     await nextTick()
-    void queries.invalidateQueries()
+    refreshQueries(queries, [])
     if (teamId) void chat.initializeWithRecovery()
   })
   watchEffect(() => {

@@ -20,7 +20,7 @@ export type ApiAddress = {
 
 const DEFAULT_API_BASE = '/api/tavro'
 const PLATFORM_BASE = '/api/v1'
-const CURRENT_TEAM_STORAGE_KEY = 'tavro.current_team_id'
+export const CURRENT_TEAM_STORAGE_KEY = 'tavro.current_team_id'
 
 let runtime: RuntimeConfig = {}
 let onUnauthorized: (() => void) | undefined

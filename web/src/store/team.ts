@@ -1,6 +1,7 @@
+import { useEventListener } from '@vueuse/core'
 import { defineStore } from 'pinia'
 import { ref } from 'vue'
-import { currentTeamId, platformFetchUnscoped } from '@/lib/api-client'
+import { CURRENT_TEAM_STORAGE_KEY, currentTeamId, platformFetchUnscoped } from '@/lib/api-client'
 import { apiErrorFromResponse } from '@/lib/api-error-text'
 import { clientPlatformError, jsonBody, platformApiErrorFromResponse } from '@/lib/platform-api'
 import { TEAM_ROLE_OWNER } from '@/lib/team-api'
@@ -91,9 +92,14 @@ export const useTeamStore = defineStore('team', () => {
     teams.value = isMine(team.team_id)
       ? teams.value.map((each) => (each.team_id === team.team_id ? { ...each, ...team } : each))
       : [...teams.value, team]
-    await ensureLoaded(true).catch((error: unknown) =>
-      console.warn('[team] reading the list again failed', error),
-    )
+    const isCurrent = signIn.begin()
+    try {
+      await ensureLoaded(true)
+    } catch (error) {
+      console.warn('[team] reading the list again failed', error)
+      // One known team is enough to go in with; without a list, the route guard would ask for a sign-in.
+      if (isCurrent()) loaded.value = true
+    }
   }
 
   async function createTeam({ name, slug = '' }: { name: string; slug?: string }): Promise<TeamSummary> {
@@ -114,6 +120,15 @@ export const useTeamStore = defineStore('team', () => {
     useUserStore().invalidateMe()
     await afterTeamSwitch(teamId)
   }
+
+  // All tabs share the current team. One that only changed its header would show one team and write to another.
+  useEventListener(window, 'storage', ({ key, oldValue, newValue, isTrusted }) => {
+    // This tab's own writes come as made-up events, and signing in or out resets the page by itself.
+    if (key !== CURRENT_TEAM_STORAGE_KEY || !isTrusted || !oldValue || !newValue || !loaded.value) return
+    Promise.all([switchTo(newValue), ensureLoaded(!isMine(newValue))]).catch((error: unknown) =>
+      console.warn('[team] following another tab failed', error),
+    )
+  })
 
   async function updateTeamProfile({ teamId, ...profile }: TeamProfile & { teamId: string }) {
     const given = Object.fromEntries(Object.entries(profile).filter(([, value]) => value !== undefined))

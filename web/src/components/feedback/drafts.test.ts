@@ -58,9 +58,11 @@ async function switchTeam(id: string) {
 it('keeps a request id for the same content in the same team, until it has arrived', async () => {
   const { draft, send } = await start()
   const idOf = async (status: number) => (await send(status)).fields.request_id
+  draft.suggestBot('b1')
   draft.applyPrefill({ subject: 'Late', body: 'An hour' })
   const first = await idOf(500)
   await switchTeam('south')
+  expect(draft.botId.value).toBe('__none__')
   expect(await idOf(500)).not.toBe(first)
   await switchTeam('north')
   expect(await idOf(200)).toBe(first)

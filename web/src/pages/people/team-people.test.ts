@@ -76,6 +76,15 @@ it.each<[string, Answer, boolean]>([
   expect(calls.includes('POST regenerate')).toBe(makesOne)
 })
 
+it('shows the new link when only the answer to making it was lost', async () => {
+  const { answers } = serve({ 'GET invite-link': linkOf('ended'), 'POST regenerate': 504 })
+  const { inviteLink } = await usePeople()
+  await inviteLink.read()
+  answers['GET invite-link'] = linkOf('made')
+  await inviteLink.regenerateInviteLink()
+  expect(inviteLink.url.value).toMatch(/token=made$/)
+})
+
 it('keeps a new link when an older read comes back after it', async () => {
   const read = held()
   serve({ 'GET invite-link': read.promise, 'POST regenerate': linkOf('new token') })

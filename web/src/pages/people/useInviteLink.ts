@@ -51,6 +51,8 @@ export function useInviteLink(teamId: string) {
   async function regenerateInviteLink() {
     const isDone = await mutate('regenerate', () => regenerateTeamInviteLink(teamId))
     if (isDone) toast.success(t('people.inviteLinkRegenerated'))
+    // Only the answer may have been lost, and then the link on show has ended.
+    else await read().catch((error: unknown) => console.warn('[people] reading the link again failed', error))
   }
 
   return { link, url, mutation, read, ensureWorkspaceInviteLink, regenerateInviteLink }

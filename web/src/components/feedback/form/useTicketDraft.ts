@@ -43,6 +43,8 @@ export function useTicketDraft(bots: Readonly<Ref<readonly Bot[]>>) {
   let appliedPrefill: { subject: string; body: string } | undefined
   /** By team: an id that one team may have stored never goes to another, and is still there on the way back. */
   const requestIds = new Map<string, ReturnType<typeof createIdempotencyKey>>()
+  /** Bots and tickets belong to one team. Back in it, a second try has to find the same ones chosen. */
+  const choicesLeftBehind = new Map<string, { botId: string; followUp?: FollowUp }>()
 
   const wasRefused = ref(false)
   const fullBody = computed(() =>
@@ -68,6 +70,7 @@ export function useTicketDraft(bots: Readonly<Ref<readonly Bot[]>>) {
     body.value = ''
     wasRefused.value = false
     attachments.clear()
+    choicesLeftBehind.clear()
     forgetTeamChoices()
   }
 
@@ -76,7 +79,15 @@ export function useTicketDraft(bots: Readonly<Ref<readonly Bot[]>>) {
     isBotPicked = false
     botId.value = NO_BOT
   }
-  watch(currentTeamId, forgetTeamChoices)
+
+  watch(currentTeamId, (teamId, formerTeamId) => {
+    if (isBotPicked) choicesLeftBehind.set(formerTeamId, { botId: botId.value, followUp: followUp.value })
+    forgetTeamChoices()
+    const choices = choicesLeftBehind.get(teamId)
+    if (!choices) return
+    pickBot(choices.botId)
+    followUp.value = choices.followUp
+  })
 
   /** What another screen prepared doesn't linger, unless the user made it their own. */
   function dropUntouchedPrefill() {
