@@ -8,6 +8,7 @@ import { accessOf } from '../dev/server/world/channels/access'
 import { channelsOf } from '../dev/server/world/channels/configs'
 import { chats } from '../dev/server/world/chats'
 import { mcpServersOf } from '../dev/server/world/mcp'
+import { NORTHWIND } from '../dev/server/world/teams'
 import { workspacePath } from '../dev/server/world/workspace'
 import { control, openWorkspace, server } from './support/world'
 
@@ -123,6 +124,15 @@ it('switches all rules of a person together, keeps their notes, and tells who el
     { enabled: false },
   ])
 
+  // The rule is written but can't be read back: the blank tick must not return.
+  await control('fail', { call: 'GET /api/tavro/bots/*/acl/rules', status: 503, times: 50 })
+  await chatOf('Tomás', false).click()
+  await button(page, 'Retry').waitFor()
+  expect(await chatOf('Tomás').count()).toBe(0)
+  await control('heal')
+  await button(page, 'Retry').click()
+  await chatOf('Tomás', true).waitFor()
+
   await button(page, /Advanced rules/).click()
   await button(page, 'Add to Whitelist').click()
   await page.getByRole('combobox', { name: 'Platform' }).click()
@@ -206,4 +216,41 @@ it('exports a bot and brings it back once, past a broken, a foreign and a locked
   await button(page, 'Import').click()
   await text(page, 'Platforms').first().waitFor()
   expect([...bots(state).values()].slice(3).map(holdings)).toEqual([before])
+})
+
+it('shows the restored chats after an import has replaced them', async () => {
+  const page = await openWorkspace({ path: '/bot/atlas' })
+  const { record } = [...chats(server.state).values()].find(
+    (chat) => chat.record.bot_id === botIds.atlas && !chat.record.workdir_id,
+  )!
+  await text(page, record.title).first().click()
+  await page.getByRole('tab', { name: record.title }).waitFor()
+  const exported = await page.request.post(
+    `${server.url}/api/tavro/bots/mira/backup/export?team_id=${NORTHWIND}`,
+    {
+      data: { sections: ['history'] },
+    },
+  )
+  const restored = [...chats(server.state).values()].find((chat) => chat.record.bot_id === botIds.mira)!
+  // Without the bot's events, the page has only its own knowledge of the import to go by.
+  await control('fail', { call: 'GET /api/tavro/bots/*/sessions/events', status: 503, times: 500 })
+  await control('drop')
+
+  await page.evaluate(() => {
+    history.pushState(null, '', '/settings/bots/atlas?tab=general')
+    dispatchEvent(new PopStateEvent('popstate'))
+  })
+  await button(page, 'Import Bot').click()
+  const [chooser] = await Promise.all([
+    page.waitForEvent('filechooser'),
+    button(page, /Click to select/).click(),
+  ])
+  await chooser.setFiles({ name: 'mira.zip', mimeType: 'application/zip', buffer: await exported.body() })
+  await page.getByRole('tab', { name: /Overwrite/ }).click()
+  await page.getByRole('radio', { name: 'Replace' }).click()
+  await button(page, 'Import').click()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await page.goBack()
+  await text(page, restored.record.title).first().waitFor()
+  await expect.poll(() => text(page, record.title).count()).toBe(0)
 })

@@ -38,6 +38,10 @@ it('makes a schedule that opens as it was saved, runs when due and notifies', as
   await page.getByRole('menuitem', { name: 'Edit Task' }).click()
   await expect.poll(fields).toBe(typed)
   expect(await page.getByRole('tab', { name: 'Tides' }).count()).toBe(1)
+  for (const checked of [false, true]) {
+    await card.getByRole('switch', { checked: !checked }).click()
+    await form.getByRole('switch', { name: 'Enable Task', checked }).waitFor()
+  }
   await button(page, 'Cancel').click()
 
   // The first Sunday of summer time, when nine in Berlin is seven in UTC.

@@ -1,5 +1,5 @@
 /** A backup as a zip file: a manifest, and beside it either the files or, with a passphrase, one sealed zip of them. */
-import { createCipheriv, createDecipheriv, randomBytes, scryptSync } from 'node:crypto'
+import { createCipheriv, createDecipheriv, createHash, randomBytes, scryptSync } from 'node:crypto'
 import { zipSync } from 'fflate'
 import { Failure } from '../core/failure'
 import { leavesItsFolder, zipMembers } from '../files/archives'
@@ -55,17 +55,29 @@ function unseal(sealed: Uint8Array, passphrase: string): Buffer | undefined {
   }
 }
 
+/** The zip reader ignores checksums, so the manifest carries one of all other files. */
+function digestOf(files: Files): string {
+  const hash = createHash('sha256')
+  for (const [path, content] of files) if (path !== MANIFEST) hash.update(path).update(content)
+  return hash.digest('hex')
+}
+
 export function writeArchive(files: Files, passphrase?: string): Buffer {
   const content: Files = passphrase ? new Map([[SEALED, seal(zip(files), passphrase)]]) : files
-  return zip(new Map([[MANIFEST, jsonFile({ format: FORMAT, version: VERSION })], ...content]))
+  return zip(
+    new Map([
+      [MANIFEST, jsonFile({ format: FORMAT, version: VERSION, digest: digestOf(content) })],
+      ...content,
+    ]),
+  )
 }
 
 export function openArchive(archive: Buffer, passphrase?: string): Opened {
   const files = unzip(archive)
   const manifest = files.get(MANIFEST)
-  const { format, version } = Object(manifest && readJson(manifest)) as { format?: string; version?: number }
+  const { format, version, digest } = Object(manifest && readJson(manifest)) as Record<string, unknown>
   if (format !== FORMAT) return { kind: 'foreign' }
-  if (version !== VERSION) throw damaged()
+  if (version !== VERSION || digest !== digestOf(files)) throw damaged()
   const sealed = files.get(SEALED)
   if (!sealed) return { kind: 'open', files }
   const plain = passphrase ? unseal(sealed, passphrase) : undefined

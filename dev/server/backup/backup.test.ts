@@ -2,12 +2,15 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { BackupImportResult, BackupSection } from '@tavro/sdk'
+import { unzipSync, zipSync } from 'fflate'
 import { afterAll, beforeEach, expect, test } from 'vitest'
 import { startTestServer } from '../testing'
 import { findUser, openSession } from '../world/accounts'
 import { botIds, bots } from '../world/bots'
+import { accessOf } from '../world/channels/access'
+import { memoryOf } from '../world/memories'
 import { NORTHWIND } from '../world/teams'
-import { jsonFile, writeArchive } from './archive'
+import { jsonFile, openArchive, writeArchive } from './archive'
 import { SECTIONS } from './sections'
 
 const server = await startTestServer()
@@ -91,4 +94,29 @@ test('a file that would leave the workspace is skipped', async () => {
   const result = await restore(handMade({ workspace }), { workspace: 'merge' })
   expect(result).toMatchObject({ imported: { workspace: 1 }, warnings: ['workspace: ../outside.txt'] })
   expect(existsSync(join(server.state.options.files, 'outside.txt'))).toBe(false)
+})
+
+test('a copy has the memories, the managers and the grants, except those of strangers to the team', async () => {
+  const { state } = server
+  const atlas = bots(state).get(botIds.atlas)!
+  atlas.grants = ['everyone', findUser(state, 'tomas')!.id, 'stranger'].map((userId) => ({
+    id: userId,
+    userId,
+    permissions: ['chat'],
+  }))
+  accessOf(state, atlas).overrides.set('slack-ruth', true)
+  const archive = await exported('atlas')
+  const { bot_id = '' } = await restore(archive, everything)
+  await restore(archive, everything, { target: bot_id })
+  const copy = bots(state).get(bot_id)!
+  expect(memoryOf(state, copy).entries).toEqual(memoryOf(state, atlas).entries)
+  expect([...accessOf(state, copy).overrides]).toEqual([['slack-ruth', true]])
+  expect(copy.grants).toMatchObject(atlas.grants.slice(0, 2).map(({ id: _id, ...grant }) => grant))
+})
+
+test('an archive whose content changed is damaged, even if it still reads as JSON', () => {
+  const files = unzipSync(writeArchive(new Map([['note.json', jsonFile('Berth 7')]])))
+  expect(openArchive(Buffer.from(zipSync(files))).kind).toBe('open')
+  files['note.json'] = jsonFile('Berth 1')
+  expect(() => openArchive(Buffer.from(zipSync(files)))).toThrow()
 })

@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import type { AclEffect, BotSettingsChange, McpServerInput } from '@tavro/sdk'
+import { publishActivity } from '../chat/activity'
 import { media } from '../chat/media'
 import { Failure } from '../core/failure'
 import type { State } from '../core/state'
@@ -16,6 +17,7 @@ import { type Chat, chats } from '../world/chats'
 import { changeMcpServer, mcpServersOf } from '../world/mcp'
 import { catalogOf, providerOf, type StoredModel, type StoredProvider } from '../world/models'
 import { workspaceFolder, workspacePath } from '../world/workspace'
+import { withGrants, withManagers, withMemories } from './extras'
 
 /** The label names an entry to the person, and tells whether a bot has it already. */
 export interface Entry<Value = unknown> {
@@ -141,6 +143,7 @@ const history: Section<Chat> = {
     chat.record.id = randomUUID()
     if (bot_id !== bot.id) delete chat.record.workdir_id
     chats(state).set(chat.record.id, chat)
+    publishActivity(state, bot.id, { type: 'session_created', session_id: chat.record.id })
   },
 }
 
@@ -187,11 +190,11 @@ const workspace: Section<string> = {
 export const SECTIONS = Object.entries<Section>({
   settings,
   models,
-  acl,
+  acl: withGrants(withManagers(acl)),
   channels,
   mcp,
   schedules: scheduled,
   history,
   assets,
-  workspace,
+  workspace: withMemories(workspace),
 })

@@ -23,6 +23,7 @@ import type { ChatRealtimeTransport } from './runtime/realtime'
 import { createChatRuntimeLayer } from './runtime/runtime-layer'
 import { createChatSend } from './send/send'
 import { StopError } from './send/send-failures'
+import { createHistoryReload } from './sessions/history-reload'
 import { createSessionActions } from './sessions/session-actions'
 import { createSessionActivity } from './sessions/session-activity'
 import { createSessionList } from './sessions/session-list'
@@ -254,6 +255,17 @@ export function createChat(surroundings: ChatSurroundings) {
     reportApiError,
   })
 
+  const reloadHistory = createHistoryReload({
+    selection,
+    api,
+    sessions,
+    workdirSessions,
+    chatViews,
+    actions,
+    userScopeGeneration,
+    reportApiError,
+  })
+
   /** Drops everything that belongs to the person and the team. Their late answers then change nothing. */
   function resetUserScopedState({ clearSelection = false }: ResetOptions = {}) {
     userScopeGeneration.advance()
@@ -465,6 +477,7 @@ export function createChat(surroundings: ChatSurroundings) {
 
     removeSession: actions.removeSession,
     removeSessions: actions.removeSessions,
+    reloadHistory,
     renameSession: actions.renameSession,
     forkTurn: actions.forkTurn,
     ...send,

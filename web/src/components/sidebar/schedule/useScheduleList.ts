@@ -31,6 +31,7 @@ export function useScheduleList({ botId, isShown, revision }: Sources) {
   const busyIds = reactive(new Set<string>())
 
   async function setEnabled({ id = '' }: ScheduleRecord, enabled: boolean) {
+    if (busyIds.has(id)) return
     busyIds.add(id)
     try {
       await putBotsByBotIdScheduleById({

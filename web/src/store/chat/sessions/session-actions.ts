@@ -78,6 +78,8 @@ export interface SessionActionsDeps
 export interface SessionActions {
   removeSession: (sessionId: string) => Promise<void>
   removeSessions: (sessionIds: readonly string[]) => Promise<{ failed: string[]; error?: unknown }>
+  /** For a session that the server no longer has. */
+  forgetSession: (botId: string, sessionId: string) => void
   renameSession: (sessionId: string, title: string) => Promise<SessionSummary>
   forkTurn: (turnId: string, options?: { title?: string; target?: ChatViewTargetInput }) => Promise<boolean>
   /** Takes back the session that a failed first message left behind. */
@@ -219,6 +221,7 @@ export function createSessionActions(deps: SessionActionsDeps): SessionActions {
   return {
     removeSession,
     removeSessions,
+    forgetSession,
     renameSession,
     forkTurn,
     cleanupFailedDeferredSession,

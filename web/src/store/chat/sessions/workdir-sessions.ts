@@ -35,6 +35,8 @@ export interface WorkdirSessions {
   workdirSessionsState: (workdirId: string) => WorkdirSessionsState
   ensureWorkdirSessions: (workdirId: string) => Promise<void>
   loadMoreWorkdirSessions: (workdirId: string) => Promise<void>
+  /** Reads the first page of each known folder anew. */
+  reload: () => void
   reset: () => void
 }
 
@@ -100,14 +102,21 @@ export function createWorkdirSessions(deps: WorkdirSessionsDeps): WorkdirSession
     }
   }
 
+  function reset() {
+    folderLists.advance()
+    folders.value = new Map()
+  }
+
   return {
     workdirSessionsFor,
     workdirSessionsState,
     ensureWorkdirSessions: (workdirId) => loadPage(workdirId, 'first'),
     loadMoreWorkdirSessions: (workdirId) => loadPage(workdirId, 'more'),
-    reset() {
-      folderLists.advance()
-      folders.value = new Map()
+    reload() {
+      const known = [...folders.value.keys()]
+      reset()
+      for (const id of known) void loadPage(id, 'first')
     },
+    reset,
   }
 }

@@ -78,3 +78,14 @@ it('keeps every other field when a rule is switched or edited', () => {
   })
   expect(ruleScopeDetail(stored)).toBe('Ops (C1) · thread:T7')
 })
+
+it.each([
+  [ops, true],
+  [inKind('thread', 'C1'), true],
+  [{ ...ops, enabled: false }, false],
+  [{ ...ops, subject_channel_type: 'telegram' }, false],
+  [{ ...ops, channel_identity_id: 'ben' }, false],
+])('knows whether %j may admit a person as part of a conversation', (fields, mayChatInGroups) => {
+  const rows = rowsOf({ rules: [rule(fields)], managers: [{ ...ana, channel_type: 'slack' }] })
+  expect(rows.find(({ key }) => key === 'ana')).toMatchObject({ chat: false, mayChatInGroups })
+})

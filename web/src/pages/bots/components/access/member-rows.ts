@@ -24,6 +24,8 @@ export interface AccessMemberRow extends Subject {
   chat: boolean
   /** The member has no rule of their own in force, but an advanced rule covers them, at least in some chats. */
   isCoveredByAdvancedRule: boolean
+  /** A rule admits a whole conversation on this person's platform. Who is in it is not known here. */
+  mayChatInGroups: boolean
   manager?: ChannelManagerEntry
   manage: boolean
 }
@@ -76,10 +78,16 @@ function covers(rule: AclRule, { key, channelType, conversationId }: Subject): b
   const { conversation_type, conversation_id } = rule.source_scope ?? {}
   if (rule.subject_channel_type && channelType && rule.subject_channel_type !== channelType) return false
   if (rule.channel_identity_id) return rule.channel_identity_id === key
-  // Who is in a conversation is not known here.
   if (conversation_id) return conversation_id === conversationId
   return !conversationId || conversation_type !== 'private'
 }
+
+const opensConversationFor = (rule: AclRule, { channelType }: Subject) =>
+  rule.effect === 'allow' &&
+  isInForce(rule) &&
+  !rule.channel_identity_id &&
+  !!rule.source_scope?.conversation_id &&
+  (rule.subject_channel_type || channelType) === channelType
 
 function fillGaps(row: Subject, from: Subject) {
   if (row.label === (row.conversationId ?? row.key)) row.label = from.label
@@ -127,6 +135,7 @@ export function buildMemberRows({
         ...row,
         chat: isListed === (listEffect === 'allow'),
         isCoveredByAdvancedRule: !isListed && advancedRules.some((rule) => covers(rule, row)),
+        mayChatInGroups: !row.conversationId && rules.some((rule) => opensConversationFor(rule, row)),
         manage: !!row.manager?.manage,
       }
     })

@@ -43,7 +43,8 @@ export function useChannelAccess(botId: string) {
     query: async ({ signal }) => (await getBotsByBotIdChannelManagers({ ...request, signal })).data,
   })
   const queries = [effectQuery, rulesQuery, managersQuery]
-  const unanswered = computed(() => queries.filter(({ data }) => !data.value))
+  /** A list that could not be read again counts too: it may call somebody blocked who has just been admitted. */
+  const unanswered = computed(() => queries.filter(({ data, error }) => !data.value || error.value))
 
   const savingEffect = ref<AclEffect>()
   const defaultEffect = computed<AclEffect>(

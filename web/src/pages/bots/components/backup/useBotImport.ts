@@ -8,10 +8,11 @@ import { shouldPreserveIdempotencyKeyOnError } from '@/lib/api-error'
 import { toastApiError } from '@/lib/api-error-toast'
 import { refreshQueries } from '@/lib/refresh-queries'
 import { uploadWithProgress } from '@/lib/upload-with-progress'
+import { useChatStore } from '@/store/chat-list'
 import { createGeneration } from '@/utils/generation'
 import { randomUUID } from '@/utils/random-uuid'
 import { asRecord, asText } from '@/utils/records'
-import { EXPORT_SECTIONS, mergeAll, type SectionChoices, sectionItems } from './backup-sections'
+import { EXPORT_SECTIONS, isChosen, mergeAll, type SectionChoices, sectionItems } from './backup-sections'
 
 const hasContent = (count: number) => count > 0
 
@@ -106,6 +107,7 @@ export function useBotImport(targetBotId: string | undefined, onImported: (botId
 
   async function handleImport() {
     if (!canImport.value || !file.value) return
+    const changesChats = isOverwrite.value && isChosen(sectionStates.value, 'history')
     step.value = 'importing'
     uploadPercent.value = 0
     let result: Record<string, unknown>
@@ -124,6 +126,7 @@ export function useBotImport(targetBotId: string | undefined, onImported: (botId
     // Here, and not by the caller: the person may have left the panel meanwhile.
     const ofThisBot = cache.getEntries({ predicate: ({ key }) => key.includes(botId) })
     refreshQueries(cache, getBotsQueryKey(), ...ofThisBot.map(({ key }) => key))
+    if (changesChats) void useChatStore().reloadHistory(botId)
     if (botId) onImported(botId)
   }
 

@@ -1,6 +1,6 @@
 /** Memories by the day on which they were made, in the calendar of this device. */
 import type { MemoryItem } from '@tavro/sdk'
-import { computed, type MaybeRefOrGetter, ref, toValue, watch } from 'vue'
+import { computed, type MaybeRefOrGetter, ref, toValue } from 'vue'
 import { formatCalendarDay } from '@/utils/date-time'
 
 export interface MemoryGroup {
@@ -59,13 +59,6 @@ export function useMemoryGroups(
 ) {
   const days = computed(() => groupByDay(toValue(memories)))
   const visibleMemoryCount = ref(MEMORY_RENDER_BATCH_SIZE)
-  watch(
-    [days, () => toValue(locale)],
-    () => {
-      visibleMemoryCount.value = MEMORY_RENDER_BATCH_SIZE
-    },
-    { flush: 'sync' },
-  )
 
   const groups = computed<MemoryGroup[]>((former = []) => {
     const shown: MemoryGroup[] = []
@@ -86,6 +79,10 @@ export function useMemoryGroups(
     groups,
     stats: computed(() => statsOf(toValue(memories))),
     hasMore: computed(() => visibleMemoryCount.value < toValue(memories).length),
+    /** For another choice of entries. A list that was only read again keeps its length, and the reader their place. */
+    showFirst() {
+      visibleMemoryCount.value = MEMORY_RENDER_BATCH_SIZE
+    },
     showMore() {
       visibleMemoryCount.value += MEMORY_RENDER_BATCH_SIZE
     },

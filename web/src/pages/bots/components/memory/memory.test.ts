@@ -65,19 +65,23 @@ it.each([
   expect(stats.value).toEqual({ totalCount: 5, lastUpdatedAt: '2026-05-10T02:30Z' })
 })
 
-it('draws thirty at a time, and starts again for another layer', () => {
+it('draws thirty at a time, keeps them when the list is read again, and can start again', () => {
   const layers = ['identity', 'Identity', 'all', undefined]
   const memories = Array.from({ length: 80 }, (_, index): MemoryItem => ({
     created_at: '2026-05-10T02:00Z',
     metadata: { layer: layers[index % 4] },
   }))
-  const { activeLayer, filtered, layerCounts } = useMemoryFilter(memories)
-  const { groups, hasMore, showMore } = inComponent(() => useMemoryGroups(filtered, 'en'))
+  const list = ref(memories)
+  const { activeLayer, filtered, layerCounts } = useMemoryFilter(list)
+  const { groups, hasMore, showFirst, showMore } = inComponent(() => useMemoryGroups(filtered, 'en'))
   const drawn = () => [groups.value.flatMap(({ items }) => items).length, hasMore.value]
   expect(layerCounts.value).toMatchObject({ all: 80, identity: 20, note: 60, context: 0 })
   showMore()
   expect(drawn()).toEqual([60, true])
+  list.value = [...memories]
+  expect(drawn()).toEqual([60, true])
   activeLayer.value = 'note'
+  showFirst()
   expect(drawn()).toEqual([30, true])
   showMore()
   expect(drawn()).toEqual([60, false])

@@ -3,6 +3,7 @@ import { expect, it } from 'vitest'
 import { fromCron, toCron } from '@/utils/cron-pattern'
 import {
   changeOf,
+  changesToFollow,
   creationOf,
   draftOf,
   isComplete,
@@ -90,4 +91,11 @@ it('carries the time from mode to mode, and never reads the advanced text back',
 it('keeps the last weekday, and reads only the digits of a limit', () => {
   expect([toggleWeekday([3], 3), toggleWeekday([3], 0), toggleWeekday([0, 3], 3)]).toEqual([[3], [0, 3], [0]])
   expect(['12a', '0', 'abc', ''].map(parseRunLimit)).toEqual([12, null, null, null])
+})
+
+it('follows what changed on the server, except in fields that are being edited', () => {
+  const former = { name: 'Tides', command: 'Look', pattern: '0 9 * * *', enabled: true }
+  const draft = { ...draftOf(former), name: 'Typed', description: 'Typed too' }
+  const stored = { ...former, name: 'Renamed', enabled: false }
+  expect(changesToFollow(draft, former, stored)).toEqual({ enabled: false })
 })

@@ -83,6 +83,23 @@ export function draftOf(stored?: ScheduleRecord): ScheduleDraft {
   }
 }
 
+/** What changed on the server between two readings, without the fields that were edited in the form meanwhile. */
+export function changesToFollow(
+  draft: ScheduleDraft,
+  former: ScheduleRecord,
+  stored: ScheduleRecord,
+): Partial<ScheduleDraft> {
+  const textsOf = (each: ScheduleDraft) =>
+    new Map(Object.entries(each).map(([key, value]) => [key, JSON.stringify(value)]))
+  const before = textsOf(draftOf(former))
+  const typed = textsOf(draft)
+  return Object.fromEntries(
+    Object.entries(draftOf(stored)).filter(
+      ([key, value]) => typed.get(key) === before.get(key) && JSON.stringify(value) !== before.get(key),
+    ),
+  )
+}
+
 export const isValidDuration = (minutes = 0) =>
   Number.isInteger(minutes) && minutes >= RUN_MINUTES.min && minutes <= RUN_MINUTES.max
 

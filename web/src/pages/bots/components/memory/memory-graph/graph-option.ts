@@ -11,6 +11,8 @@ export const MEMORY_GRAPH_SERIES_ID = 'memory-graph'
 const LABEL_ZOOM_FADE_START = 1.2
 const LABEL_ZOOM_FADE_FULL = 1.85
 const DIMMED_OPACITY = 0.22
+/** Below this zoom a node's core is less than two pixels wide. */
+export const OVERVIEW_ZOOM = 0.3
 
 export type TooltipPositioner = (
   pointer: Point,
@@ -27,6 +29,8 @@ export interface MemoryGraphInput {
   hoveredNodeId?: string
   /** Of `labelOpacityForZoom`. */
   labelOpacity: number
+  /** From afar, nodes are solid dots: their pale disks would vanish among the links. */
+  isOverview?: boolean
   nodePositions: ReadonlyMap<string, Point>
   view: GraphView
   tooltipPosition?: TooltipPositioner
@@ -111,7 +115,7 @@ export function buildMemoryGraphOption(input: MemoryGraphInput) {
       name: node.id,
       symbolSize: graphNodeSize(node.count),
       itemStyle: {
-        ...particleItemStyle(accent),
+        ...(input.isOverview ? { color: accent.core } : particleItemStyle(accent)),
         opacity: !inFocus || inFocus.has(node.id) ? 1 : DIMMED_OPACITY,
       },
       x,

@@ -1,0 +1,53 @@
+import { renderI18nMessage } from '@/i18n/catalogs'
+import { apiErrorStatus } from '@/lib/api-error'
+import type { ChatSelection, ReportApiError, UserScopeGeneration } from '../types'
+import type { ChatViewRegistry } from '../views/view-registry'
+import type { SessionActions } from './session-actions'
+import type { SessionActivityDeps } from './session-activity'
+import type { SessionList } from './session-list'
+import type { WorkdirSessions } from './workdir-sessions'
+
+export interface HistoryReloadDeps {
+  selection: Pick<ChatSelection, 'currentBotId'>
+  api: Pick<SessionActivityDeps, 'fetchSession' | 'fetchSessions'>
+  sessions: Pick<SessionList, 'replaceSessions' | 'sessionsCursor'>
+  workdirSessions: Pick<WorkdirSessions, 'reload'>
+  chatViews: Pick<ChatViewRegistry, 'entries' | 'markAllSessionsStale'>
+  actions: Pick<SessionActions, 'forgetSession'>
+  userScopeGeneration: UserScopeGeneration
+  reportApiError: ReportApiError
+}
+
+/** For a bot whose chats were exchanged all at once, as by a restored backup: no page that was read still holds. */
+export function createHistoryReload(deps: HistoryReloadDeps) {
+  const { selection, api, sessions, workdirSessions, chatViews, actions, userScopeGeneration } = deps
+
+  async function isGone(botId: string, sessionId: string) {
+    try {
+      await api.fetchSession(botId, sessionId)
+      return false
+    } catch (failure) {
+      return apiErrorStatus(failure) === 404
+    }
+  }
+
+  return async function reloadHistory(botId: string) {
+    const generation = userScopeGeneration()
+    const isCurrent = () => generation === userScopeGeneration() && selection.currentBotId.value === botId
+    chatViews.markAllSessionsStale(botId)
+    if (!isCurrent()) return
+    workdirSessions.reload()
+    try {
+      const page = await api.fetchSessions(botId)
+      if (!isCurrent()) return
+      sessions.replaceSessions(page.items)
+      sessions.sessionsCursor.value = page.nextCursor
+    } catch (failure) {
+      if (isCurrent()) deps.reportApiError(failure, renderI18nMessage('chat.sessionsLoadFailed'))
+    }
+    for (const { botId: owner, sessionId } of chatViews.entries()) {
+      if (owner === botId && sessionId && (await isGone(botId, sessionId)) && isCurrent())
+        actions.forgetSession(botId, sessionId)
+    }
+  }
+}
