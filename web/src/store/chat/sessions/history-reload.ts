@@ -32,8 +32,8 @@ export function createHistoryReload(deps: HistoryReloadDeps) {
   }
 
   return async function reloadHistory(botId: string) {
-    const generation = userScopeGeneration()
-    const isCurrent = () => generation === userScopeGeneration() && selection.currentBotId.value === botId
+    const isSameUser = userScopeGeneration.begin()
+    const isCurrent = () => isSameUser() && selection.currentBotId.value === botId
     chatViews.markAllSessionsStale(botId)
     if (!isCurrent()) return
     workdirSessions.reload()

@@ -79,7 +79,7 @@ it('keeps every other field when a rule is switched or edited', () => {
   expect(ruleScopeDetail(stored)).toBe('Ops (C1) · thread:T7')
 })
 
-it.each([
+it.each<[Partial<AclRule>, boolean]>([
   [ops, true],
   [inKind('thread', 'C1'), true],
   [{ ...ops, enabled: false }, false],
