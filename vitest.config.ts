@@ -9,6 +9,7 @@ export default defineConfig({
   test: {
     environment: 'happy-dom',
     include: ['{src,web,packages,dev}/**/*.test.ts'],
+    setupFiles: ['dev/unit-test-setup.ts'],
     restoreMocks: true,
     // Generous, since nothing is measured here and a busy computer must not fail a test.
     testTimeout: 30_000,

@@ -1,7 +1,6 @@
 /** Mounts a part of the chat as a pane would, in English. */
 import { mount } from '@vue/test-utils'
 import { createPinia } from 'pinia'
-import { afterAll, vi } from 'vitest'
 import type { Component } from 'vue'
 import { createI18n } from 'vue-i18n'
 import { createMemoryHistory, createRouter } from 'vue-router'
@@ -11,9 +10,6 @@ import common from '@/i18n/locales/en/common.json'
 import errors from '@/i18n/locales/en/errors.json'
 import relayRefusal from '@/i18n/locales/en/relayRefusal.json'
 import type { ToolCallBlock } from '@/store/chat/types'
-
-// A part that loads on demand may still be on its way, which fails the run once the environment is gone.
-afterAll(() => vi.dynamicImportSettled())
 
 const i18n = createI18n({
   legacy: false,
