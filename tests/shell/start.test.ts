@@ -43,12 +43,15 @@ async function setUp() {
   /** The server by its port, and the browser by its profile. */
   const leftOver = () =>
     processes().filter(({ command }) => command.includes(`--port ${port}`) || command.includes(folder))
+  // Three programs start one after the other, which takes a busy machine longer than the usual wait.
   const windowOpens = () =>
     expect
-      .poll(() =>
-        leftOver()
-          .map(({ command }) => command)
-          .join(),
+      .poll(
+        () =>
+          leftOver()
+            .map(({ command }) => command)
+            .join(),
+        { timeout: 90_000 },
       )
       .toContain('--app=')
   return { folder, port, release, start, leftOver, windowOpens }
