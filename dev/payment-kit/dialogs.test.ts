@@ -96,6 +96,17 @@ it('charges nothing on a quote that has gone stale, and shows the new one', asyn
   expect(find('[data-pay-submit]')?.textContent).toContain('100.00')
 })
 
+it('gives up credit that an upgrade cannot use only after the payer has agreed', async () => {
+  const { show, card, subscription, books } = await shopIn('paid', 'pro-monthly')
+  Object.assign(books.subscription!, { interval: 'P1Y', periodEnd: '2027-03-01T00:00:00Z' })
+  show(SubscriptionChangeDialog, { card, subscription })
+  await wait(100)
+  expect(find('[data-pay-submit]')?.disabled).toBe(true)
+  await click('[role="checkbox"]')
+  await click('[data-pay-submit]', 1000)
+  expect(books).toMatchObject({ subscription: { plan: 'pro' }, charges: [{ amount: 0 }] })
+})
+
 it('asks for no further quote once the plan has changed', async () => {
   const { show, card, subscription, books, line } = await shopIn('paid', 'pro-monthly')
   show(SubscriptionChangeDialog, { card, subscription })

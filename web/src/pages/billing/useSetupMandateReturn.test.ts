@@ -63,10 +63,15 @@ it.each([true, false])('pays nothing on an address alone, and then as the answer
   await vi.waitFor(() => expect(calls).toMatchObject([{ body: { retry_open_invoice: pays } }]), 20_000)
 })
 
-it('asks anew when the address of a payment that failed is opened again', async () => {
+it('asks anew when the address of a payment that failed is opened again, and takes leaving for no', async () => {
   await comeBack([retried('FAILED')])
-  const { result, calls } = await runOnPage(useSetupMandateReturn, { address: RETURN })
+  const { result, calls, isShown } = await runOnPage(useSetupMandateReturn, {
+    address: RETURN,
+    answer: () => SAVED,
+  })
   expect([result.isAskingToPay.value, calls]).toEqual([true, []])
+  isShown.value = false
+  await vi.waitFor(() => expect(calls).toMatchObject([{ body: { retry_open_invoice: false } }]), 20_000)
 })
 
 it("drops a member's return without a word", async () => {
