@@ -17,6 +17,7 @@ it.each([
   ['a cheaper plan after the grant has ended', cardOf('lite', 1000), '2001', undefined],
 ])('tells what subscribing to %s does to a grant', (_name, card, endYear, kind) => {
   const grant: Subscription = {
+    subscription_id: 'grant',
     driver: 'SUBSCRIPTION_DRIVER_PLATFORM_FIXED_TERM',
     status: 'SUBSCRIPTION_STATUS_ACTIVE',
     current_period_end: `${endYear}-01-01T00:00:00Z`,
