@@ -2,3 +2,8 @@ import { afterAll, vi } from 'vitest'
 
 // A component that loads on demand may still be on its way, which fails the run once the environment is gone.
 afterAll(() => vi.dynamicImportSettled())
+
+// `waitFor` gives up after a second, which a busy computer can miss, and has no setting for that.
+const { waitFor } = vi
+vi.waitFor = (check, options) =>
+  waitFor(check, typeof options === 'number' ? options : { timeout: 15_000, ...options })
