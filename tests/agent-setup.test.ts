@@ -3,11 +3,10 @@ import type { Page } from 'playwright-core'
 import { beforeEach, expect, it } from 'vitest'
 import { agentIds, agents } from '../dev/server/world/agents'
 import { botIds } from '../dev/server/world/bots'
+import { button } from './support/locators'
 import { control, openWorkspace, server } from './support/world'
 
 const ATLAS = '/settings/bots/atlas?tab=agents'
-const button = (scope: Pick<Page, 'getByRole'>, name: string) =>
-  scope.getByRole('button', { name, exact: true })
 const onDevice = (page: Page) => page.evaluate(() => JSON.stringify([localStorage, sessionStorage]))
 const stored = (name: string) => [...agents(server.state).values()].find(({ record }) => record.name === name)
 

@@ -5,13 +5,12 @@ import { agentIds, agents } from '../dev/server/world/agents'
 import { botIds } from '../dev/server/world/bots'
 import { chats } from '../dev/server/world/chats'
 import { NORTHWIND } from '../dev/server/world/teams'
+import { button, composer } from './support/locators'
 import { control, openWorkspace, server } from './support/world'
 
 beforeEach(() => control('pace', { factor: 0 }))
 
 const open = (query = '') => openWorkspace({ path: `/bot/atlas${query}` })
-const composer = (page: Page) => page.getByRole('textbox', { name: 'Ask anything' })
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 const option = (page: Page, name: string) => page.getByRole('option', { name })
 const panel = (page: Page) => page.locator('[data-command-panel]')
 const says = (page: Page, text: string) => page.locator('[data-role=assistant]').getByText(text).waitFor()

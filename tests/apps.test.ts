@@ -1,11 +1,9 @@
-import type { Page } from 'playwright-core'
 import { beforeEach, expect, it } from 'vitest'
 import { botIds } from '../dev/server/world/bots'
+import { button } from './support/locators'
 import { control, openWorkspace } from './support/world'
 
 const APPS_TAB = '/settings/bots/mira?tab=apps'
-const button = (scope: Pick<Page, 'getByRole'>, name: string) =>
-  scope.getByRole('button', { name, exact: true })
 
 beforeEach(() => control('pace', { factor: 0 }))
 

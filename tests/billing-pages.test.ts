@@ -1,9 +1,8 @@
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
+import { button } from './support/locators'
 import { control, openWorkspace } from './support/world'
 
-const button = (scope: Pick<Page, 'getByRole'>, name: string) =>
-  scope.getByRole('button', { name, exact: true })
 const plan = (page: Page, name: string) => page.getByRole('region', { name, exact: true })
 
 /** The billing calls that change something, and those that the server refuses, from now on. */

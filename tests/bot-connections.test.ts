@@ -1,7 +1,7 @@
 /** What connects a bot to the world: platforms, MCP servers, who may talk to it, and its backup. */
 import { readFileSync, writeFileSync } from 'node:fs'
 import { zipSync } from 'fflate'
-import type { Locator, Page } from 'playwright-core'
+import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { type Bot, botIds, bots } from '../dev/server/world/bots'
 import { accessOf } from '../dev/server/world/channels/access'
@@ -10,10 +10,9 @@ import { chats } from '../dev/server/world/chats'
 import { mcpServersOf } from '../dev/server/world/mcp'
 import { NORTHWIND } from '../dev/server/world/teams'
 import { workspacePath } from '../dev/server/world/workspace'
+import { button } from './support/locators'
 import { control, openWorkspace, server } from './support/world'
 
-const button = (scope: Page | Locator, name: string | RegExp) =>
-  scope.getByRole('button', { name, exact: true })
 const text = (page: Page, wanted: string) => page.getByText(wanted, { exact: true })
 const openTab = (tab: string) => openWorkspace({ path: `/settings/bots/atlas?tab=${tab}` })
 const atlas = () => bots(server.state).get(botIds.atlas)!

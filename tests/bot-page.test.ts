@@ -2,10 +2,10 @@
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { botIds, bots } from '../dev/server/world/bots'
+import { button } from './support/locators'
 import { control, openWorkspace, server } from './support/world'
 
 const MIRA = `/api/tavro/bots/${botIds.mira}`
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 const toggle = (page: Page, name: string, checked?: boolean) =>
   page.getByRole('switch', { name, exact: true, checked })
 const errorToast = (page: Page) => page.getByText(/Request ID/).first()

@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core'
 import { beforeEach, expect, it } from 'vitest'
 import { botIds, bots } from '../dev/server/world/bots'
 import { workspacePath } from '../dev/server/world/workspace'
+import { button } from './support/locators'
 import { control, openWorkspace, server } from './support/world'
 
 const CONTAINER = `/api/tavro/bots/${botIds.mira}/container`
@@ -16,7 +17,6 @@ beforeEach(async () => {
 })
 
 const open = () => openWorkspace({ path: '/settings/bots/mira?tab=container' })
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 const dialogButton = (page: Page, name: string) => button(page, name).and(page.locator('[role=dialog] *'))
 const told = (page: Page, text: string) => page.getByText(text, { exact: true }).first().waitFor()
 

@@ -2,6 +2,7 @@
 import type { Browser, Locator, Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest'
 import { launchBrowser, openSignedIn, startTestServer, type TestServer } from './support/browser'
+import { button, composer, finished, replies, send } from './support/locators'
 
 let server: TestServer
 let browser: Browser
@@ -31,20 +32,8 @@ async function openBeside(page: Page) {
   return other
 }
 
-const composer = (page: Page) => page.getByRole('textbox', { name: 'Ask anything' })
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 const prompts = (page: Page) => page.locator('[data-role=user] [data-slot=user-bubble]')
-const replies = (page: Page) => page.locator('[data-role=assistant]')
 const alert = (page: Page) => page.getByRole('alert')
-
-async function send(page: Page, text: string) {
-  await composer(page).fill(text)
-  await page.keyboard.press('Enter')
-}
-
-/** Until the bot has said everything. */
-const finished = (page: Page) =>
-  replies(page).last().locator('[data-slot=message-actions]:not([inert])').waitFor()
 
 const says = (page: Page, text: string) => replies(page).getByText(text).first().waitFor()
 

@@ -7,9 +7,9 @@ import { agentIds } from '../dev/server/world/agents'
 import { botIds } from '../dev/server/world/bots'
 import { computers } from '../dev/server/world/computers'
 import { NORTHWIND } from '../dev/server/world/teams'
+import { button } from './support/locators'
 import { control, openWorkspace, server } from './support/world'
 
-const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true })
 const entry = (page: Page, name: string | RegExp) => page.getByRole('menuitem', { name })
 const choice = (page: Page, name: string | RegExp) => page.getByRole('menuitemradio', { name })
 const hasFocus = (page: Page, name: string | RegExp) =>

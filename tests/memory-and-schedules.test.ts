@@ -1,9 +1,9 @@
 /** A schedule from its form to the notice of its run, and what a bot remembers. */
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
+import { button } from './support/locators'
 import { control, openWorkspace, server } from './support/world'
 
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 const combobox = (page: Page, name: string) => page.getByRole('combobox', { name, exact: true })
 
 async function choose(page: Page, name: string, option: string | RegExp) {

@@ -4,10 +4,10 @@ import { expect, it } from 'vitest'
 import { catalogOf } from '../dev/server/world/models'
 import { webProvidersOf } from '../dev/server/world/providers/web'
 import { NORTHWIND } from '../dev/server/world/teams'
+import { button } from './support/locators'
 import { openWorkspace, server } from './support/world'
 
 const KEY = 'sk-typed-by-hand-9d41'
-const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true })
 const enable = (page: Page) => page.getByRole('switch', { name: 'Enable', exact: true })
 const keyField = (page: Page) => page.getByLabel('API Key', { exact: true })
 const storedAs = (name: string) =>

@@ -2,13 +2,13 @@
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { seriousFindings } from './support/findings'
+import { button } from './support/locators'
 import { control, openWorkspace } from './support/world'
 
 const DRAWING =
   '<svg xmlns="http://www.w3.org/2000/svg" width="90" height="90"><script>window.harmed=1</script></svg>'
 const FILE = { name: 'screen.svg', mimeType: 'image/svg+xml', buffer: Buffer.from(DRAWING) }
 
-const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true })
 const desk = (page: Page) => page.getByRole('dialog', { name: 'Feedback' })
 
 async function closeDesk(page: Page) {

@@ -17,3 +17,19 @@ export const trimmedText = (value: unknown) => asText(value).trim()
 
 /** The first value that is a text with something in it, trimmed; else the empty text. */
 export const firstText = (...values: unknown[]) => values.map(trimmedText).find(Boolean) ?? ''
+
+/** The list itself; an empty one for anything else. */
+export const asList = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : [])
+
+/** The text as it stands; undefined for anything else. */
+export const optionalText = (value: unknown) => (typeof value === 'string' ? value : undefined)
+
+/** Undefined for a text that is missing or is no JSON; no JSON text has that value. */
+export function parseJson(text: string | null | undefined): unknown {
+  if (!text) return undefined
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}

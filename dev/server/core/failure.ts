@@ -13,6 +13,8 @@ export class Failure extends Error {
   }
 }
 
+export const invalidField = (field: PropertyKey) => new Failure(400, 'request.field_invalid', { field })
+
 export type FailureForm = 'data' | 'control'
 
 /** The body of a failed answer; the client never shows `message`. */

@@ -3,11 +3,11 @@ import { createHash } from 'node:crypto'
 import { mkdirSync, readFileSync, type Stats, statSync, writeFileSync } from 'node:fs'
 import { dirname, posix } from 'node:path'
 import type { ContainerFileEntry } from '@tavro/sdk'
-import { Failure } from '../core/failure'
+import { Failure, invalidField } from '../core/failure'
 
 export const notFound = () => new Failure(404, 'workspace_file.not_found')
 export const alreadyExists = () => new Failure(409, 'workspace_file.already_exists')
-export const invalidPath = () => new Failure(400, 'request.field_invalid', { field: 'path' })
+export const invalidPath = () => invalidField('path')
 
 const REFUSALS: Record<string, () => Failure> = {
   ENOENT: notFound,

@@ -1,5 +1,5 @@
 import type { AttentionEvent } from '@tavro/sdk'
-import { Failure } from '../core/failure'
+import { invalidField } from '../core/failure'
 import { dataPlane, get, put } from '../core/route'
 import type { State } from '../core/state'
 import { botsFor } from '../world/bots'
@@ -61,7 +61,7 @@ function markUnread(state: State, chat: Chat) {
 }
 
 function markRead(state: State, chat: Chat, through = new Date().toISOString()) {
-  if (Number.isNaN(Date.parse(through))) throw new Failure(400, 'request.field_invalid', { field: 'through' })
+  if (Number.isNaN(Date.parse(through))) throw invalidField('through')
   const readAt = new Date(through).toISOString()
   if (readAt <= (chat.readAt ?? '')) return
   chat.readAt = readAt

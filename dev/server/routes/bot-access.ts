@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import type { AclRule, AclRuleInput, ChannelManagerEntry } from '@tavro/sdk'
 import type { Call } from '../core/call'
-import { Failure } from '../core/failure'
+import { Failure, invalidField } from '../core/failure'
 import { dataPlane, del, get, post, put } from '../core/route'
 import type { State } from '../core/state'
 import { users } from '../world/accounts'
@@ -16,7 +16,6 @@ import {
 } from '../world/channels/access'
 
 const MANAGE = { needs: 'manage' } as const
-const invalid = (field: string) => new Failure(400, 'request.field_invalid', { field })
 const isEffect = (value: string) => value === 'allow' || value === 'deny'
 const findIdentity = (id?: string) => IDENTITIES.find((identity) => identity.id === id)
 
@@ -44,8 +43,8 @@ function ruleRecord(rule: StoredRule): AclRule {
 
 function checkedRule(id: string, body: AclRuleInput): StoredRule {
   const { enabled, effect, channel_identity_id, subject_channel_type, source_scope, description } = body
-  if (!isEffect(effect)) throw invalid('effect')
-  if (channel_identity_id && !findIdentity(channel_identity_id)) throw invalid('channel_identity_id')
+  if (!isEffect(effect)) throw invalidField('effect')
+  if (channel_identity_id && !findIdentity(channel_identity_id)) throw invalidField('channel_identity_id')
   if (source_scope?.thread_id && !source_scope.conversation_id)
     throw new Failure(400, 'request.field_required', { field: 'conversation_id' })
   return { id, enabled, effect, channel_identity_id, subject_channel_type, source_scope, description }
@@ -81,7 +80,7 @@ export default dataPlane(
   })),
   put('/bots/{bot_id}/acl/default-effect', MANAGE, (call) => {
     const { default_effect } = call.body('default_effect')
-    if (!isEffect(default_effect)) throw invalid('default_effect')
+    if (!isEffect(default_effect)) throw invalidField('default_effect')
     accessOf(call.state, call.bot).defaultEffect = default_effect
   }),
 
@@ -115,7 +114,7 @@ export default dataPlane(
   get('/bots/{bot_id}/channel-managers', MANAGE, ({ state, bot }) => ({ items: managers(state, bot) })),
   post('/bots/{bot_id}/channel-managers', MANAGE, (call) => {
     const { channel_identity_id, granted } = call.body('channel_identity_id', 'granted')
-    if (!findIdentity(channel_identity_id)) throw invalid('channel_identity_id')
+    if (!findIdentity(channel_identity_id)) throw invalidField('channel_identity_id')
     accessOf(call.state, call.bot).overrides.set(channel_identity_id, granted)
   }),
   del('/bots/{bot_id}/channel-managers/{channel_identity_id}', MANAGE, ({ state, bot, params }) => {

@@ -1,4 +1,4 @@
-import { Failure } from '../core/failure'
+import { invalidField } from '../core/failure'
 import { dataPlane, del, put } from '../core/route'
 import { checkBotName } from '../world/bot-names'
 import { botRecord, bots } from '../world/bots'
@@ -8,7 +8,7 @@ function checkTimezone(timeZone: string) {
   try {
     new Date().toLocaleString('en', { timeZone })
   } catch {
-    throw new Failure(400, 'request.field_invalid', { field: 'timezone' })
+    throw invalidField('timezone')
   }
 }
 

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { BotCreateRequest } from '@tavro/sdk'
-import { Failure } from '../core/failure'
+import { Failure, invalidField } from '../core/failure'
 import { dataPlane, get, post } from '../core/route'
 import { slice, type State } from '../core/state'
 import { checkBotName, freeName, nameObstacle } from '../world/bot-names'
@@ -30,7 +30,7 @@ function createBot(state: State, team: Team, ownerId: string, body: BotCreateReq
   const { display_name, name = freeName(state, team, display_name), acl_preset = 'allow_all' } = body
   if (runtimeStatus(team) !== 'READY') throw new Failure(503, 'workspace.not_ready')
   checkBotName(state, team, name)
-  if (!ACL_PRESETS.has(acl_preset)) throw new Failure(400, 'request.field_invalid', { field: 'acl_preset' })
+  if (!ACL_PRESETS.has(acl_preset)) throw invalidField('acl_preset')
   const size = capabilities(state).cloud_runtime && cloudSize(state, team, body)
 
   const bot = addBot(state, {

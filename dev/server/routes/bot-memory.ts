@@ -1,6 +1,6 @@
 import type { MemoryConfig } from '@tavro/sdk'
 import type { Call } from '../core/call'
-import { Failure } from '../core/failure'
+import { Failure, invalidField } from '../core/failure'
 import { dataPlane, del, get, post, put } from '../core/route'
 import { slice, type State } from '../core/state'
 import { manyMemories } from '../seed/memories'
@@ -74,7 +74,7 @@ export default dataPlane(
 
   post('/bots/{bot_id}/memory/compact', MANAGE, (call) => {
     const { ratio, decay_days } = call.body('ratio')
-    if (!(ratio > 0 && ratio <= 1)) throw new Failure(400, 'request.field_invalid', { field: 'ratio' })
+    if (!(ratio > 0 && ratio <= 1)) throw invalidField('ratio')
     const memory = memoryOf(call.state, call.bot)
     memory.entries = compactMemories(memory.entries, ratio, decay_days ? daysAgo(decay_days) : '')
   }),
@@ -98,7 +98,7 @@ export default dataPlane(
     const offered = usableModels(catalogToChange(call), ['embedding'])
     const { embedding_model_id = '' } = call.body()
     if (embedding_model_id && !offered.some(({ id }) => id === embedding_model_id)) {
-      throw new Failure(400, 'request.field_invalid', { field: 'embedding_model_id' })
+      throw invalidField('embedding_model_id')
     }
     configs(call.state).set(call.team.id, { embedding_model_id })
     return { embedding_model_id }

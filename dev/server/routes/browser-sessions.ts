@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import type { Call } from '../core/call'
-import { Failure } from '../core/failure'
+import { Failure, invalidField } from '../core/failure'
 import { redirect } from '../core/reply'
 import { controlPlane, dataPlane, del, get, type Method, post, type Route, site, socket } from '../core/route'
 import { liveSlice, type State } from '../core/state'
@@ -59,8 +59,8 @@ export default [
       const { port, path } = call.body('port', 'path')
       // This server is no site of the workspace: a guest must not reach its API under the guest's own origin.
       if (!Number.isInteger(port) || port < 1 || port > 65535 || port === ownPort(call))
-        throw new Failure(400, 'request.field_invalid', { field: 'port' })
-      if (!/^\/[!-~]*$/.test(path)) throw new Failure(400, 'request.field_invalid', { field: 'path' })
+        throw invalidField('port')
+      if (!/^\/[!-~]*$/.test(path)) throw invalidField('path')
       const id = randomBytes(16).toString('hex')
       const session = { botId: call.bot.id, userId: call.user.id, port, path, expiresAt: 0 }
       sessions(call.state).set(id, session)

@@ -3,7 +3,7 @@ import { existsSync, readdirSync, statSync } from 'node:fs'
 import { posix } from 'node:path'
 import { activeRun } from '../chat/run'
 import { type StoredWorkdir, workdirOf, workdirRecord, workdirs } from '../chat/workdirs'
-import { Failure } from '../core/failure'
+import { Failure, invalidField } from '../core/failure'
 import { dataPlane, del, get, patch, post } from '../core/route'
 import type { Call } from '../core/call'
 import { chats } from '../world/chats'
@@ -14,7 +14,7 @@ function folderOf({ state, bot }: Call, path: string) {
   const folder = posix.resolve(WORKSPACE_ROOT, path)
   const real = workspacePath(state, bot, folder)
   if (!existsSync(real) || !statSync(real).isDirectory()) {
-    throw new Failure(400, 'request.field_invalid', { field: 'path' })
+    throw invalidField('path')
   }
   return { folder, real }
 }

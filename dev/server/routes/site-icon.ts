@@ -1,4 +1,4 @@
-import { Failure } from '../core/failure'
+import { invalidField } from '../core/failure'
 import { dataPlane, get } from '../core/route'
 
 /** A site's first letter on a disc. */
@@ -15,7 +15,7 @@ function letterIcon(host: string, disc: string, ink: string): string {
 export default dataPlane(
   get('/site-icon', ({ query }) => {
     const address = query.get('url') ?? ''
-    if (!URL.canParse(address)) throw new Failure(400, 'request.field_invalid', { field: 'url' })
+    if (!URL.canParse(address)) throw invalidField('url')
     const { hostname } = new URL(address)
     // Not every site has one.
     if (hostname === 'localhost' || /^[\d.]+$/.test(hostname)) return {}

@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import type { UserAccessGrant } from '@tavro/sdk'
 import type { Call } from '../core/call'
-import { Failure } from '../core/failure'
+import { Failure, invalidField } from '../core/failure'
 import { dataPlane, del, get, post, put } from '../core/route'
 import type { State } from '../core/state'
 import { users } from '../world/accounts'
@@ -30,7 +30,7 @@ function candidates({ state, team, query }: Call, ownerId: string) {
 
 function checkedPermissions(given: string[]) {
   const permissions = expandPermissions(Array.isArray(given) ? given : [])
-  if (permissions.length === 0) throw new Failure(400, 'request.field_invalid', { field: 'permissions' })
+  if (permissions.length === 0) throw invalidField('permissions')
   return permissions
 }
 
@@ -54,8 +54,7 @@ export default dataPlane(
   post('/bots/{bot_id}/user-access', manage, (call) => {
     const { state, team, bot } = call
     const { subject_type, user_id = '', permissions } = call.body('subject_type', 'permissions')
-    if (subject_type !== 'everyone' && !team.members.has(user_id))
-      throw new Failure(400, 'request.field_invalid', { field: 'user_id' })
+    if (subject_type !== 'everyone' && !team.members.has(user_id)) throw invalidField('user_id')
     const userId = subject_type === 'everyone' ? 'everyone' : user_id
     if (userId === bot.ownerId || bot.grants.some((grant) => grant.userId === userId))
       throw new Failure(409, 'bot_access.grant_exists')

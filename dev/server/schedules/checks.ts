@@ -3,7 +3,7 @@ import type { ScheduleDetails, ScheduleExecution } from '@tavro/sdk'
 import { isValidCron } from '@/utils/cron-pattern'
 import { trimmedText } from '@/utils/records'
 import { usableWorkdir } from '../chat/workdirs'
-import { Failure } from '../core/failure'
+import { Failure, invalidField } from '../core/failure'
 import type { State } from '../core/state'
 import { settingsOf } from '../routes/bot-settings'
 import { usableAgent } from '../world/agents'
@@ -11,20 +11,18 @@ import type { Bot } from '../world/bots'
 import { chatOf } from '../world/chats'
 import { catalogOf, usableModels } from '../world/models'
 
-const invalid = (field: string) => new Failure(400, 'request.field_invalid', { field })
-
 export function checkDetails(details: Required<ScheduleDetails>) {
   for (const field of ['name', 'command', 'pattern'] as const) {
     if (!trimmedText(details[field])) throw new Failure(400, 'request.field_required', { field })
   }
-  if (!isValidCron(details.pattern)) throw invalid('pattern')
-  if (details.max_calls !== null && !(details.max_calls >= 1)) throw invalid('max_calls')
-  if (!['important', 'every_run'].includes(details.notify_policy)) throw invalid('notify_policy')
+  if (!isValidCron(details.pattern)) throw invalidField('pattern')
+  if (details.max_calls !== null && !(details.max_calls >= 1)) throw invalidField('max_calls')
+  if (!['important', 'every_run'].includes(details.notify_policy)) throw invalidField('notify_policy')
 }
 
 export function checkExecution(state: State, bot: Bot, execution: ScheduleExecution) {
   const { max_run_seconds = 0, model_id, acp_model_id } = execution
-  if (!(max_run_seconds >= 300 && max_run_seconds <= 86_400)) throw invalid('max_run_seconds')
+  if (!(max_run_seconds >= 300 && max_run_seconds <= 86_400)) throw invalidField('max_run_seconds')
   const isNew = execution.run_target !== 'existing_session'
   const runtime = (isNew ? runtimeOfNewSessions : runtimeOfTarget)(state, bot, execution)
 

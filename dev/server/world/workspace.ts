@@ -1,6 +1,6 @@
 import { existsSync, lstatSync, mkdirSync, realpathSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join, posix, sep } from 'node:path'
-import { Failure } from '../core/failure'
+import { Failure, invalidField } from '../core/failure'
 import type { State } from '../core/state'
 import { workspaceFiles } from '../seed/files'
 import { type Bot, bots } from './bots'
@@ -30,7 +30,7 @@ export function removeWorkspaces(state: State) {
   for (const id of bots(state).keys()) rmSync(join(state.options.files, id), { recursive: true, force: true })
 }
 
-const outside = () => new Failure(400, 'request.field_invalid', { field: 'path' })
+const outside = () => invalidField('path')
 
 /** Refuses a file that links lead out of the folder. What doesn't exist yet is judged by the folder it would be in. */
 function keepInside(folder: string, file: string) {

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { nextTick, reactive } from 'vue'
+import { settled } from '@/utils/time.fixtures'
 import { type AutosaveJob, useAutosaveQueue } from './use-autosave-queue'
 
 type Form = { name: string; zone: string }
@@ -23,7 +24,6 @@ const buildJobs = (changed: (keyof Form)[]): AutosaveJob<Form>[] =>
       return { payload, save, onError, ...options }
     })
 
-const settled = () => new Promise((resolve) => setTimeout(resolve))
 const sent = () => saves.map(({ payload }) => payload)
 
 beforeEach(() => {

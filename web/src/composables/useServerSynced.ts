@@ -3,6 +3,7 @@
  * one that they changed keeps theirs until it is saved, or until the form shows another record.
  */
 import { readonly, type Ref, shallowRef, watch } from 'vue'
+import { plainCopy } from '@/utils/records'
 
 export type ServerSyncOptions<Source, Value> = {
   source: () => Source
@@ -16,10 +17,6 @@ type Fields = Record<string, unknown>
 
 /** Values are compared by what they hold; an absent one differs from every other, an empty one included. */
 const isSame = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
-
-/** What the user edits must not be the server's own record, or their changes would look like the server's. */
-const copyOf = <Value>(value: Value): Value =>
-  typeof value === 'object' && value !== null ? (JSON.parse(JSON.stringify(value)) as Value) : value
 
 export function useServerSyncedRecord<Form extends object, Source>(
   form: Form,
@@ -37,7 +34,8 @@ export function useServerSyncedRecord<Form extends object, Source>(
     take(server: Fields, baseline: Fields, hardReset) {
       for (const key of new Set([server, baseline, fields].flatMap(Object.keys))) {
         if (!hardReset && !isSame(fields[key], baseline[key])) continue
-        if (key in server) fields[key] = copyOf(server[key])
+        // A copy, or the user's changes would look like the server's.
+        if (key in server) fields[key] = plainCopy(server[key])
         else delete fields[key]
       }
       // In the order of the form: callers compare the two as JSON text.
@@ -57,7 +55,7 @@ export function useServerSyncedScalar<Value, Source>(
     initial: undefined as Value,
     current: () => target.value,
     take(server, baseline, hardReset) {
-      if (hardReset || isSame(target.value, baseline)) target.value = copyOf(server)
+      if (hardReset || isSame(target.value, baseline)) target.value = plainCopy(server)
       return server
     },
     onSync: (hardReset) => onSync?.(hardReset),
@@ -85,7 +83,7 @@ function followServer<Source, Value>(
       const nextShown = identity(next)
       const hardReset = nextShown !== shown
       shown = nextShown
-      synced.value = copyOf(take(server(next), synced.value, hardReset))
+      synced.value = plainCopy(take(server(next), synced.value, hardReset))
       onSync?.(hardReset, synced.value)
     },
     { immediate: true, deep, flush: 'sync' },
@@ -99,7 +97,7 @@ function followServer<Source, Value>(
      * save created the record, name the identity that it will have.
      */
     markClean(baseline: Value = current(), nextIdentity?: unknown) {
-      synced.value = copyOf(baseline)
+      synced.value = plainCopy(baseline)
       if (nextIdentity !== undefined) shown = nextIdentity
     },
   }

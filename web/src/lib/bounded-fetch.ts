@@ -2,7 +2,7 @@
 import { client } from '@tavro/sdk'
 import { sdkRawFetch } from './api-client'
 import { type ErrorRecord } from './api-error'
-import { isRecord } from '@/utils/records'
+import { isRecord, parsedOrText } from '@/utils/records'
 
 export type DataPlaneRequest = {
   /** A path template of the data plane, with its values in braces. */
@@ -126,13 +126,4 @@ export function toHttpError(body: unknown, response: Response): ErrorRecord {
     return { detail: typeof body === 'string' ? body : '', status: response.status, response }
   }
   return { ...body, status: typeof body.status === 'number' ? body.status : response.status, response }
-}
-
-/** An answer's body: JSON if it is that, else its text. */
-export function parsedOrText(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return text
-  }
 }

@@ -2,6 +2,7 @@
  * Control-plane calls that answer JSON. Each failure is a `PlatformApiError`: its message is ready to show,
  * its reason is what callers branch on.
  */
+import { parsedOrText } from '@/utils/records'
 import { platformFetch, platformFetchUnscoped } from './api-client'
 import { apiErrorCorrelation, parsePlatformError } from './api-error'
 import { apiErrorFallbackMessage, resolveApiErrorMessage } from './api-error-text'
@@ -77,12 +78,7 @@ async function readAnswer<Answer>(response: Response, { fallback }: PlatformRequ
 
 export async function readErrorBody(response: Response): Promise<unknown> {
   const text = await response.text().catch(() => '')
-  if (!text) return undefined
-  try {
-    return JSON.parse(text)
-  } catch {
-    return text
-  }
+  return text ? parsedOrText(text) : undefined
 }
 
 export function platformApiError(response: Response, body: unknown, fallback?: string): PlatformApiError {

@@ -1,5 +1,5 @@
 /** Control-plane calls on one team: members, invitations, the invite link, ownership, seats and the runtime. */
-import { asRecord, firstText } from '@/utils/records'
+import { asList, asRecord, firstText } from '@/utils/records'
 import { jsonBody, PlatformApiError, platformJson, platformJsonOrNull } from './platform-api'
 
 export const TEAM_ROLE_OWNER = 'TEAM_ROLE_OWNER'
@@ -107,11 +107,10 @@ function normalizeInviteLink(value: unknown): TeamInviteLink | null {
 }
 
 const teamPath = (teamId: string, rest = '') => `/teams/${encodeURIComponent(teamId)}${rest}`
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 
 export async function listTeamMembers(teamId: string): Promise<TeamMember[]> {
   const answer = asRecord(await platformJson(teamPath(teamId, '/members')))
-  return listOf(answer.members).map(normalizeTeamMember)
+  return asList(answer.members).map(normalizeTeamMember)
 }
 
 export const inviteTeamMember = (teamId: string, email: string, preferredLocale = '') =>
@@ -122,7 +121,7 @@ export const inviteTeamMember = (teamId: string, email: string, preferredLocale 
 
 export async function listTeamInvitations(teamId: string): Promise<TeamInvitation[]> {
   const answer = asRecord(await platformJson(teamPath(teamId, '/invitations')))
-  return listOf(answer.invitations).map(normalizeTeamInvitation)
+  return asList(answer.invitations).map(normalizeTeamInvitation)
 }
 
 export async function cancelTeamInvitation(teamId: string, invitationId: string) {

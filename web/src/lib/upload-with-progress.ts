@@ -1,8 +1,8 @@
 /** Multipart uploads that tell how far they are, which the other requests of the page can't. */
+import { parsedOrText } from '@/utils/records'
 import { getCurrentTeamId, sdkApiUrl } from './api-client'
 import { apiErrorCorrelation } from './api-error'
 import { resolveApiErrorMessage } from './api-error-text'
-import { parsedOrText } from './bounded-fetch'
 
 export type UploadProgress = {
   loaded: number

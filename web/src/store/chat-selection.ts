@@ -1,5 +1,5 @@
 import { defineStore } from 'pinia'
-import { isRecord } from '@/utils/records'
+import { asList, isRecord, parseJson } from '@/utils/records'
 import { useStoredValue } from '@/utils/stored-value'
 import { useTabScopedStorage } from '@/utils/tab-scoped-storage'
 
@@ -16,12 +16,7 @@ const isLastBot = (value: unknown): value is LastBot =>
   isRecord(value) && typeof value.userId === 'string' && typeof value.botId === 'string'
 
 function readLastBots(stored: string | null): LastBot[] {
-  try {
-    const list: unknown = JSON.parse(stored ?? '[]')
-    return Array.isArray(list) ? list.filter(isLastBot) : []
-  } catch {
-    return []
-  }
+  return asList(parseJson(stored)).filter(isLastBot)
 }
 
 /**

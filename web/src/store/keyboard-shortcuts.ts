@@ -12,7 +12,7 @@ import {
 } from '@/lib/keyboard-overrides'
 import { detectPlatform } from '@/lib/keyboard-platform'
 import { useStoredValue } from '@/utils/stored-value'
-import { asText, isRecord } from '@/utils/records'
+import { asRecord, asText, parseJson } from '@/utils/records'
 
 /** The person's own keyboard shortcuts on this device. What can't hold here stays saved, for a device where it can. */
 export const useKeyboardShortcutsStore = defineStore('keyboard-shortcuts', () => {
@@ -87,11 +87,6 @@ export const useKeyboardShortcutsStore = defineStore('keyboard-shortcuts', () =>
 
 /** An unreadable record counts as empty; an entry that isn't text becomes one that can't be parsed. */
 function readOverrides(text: string | null): KeyboardOverrides {
-  try {
-    const record: unknown = JSON.parse(text ?? '{}')
-    if (!isRecord(record)) return {}
-    return Object.fromEntries(Object.entries(record).map(([command, combo]) => [command, asText(combo)]))
-  } catch {
-    return {}
-  }
+  const record = asRecord(parseJson(text))
+  return Object.fromEntries(Object.entries(record).map(([command, combo]) => [command, asText(combo)]))
 }

@@ -5,7 +5,7 @@ import { CURRENT_TEAM_STORAGE_KEY, currentTeamId, platformFetchUnscoped } from '
 import { apiErrorFromResponse } from '@/lib/api-error-text'
 import { clientPlatformError, jsonBody, platformApiErrorFromResponse } from '@/lib/platform-api'
 import { TEAM_ROLE_OWNER } from '@/lib/team-api'
-import { asRecord, firstText } from '@/utils/records'
+import { asRecord, firstText, optionalText } from '@/utils/records'
 import { createGeneration, type IsCurrent } from '@/utils/generation'
 import { useUserStore } from './user'
 
@@ -29,14 +29,13 @@ export function onTeamSwitch(effects: typeof afterTeamSwitch) {
 
 function summaryOf(value: unknown, role?: unknown): TeamSummary {
   const team = asRecord(value)
-  const optional = (field: unknown) => (typeof field === 'string' ? field : undefined)
   return {
     team_id: firstText(team.team_id),
-    name: optional(team.name),
-    slug: optional(team.slug),
-    avatar_url: optional(team.avatar_url),
-    description: optional(team.description),
-    role: optional(role),
+    name: optionalText(team.name),
+    slug: optionalText(team.slug),
+    avatar_url: optionalText(team.avatar_url),
+    description: optionalText(team.description),
+    role: optionalText(role),
   }
 }
 

@@ -1,6 +1,7 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { AttentionEvent, ReadStateChange, UnreadItem } from '@/composables/api/attention-api'
+import { settled } from '@/utils/time.fixtures'
 import { useUnreadStore } from './unread'
 
 /** The server: each call waits until the test answers it. */
@@ -33,7 +34,6 @@ const item = (session: string, minute: number, more: Partial<UnreadItem> = {}): 
 })
 const attention = (...args: Parameters<typeof item>) =>
   ({ type: 'session_attention', ...item(...args) }) as const
-const settled = () => new Promise((resolve) => setTimeout(resolve))
 
 let store: ReturnType<typeof useUnreadStore>
 const shown = () => store.inbox.map(({ sessionId }) => sessionId)

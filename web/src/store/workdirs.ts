@@ -3,18 +3,14 @@ import { onScopeDispose, shallowRef } from 'vue'
 import { fetchWorkdirs } from '@/composables/api/useWorkdirs'
 import { onAuthSessionCleared } from '@/lib/auth-session'
 import { useStoredValue } from '@/utils/stored-value'
-import { asRecord, stringRecord, trimmedText } from '@/utils/records'
+import { parseJson, stringRecord, trimmedText } from '@/utils/records'
 import { createGeneration } from '@/utils/generation'
 import type { Workdir } from './chat/types'
 
 type WorkingFolders = Readonly<Record<string, string>>
 
 function readWorkingFolders(stored: string | null): WorkingFolders {
-  try {
-    return stringRecord(asRecord(JSON.parse(stored ?? '{}'))) ?? {}
-  } catch {
-    return {}
-  }
+  return stringRecord(parseJson(stored)) ?? {}
 }
 
 /** The working folders of each bot, and the one in which its new chats start on this device. */

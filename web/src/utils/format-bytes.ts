@@ -2,7 +2,7 @@
 const UNITS = ['B', 'KiB', 'MiB', 'GiB', 'TiB'] as const
 const UNKNOWN = '--'
 
-const isAmount = (value: unknown): value is number =>
+export const isAmount = (value: unknown): value is number =>
   typeof value === 'number' && Number.isFinite(value) && value >= 0
 
 const rounded = (value: number) => value.toFixed(value >= 100 ? 0 : 1)

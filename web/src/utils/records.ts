@@ -1,5 +1,5 @@
 /** Reads values whose shape is not known: stored JSON, tool arguments, metadata, error bodies. */
-import { asRecord, asText, firstText, type OpenRecord } from '@shared/records'
+import { asRecord, asText, firstText, type OpenRecord, parseJson } from '@shared/records'
 
 export * from '@shared/records'
 
@@ -20,3 +20,13 @@ export function stringRecord(record: unknown): Record<string, string> | undefine
   )
   return texts.length > 0 ? Object.fromEntries(texts) : undefined
 }
+
+/** An answer's body: JSON if it is that, else its text. */
+export function parsedOrText(text: string): unknown {
+  const parsed = parseJson(text)
+  return parsed === undefined ? text : parsed
+}
+
+/** A deep copy of plain data. Through JSON, since a reactive record cannot be cloned structurally. */
+export const plainCopy = <Value>(value: Value): Value =>
+  typeof value === 'object' && value !== null ? (JSON.parse(JSON.stringify(value)) as Value) : value

@@ -1,3 +1,5 @@
+import { parseJson } from './records'
+
 /**
  * Storage access that never throws: a storage that can't be used reads as empty, and a write to it is dropped.
  */
@@ -47,9 +49,5 @@ export const safeSessionRemove = (key: string) => remove('session', key)
 
 /** Null when the key is missing or its text is damaged. */
 export function readSessionJson(key: string): unknown {
-  try {
-    return JSON.parse(safeSessionGet(key) ?? 'null')
-  } catch {
-    return null
-  }
+  return parseJson(safeSessionGet(key)) ?? null
 }

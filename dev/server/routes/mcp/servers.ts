@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { McpServerInput } from '@tavro/sdk'
 import { z } from 'zod'
 import { paced } from '../../chat/pace'
-import { Failure } from '../../core/failure'
+import { Failure, invalidField } from '../../core/failure'
 import { dataPlane, del, get, post, put } from '../../core/route'
 import {
   changeMcpServer,
@@ -31,8 +31,7 @@ const endpointSchema = z
 
 function checkedEndpoint(given: unknown) {
   const { data, error } = endpointSchema.safeParse(given)
-  if (error)
-    throw new Failure(400, 'request.field_invalid', { field: error.issues[0]?.path[0] ?? 'mcpServers' })
+  if (error) throw invalidField(error.issues[0]?.path[0] ?? 'mcpServers')
   if (!data.command === !data.url) throw new Failure(400, 'mcp.endpoint_invalid')
   return data
 }
@@ -75,7 +74,7 @@ export default dataPlane(
   /** All or nothing. A server of the same name is updated, and stays on or off as it was. */
   put('/bots/{bot_id}/mcp-ops/import', MANAGE, (call) => {
     const given = z.record(z.string(), z.unknown()).safeParse(call.body('mcpServers').mcpServers).data
-    if (!given) throw new Failure(400, 'request.field_invalid', { field: 'mcpServers' })
+    if (!given) throw invalidField('mcpServers')
     const servers = mcpServersOf(call.state, call.bot)
     const inputs = Object.entries(given).map(([name, entry]) => ({ name, ...checkedEndpoint(entry) }))
     for (const input of inputs) {

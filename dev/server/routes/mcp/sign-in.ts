@@ -1,6 +1,6 @@
 /** OAuth for MCP servers, with a page that stands for the server's own. */
 import { randomUUID } from 'node:crypto'
-import { Failure } from '../../core/failure'
+import { Failure, invalidField } from '../../core/failure'
 import { html, redirect } from '../../core/reply'
 import { dataPlane, del, get, post, site } from '../../core/route'
 import { liveSlice, type State } from '../../core/state'
@@ -32,7 +32,7 @@ function exchange(state: State, oauthState: string, code: string): boolean {
 
 function checkedCallback(address: string): string {
   const isLocal = URL.canParse(address) && /^(localhost|127\.0\.0\.1)$/.test(new URL(address).hostname)
-  if (!isLocal) throw new Failure(400, 'request.field_invalid', { field: 'callback_url' })
+  if (!isLocal) throw invalidField('callback_url')
   return address
 }
 

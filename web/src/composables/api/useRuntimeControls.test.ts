@@ -4,13 +4,12 @@ import { enableAutoUnmount, mount } from '@vue/test-utils'
 import { createPinia } from 'pinia'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { reactive, toRefs } from 'vue'
+import { pass } from '@/utils/time.fixtures'
 import { useRuntimeControls } from './useRuntimeControls'
 
 enableAutoUnmount(afterEach)
 beforeEach(() => vi.useFakeTimers())
 afterEach(() => vi.useRealTimers())
-
-const wait = (ms = 0) => vi.advanceTimersByTimeAsync(ms)
 
 function pane(
   given: object,
@@ -50,17 +49,17 @@ it.each([
   [{ sessionId: 'a' }, ['/sessions/a/runtime-controls']],
 ])('with %j reads %j, and again three seconds later', async (options, paths) => {
   const { asked } = pane(options)
-  await wait(100)
+  await pass(100)
   expect(asked).toEqual(paths)
-  await wait(3000)
+  await pass(3000)
   expect(asked).toEqual([...paths, ...paths])
 })
 
 it('reads the goal only of a runtime that keeps one, and nothing while the pane is hidden', async () => {
   const { asked, options } = pane({ sessionId: 'a' }, () => ({ capabilities: { goal: true } }))
-  await wait(100)
+  await pass(100)
   options.visible = false
-  await wait(10_000)
+  await pass(10_000)
   expect(asked).toEqual(['/sessions/a/runtime-controls', '/sessions/a/runtime-controls/goal'])
 })
 
@@ -70,10 +69,10 @@ it('gives a slow server its time, and never shows one chat the controls of anoth
       setTimeout(() => resolve({ session_id: path.split('/')[2] }), 5000),
     )
   const { options, controls } = pane({ sessionId: 'a' }, slow)
-  await wait(4000)
+  await pass(4000)
   options.sessionId = 'b'
-  await wait(2000)
+  await pass(2000)
   expect(controls.value).toBeUndefined()
-  await wait(3100)
+  await pass(3100)
   expect(controls.value?.session_id).toBe('b')
 })

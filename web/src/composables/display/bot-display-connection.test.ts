@@ -4,6 +4,7 @@ import { effectScope, ref, watch } from 'vue'
 import { i18nReady } from '@/i18n'
 import { setupApiClient } from '@/lib/api-client'
 import { notifyAuthSessionCleared } from '@/lib/auth-session'
+import { pass } from '@/utils/time.fixtures'
 import { useBotDisplayConnection } from './useBotDisplayConnection'
 
 const READY = { enabled: true, available: true, running: true }
@@ -40,7 +41,6 @@ let calls: string[]
 let offers: { session_id?: string }[]
 let server: { info: DisplayInfo; prepare: object[]; answer: () => object | Promise<object> }
 
-const pass = (ms = 0) => vi.advanceTimersByTimeAsync(ms)
 const count = (call: string) => calls.filter((each) => each === call).length
 
 async function answer(input: RequestInfo | URL) {

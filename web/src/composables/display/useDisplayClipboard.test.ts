@@ -2,10 +2,9 @@ import { toast } from '@tavro/ui'
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { effectScope, ref } from 'vue'
 import { i18nReady } from '@/i18n'
+import { pass } from '@/utils/time.fixtures'
 import { encodeClipboardPaste } from './clipboard-messages'
 import { useDisplayClipboard } from './useDisplayClipboard'
-
-const pass = (ms = 0) => vi.advanceTimersByTimeAsync(ms)
 
 async function setUp(permission: PermissionState = 'prompt') {
   const written: string[] = []

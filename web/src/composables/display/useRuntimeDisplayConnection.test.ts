@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { configureRuntime, currentTeamId } from '@/lib/api-client'
+import { pass } from '@/utils/time.fixtures'
 import { RuntimeDisplayConnection } from './useRuntimeDisplayConnection'
 
 let sockets: FakeSocket[]
@@ -15,7 +16,6 @@ class FakeSocket extends EventTarget {
   }
 }
 
-const pass = (ms = 0) => vi.advanceTimersByTimeAsync(ms)
 const fire = (type: string) => sockets.at(-1)!.dispatchEvent(new Event(type))
 
 function view() {

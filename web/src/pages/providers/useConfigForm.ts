@@ -1,6 +1,7 @@
 import { reactive, ref } from 'vue'
 import { useServerSyncedRecord, useServerSyncedScalar } from '@/composables/useServerSynced'
 import type { OpenRecord } from '@/utils/records'
+import { plainCopy } from '@/utils/records'
 
 export type ConfigValues = { name: string; config: OpenRecord }
 
@@ -16,7 +17,7 @@ export function useConfigForm(source: () => ConfigValues) {
     name,
     config,
     stored: configSync.synced,
-    values: (): ConfigValues => ({ name: name.value, config: JSON.parse(JSON.stringify(config)) }),
+    values: (): ConfigValues => ({ name: name.value, config: plainCopy(config) }),
     /** Right before the answer is shown: what was sent then gives way to it, what was typed since stays. */
     markSaved(sent: ConfigValues) {
       nameSync.markClean(sent.name)

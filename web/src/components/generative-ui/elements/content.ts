@@ -15,19 +15,11 @@ import {
 import { clamp } from '@vueuse/core'
 import { h, type VNode } from 'vue'
 import type { OpenRecord } from '@/utils/records'
+import { asList } from '@/utils/records'
 import { isPlainObject } from '../state/pointers'
 import type { Renderer } from '../view/renderer-context'
 import GenUiChart from './gen-ui-chart.vue'
-import {
-  among,
-  finiteNumber,
-  listOf,
-  lookUp,
-  numberOf,
-  objectsIn,
-  renderScriptText,
-  textOf,
-} from './property-values'
+import { among, finiteNumber, lookUp, numberOf, objectsIn, renderScriptText, textOf } from './property-values'
 
 const MEDIUM = { 'data-genui-tier': 'medium' }
 
@@ -131,13 +123,13 @@ const CHART_HEIGHTS = { sm: 180, md: 224, lg: 280 }
 const chart: Renderer<'Chart'> = ({ props }) => {
   const series = objectsIn(props.series).map(({ name, data }) => ({
     name: textOf(name),
-    data: listOf(data).map((point) => numberOf(point) ?? 0),
+    data: asList(data).map((point) => numberOf(point) ?? 0),
   }))
   if (series.length === 0) return undefined
   const drawn = h(GenUiChart, {
     chart: {
       type: among(props.type, ['line', 'area', 'pie']) ?? 'bar',
-      categories: listOf(props.xAxis).map(textOf),
+      categories: asList(props.xAxis).map(textOf),
       series,
       stacked: props.stacked === true,
       yAxisMin: finiteNumber(props.yAxisMin),

@@ -13,17 +13,10 @@ import {
   TabsTrigger,
 } from '@tavro/ui'
 import { h } from 'vue'
+import { asList } from '@/utils/records'
 import { GenerativeUiScope, type Renderer, type RendererContext } from '../view/renderer-context'
 import { commit } from './controls'
-import {
-  among,
-  entriesWithValue,
-  listOf,
-  lookUp,
-  renderScriptText,
-  sanitizeOptions,
-  textOf,
-} from './property-values'
+import { among, entriesWithValue, lookUp, renderScriptText, sanitizeOptions, textOf } from './property-values'
 
 const COLUMN = 'flex min-w-0 flex-col gap-4'
 
@@ -139,7 +132,7 @@ const accordion: Renderer<'Accordion'> = ({ props, slots, host }) => {
   const entries = entriesWithValue(props.items)
   if (entries.length === 0) return undefined
   const type = props.type === 'multiple' ? 'multiple' : 'single'
-  const open = listOf([host.choice.value ?? props.defaultValue].flat()).filter(
+  const open = asList([host.choice.value ?? props.defaultValue].flat()).filter(
     (value) => typeof value === 'string',
   )
   const root = {

@@ -1,6 +1,7 @@
 /** Properties come from a model: each is made into what its renderer needs. */
 import { h, type VNodeChild } from 'vue'
 import type { OpenRecord } from '@/utils/records'
+import { asList } from '@/utils/records'
 import { splitScriptRuns } from '@/utils/script-runs'
 import { formatStateValue } from '../state/action-prompt'
 import { isPlainObject } from '../state/pointers'
@@ -15,8 +16,7 @@ export function numberOf(value: unknown): number | undefined {
 
 export const finiteNumber = (value: unknown) => (typeof value === 'number' ? numberOf(value) : undefined)
 
-export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
-export const objectsIn = (list: unknown): OpenRecord[] => listOf(list).filter(isPlainObject)
+export const objectsIn = (list: unknown): OpenRecord[] => asList(list).filter(isPlainObject)
 
 /** The value if it is one of the allowed ones. */
 export const among = <const Value extends string>(value: unknown, allowed: readonly Value[]) =>

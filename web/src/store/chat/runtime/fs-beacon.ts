@@ -1,5 +1,5 @@
 import { type Ref, ref, type ShallowRef, shallowRef } from 'vue'
-import { asRecord, trimmedText } from '@/utils/records'
+import { asRecord, optionalText, trimmedText } from '@/utils/records'
 import type { ChatSelection, FsChangeEvent, ToolCallBlock, UIMessage } from '../types'
 
 const FS_MUTATING_TOOLS = ['write', 'edit', 'apply_patch', 'exec']
@@ -120,10 +120,8 @@ function fileChange({
 }: ToolCallBlock): Omit<FsChangeEvent, 'at' | 'toolCallId' | 'sessionId'> | undefined {
   const { path, content, old_text, new_text } = asRecord(input)
   if (typeof path !== 'string' || !path.startsWith('/')) return undefined
-  if (name === 'write') return { path, kind: name, writeContent: textOf(content) }
+  if (name === 'write') return { path, kind: name, writeContent: optionalText(content) }
   if (name === 'edit')
-    return { path, kind: name, editOldText: textOf(old_text), editNewText: textOf(new_text) }
+    return { path, kind: name, editOldText: optionalText(old_text), editNewText: optionalText(new_text) }
   return undefined
 }
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined)

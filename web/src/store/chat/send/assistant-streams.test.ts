@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, it } from 'vitest'
 import { computed } from 'vue'
+import { settled } from '@/utils/time.fixtures'
 import {
   type AssistantStreamRegistry,
   createAssistantStreamRegistry,
@@ -37,7 +38,6 @@ function send(invocationId: string, options: Partial<TrackAssistantStreamOptions
     )
   return assistantTurn
 }
-const settled = () => new Promise<void>((resolve) => setTimeout(resolve))
 
 describe('the wait', () => {
   it('ends once, after the reply was finished', async () => {

@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { settled } from '@/utils/time.fixtures'
 import { type ComposerPairSync, createComposerPairSync } from './composer-pair-sync'
 
 let sync: ComposerPairSync
@@ -12,7 +13,6 @@ beforeEach(() => {
   log = []
 })
 
-const settle = () => new Promise((resolve) => setTimeout(resolve))
 const show = (pair: string) => {
   shown = pair
 }
@@ -138,10 +138,10 @@ describe('a read', () => {
 describe('a save', () => {
   it('goes against the record as it is then, and refuses reads meanwhile', async () => {
     const { load, write, done } = save('a')
-    await settle()
+    await settled()
     expect(log).toEqual(['load for a'])
     load.answer('before')
-    await settle()
+    await settled()
     expect(await takesReads()).toBe(false)
     write.answer('a as saved')
     await done
@@ -160,9 +160,9 @@ describe('a save', () => {
   it('that is already with the server comes first, but is no longer shown', async () => {
     const first = save('a')
     first.load.answer('')
-    await settle()
+    await settled()
     const second = save('b')
-    await settle()
+    await settled()
     expect(log).toEqual(['load for a', 'save a'])
     first.write.answer('a')
     await first.done
@@ -186,14 +186,14 @@ describe('a save', () => {
   it('keeps the choice on screen after a failure, and lets the handler read at once', async () => {
     const { load, write, onError, done } = save('a')
     load.answer('')
-    await settle()
+    await settled()
     onError.mockImplementation(() => {
       sync.dropUnsavedChoice()
       void sync.refresh(async () => 'the newer choice', show)
     })
     write.fail('conflict')
     await done
-    await settle()
+    await settled()
     expect(onError).toHaveBeenCalledExactlyOnceWith('conflict')
     expect(shown).toBe('the newer choice')
 
@@ -205,7 +205,7 @@ describe('a save', () => {
 
   it('that was overtaken fails in silence', async () => {
     const { load, onError, done } = save('a')
-    await settle()
+    await settled()
     sync.invalidate()
     load.fail('offline')
     await done
@@ -233,18 +233,18 @@ describe('a send', () => {
     const [first, second] = [sync.prepareSend(), sync.prepareSend()]
     first.begin()
     save('a')
-    await settle()
+    await settled()
     second.release()
-    await settle()
+    await settled()
     expect(log).toEqual([])
     first.finish(true)
-    await settle()
+    await settled()
     expect(log).toEqual(['load for a'])
   })
 
   it('replaces a save that runs', async () => {
     const { load, done } = save('a')
-    await settle()
+    await settled()
     const finish = sync.beginSend()
     load.answer('')
     await done

@@ -1,6 +1,6 @@
 /** What was written and is not known to be on the server, kept on the device so that it outlives the page. */
 import { readLargeValue, writeLargeValue } from '@/utils/large-values'
-import { isRecord } from '@/utils/records'
+import { asList, isRecord, parseJson } from '@/utils/records'
 import { safeLocalGet, safeLocalRemove, safeLocalSet } from '@/utils/safe-storage'
 import { openWindowIds, windowId } from '@/utils/window-identity'
 import type { OutgoingAttachment, RequestedSkill } from '../types'
@@ -60,12 +60,7 @@ export type UnsentInputs = ReturnType<typeof createUnsentInputs>
 export function createUnsentInputs(device: InputDevice) {
   /** Read anew for every change, since other windows write the same list. */
   function stored(): StoredInput[] {
-    try {
-      const list: unknown = JSON.parse(device.read() ?? '[]')
-      return Array.isArray(list) ? list.filter(isStoredInput) : []
-    } catch {
-      return []
-    }
+    return asList(parseJson(device.read())).filter(isStoredInput)
   }
   const store = (list: StoredInput[]) => device.write(list.length > 0 ? JSON.stringify(list) : null)
 

@@ -2,7 +2,7 @@
  * The door of the chat socket: whatever comes in is checked here once, so that the code behind it can trust its
  * shape. A frame of a followed run that can't be trusted turns into a request for a fresh snapshot.
  */
-import { isRecord, trimmedText } from '@/utils/records'
+import { isRecord, parseJson, trimmedText } from '@/utils/records'
 import type {
   ChatEventFrame,
   ChatServerFrame,
@@ -43,20 +43,12 @@ const RUNTIME_TYPES = new Set<string>([
 /** The frame that a message of the socket holds, or none for anything the client doesn't know. */
 export function readServerFrame(data: unknown): ChatServerFrame | undefined {
   if (typeof data !== 'string' || data.length > MAX_FRAME_LENGTH) return undefined
-  const frame = parse(data)
+  const frame = parseJson(data)
   if (!isRecord(frame)) return undefined
   const type = trimmedText(frame.type)
   if (EVENT_TYPES.has(type)) return withReadableFields({ ...frame, type }) as unknown as ChatEventFrame
   if (RUNTIME_TYPES.has(type)) return readRuntimeFrame(type as RuntimeFrame['type'], frame)
   return undefined
-}
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }
 
 const TEXT_FIELDS = [

@@ -2,7 +2,7 @@
  * The unsent texts of all composers of a browser profile. Windows number their tabs alike, so a second record says
  * which window wrote each draft, and in which chat.
  */
-import { asRecord, asText, type OpenRecord } from '@/utils/records'
+import { asRecord, asText, type OpenRecord, parseJson } from '@/utils/records'
 import { safeLocalGet, safeLocalRemove, safeLocalSet } from '@/utils/safe-storage'
 import { openWindowIds, windowId } from '@/utils/window-identity'
 
@@ -18,11 +18,7 @@ export interface DraftPlace {
 
 /** Read anew each time: other panes and windows write the same records. */
 function readRecord(storageKey: string): OpenRecord {
-  try {
-    return asRecord(JSON.parse(safeLocalGet(storageKey) ?? '{}'))
-  } catch {
-    return {}
-  }
+  return asRecord(parseJson(safeLocalGet(storageKey)))
 }
 
 function writeMember(storageKey: string, member: string, value: unknown) {

@@ -1,6 +1,7 @@
 /** What can be told of an attached file without opening it. */
 import type { ChatAsset } from '@/lib/workbench-actions'
 import type { ChatAttachment } from '@/store/chat/types'
+import { isAmount } from '@/utils/format-bytes'
 import { trimmedText } from '@/utils/records'
 import { resolveBotId, resolveUrl } from './media-address'
 
@@ -18,11 +19,8 @@ export function getExt(attachment: ChatAttachment): string {
   return dot > 0 ? name.slice(dot + 1).toUpperCase() : ''
 }
 
-const isByteCount = (value: unknown): value is number =>
-  typeof value === 'number' && Number.isFinite(value) && value >= 0
-
 export const knownAttachmentBytes = ({ size, metadata, base64 }: ChatAttachment) =>
-  [size, metadata?.size].find(isByteCount) ?? (base64 ? Math.floor(base64.length * 0.75) : undefined)
+  [size, metadata?.size].find(isAmount) ?? (base64 ? Math.floor(base64.length * 0.75) : undefined)
 
 export const attachmentKey = (attachment: ChatAttachment) =>
   trimmedText(attachment.content_hash) || resolveUrl(attachment)

@@ -1,8 +1,6 @@
 /** Reads a tool's result for its detail view. Whatever has an unexpected type counts as missing. */
 import type { ToolCallBlock } from '@/store/chat/types'
-import { asRecord, asText, type OpenRecord } from '@/utils/records'
-
-export const asList = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : [])
+import { asList, asRecord, asText, type OpenRecord } from '@/utils/records'
 
 /** The structured content wherever the result has one, also an empty one; else the result itself. */
 export const structuredOrRaw = (result: unknown): OpenRecord =>

@@ -1,5 +1,5 @@
 /** The hooks file of a workspace. The server gives it its effect; the editor only counts and checks it. */
-import { asRecord } from '@/utils/records'
+import { asRecord, parseJson } from '@/utils/records'
 
 export const HOOKS_PATH = '/data/.tavro/hooks.json'
 
@@ -45,15 +45,6 @@ export const defaultTestPayload = (event: string) => ({
 })
 
 export const formatJson = (value: unknown) => JSON.stringify(value, null, 2)
-
-/** Undefined for a text that is no JSON; no JSON text has that value. */
-export function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}
 
 export function summarizeHooks(text: string) {
   const parsed = parseJson(text)

@@ -1,7 +1,7 @@
 /** A workspace target's approval policy: its defaults, the forms in which servers store it, and rules as text. */
 import type { ExecPolicy, FilePolicy, ToolApprovalConfig, ToolApprovalMode } from '@tavro/sdk'
 import { oneOf } from '@/utils/one-of'
-import { asRecord } from '@/utils/records'
+import { asRecord, plainCopy } from '@/utils/records'
 
 /** From the most lenient to the strictest. */
 export const TOOL_APPROVAL_MODES = ['allow', 'ask', 'deny'] as const
@@ -28,10 +28,6 @@ export function defaultToolApprovalConfig(kind: TargetKind = 'native'): ToolAppr
     exec: { ...modeFields('allow'), bypass_commands: [], force_review_commands: [] },
   }
 }
-
-/** Through JSON, since a reactive record cannot be cloned structurally. */
-export const cloneToolApprovalConfig = (config: ToolApprovalConfig): ToolApprovalConfig =>
-  JSON.parse(JSON.stringify(config))
 
 export const toolApprovalConfigsEqual = (one: ToolApprovalConfig, other: ToolApprovalConfig) =>
   JSON.stringify(one) === JSON.stringify(other)
@@ -117,14 +113,14 @@ export const rulesOf = (config: ToolApprovalConfig, tool: ApprovalTool, kind: Ru
   tool === 'exec' ? config.exec[COMMAND_LISTS[kind]] : config[tool][GLOB_LISTS[kind]]
 
 export function withRules(config: ToolApprovalConfig, tool: ApprovalTool, kind: RuleKind, rules: string[]) {
-  const next = cloneToolApprovalConfig(config)
+  const next = plainCopy(config)
   if (tool === 'exec') next.exec[COMMAND_LISTS[kind]] = rules
   else next[tool][GLOB_LISTS[kind]] = rules
   return next
 }
 
 export function withMode(config: ToolApprovalConfig, tool: ApprovalTool, mode: ToolApprovalMode) {
-  const next = cloneToolApprovalConfig(config)
+  const next = plainCopy(config)
   Object.assign(next[tool], modeFields(mode))
   return next
 }

@@ -6,7 +6,8 @@ import { createWorkspaceFilesApi, isContainerFileNotFound } from '@/composables/
 import { useServerSyncedScalar } from '@/composables/useServerSynced'
 import { toastApiError } from '@/lib/api-error-toast'
 import { useQuery } from '@/lib/query'
-import { emptyHooksConfig, formatJson, HOOKS_PATH, parseJson, summarizeHooks } from './hooks-config'
+import { parseJson } from '@/utils/records'
+import { emptyHooksConfig, formatJson, HOOKS_PATH, summarizeHooks } from './hooks-config'
 
 /** The text of a bot's hooks file while it is edited. A missing file is created by reading it. */
 export function useHooksFile(botId: string) {

@@ -3,11 +3,11 @@ import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { effectScope } from 'vue'
 import { i18nReady } from '@/i18n'
 import { setupApiClient } from '@/lib/api-client'
+import { pass } from '@/utils/time.fixtures'
 import { useBrowserSession } from './useBrowserSession'
 
 type Answer = object | number
 
-const pass = (ms = 0) => vi.advanceTimersByTimeAsync(ms)
 const inMinutes = (minutes: number) => new Date(Date.now() + minutes * 60_000).toISOString()
 const created = (id: string, more = {}) => ({
   id,

@@ -1,5 +1,5 @@
 /** The model and effort that were last chosen for a bot's new chats on this device. */
-import { asRecord, asText } from '@/utils/records'
+import { asRecord, asText, parseJson } from '@/utils/records'
 import { safeLocalGet, safeLocalRemove, safeLocalSet } from '@/utils/safe-storage'
 
 export interface ComposerPairDraft {
@@ -10,14 +10,9 @@ export interface ComposerPairDraft {
 export const composerPairDraftKey = (botId: string) => `tavro:composer-pair:${botId.trim()}`
 
 export function readComposerPairDraft(botId: string): ComposerPairDraft | undefined {
-  try {
-    const stored = asRecord(JSON.parse(safeLocalGet(composerPairDraftKey(botId)) ?? '{}'))
-    const model_id = asText(stored.model_id)
-    return model_id ? { model_id, reasoning_effort: asText(stored.reasoning_effort) } : undefined
-  } catch {
-    // The next choice replaces a damaged entry.
-    return undefined
-  }
+  const stored = asRecord(parseJson(safeLocalGet(composerPairDraftKey(botId))))
+  const model_id = asText(stored.model_id)
+  return model_id ? { model_id, reasoning_effort: asText(stored.reasoning_effort) } : undefined
 }
 
 export const writeComposerPairDraft = (botId: string, draft: ComposerPairDraft) =>
