@@ -1,21 +1,14 @@
 /** The workspace and the settings are usable for everybody, in both themes. */
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
-import { seriousFindings } from './support/findings'
+import { unacceptedFindings } from './support/findings'
 import { openWorkspace } from './support/world'
-
-// Rows of sessions and tool calls act as a whole, with a smaller button inside that Tab reaches by itself.
-const accepted = /^nested-interactive: .*(sidebar-session-row|process-line)/
 
 async function expectAccessible(page: Page) {
   for (const colorScheme of ['light', 'dark'] as const) {
     await page.emulateMedia({ colorScheme })
     await page.locator(`html${colorScheme === 'dark' ? '.dark' : ':not(.dark)'}`).waitFor()
-    const findings = await seriousFindings(page)
-    expect(
-      findings.filter((finding) => !accepted.test(finding)),
-      colorScheme,
-    ).toEqual([])
+    expect(await unacceptedFindings(page), colorScheme).toEqual([])
   }
 }
 

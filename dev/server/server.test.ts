@@ -78,7 +78,7 @@ test.each([
   ['a stranger to the team', 'priya', `/api/tavro/bots?team_id=${NORTHWIND}`, 403, 'TEAM_ACCESS_DENIED'],
   ['a member without a grant', 'tomas', '/api/tavro/bots/juno', 404, 'bot.not_found'],
   [
-    'the owner, where nothing is built yet',
+    'the owner, at an operation that the page never calls',
     'elena',
     '/api/tavro/users/me/channels/slack',
     501,

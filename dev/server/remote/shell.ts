@@ -32,7 +32,7 @@ function startShell({ folder, name, cols, rows }: ShellOptions): IPty {
   if (process.platform === 'win32') return spawn(ComSpec, [], { ...options, env: { PATH, SystemRoot } })
   const env = { PATH, HOME: folder, LANG: 'C.UTF-8', HISTFILE: '/dev/null', BOT: name }
   if (!existsSync(BASH)) return spawn('/bin/sh', [], { ...options, env })
-  const PS1 = String.raw`\[\e]0;$BOT: \w\a\e[2m\]$BOT \w\[\e[0m\] $ `
+  const PS1 = String.raw`\[\e]0;$BOT: \w\a\e[1m\]$BOT \w\[\e[0m\] $ `
   return spawn(BASH, ['--noprofile', '--norc'], { ...options, env: { ...env, PS1 } })
 }
 

@@ -4,7 +4,7 @@ import { useI18n } from 'vue-i18n'
 import { useRoute, useRouter } from 'vue-router'
 import { useApiErrorState } from '@/composables/useApiErrorState'
 import { readQueryValue } from '@/lib/address-query'
-import { isPlatformApiErrorReason } from '@/lib/platform-api'
+import { isPlatformApiErrorReason, PlatformApiError } from '@/lib/platform-api'
 import {
   acceptInvitationToken,
   INVITE_TOKEN_STORAGE_KEY,
@@ -34,6 +34,7 @@ export function useInvitation() {
   const loading = ref(true)
   const accepting = ref(false)
   const needsLogin = ref(false)
+  const canRetry = ref(false)
 
   const addressed = trimmedText(readQueryValue(route.query, 'token'))
   const token = addressed || trimmedText(safeSessionGet(INVITE_TOKEN_STORAGE_KEY))
@@ -59,7 +60,17 @@ export function useInvitation() {
     } catch (error) {
       if (isPlatformApiUnauthorizedError(error)) needsLogin.value = true
       else showFailure(error, t('inviteAccept.resolveFailed'))
+      // A refused invitation stays refused.
+      canRetry.value = !(error instanceof PlatformApiError) || error.status >= 500
     }
+  }
+
+  async function retry() {
+    failure.message.value = ''
+    canRetry.value = false
+    loading.value = true
+    await resolve()
+    loading.value = false
   }
 
   onMounted(async () => {
@@ -101,5 +112,15 @@ export function useInvitation() {
     await router.replace({ name: 'home' })
   }
 
-  return { invitation, error: failure.error, loading, accepting, needsLogin, goToLogin, acceptInvite }
+  return {
+    invitation,
+    error: failure.error,
+    loading,
+    accepting,
+    needsLogin,
+    canRetry,
+    retry,
+    goToLogin,
+    acceptInvite,
+  }
 }

@@ -13,7 +13,7 @@ function tab() {
     name: name.value,
     target: { src: `https://files.test/${name.value}` },
   })
-  const content = effectScope().run(() => useAssetContent(source, () => visible.value))!
+  const { content } = effectScope().run(() => useAssetContent(source, () => visible.value))!
   async function showAgain() {
     for (const isVisible of [false, true]) {
       visible.value = isVisible

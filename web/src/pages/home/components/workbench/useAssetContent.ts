@@ -59,5 +59,5 @@ export function useAssetContent(source: () => AssetSource | undefined, visible: 
   watch(() => source()?.key, forget, { flush: 'sync' })
   watch([() => source()?.key, visible], loadAsset, { immediate: true })
   onScopeDispose(forget)
-  return content
+  return { content, loadAsset }
 }

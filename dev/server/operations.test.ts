@@ -1,0 +1,64 @@
+// @vitest-environment node
+/** The documents list more operations than the page calls. Those that it calls are described and answered. */
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { loadFamilies, Router } from './core/router'
+
+type Message = { content?: Record<string, { schema?: object }> }
+type Operation = { requestBody?: Message; responses: Record<string, Message> }
+
+const root = join(import.meta.dirname, '../..')
+const readAll = (folder: string, wanted: RegExp) =>
+  readdirSync(join(root, folder), { recursive: true, encoding: 'utf8' })
+    .filter((name) => wanted.test(name))
+    .map((name) => readFileSync(join(root, folder, name), 'utf8'))
+
+const operations = readAll('packages/sdk/openapi', /\.json$/).flatMap((text) => {
+  const { paths } = JSON.parse(text) as { paths: Record<string, Record<string, Operation>> }
+  return Object.entries(paths).flatMap(([path, item]) =>
+    Object.entries(item).map(([method, operation]) => ({ method: method.toUpperCase(), path, ...operation })),
+  )
+})
+const nameOf = ({ method, path }: { method: string; path: string }) => `${method} ${path}`
+
+const SOURCE = /(?<!\.test|\.fixtures)\.(ts|vue)$/
+const source = [...readAll('web/src', SOURCE), ...readAll('src', SOURCE)].join('\n')
+const words = new Set(source.match(/\w+/g))
+/** Downloads, sockets and uploads with progress name their address instead of calling the generated function. */
+const addresses = new Set([...source.matchAll(/\burl: '(\/[^']+)'/g)].map(([, path]) => path))
+
+const generated = readFileSync(join(root, 'packages/sdk/src/generated/sdk.gen.ts'), 'utf8')
+const functions = new Map(
+  [...generated.matchAll(/export const (\w+) = .*?\.(get|post|put|patch|delete)<.*?url: '([^']+)'/gs)].map(
+    ([, name = '', method = '', path]) => [`${method.toUpperCase()} ${path}`, name],
+  ),
+)
+const called = operations.filter((operation) => {
+  const name = functions.get(nameOf(operation)) ?? ''
+  return words.has(name) || words.has(`${name}Query`)
+})
+
+test('the stand-in answers every operation that the page calls', async () => {
+  expect(operations.map(nameOf).filter((name) => !functions.has(name))).toEqual([])
+  expect(called.map(nameOf)).toContain('GET /bots')
+
+  const router = new Router()
+  await loadFamilies(router, new Map(), join(import.meta.dirname, 'routes'))
+  const unanswered = [...called, ...operations.filter(({ path }) => addresses.has(path))].filter(
+    ({ method, path }) => !router.has('data', method, path) && !router.has('data', 'SOCKET', path),
+  )
+  expect(unanswered.map(nameOf)).toEqual([])
+})
+
+test('every operation that the page calls has schemas, unless its JSON is passed on as it is', () => {
+  const isUndescribed = ({ content = {} }: Message = {}) =>
+    Object.values(content).some(({ schema = {} }) => Object.keys(schema).length === 0)
+  const undescribed = called.filter(({ requestBody, responses }) =>
+    [requestBody, ...Object.values(responses)].some(isUndescribed),
+  )
+  expect(undescribed.map(nameOf).sort()).toEqual([
+    'POST /bots/{bot_id}/hooks/test',
+    'PUT /bots/{bot_id}/mcp-ops/import',
+  ])
+})
