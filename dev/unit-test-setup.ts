@@ -1,7 +1,8 @@
 import { afterAll, vi } from 'vitest'
 
 // A component that loads on demand may still be on its way, which fails the run once the environment is gone.
-afterAll(() => vi.dynamicImportSettled())
+// Compiling it on a busy computer can take longer than a hook usually may.
+afterAll(() => vi.dynamicImportSettled(), 300_000)
 
 // `waitFor` gives up after a second, which a busy computer can miss, and has no setting for that.
 const { waitFor } = vi

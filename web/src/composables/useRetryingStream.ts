@@ -1,3 +1,4 @@
+import { promiseTimeout } from '@vueuse/core'
 import { backoffMs } from '@shared/backoff'
 
 export const DEFAULT_INITIAL_BACKOFF_MS = 1000
@@ -43,7 +44,7 @@ export function useRetryingStream({
         waitMs = backoffMs(failures, initialBackoffMs, maxBackoffMs)
         failures += 1
       }
-      await new Promise((resolve) => setTimeout(resolve, waitMs))
+      await promiseTimeout(waitMs)
     }
   }
 

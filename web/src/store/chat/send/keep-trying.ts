@@ -1,3 +1,4 @@
+import { promiseTimeout } from '@vueuse/core'
 import { shouldPreserveIdempotencyKeyOnError } from '@/lib/api-error'
 
 const FIRST_DELAY_MS = 1000
@@ -13,6 +14,6 @@ export async function keepTrying(attempt: () => Promise<unknown>, isNeeded: () =
       if (delay === FIRST_DELAY_MS) console.error('Failed to refresh session messages:', failure)
       if (!shouldPreserveIdempotencyKeyOnError(failure)) return
     }
-    await new Promise((resolve) => setTimeout(resolve, delay))
+    await promiseTimeout(delay)
   }
 }
