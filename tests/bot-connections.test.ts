@@ -51,6 +51,10 @@ it('connects a platform by token and one by QR code, and stores no secret', asyn
     { channel_type: 'weixin', disabled: false },
   ])
 
+  await button(page, /^Delete/).press('Enter')
+  await button(page.getByRole('dialog').or(page.getByRole('alertdialog')), 'Delete').press('Enter')
+  await button(page, 'Add Platform').and(page.locator(':focus')).waitFor()
+
   await text(page, 'MCP').click()
   await button(page, /Berth database/).click()
   await button(page, /Advanced Settings/).click()

@@ -18,6 +18,19 @@ async function openTab(address: string, email?: string) {
   return { page, writes }
 }
 
+it('saves a URL name whose check ends after the page was left', async () => {
+  const { page, writes } = await openTab('mira?tab=general')
+  const field = page.getByRole('textbox', { name: 'URL Name' })
+  let answerCheck = () => {}
+  const left = new Promise<void>((resolve) => (answerCheck = resolve))
+  await page.route('**/name-availability*', (route) => left.then(() => route.fallback()))
+  await field.fill('mira-two')
+  await button(page, 'Bots').first().click()
+  await field.waitFor({ state: 'detached' })
+  answerCheck()
+  await expect.poll(() => writes).toEqual([{ name: 'mira-two' }])
+})
+
 it('sends only what changed, takes a refusal back, and keeps the field through a rename', async () => {
   const { page, writes } = await openTab('mira?tab=general')
   await toggle(page, 'Memory', true).click()

@@ -32,7 +32,7 @@ it('makes a schedule that opens as it was saved, runs when due and notifies', as
   await page.waitForURL(/tab=channels/)
   await page.goBack()
   await button(page, 'Create').click()
-  await button(page, 'Confirm').waitFor()
+  await button(page, 'Confirm').and(page.locator(':focus')).waitFor()
   const card = page.getByRole('group', { name: 'Tides' })
   await card.getByRole('button', { name: 'Actions' }).click()
   await page.getByRole('menuitem', { name: 'Edit Task' }).click()

@@ -70,6 +70,16 @@ it('reports a link only for an account that came after the code, also in place o
   expect(wrapper.text()).not.toContain('/link C0DE')
 })
 
+it('keeps the pressed button through a failed poll', async () => {
+  const { wrapper, answers, issue, wait } = await start()
+  const pressed = wrapper.findAll('button').find((button) => button.text() === 'Get Link Code')!
+  await issue()
+  answers[LIST] = 500
+  await wait(3)
+  expect(wrapper.text()).toContain('Failed to load')
+  expect(wrapper.element.contains(pressed.element)).toBe(true)
+})
+
 it('stops asking once the code has expired', async () => {
   const { wrapper, calls, issue, wait } = await start()
   await issue()

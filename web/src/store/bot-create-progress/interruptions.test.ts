@@ -247,7 +247,7 @@ it.each([undefined, 'bot_created'])(
   },
 )
 
-it('gives a bot that is left without a workspace its grants and settings', async () => {
+it('gives a bot that is left without a workspace its grants, settings and agent', async () => {
   await server.control({ do: 'fail-build' })
   await store.start(payload, options)
   await store.saveChoices()
@@ -255,6 +255,10 @@ it('gives a bot that is left without a workspace its grants and settings', async
   expect([store.status, bot.status]).toEqual(['workspace-error', 'failed'])
   expect(bot.grants).toHaveLength(2)
   expect(settingsOf(server.state, bot).memory_enabled).toBe(false)
+  expect(settingsOf(server.state, bot).default_bot_agent_id).toBeFalsy()
+  expect(agentsOf(server.state, bot.id)).toMatchObject([
+    { record: { enabled: false, agent_credential_id: expect.any(String) } },
+  ])
 })
 
 it('does not apply the settings of a finished creation again after a reload', async () => {

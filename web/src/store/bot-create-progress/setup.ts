@@ -98,18 +98,28 @@ export async function applySetup(
   return result
 }
 
-/** For a bot that is left without its workspace: grants and settings need none. Resolves to the last failure. */
+/**
+ * For a bot that is left without its workspace: only an agent's tool needs one, so a direct agent stays off.
+ * Resolves to the last failure.
+ */
 export async function applyWithoutWorkspace(creation: Creation, botId: string) {
-  const grantFailure = await applyGrants(creation, botId)
-  const body = settingsBody(creation.options.settings)
-  if (Object.keys(body).length === 0) return grantFailure
+  const { options } = creation
+  const body: BotSettingsChange = settingsBody(options.settings)
+  let failure = await applyGrants(creation, botId)
+  try {
+    const agent = options.agent && (await attachAgent(creation, botId, options.agent, true))
+    if (agent && !directRuntimeOf(creation)) body.default_bot_agent_id = agent.id
+  } catch (error) {
+    failure = describeFailure(error)
+  }
+  if (Object.keys(body).length === 0) return failure
   try {
     await putBotsByBotIdSettings({ ...callOptions(creation), path: { bot_id: botId }, body })
   } catch (error) {
     return describeFailure(error)
   }
   creation.modelConfigured = !!body.chat_model_id
-  return grantFailure
+  return failure
 }
 
 const settingsBody = (settings: BotCreateSettings = {}): BotCreateSettings =>

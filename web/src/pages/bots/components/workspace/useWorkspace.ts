@@ -13,6 +13,7 @@ import { useCapabilitiesStore } from '@/store/capabilities'
 import { createWorkspace, type Workspace } from './model/workspace'
 
 const METRICS_POLL_INTERVAL_MS = 10_000
+const LATE_BUILD_POLL_INTERVAL_MS = 5000
 
 const WorkspaceKey: InjectionKey<Workspace> = Symbol('workspace')
 
@@ -41,7 +42,7 @@ export function provideWorkspace(botId: string): Workspace {
   const refreshBot = () => refreshQueries(cache, ['bot'], getBotsQueryKey(), botAppsQueryKey(botId))
   const workspace =
     takeLeftAtWork(botId) ?? createWorkspace({ request, capabilities: useCapabilitiesStore(), t }, refreshBot)
-  const { state, form } = workspace
+  const { state, form, creation } = workspace
 
   state.viewers.value += 1
   onScopeDispose(() => {
@@ -73,6 +74,9 @@ export function provideWorkspace(botId: string): Workspace {
   watch(state.metrics, (metrics) => metrics && cache.setQueryData(workspaceMetricsQueryKey(botId), metrics))
   useVisiblePoll(state.refreshContainerMetricsSilently, METRICS_POLL_INTERVAL_MS, {
     enabled: () => !!state.container.value && !state.isBusy.value,
+  })
+  useVisiblePoll(creation.lookForLateWorkspace, LATE_BUILD_POLL_INTERVAL_MS, {
+    enabled: () => creation.isOutcomeOpen.value && !state.isBusy.value,
   })
 
   provide(WorkspaceKey, workspace)

@@ -1,5 +1,6 @@
 import { getBotsNameAvailability } from '@tavro/sdk'
 import { ref, watch } from 'vue'
+import { getCurrentTeamId } from '@/lib/api-client'
 
 const CHECK_DELAY_MS = 400
 
@@ -13,10 +14,15 @@ export interface NameCheckOptions {
 /** Whether a bot may take the name that is being typed: "idle", "checking", "available", or the server's reason. */
 export function useNameCheck({ botId, typed, saved, onAvailable }: NameCheckOptions) {
   const status = ref('idle')
+  const teamId = getCurrentTeamId()
+  /** Only a newer name ends a check: one that was typed just before the page is left is still saved. */
+  let check: AbortController | undefined
 
   async function checkNameAvailability(name: string, signal: AbortSignal) {
+    const isOutdated = () => signal.aborted || teamId !== getCurrentTeamId()
+    if (isOutdated()) return
     const { data } = await getBotsNameAvailability({ query: { name, exclude_bot_id: botId }, signal })
-    if (signal.aborted) return
+    if (isOutdated()) return
     if (!data) status.value = 'idle'
     else status.value = data.available ? 'available' : data.reason || 'taken'
     if (data?.available) onAvailable()
@@ -24,16 +30,13 @@ export function useNameCheck({ botId, typed, saved, onAvailable }: NameCheckOpti
 
   watch(
     [typed, saved],
-    (_next, _former, onCleanup) => {
+    () => {
+      check?.abort()
       const name = typed().trim()
       status.value = name && name !== saved() ? 'checking' : 'idle'
       if (status.value === 'idle') return
-      const check = new AbortController()
-      const timer = setTimeout(checkNameAvailability, CHECK_DELAY_MS, name, check.signal)
-      onCleanup(() => {
-        clearTimeout(timer)
-        check.abort()
-      })
+      check = new AbortController()
+      setTimeout(checkNameAvailability, CHECK_DELAY_MS, name, check.signal)
     },
     // The autosave must never find the "available" of one name beside another.
     { flush: 'sync' },

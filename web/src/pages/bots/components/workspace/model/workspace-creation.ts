@@ -1,8 +1,8 @@
 /** Creates a workspace, or deletes it and creates it anew with its data. */
 import type { ContainerCreateRequest, ContainerCreateStreamEvent, ContainerLayerStatus } from '@tavro/sdk'
-import { shallowRef } from 'vue'
+import { ref, shallowRef } from 'vue'
 import { postBotsByBotIdContainerStream } from '@/composables/api/useContainerStream'
-import { UserFacingError } from '@/lib/api-error'
+import { apiErrorStatus, UserFacingError } from '@/lib/api-error'
 import type { CreateForm } from './create-form'
 import type { WorkspaceActions } from './workspace-actions'
 import type { WorkspaceContext, WorkspaceState } from './workspace-state'
@@ -24,6 +24,8 @@ export function createWorkspaceCreation(
   { state, actions, form, onCreated }: Collaborators,
 ) {
   const progress = shallowRef<ContainerCreateProgress>()
+  /** The last stream ended without a result, so its build may be going on. */
+  const isOutcomeOpen = ref(false)
 
   function applyCreateContainerEvent(event: ContainerCreateStreamEvent) {
     if (event.type === 'error') throw new Error('Workspace creation failed', { cause: event })
@@ -36,9 +38,11 @@ export function createWorkspaceCreation(
   async function createContainerSSE(body: ContainerCreateRequest) {
     const outcome = { isComplete: false, dataRestored: false, failure: undefined as unknown }
     progress.value = { phase: 'pulling' }
+    let hasResult = false
     try {
       const { stream } = await postBotsByBotIdContainerStream({ ...request, body })
       for await (const event of stream) {
+        hasResult ||= event.type === 'complete' || event.type === 'error'
         applyCreateContainerEvent(event)
         if (event.type !== 'complete') continue
         outcome.isComplete = true
@@ -47,7 +51,10 @@ export function createWorkspaceCreation(
     } catch (failure) {
       // A connection that breaks after "complete" has lost nothing.
       if (!outcome.isComplete) outcome.failure = failure
+      const status = apiErrorStatus(failure) ?? 0
+      hasResult ||= status >= 400 && status < 500
     }
+    isOutcomeOpen.value = !hasResult
     return outcome
   }
 
@@ -60,9 +67,20 @@ export function createWorkspaceCreation(
     if (!isRead) state.container.value = undefined
     if (!isRead && isComplete) state.isMissing.value = false
     const exists = isRead ? state.container.value !== undefined : isComplete
+    if (exists) isOutcomeOpen.value = false
     if (failure || !exists) throw failure ?? new UserFacingError(t('errors.workspace_create_failed'))
     onCreated()
     return dataRestored
+  }
+
+  /** For the poll: takes up the workspace of a build that outlived its stream. */
+  async function lookForLateWorkspace() {
+    await state.loadContainer()
+    if (!state.container.value || !isOutcomeOpen.value) return
+    isOutcomeOpen.value = false
+    form.clear()
+    onCreated()
+    await state.loadContainerData(false)
   }
 
   async function run(action: 'create' | 'recreate', operation: () => Promise<string>) {
@@ -102,5 +120,5 @@ export function createWorkspaceCreation(
       return 'bots.container.legacyRecreateSuccess'
     })
 
-  return { progress, handleCreateContainer, handleRecreateContainer }
+  return { progress, isOutcomeOpen, lookForLateWorkspace, handleCreateContainer, handleRecreateContainer }
 }

@@ -229,6 +229,7 @@ export function createWorkspaceState(
     takeMetrics,
     refreshContainerMetricsSilently,
     loadSnapshots,
+    loadContainer,
     loadContainerData,
   }
 }

@@ -61,6 +61,21 @@ describe('a creation', () => {
     expect(failure).toHaveBeenCalledTimes(isSuccess ? 0 : 1)
   })
 
+  it('is looked for after a stream without a result, until its workspace is there', async () => {
+    const { creation, state } = await openWorkspace([404, 404, 404, NEW], [{ type: 'creating' }])
+    await creation.handleCreateContainer()
+    await creation.lookForLateWorkspace()
+    expect(creation.isOutcomeOpen.value).toBe(true)
+    await creation.lookForLateWorkspace()
+    expect([creation.isOutcomeOpen.value, state.container.value]).toEqual([false, NEW])
+  })
+
+  it('is not looked for after it reported an error', async () => {
+    const { creation } = await openWorkspace([404], [{ type: 'error', message: 'No image' }])
+    await creation.handleCreateContainer()
+    expect(creation.isOutcomeOpen.value).toBe(false)
+  })
+
   it('is not begun twice', async () => {
     const { creation, builds } = await openWorkspace([404, NEW], [COMPLETE])
     await Promise.all([creation.handleCreateContainer(), creation.handleCreateContainer()])
