@@ -14,6 +14,7 @@ import { button } from './support/locators'
 import { control, openWorkspace, server } from './support/world'
 
 const text = (page: Page, wanted: string) => page.getByText(wanted, { exact: true })
+const backToList = (page: Page) => page.locator('[data-settings-detail-back]')
 const openTab = (tab: string) => openWorkspace({ path: `/settings/bots/atlas?tab=${tab}` })
 const atlas = () => bots(server.state).get(botIds.atlas)!
 
@@ -39,7 +40,7 @@ it('connects a platform by token and one by QR code, and stores no secret', asyn
   await text(page, 'Inactive').waitFor()
   expect(await token.getAttribute('type')).toBe('password')
 
-  await button(page.getByRole('main').last(), 'Platforms').click()
+  await backToList(page).click()
   await button(page, 'Add Platform').last().press('Enter')
   await button(page, 'WeChat').click()
   await button(page, 'Get QR Code').press('Enter')
@@ -107,7 +108,7 @@ it('creates an MCP server, and calls it authorized only after a sign-in', async 
   await expect
     .poll(() => mcpServersOf(server.state, atlas())[3]?.input)
     .toMatchObject({ is_active: false, url: 'https://secure.manual.customs.test' })
-  await button(page.getByRole('main').last(), 'MCP').click()
+  await backToList(page).click()
   await button(page, 'Discard & Switch').click()
   await button(page, /Customs/).waitFor()
 })
