@@ -1,0 +1,129 @@
+/** What is asked of every screen. Each test file has one server and one browser, and runs one of the two checks. */
+import type { Browser, Locator, Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest'
+import { people } from '../../dev/server/world/accounts'
+import { botIds, bots } from '../../dev/server/world/bots'
+import { launchBrowser, startTestServer, type TestServer } from '../support/browser'
+import { unacceptedFindings } from '../support/findings'
+import { control, navigate } from './program'
+import type { Role, Screen } from './table'
+import { openVisitor, unfinishedTexts, type Visitor } from './visitor'
+
+type NamedScreen = Screen & { name: string }
+
+/** Without these the router lets nobody in. */
+const ENTRY_READS = ['/api/v1/users/me', '/api/v1/teams', '/api/v1/teams/*/runtime', '/api/tavro/users/me']
+/** The server's way to say that a team has no invite link, or a bot no such platform for this person. */
+const NOT_SET_UP = /^(404 .*\/invite-link$|40[34] .*\/channel\/\w+$)/
+const RETRY = /^\s*(Retry|Try again)\s*$/i
+const NOTHING_THERE = /^\s*(No |Not connected|Nothing |Empty |Select a bot|\$?0(\.00)?\s*$)/i
+
+let server: TestServer
+let browser: Browser
+
+beforeAll(async () => {
+  ;[server, browser] = await Promise.all([startTestServer(), launchBrowser()])
+  // The member manages Atlas, so that every tab and pane opens for him. On Mira he may only chat and read.
+  bots(server.state).get(botIds.atlas)!.grants = [
+    { id: 'tomas', userId: people.tomas, permissions: ['manage'] },
+  ]
+})
+afterAll(async () => {
+  await browser?.close()
+  await server?.close()
+})
+
+const pathOf = ({ path }: Screen) => (typeof path === 'string' ? path : path(server))
+
+/** What can be seen of a screen: the workspace stays in the page below the settings. */
+const seen = (page: Page, { within = 'body' }: Screen, wanted: Locator) =>
+  page.locator(within).locator(wanted).and(page.locator(':not([inert] *)')).filter({ visible: true })
+
+function content(page: Page, screen: Screen, shows = screen.shows) {
+  return seen(
+    page,
+    screen,
+    typeof shows === 'string' ? page.getByText(shows) : page.locator(shows.selector),
+  ).first()
+}
+
+/** One window goes from screen to screen, as a person would. */
+export function checkOpening(screens: NamedScreen[], role: Role, person: string) {
+  let regular: Visitor
+  beforeAll(async () => {
+    regular = await openVisitor(browser, server, person)
+  })
+
+  async function visitorFor(screen: Screen) {
+    if (!screen.people) return regular
+    const guest = await openVisitor(browser, server, screen.people[role] ?? null)
+    onTestFinished(() => guest.page.context().close())
+    return guest
+  }
+
+  const rows = screens.filter((screen) => !screen.people || role in screen.people)
+  it.each(rows)(`$name opens for the ${role} without a fault`, async (screen) => {
+    const { page, settle, takeComplaints } = await visitorFor(screen)
+    if (page.url() === 'about:blank') await page.goto(server.url + pathOf(screen))
+    else await navigate(page, pathOf(screen))
+    if (screen.open) await settle()
+    await screen.open?.(page, server)
+    await content(page, screen, (role === 'member' && screen.showsMember) || screen.shows).waitFor()
+    await settle()
+
+    expect.soft(await unfinishedTexts(page)).toEqual([])
+    expect.soft(await unacceptedFindings(page)).toEqual([])
+    const isFault = (complaint: string) => !NOT_SET_UP.test(complaint) && !screen.refusals?.test(complaint)
+    expect.soft(takeComplaints().filter(isFault)).toEqual([])
+  })
+}
+
+/** Each screen is loaded anew and with nothing stored, since what was read before would hide the failure. */
+export function checkFailing(screens: NamedScreen[]) {
+  let visitor: Visitor
+  beforeAll(async () => {
+    visitor = await openVisitor(browser, server, 'elena')
+    await visitor.page.addInitScript(() => {
+      if (window !== top) return
+      localStorage.clear()
+      sessionStorage.clear()
+    })
+  })
+
+  const rows = screens.filter((screen) => !screen.readsNothing)
+  it.each(rows)('$name says that it could not read, and recovers by Retry', async (screen) => {
+    const { page, settle, takeComplaints } = visitor
+    const { failure } = screen
+    const retry = seen(page, screen, page.locator('button', { hasText: RETRY }))
+    await failReads(screen)
+    await page.goto(server.url + pathOf(screen))
+    if (screen.open) await settle()
+    await screen.open?.(page, server)
+    await (failure ? content(page, screen, failure.says) : retry.first()).waitFor()
+    await settle()
+    expect.soft(await seen(page, screen, page.getByText(NOTHING_THERE)).allInnerTexts()).toEqual([])
+    expect.soft(await unfinishedTexts(page)).toEqual([])
+
+    await control(server, 'heal')
+    if (failure?.button) await seen(page, screen, page.getByRole('button', { name: failure.button })).click()
+    await expect
+      .poll(async () => {
+        // Not a pointer's click, which would wait for a button that went because its screen retried by itself.
+        await retry.evaluateAll((buttons: HTMLElement[]) => buttons[0]?.click())
+        await settle()
+        return { retries: await retry.count(), isShown: await content(page, screen).isVisible() }
+      })
+      .toEqual({ retries: 0, isShown: true })
+    expect.soft(takeComplaints().filter((complaint) => complaint.startsWith('uncaught'))).toEqual([])
+  })
+}
+
+async function failReads({ frame = [], alsoReads }: Screen) {
+  const times = Number.MAX_SAFE_INTEGER
+  await control(server, 'heal')
+  // The first fault that matches applies, and one that only waits lets the call through.
+  for (const path of [...ENTRY_READS, ...frame])
+    await control(server, 'fail', { call: `GET ${path}`, delay: 1, times })
+  await control(server, 'fail', { call: 'GET /api/*', times })
+  if (alsoReads) await control(server, 'fail', { call: alsoReads, times })
+}

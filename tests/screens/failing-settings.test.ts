@@ -1,0 +1,4 @@
+import { checkFailing } from './checks'
+import { settingsScreens } from './table'
+
+checkFailing(settingsScreens)

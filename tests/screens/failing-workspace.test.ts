@@ -1,0 +1,4 @@
+import { checkFailing } from './checks'
+import { otherScreens } from './table'
+
+checkFailing(otherScreens)

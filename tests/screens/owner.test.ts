@@ -1,0 +1,4 @@
+import { checkOpening } from './checks'
+import { otherScreens, settingsScreens } from './table'
+
+checkOpening([...settingsScreens, ...otherScreens], 'owner', 'elena')
