@@ -20,13 +20,15 @@ import {
 } from './updates/self-install'
 import { registerShellChannels } from './shell-channels'
 import { registerSignIn } from './server/sign-in'
+import { createStorageWipe } from './server/storage-wipe'
 import { registerDesktopUpdates } from './updates/updates'
 
 /** Runs the shell for the life of the process: one instance, one window, one server. */
 export async function startShell(platform: Platform, options: ShellOptions) {
   const crashLog = createCrashLog(platform)
   installMainProcessErrorHandlers(crashLog)
-  const proxy = createApiProxy(platform)
+  const storageWipe = createStorageWipe(platform)
+  const proxy = createApiProxy(platform, { onSignOut: storageWipe.schedule })
   const { shell, trust } = createShell(platform, options, (window) => {
     window.onLeaveDocument(() => proxy.abortLiveUpstreamRequests())
     shell.menuShortcuts?.attach(window)
@@ -77,7 +79,12 @@ export async function startShell(platform: Platform, options: ShellOptions) {
     platform.registerDeepLinks?.(DESKTOP_PROTOCOL)
     // An address that can't be used must stop the start here, not every request later.
     server.upstreamBaseUrl()
-    installAppProtocol(platform, { baseUrl: server.upstreamBaseUrl, rendererDir: options.rendererDir, proxy })
+    installAppProtocol(platform, {
+      baseUrl: server.upstreamBaseUrl,
+      rendererDir: options.rendererDir,
+      proxy,
+      storageWipe,
+    })
     platform.setPermissionRule(({ window, ...request }) =>
       isAllowedMainFramePermissionRequest(
         { ...request, isChatWindowContents: window !== undefined && window === chat.current() },

@@ -32,6 +32,16 @@ async function startSignedIn(options: Partial<TestShellOptions>) {
   return shell
 }
 
+/** A running browser may remove a file between the listing and the read. */
+function bytesOf(path: string) {
+  try {
+    return readFileSync(path)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return Buffer.alloc(0)
+    throw error
+  }
+}
+
 /** The browser stores a text in one or in two bytes a letter. */
 function filesHolding(folder: string, texts: string[]) {
   const forms = texts.flatMap((text) => [Buffer.from(text), Buffer.from(text, 'utf16le')])
@@ -39,7 +49,7 @@ function filesHolding(folder: string, texts: string[]) {
     .filter((entry) => entry.isFile())
     .map((entry) => join(entry.parentPath, entry.name))
     .filter((path) => {
-      const bytes = readFileSync(path)
+      const bytes = bytesOf(path)
       return forms.some((form) => bytes.includes(form))
     })
 }
@@ -65,9 +75,13 @@ it('leaves no text of a chat in the profile after a sign-out, but the preference
   const second = await startTestShell({ serverUrl: server.url, page: PAGE_FOLDER, userDataFolder })
   onTestFinished(second.close)
   await second.page.getByText(sent).first().waitFor()
+  await second.page.evaluate(() => sessionStorage.setItem('a-note', 'kept'))
   await second.page.getByRole('button', { name: /Elena Krüger/ }).click()
   await second.page.getByRole('menuitem').last().click()
   await second.page.getByRole('button', { name: 'Google' }).waitFor()
+  // The window is still open: these files are also what a crash would leave.
+  expect(filesHolding(userDataFolder, [title, sent, draft])).toEqual([])
+  expect(await second.page.evaluate(() => sessionStorage.getItem('a-note'))).toBe('kept')
   await second.page.close()
   await second.ended
   expect(filesHolding(userDataFolder, [title, sent, draft])).toEqual([])

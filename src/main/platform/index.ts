@@ -289,6 +289,8 @@ export interface Platform {
   clearCookies(url: string): Promise<void>
   /** After a sign-out: wipes what the toolkit itself keeps of the page's data. Preferences stay. */
   clearPageTraces?(): Promise<void>
+  /** Empties local and session storage, preferences included, so that their files hold no former value either. */
+  clearPageStorage?(): Promise<void>
   appendUserAgent(text: string): void
 
   createWindow(options: WindowOptions): Promise<AppWindow>

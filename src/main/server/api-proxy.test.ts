@@ -9,7 +9,10 @@ type Upstream = (url: string, init: RequestInit) => Promise<Response>
 
 function proxy(fetch: Upstream) {
   const clearCookies = vi.fn(async () => {})
-  const { forwardApiRequest, abortLiveUpstreamRequests } = createApiProxy({ fetch, clearCookies }, IDLE_MS)
+  const { forwardApiRequest, abortLiveUpstreamRequests } = createApiProxy(
+    { fetch, clearCookies },
+    { idleMs: IDLE_MS },
+  )
   const ask = (path: string, init?: RequestInit) =>
     forwardApiRequest(new Request(`tavro-app://app${path}`, init), BASE_URL)
   return { ask, clearCookies, abortLiveUpstreamRequests }

@@ -47,11 +47,12 @@ export interface ApiProxy {
 /** Carries the page's API calls to the server and the answers back. The sign-in cookies stay on this side. */
 export function createApiProxy(
   platform: Pick<Platform, 'fetch' | 'clearCookies' | 'clearPageTraces'>,
-  idleMs = UPSTREAM_IDLE_TIMEOUT_MS,
+  { idleMs = UPSTREAM_IDLE_TIMEOUT_MS, onSignOut }: { idleMs?: number; onSignOut?: () => void } = {},
 ): ApiProxy {
   const liveUpstreamControllers = new Set<AbortController>()
 
   async function forgetUser(target: string) {
+    onSignOut?.()
     await platform.clearCookies(target)
     await platform.clearPageTraces?.().catch((error: unknown) => {
       console.error('[sign-out] clearing the profile failed', error)

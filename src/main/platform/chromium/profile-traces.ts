@@ -1,76 +1,42 @@
-/**
- * The browser's stores are logs: what the page removes stays readable in their files. After a sign-out they are
- * therefore deleted once the browser has ended, and what the page still held goes back in at the next start.
- */
-import { rmSync } from 'node:fs'
+/** Keeps the text of chats out of the browser's own records, and clears the page's stores after a sign-out. */
+import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { CDPSession, Page } from 'playwright-core'
-import { isRecord } from '../../../shared/records'
-import { readJsonFile, writeJsonFile } from '../../json-file'
+import type { CDPSession } from 'playwright-core'
 import { PAGE_ORIGIN } from './page-address'
 
+/** The second is encrypted only with the browser's built-in key. */
+const SESSION_RESTORE = ['Sessions', 'Sessions_Encrypted']
+
 /** They hold page titles, typed values and the state of the closed window, and the application never reads them again. */
-const SPENT = ['History', 'Top Sites', 'Web Data', 'Session Storage', 'Sessions'].flatMap((name) => [
+const SPENT = ['History', 'Top Sites', 'Web Data', 'Session Storage', ...SESSION_RESTORE].flatMap((name) => [
   name,
   `${name}-journal`,
 ])
-const LOCAL_STORAGE = 'Local Storage'
 
-export function watchProfileTraces(profileFolder: string, page: Page, session: CDPSession) {
-  const keptPath = join(profileFolder, 'kept-storage.json')
-  /** A copy of the page's local storage, from the first sign-out on: a closed window can't be asked. */
-  let kept: string[][] | undefined
-  let isFollowing = false
+/** A running browser can't be made to forget titles and typed values, so it must not record them. */
+export const TRACELESS_PREFERENCES = {
+  history: { saving_disabled: true },
+  autofill: { profile_enabled: false },
+}
 
-  async function copyLocalStorage() {
-    const storageId = { securityOrigin: PAGE_ORIGIN, isLocalStorage: true }
-    try {
-      kept = (await session.send('DOMStorage.getDOMStorageItems', { storageId })).entries
-    } catch {
-      // Between two documents, or closed: the last copy stands.
-    }
+/** Only while no browser uses the profile: before its start, since the last one may have crashed, and after its end. */
+export function removeSpentRecords(profileFolder: string) {
+  const pathOf = (name: string) => join(profileFolder, 'Default', name)
+  try {
+    for (const name of SPENT) rmSync(pathOf(name), { recursive: true, force: true, maxRetries: 3 })
+    // No setting turns session restore off. With a file in each folder's place, the browser goes on without it.
+    for (const name of SESSION_RESTORE) writeFileSync(pathOf(name), '')
+  } catch (error) {
+    console.error('[profile] removing traces failed', error)
   }
+}
 
-  async function followLocalStorage() {
-    isFollowing = true
-    session.on('DOMStorage.domStorageItemAdded', copyLocalStorage)
-    session.on('DOMStorage.domStorageItemUpdated', copyLocalStorage)
-    session.on('DOMStorage.domStorageItemRemoved', copyLocalStorage)
-    // The changes that a document makes as it goes are not told.
-    session.on('Page.frameNavigated', copyLocalStorage)
-    session.on('Page.domContentEventFired', copyLocalStorage)
-    await session.send('DOMStorage.enable')
-    await copyLocalStorage()
-  }
+export async function clearTraces(session: CDPSession) {
+  await session.send('Network.clearBrowserCache')
+  await session.send('Storage.clearDataForOrigin', { origin: PAGE_ORIGIN, storageTypes: 'indexeddb' })
+}
 
-  const remove = (name: string) =>
-    rmSync(join(profileFolder, 'Default', name), { recursive: true, force: true, maxRetries: 3 })
-
-  return {
-    /** Before the page's first load, while an empty document of its origin shows. */
-    async restore() {
-      const saved = readJsonFile(keptPath)
-      if (!isRecord(saved)) return
-      await page.waitForURL(`${PAGE_ORIGIN}/**`)
-      await page.evaluate((items) => {
-        for (const [key, value] of items) localStorage.setItem(key, String(value))
-      }, Object.entries(saved))
-      rmSync(keptPath)
-    },
-    async onSignOut() {
-      await session.send('Network.clearBrowserCache')
-      await session.send('Storage.clearDataForOrigin', { origin: PAGE_ORIGIN, storageTypes: 'indexeddb' })
-      if (!isFollowing) await followLocalStorage()
-    },
-    onBrowserEnded() {
-      try {
-        SPENT.forEach(remove)
-        if (!kept) return
-        writeJsonFile(keptPath, Object.fromEntries(kept))
-        remove(LOCAL_STORAGE)
-      } catch (error) {
-        console.error('[profile] removing traces failed', error)
-      }
-    },
-  }
+/** Session storage goes with it. The browser rewrites the files only when it clears every origin. */
+export async function clearStorage(session: CDPSession) {
+  await session.send('Storage.clearDataForOrigin', { origin: '*', storageTypes: 'local_storage' })
 }

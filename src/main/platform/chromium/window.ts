@@ -1,7 +1,9 @@
-import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { type BrowserContext, type CDPSession, chromium, type Page } from 'playwright-core'
 import type { AppWindow, Navigation, PageSender, Platform, WindowOptions } from '..'
+import { isRecord } from '../../../shared/records'
+import { readJsonFile, writeJsonFile } from '../../json-file'
 import { createSignal, emitPreventable } from '../signal'
 import { findBrowser, hasDisplay } from './browser'
 import { guardNavigations } from './navigation-guard'
@@ -9,7 +11,7 @@ import { showNotification } from './notification'
 import { PAGE_ORIGIN, STARTING_PATH } from './page-address'
 import type { PageServer } from './page-server'
 import { followPlacement, refocusWhenRestored, reveal, setWindowState } from './placement'
-import { watchProfileTraces } from './profile-traces'
+import { clearStorage, clearTraces, removeSpentRecords, TRACELESS_PREFERENCES } from './profile-traces'
 
 /** The browser's own names. */
 export type PermissionType = 'clipboardSanitizedWrite' | 'audioCapture' | 'notifications'
@@ -36,14 +38,21 @@ const PREFERENCES = {
 /** For an embedded frame that got hold of a binding: the browser would count any answer as a click in that frame. */
 const unanswered = () => new Promise<never>(() => {})
 
+function readPreferences(path: string) {
+  try {
+    const saved = readJsonFile(path)
+    if (isRecord(saved)) return saved
+  } catch (error) {
+    console.error('[profile] reading the preferences of the browser failed', error)
+  }
+  return PREFERENCES
+}
+
 function prepareProfile(folder: string) {
   const preferences = join(folder, 'Default', 'Preferences')
   mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 })
-  try {
-    writeFileSync(preferences, JSON.stringify(PREFERENCES), { flag: 'wx', mode: 0o600 })
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
-  }
+  writeJsonFile(preferences, { ...readPreferences(preferences), ...TRACELESS_PREFERENCES })
+  removeSpentRecords(folder)
   // This instance alone uses the profile; a lock left by a crash, or by another host name, would hang the start.
   for (const name of readdirSync(folder)) if (name.startsWith('Singleton')) rmSync(join(folder, name))
 }
@@ -85,6 +94,7 @@ export interface ChromiumWindow extends AppWindow {
   readonly page: Page
   notify: NonNullable<Platform['notify']>
   clearTraces(): Promise<void>
+  clearStorage(): Promise<void>
   /** Closes the window and waits until the browser has saved everything. */
   end(): Promise<void>
 }
@@ -105,7 +115,6 @@ export async function openChromiumWindow(options: ChromiumWindowOptions): Promis
   const leaveDocument = createSignal()
   const closed = createSignal()
   const placement = await followPlacement(session, { width: options.minWidth, height: options.minHeight })
-  const traces = watchProfileTraces(profileFolder, page, session)
   let isLoading = false
 
   /** The page gets these and no others; every other origin gets none. */
@@ -127,14 +136,15 @@ export async function openChromiumWindow(options: ChromiumWindowOptions): Promis
   const end = () =>
     (ending ??= (async () => {
       await context.close().catch(() => {})
-      traces.onBrowserEnded()
+      removeSpentRecords(profileFolder)
       closed.emit()
     })())
 
   const window: ChromiumWindow = {
     page,
     end,
-    clearTraces: traces.onSignOut,
+    clearTraces: () => clearTraces(session),
+    clearStorage: () => clearStorage(session),
     contents: {
       isWindow: true,
       onNavigation: (listener) => void navigation.on(listener),
@@ -180,9 +190,6 @@ export async function openChromiumWindow(options: ChromiumWindowOptions): Promis
   })
   if (!headless) await leaveToThePerson(context, page)
 
-  await traces
-    .restore()
-    .catch((error: unknown) => console.error('[profile] restoring preferences failed', error))
   await context.addCookies([
     { ...server.cookie, url: PAGE_ORIGIN, httpOnly: true, secure: true, sameSite: 'Strict' },
   ])

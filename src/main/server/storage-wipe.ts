@@ -1,0 +1,59 @@
+/**
+ * The browser's local and session storage are logs: what the page removes stays readable in their files until all of
+ * the storage is cleared. After a sign-out a blank document therefore comes before the sign-in page. It holds what
+ * the page has left (the preferences) in memory, has the storage cleared, and puts it back. No code of the page runs
+ * meanwhile, so nothing reads or writes the storage while it is empty.
+ */
+import type { Platform } from '../platform'
+
+const SIGN_IN_PATH = '/login'
+const WIPE_PATH = '/wipe-storage'
+const WIPE_TIMEOUT_MS = 20_000
+
+const WIPING_DOCUMENT = `<!doctype html>
+<title>Tavro</title>
+<script src="/pre-paint.js"></script>
+<style>.dark { color-scheme: dark }</style>
+<script type="module">
+  const kept = [localStorage, sessionStorage].map((storage) => [storage, Object.entries(storage)])
+  // Else this document's own copy could still hold a value, and skip writing it again.
+  for (const [storage] of kept) storage.clear()
+  try {
+    await fetch('${WIPE_PATH}', { method: 'POST', signal: AbortSignal.timeout(${WIPE_TIMEOUT_MS}) })
+  } finally {
+    for (const [storage, items] of kept) {
+      for (const [key, value] of items) storage.setItem(key, value)
+    }
+    location.reload()
+  }
+</script>`
+
+export type StorageWipe = ReturnType<typeof createStorageWipe>
+
+export function createStorageWipe(platform: Pick<Platform, 'clearPageStorage'>) {
+  let step: 'idle' | 'due' | 'document-served' = 'idle'
+
+  return {
+    /** The page removes the user's keys only after the sign-out's answer, so the wipe waits for its next document. */
+    schedule() {
+      if (platform.clearPageStorage) step = 'due'
+    },
+    /** Undefined for every request that is no step of a scheduled wipe. */
+    async answer(method: string, pathname: string): Promise<Response | undefined> {
+      if (step === 'due' && method === 'GET' && pathname === SIGN_IN_PATH) {
+        step = 'document-served'
+        const headers = { 'Content-Type': 'text/html; charset=utf-8', 'Cache-Control': 'no-store' }
+        return new Response(WIPING_DOCUMENT, { headers })
+      }
+      if (step !== 'document-served' || method !== 'POST' || pathname !== WIPE_PATH) return undefined
+      step = 'idle'
+      try {
+        await platform.clearPageStorage?.()
+        return new Response(null, { status: 204 })
+      } catch (error) {
+        console.error('[sign-out] clearing the storage failed', error)
+        return new Response(null, { status: 500 })
+      }
+    },
+  }
+}
