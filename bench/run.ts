@@ -14,5 +14,7 @@ const files = readdirSync(import.meta.dirname, { withFileTypes: true })
 
 for (const file of files) {
   console.log(`\n${file.replace(/(\/measure)?\.ts$/, '')}`)
-  spawnSync(process.execPath, ['--import', 'tsx', join(import.meta.dirname, file)], { stdio: 'inherit' })
+  spawnSync(process.execPath, ['--import', 'tsx', join(import.meta.dirname, file), ...wanted], {
+    stdio: 'inherit',
+  })
 }

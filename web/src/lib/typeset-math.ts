@@ -12,6 +12,8 @@ const MULTIPLIERS = [
   /\\begin\s*\{align(?:ed)?at\*?\}(?!\s*(?:\{\d\d?\}|\d))|\\begin(?![a-z]|\s*\{[a-z*]+\})/i,
 ]
 const MAX_CELLS = 20_000
+/** Laying out boxes in boxes takes far longer with each level. A fraction in a fraction adds about seven. */
+const MAX_DEPTH = 120
 
 const count = (source: string, mark: RegExp) => source.split(mark).length
 const isTooMuch = (source: string) =>
@@ -25,7 +27,17 @@ export function typesetMath(source: string, displayMode: boolean): string | unde
   const options = { displayMode, trust: false, strict: 'ignore', maxSize: 50 } as const
   // A lone dollar in a formula means money.
   const html = typeset(source, options) ?? typeset(source.replace(/(?<!\\)\$/g, '\\$'), options)
-  return html && html.length <= MAX_HTML_LENGTH ? html : undefined
+  return html && html.length <= MAX_HTML_LENGTH && depthOf(html) <= MAX_DEPTH ? html : undefined
+}
+
+function depthOf(html: string): number {
+  let depth = 0
+  let deepest = 0
+  for (const [, closes] of html.matchAll(/<(\/?)span/g)) {
+    depth += closes ? -1 : 1
+    deepest = Math.max(deepest, depth)
+  }
+  return deepest
 }
 
 function typeset(source: string, options: katex.KatexOptions): string | undefined {

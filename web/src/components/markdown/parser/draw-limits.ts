@@ -14,11 +14,14 @@ const weights = new WeakMap<MarkdownNode, number>()
 function weightOf(node: MarkdownNode): number {
   let weight = weights.get(node)
   if (weight === undefined) {
-    weight = ownWeight(node) + ('children' in node ? totalWeight(node.children) : 0)
+    weight = ownWeight(node) + ('children' in node ? passesOver(node) * totalWeight(node.children) : 0)
     weights.set(node, weight)
   }
   return weight
 }
+
+/** What stands in a ruby is laid out more than once, and so again for each ruby around it. */
+const passesOver = (node: MarkdownNode) => (node.type === 'html_inline' && node.tag === 'ruby' ? 4 : 1)
 
 const totalWeight = (nodes: readonly MarkdownNode[]) => nodes.reduce((sum, node) => sum + weightOf(node), 0)
 

@@ -6,12 +6,20 @@ const macros = `\\def\\a{${'x+'.repeat(150)}}\\def\\b{${'\\a'.repeat(30)}}${'\\b
 const wideTable = `${'|a'.repeat(250)}|\n${'|-'.repeat(250)}|\n${'a\n'.repeat(250)}`
 const boldTags = Array.from({ length: 300 }, (_, index) => `<b a${index}>`).join('')
 const edges = Array.from({ length: 150 }, (_, index) => `n${index % 40}-->n${(index * 7) % 41}`).join('\n')
+const denseEdges = Array.from(
+  { length: 390 },
+  (_, index) => `n${index % 97}-->|x|n${(index ** 2 * 7 + 3) % 101}`,
+)
+const diagram = (code: string) => `\`\`\`mermaid\n${code}\n\`\`\``
+const nested = (command: string, depth: number) => `$$${`${command}{`.repeat(depth)}x${'}'.repeat(depth)}$$`
 
 export const HEAVY_TEXTS: Record<string, string> = {
   'macros in a formula': `$$${macros}$$`,
   'columns by number': '$$\\begin{alignedat}{99999999}a&b\\end{alignedat}$$',
   'many formulas': inParagraphs('$$x^2$$ '.repeat(20)),
   'long formulas': inParagraphs(`$$${'x^2'.repeat(3000)}$$`),
+  'boxes in boxes': inParagraphs(nested('\\boxed', 100)),
+  'a few boxes in boxes': inParagraphs(nested('\\boxed', 12)),
   'open formulas': fill('\\[\n'),
   'deep emphasis': inParagraphs(`${'*'.repeat(3000)}a${'*'.repeat(3000)}`),
   'nested emphasis': inParagraphs(`${'*a '.repeat(1000)}b${' a*'.repeat(1000)}`),
@@ -39,6 +47,10 @@ export const HEAVY_TEXTS: Record<string, string> = {
   'tiny code blocks': fill('```\na\n```\n'),
   'code of many lines': `\`\`\`js\n${fill('a\n')}\`\`\``,
   'many diagrams': inParagraphs(`\`\`\`mermaid\ngraph TD\n${edges}\n\`\`\``),
+  'a dense diagram': diagram(`graph TD\n${denseEdges.join('\n')}`),
+  'a diagram of countless bits': diagram('packet-beta\n0-900000000: "a"'),
+  'code that is hard to colour': inParagraphs(`\`\`\`cpp\n${'a<b<c::d('.repeat(200)}\n\`\`\``),
+  'ruby in ruby': inParagraphs(`<div>${'<ruby>a<rt>'.repeat(28)}b`),
   'deep HTML': inParagraphs('<div>'.repeat(5000)),
   'HTML left open': inParagraphs(`<p>${boldTags}${'<p>x'.repeat(2000)}`),
   'tiny HTML blocks': inParagraphs('<p>a'),

@@ -86,6 +86,15 @@ it.each([
   ['\\begin{alignedat}{5000}a&b\\end{alignedat}', false],
   ['\\begin{alignedat}{2}a&b\\end{alignedat}', true],
   ['\\left(\\deg x\\right)', true],
+  [`${'\\frac{1}{'.repeat(12)}x${'}'.repeat(12)}`, true],
+  [`${'\\boxed{'.repeat(30)}x${'}'.repeat(30)}`, false],
 ])('typesets only formulas that cannot multiply: %s', (source, isTypeset) => {
   expect(typesetMath(source, true) !== undefined).toBe(isTypeset)
+})
+
+it.each([
+  [2, 'html_block'],
+  [12, 'source'],
+])('makes of %i rubies in each other a node of the type %s', (depth, type) => {
+  expect(parse(`<div>${'<ruby>a<rt>'.repeat(depth)}b`)[0]?.type).toBe(type)
 })

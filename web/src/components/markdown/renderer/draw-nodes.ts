@@ -40,9 +40,10 @@ export const MarkdownBlocks = defineComponent({
       const { surface, animated } = props
       // Each block has the class to itself: on the text, its end would restyle everything at once.
       const look = animated ? 'md-arriving' : undefined
+      const place = placeClass(props.nodes, key)
       return withMemo(
-        [node, surface],
-        () => h(MarkdownBlock, { key, node, surface, class: look }),
+        [node, surface, place],
+        () => h(MarkdownBlock, { key, node, surface, class: classesOf(look, place) }),
         drawn,
         key,
       )
@@ -51,9 +52,19 @@ export const MarkdownBlocks = defineComponent({
   },
 })
 
+function placeClass(nodes: readonly MarkdownNode[], index: number) {
+  const before = nodes[index - 1]
+  const isHeading = before?.type === 'heading' || (before?.type === 'html_block' && /^h\d$/.test(before.tag))
+  return isHeading ? 'md-after-heading' : undefined
+}
+
+const classesOf = (...names: (string | undefined)[]) => names.filter(Boolean).join(' ') || undefined
+
 const drawBlocks = (nodes: readonly MarkdownNode[], surface: Surface): VNode[] =>
   nodes.map((node, key) =>
-    node.type === 'tight_text' ? drawNode(node, key, surface) : h(MarkdownBlock, { key, node, surface }),
+    node.type === 'tight_text'
+      ? drawNode(node, key, surface)
+      : h(MarkdownBlock, { key, node, surface, class: placeClass(nodes, key) }),
   )
 
 const drawInline = (nodes: readonly MarkdownNode[], surface: Surface): VNode[] =>

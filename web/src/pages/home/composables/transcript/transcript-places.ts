@@ -10,7 +10,7 @@ export const turnOfMessage = (root: HTMLElement, messageId: string) =>
   findMessageElement(root, messageId)?.closest<HTMLElement>('[data-chat-turn]') ?? undefined
 
 export const lastTurnElement = (root: HTMLElement) =>
-  root.querySelector<HTMLElement>('[data-chat-turn]:last-child') ?? undefined
+  [...root.querySelectorAll<HTMLElement>('[data-chat-turn]:last-child')].at(-1)
 
 export const turnContent = (turn: HTMLElement) => turn.querySelector<HTMLElement>('[data-turn-motion]')
 

@@ -128,7 +128,7 @@ export function createTurnPins({ scroller, messages, dockHeight }: TurnPinsOptio
 
     const turnTop = getElementAbsoluteTop(turn, root)
     const promptOffset = getElementAbsoluteTop(prompt, root) - turnTop
-    const roomBelow = Number.parseFloat(getComputedStyle(turn.parentElement ?? root).paddingBottom) || 0
+    const roomBelow = Number.parseFloat(getComputedStyle(root.firstElementChild ?? root).paddingBottom) || 0
     const viewHeight = root.clientHeight
     const needed = viewHeight - roomBelow - PIN_TOP_OFFSET_PX + promptOffset
     const least = promptOffset + prompt.offsetHeight + Math.round(viewHeight / 3)

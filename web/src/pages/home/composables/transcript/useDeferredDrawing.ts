@@ -1,8 +1,20 @@
 import { useEventListener } from '@vueuse/core'
-import { onScopeDispose, queuePostFlushCb, type Ref, ref, watch } from 'vue'
+import {
+  computed,
+  inject,
+  type InjectionKey,
+  onScopeDispose,
+  queuePostFlushCb,
+  type Ref,
+  ref,
+  watch,
+} from 'vue'
 
 /** Drawing a turn takes some milliseconds: an idle moment must have room for it. */
 const IDLE_ROOM_MS = 12
+
+/** Inside a run of turns that it passes over, the browser doesn't tell a message that it is far. */
+export const IS_RUN_NEAR: InjectionKey<Readonly<Ref<boolean>>> = Symbol('isRunNear')
 
 interface Waiting {
   place: Readonly<Ref<HTMLElement | null>>
@@ -23,11 +35,13 @@ let isIdleDrawing = false
  */
 export function useDeferredDrawing(place: Readonly<Ref<HTMLElement | null>>, height: number) {
   const isDrawn = ref(false)
-  const isNear = ref(!('oncontentvisibilityautostatechange' in document))
+  const isShown = ref(!('oncontentvisibilityautostatechange' in document))
+  const isRunNear = inject(IS_RUN_NEAR, undefined)
+  const isNear = computed(() => isShown.value && isRunNear?.value !== false)
   useEventListener(
     place,
     'contentvisibilityautostatechange',
-    (event: ContentVisibilityAutoStateChangeEvent) => (isNear.value = !event.skipped),
+    (event: ContentVisibilityAutoStateChangeEvent) => (isShown.value = !event.skipped),
   )
 
   const turn: Waiting = {
@@ -77,9 +91,11 @@ function drawNearest() {
     const { top = 0, bottom = 0 } = place.value?.getBoundingClientRect() ?? {}
     return Math.max(top - middle, middle - bottom)
   }
-  const [nearest] = [...near].sort((a, b) => distance(a) - distance(b))
+  const [nearest] = Array.from(near, (turn) => ({ turn, away: distance(turn) })).sort(
+    (a, b) => a.away - b.away,
+  )
   if (!nearest) return
-  nearest.draw()
+  nearest.turn.draw()
   frame = requestAnimationFrame(drawNearest)
 }
 

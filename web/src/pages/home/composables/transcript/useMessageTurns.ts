@@ -1,5 +1,6 @@
 import { computed, proxyRefs, shallowReactive, watch } from 'vue'
 import { groupMessageTurns, type MessageTurn } from './message-turns'
+import { groupTurnRuns, type TurnRun } from './turn-runs'
 import type { ChatPane } from '../useChatPane'
 import { provideUserEditDraft } from '../messages/user-edit-draft'
 
@@ -28,7 +29,7 @@ export function useMessageTurns(pane: ChatPane) {
   }
 
   return proxyRefs({
-    turns,
+    runs: computed<TurnRun[]>((known) => groupTurnRuns(turns.value, renderKeyOf, known)),
     editDraft,
     renderKeyOf,
     passRenderKey: (editedKey: string, replacementId: string) =>

@@ -1,0 +1,151 @@
+/** The other screens with far more in them than is usual, each beside itself with little. */
+import type { Page } from 'playwright-core'
+import { botIds } from '../../dev/server/world/bots'
+import { NORTHWIND } from '../../dev/server/world/teams'
+import { control, type Figures, held, open, type Scene, server, untilQuiet, watch, wheel } from './stage'
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+const under = (step: string, figures: Figures) =>
+  Object.fromEntries(Object.entries(figures).map(([name, value]) => [`${step}, ${name}`, value]))
+
+/** Within the page, as a link would. */
+const goTo = (page: Page, path: string) =>
+  page.evaluate(
+    `document.querySelector('[data-v-app]').__vue_app__.config.globalProperties.$router.push('${path}').then(() => {})`,
+  )
+
+async function models(count: number) {
+  await control('models', { count })
+  const page = await open('/settings/providers')
+  await page.getByRole('button', { name: /Gateway/ }).hover()
+  await untilQuiet(page)
+  const opening = await watch(page, async () => {
+    await page.mouse.down()
+    await page.mouse.up()
+    await page.waitForTimeout(1000)
+  })
+  await page.getByPlaceholder('Search models').focus()
+  const filtering = await watch(page, async () => {
+    await page.keyboard.type('way-19', { delay: 150 })
+    for (let key = 0; key < 6; key++) await page.keyboard.press('Backspace', { delay: 150 })
+  })
+  return { ...under('opening', opening), ...under('filtering', filtering) }
+}
+
+async function memories(count: number) {
+  await control('memories', { bot: 'mira', count })
+  const page = await open('/settings/bots/mira')
+  await untilQuiet(page)
+  let graphMs = 0
+  const opening = await watch(page, async () => {
+    const start = performance.now()
+    await goTo(page, '/settings/bots/mira?tab=memory')
+    await page.waitForSelector('[role=img] canvas')
+    graphMs = performance.now() - start
+    await page.waitForTimeout(1000)
+  })
+  const filters = await page
+    .locator('[data-desktop-preview-overlay] button[aria-pressed]:visible')
+    .elementHandles()
+  const filtering = await watch(page, async () => {
+    for (const filter of filters.toReversed()) await filter.click({ delay: 300 })
+  })
+  const scrolling = await watch(page, () => wheel(page, 150, 300))
+  return {
+    graphMs,
+    ...under('opening', opening),
+    ...under('filtering', filtering),
+    ...under('scrolling', scrolling),
+  }
+}
+
+async function dragTab(count: number) {
+  const page = await open('/bot/mira')
+  const tabs = page.locator('[data-workbench-header-group-id] [role=tab]')
+  for (let number = 1; number <= count; number++) {
+    await page.request.post(`${server.url}/api/tavro/bots/${botIds.mira}/sessions`, {
+      headers: { 'X-Team-ID': NORTHWIND },
+      data: { title: `Chat ${number}` },
+    })
+  }
+  await page.reload()
+  const rows = page.locator('[data-slot=sidebar-session-row]')
+  for (let row = 0; (await tabs.count()) < count; row++) await rows.nth(row).click({ button: 'middle' })
+  await untilQuiet(page)
+  await tabs.first().hover({ position: { x: 12, y: 12 } })
+  await page.mouse.down()
+  return watch(page, async () => {
+    const { y } = (await tabs.first().boundingBox())!
+    await page.mouse.move(1100, y + 12, { steps: 120 })
+    await page.mouse.move(1250, 400, { steps: 40 })
+    await page.mouse.move(400, 700, { steps: 80 })
+    await page.mouse.up()
+    await page.waitForTimeout(300)
+  })
+}
+
+async function log(lines: number) {
+  const page = await open('/settings/bots/mira?tab=apps')
+  await button(page, 'Clip cutter').click()
+  await control('next-script', { lines, hold: true })
+  await button(page, 'Retry').click()
+  await untilQuiet(page)
+  await button(page, 'Install').click()
+  await page.waitForTimeout(500)
+  const before = await held(page)
+  const figures = await watch(page, async () => {
+    await control('release-script')
+    await page.waitForSelector('[role=dialog] dt', { timeout: 90_000 })
+  })
+  return { ...figures, heapGrowthMb: (await held(page)).heapMb - before.heapMb }
+}
+
+const SETTINGS =
+  'bots bots/new providers runtimes usage billing people appearance keyboard profile zindra about'
+const BOT_TABS = 'overview general remote-runtime container memory channels advanced access agents mcp apps'
+const SCREENS = [
+  ...SETTINGS.split(' ').map((name) => `/settings/${name}`),
+  ...BOT_TABS.split(' ').map((name) => `/settings/bots/atlas?tab=${name}`),
+  '/plans',
+  '/bot/mira',
+]
+
+async function rounds() {
+  const page = await open('/bot/mira')
+  await untilQuiet(page)
+  const figures: Figures = {}
+  for (let round = 1; round <= 20; round++) {
+    for (const path of SCREENS) {
+      await goTo(page, path)
+      await page.waitForTimeout(round === 1 ? 400 : 80)
+    }
+    if (![2, 11, 20].includes(round)) continue
+    await page.waitForTimeout(1000)
+    Object.assign(figures, under(`round ${round}`, await held(page)))
+  }
+  return figures
+}
+
+export const largeScenes: Record<string, Scene> = {
+  models: {
+    title: 'a provider with 1,000 models',
+    play: () => models(1000),
+    baseline: { is: '20 models', play: () => models(20) },
+  },
+  memories: {
+    title: '5,000 memories and their graph of 500',
+    play: () => memories(5000),
+    baseline: { is: '20 memories', play: () => memories(20) },
+  },
+  tabs: {
+    title: 'dragging one of 30 tabs',
+    play: () => dragTab(30),
+    baseline: { is: '3 tabs', play: () => dragTab(3) },
+  },
+  log: {
+    title: 'a log of 100,000 lines',
+    play: () => log(100_000),
+    baseline: { is: '100 lines', play: () => log(100) },
+  },
+  rounds: { title: 'what stays after going through the settings 20 times', play: rounds, once: true },
+}
