@@ -1,6 +1,6 @@
 /** A conversation with a bot, as somebody at the keyboard has it, in one window and in two. */
 import type { Browser, Locator, Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { launchBrowser, openSignedIn, startTestServer, type TestServer } from './support/browser'
 import { button, composer, finished, replies, send } from './support/locators'
 
@@ -251,6 +251,10 @@ describe('a long chat', () => {
 })
 
 describe('with two windows on one chat', () => {
+  /** Either window may still be catching up, so both are read anew each time. */
+  const agree = (one: Page, other: Page) =>
+    vi.waitFor(async () => expect(await transcript(one)).toEqual(await transcript(other)), 30_000)
+
   it('shows the same words in both while they arrive, and after one was loaded anew', async () => {
     const page = await open()
     await send(page, 'long 1200 20')
@@ -259,7 +263,7 @@ describe('with two windows on one chat', () => {
     await says(other, 'In short')
     await page.reload()
     await Promise.all([finished(page), finished(other)])
-    await expect.poll(() => transcript(page)).toEqual(await transcript(other))
+    await agree(page, other)
   })
 
   it('ends with the same words when the server restarts in the middle', async () => {
@@ -270,11 +274,11 @@ describe('with two windows on one chat', () => {
     await says(other, 'The estimate')
     await control('restart')
     await Promise.all([finished(page), finished(other)])
-    await expect.poll(() => transcript(other)).toEqual(await transcript(page))
+    await agree(page, other)
     await send(other, 'Are you there?')
     await expect.poll(() => prompts(page).count()).toBe(2)
     await Promise.all([finished(page), finished(other)])
-    await expect.poll(() => transcript(other)).toEqual(await transcript(page))
+    await agree(page, other)
   })
 })
 

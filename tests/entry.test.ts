@@ -133,7 +133,10 @@ it('signs in with a code from the mail, and lets a wrong one be typed anew', asy
   // In full width, as a Japanese keyboard types it.
   await codeField(page).fill(code === '000000' ? '１１１１１１' : '００００００')
   await toast(page, 'Invalid or expired verification code')
-  await page.getByRole('button', { name: 'Resend code' }).click()
+  await Promise.all([
+    page.waitForResponse('**/auth/email-code/send'),
+    page.getByRole('button', { name: 'Resend code' }).click(),
+  ])
   const resent = String((await control('codes', { user: 'elena' })).email_code)
   await page.evaluate(
     (text) => navigator.clipboard.writeText(text),
