@@ -33,5 +33,7 @@ export default defineConfig({
     emptyOutDir: true,
     // The code editor, which loads when a file is first opened, is that large.
     chunkSizeWarningLimit: 4500,
+    // What every start needs comes as one file: as some eighty, the requests take longer than the code.
+    rolldownOptions: { output: { codeSplitting: { groups: [{ name: 'start', tags: ['$initial'] }] } } },
   },
 })
