@@ -4,7 +4,7 @@ import type { DependencyStreamEvent, WorkspaceDependency, WorkspaceDependencyLis
 import { defineStore } from 'pinia'
 import { reactive } from 'vue'
 import { useRouter } from 'vue-router'
-import { markStale } from '@/composables/api/mark-stale'
+import { refreshQueries } from '@/lib/refresh-queries'
 import { invalidateBotApps } from '@/composables/api/useApps'
 import {
   botDependenciesQueryKey,
@@ -137,7 +137,7 @@ export const useDependencyOperationsStore = defineStore('dependency-operations',
     invalidateOnSettle(cache, { botId, item }) {
       void invalidateBotDependencies(cache, botId)
       void invalidateBotApps(cache, botId)
-      if (item.category === 'agent') void markStale(cache, ['bot-agents', botId])
+      if (item.category === 'agent') void refreshQueries(cache, ['bot-agents', botId])
     },
     consume,
   })

@@ -46,7 +46,7 @@ function useSupportWrite<Input>(
       return answer
     } finally {
       running.value -= 1
-      refreshQueries(cache, SUPPORT_KEY)
+      void refreshQueries(cache, SUPPORT_KEY)
     }
   }
 

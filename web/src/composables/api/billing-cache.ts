@@ -9,7 +9,7 @@ const AREAS = ['billing', 'storefront', 'computer-classes', 'computer-usage']
 const followUps = new Map<string, ReturnType<typeof setTimeout>[]>()
 
 export function invalidateTeamBillingCache(queryCache: QueryCache, teamId: string) {
-  if (teamId) refreshQueries(queryCache, ...AREAS.map((area) => [area, teamId]))
+  if (teamId) void refreshQueries(queryCache, ...AREAS.map((area) => [area, teamId]))
 }
 
 /** Reads again now and three times more: the server writes the ledger some seconds after a payment. */
@@ -17,7 +17,7 @@ export function schedulePostSettlementBillingRefresh(queryCache: QueryCache, tea
   if (!teamId) return
   for (const timer of followUps.get(teamId) ?? []) clearTimeout(timer)
   invalidateTeamBillingCache(queryCache, teamId)
-  const readAgain = () => refreshQueries(queryCache, ['billing', teamId])
+  const readAgain = () => void refreshQueries(queryCache, ['billing', teamId])
   followUps.set(
     teamId,
     POST_SETTLEMENT_REFRESH_DELAYS_MS.map((delay) => setTimeout(readAgain, delay)),

@@ -16,7 +16,7 @@ import { type MaybeRefOrGetter, toValue } from 'vue'
 import { renderI18nMessage } from '@/i18n/catalogs'
 import { apiErrorCorrelation, UserFacingError } from '@/lib/api-error'
 import { useQuery } from '@/lib/query'
-import { markStale } from './mark-stale'
+import { refreshQueries } from '@/lib/refresh-queries'
 
 const BOT_APPS_QUERY_KEY = 'bot-apps'
 const APP_CATEGORIES_QUERY_KEY = 'zindra-categories'
@@ -25,11 +25,11 @@ const gatewayTimeoutStatuses = new Set([504, 524])
 export const botAppsQueryKey = (botId: string) => [BOT_APPS_QUERY_KEY, botId]
 
 export const invalidateBotApps = (queryCache: QueryCache, botId: string) =>
-  markStale(queryCache, botAppsQueryKey(botId))
+  refreshQueries(queryCache, botAppsQueryKey(botId))
 
 /** Connections are listed with their apps, and on their own for the chat's menus and logos. */
 export const invalidateBotConnections = (queryCache: QueryCache, botId: string) =>
-  markStale(queryCache, botAppsQueryKey(botId), ['bot-connectors', botId])
+  refreshQueries(queryCache, botAppsQueryKey(botId), ['bot-connectors', botId])
 
 export const useBotAppsQuery = (botId: MaybeRefOrGetter<string>) =>
   useQuery(() => {

@@ -191,7 +191,7 @@ export function useUpdateBillingSettings() {
       platformJson<BillingSettings>('/llm/billing-settings', jsonBodyForTeam('PUT', settings, teamId)),
     onSuccess: (stored, { teamId }) => queryCache.setQueryData(['billing', teamId, 'llm-settings'], stored),
     onSettled: (_stored, _error, { teamId }) =>
-      refreshQueries(queryCache, ['billing', teamId, 'llm-settings'], ['billing', teamId, 'llm-usage']),
+      void refreshQueries(queryCache, ['billing', teamId, 'llm-settings'], ['billing', teamId, 'llm-usage']),
   })
 }
 

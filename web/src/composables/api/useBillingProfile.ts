@@ -46,7 +46,7 @@ export function useUpdateBillingProfile() {
     mutation: ({ teamId, input }: { teamId: string; input: BillingProfile }) =>
       platformJson<BillingProfileAnswer>(PROFILE_PATH, teamWrite(teamId, 'PUT', input)),
     onSuccess: (answer, { teamId }) => cache.setQueryData(profileKey(teamId), answer),
-    onSettled: (_answer, _error, { teamId }) => refreshQueries(cache, profileKey(teamId)),
+    onSettled: (_answer, _error, { teamId }) => void refreshQueries(cache, profileKey(teamId)),
   })
 }
 
@@ -71,8 +71,8 @@ export function useUpdateInvoiceBuyerInfo() {
     mutation: ({ teamId, invoiceNo, input }: { teamId: string; invoiceNo: string; input: BuyerInfoUpdate }) =>
       platformJson(`${invoicePath(invoiceNo)}/buyer-info`, teamWrite(teamId, 'PATCH', input)),
     onSettled(_answer, _error, { teamId, invoiceNo, input }) {
-      refreshQueries(cache, documentKey(teamId, invoiceNo), ['billing', teamId, 'invoices'])
-      if (input.save_as_workspace_default) refreshQueries(cache, profileKey(teamId))
+      void refreshQueries(cache, documentKey(teamId, invoiceNo), ['billing', teamId, 'invoices'])
+      if (input.save_as_workspace_default) void refreshQueries(cache, profileKey(teamId))
     },
   })
 }

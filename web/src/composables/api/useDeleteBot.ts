@@ -13,9 +13,9 @@ export function useDeleteBot(botId: string) {
         await deleteBotsById({ path: { id: botId }, throwOnError: true })
       } finally {
         // A deletion may have begun although its answer is a failure.
-        refreshQueries(cache, getBotsQueryKey(), ['bot'])
+        void refreshQueries(cache, getBotsQueryKey(), ['bot'])
         if (teamId)
-          refreshQueries(cache, computerUsageQueryKey(teamId), ['billing', teamId, 'sandbox-metrics'])
+          void refreshQueries(cache, computerUsageQueryKey(teamId), ['billing', teamId, 'sandbox-metrics'])
       }
     },
   })

@@ -84,5 +84,7 @@ export const useDeletePaymentMethod = () =>
   useBillingMutation(
     (input: { paymentInstrumentId: string }, teamId) =>
       deletePaymentMethod(input.paymentInstrumentId, teamId),
-    { effect: (queryCache, teamId) => refreshQueries(queryCache, ['billing', teamId, 'payment-methods']) },
+    {
+      effect: (queryCache, teamId) => void refreshQueries(queryCache, ['billing', teamId, 'payment-methods']),
+    },
   )

@@ -11,14 +11,14 @@ import {
 import { type MaybeRefOrGetter, type Ref, toValue } from 'vue'
 import { apiErrorCorrelation, type CorrelationIds } from '@/lib/api-error'
 import { useQuery } from '@/lib/query'
-import { markStale } from './mark-stale'
+import { refreshQueries } from '@/lib/refresh-queries'
 
 export type DependencyPreflight = DependencyPreflightAnswer & CorrelationIds
 
 export const botDependenciesQueryKey = (botId: string) => ['bot-dependencies', botId]
 
 export const invalidateBotDependencies = (queryCache: QueryCache, botId: string) =>
-  markStale(queryCache, botDependenciesQueryKey(botId))
+  refreshQueries(queryCache, botDependenciesQueryKey(botId))
 
 /** `forceRefresh` makes the next fetch look at the workspace anew, and is cleared by it. */
 export const useBotDependenciesQuery = (

@@ -17,7 +17,7 @@ export function refreshLiveBillingSlices(
 ) {
   if (!teamId) return
   const slices = includeSubscriptionSlices ? [...MOVING_SLICES, ...SUBSCRIPTION_SLICES] : MOVING_SLICES
-  refreshQueries(queryCache, ...slices.map((slice) => ['billing', teamId, ...slice]))
+  void refreshQueries(queryCache, ...slices.map((slice) => ['billing', teamId, ...slice]))
 }
 
 /** Keeps the figures that move by themselves current, while the page is on screen. */

@@ -4,7 +4,7 @@ import { type BotAppList, getBotsByBotIdApps } from '@tavro/sdk'
 import { defineStore } from 'pinia'
 import { reactive } from 'vue'
 import { useRouter } from 'vue-router'
-import { markStale } from '@/composables/api/mark-stale'
+import { refreshQueries } from '@/lib/refresh-queries'
 import { botAppsQueryKey, invalidateBotApps, invalidateBotConnections } from '@/composables/api/useApps'
 import { streamAppOperation } from '@/composables/api/useAppStream'
 import { botDependenciesQueryKey } from '@/composables/api/useWorkspaceDependencies'
@@ -124,7 +124,7 @@ export const useAppOperationsStore = defineStore('app-operations', () => {
     },
     invalidateOnSettle(cache, { botId }) {
       void invalidateBotConnections(cache, botId)
-      void markStale(cache, botDependenciesQueryKey(botId), ['bot-agents', botId])
+      void refreshQueries(cache, botDependenciesQueryKey(botId), ['bot-agents', botId])
     },
     consume,
   })

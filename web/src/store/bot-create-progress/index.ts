@@ -82,7 +82,7 @@ export const useBotCreateProgressStore = defineStore('bot-create-progress', () =
 
   /** The bot's page may be open already. */
   function refreshBot({ bot }: Creation) {
-    refreshQueries(queries, getBotsQueryKey(), ...(bot ? [['bot'], botSettingsQueryKey(bot.id)] : []))
+    void refreshQueries(queries, getBotsQueryKey(), ...(bot ? [['bot'], botSettingsQueryKey(bot.id)] : []))
   }
 
   async function finishSetup(

@@ -32,7 +32,7 @@ export function useAgentWrites(botId: string) {
 
   const listed = () => cache.getQueryData<GetBotsByBotIdAgentsResponse>(key)?.items
   const without = (agents: BotAgent[], id?: string) => agents.filter((agent) => agent.id !== id)
-  const refresh = () => refreshQueries(cache, key, botSettingsQueryKey(botId))
+  const refresh = () => void refreshQueries(cache, key, botSettingsQueryKey(botId))
 
   /** A list that was never read stays unread: one agent would pass for all of them. */
   function changeList(change: (agents: BotAgent[]) => BotAgent[]) {

@@ -125,7 +125,7 @@ export function useBotImport(targetBotId: string | undefined, onImported: (botId
     setFile()
     // Here, and not by the caller: the person may have left the panel meanwhile.
     const ofThisBot = cache.getEntries({ predicate: ({ key }) => key.includes(botId) })
-    refreshQueries(cache, getBotsQueryKey(), ...ofThisBot.map(({ key }) => key))
+    void refreshQueries(cache, getBotsQueryKey(), ...ofThisBot.map(({ key }) => key))
     if (changesChats) void useChatStore().reloadHistory(botId)
     if (botId) onImported(botId)
   }

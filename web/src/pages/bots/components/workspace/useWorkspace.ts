@@ -39,7 +39,7 @@ export function provideWorkspace(botId: string): Workspace {
     throwOnError: true as const,
   }
   // The bot remembers the new image, one that had failed is ready now, and a new workspace lacks the apps' tools.
-  const refreshBot = () => refreshQueries(cache, ['bot'], getBotsQueryKey(), botAppsQueryKey(botId))
+  const refreshBot = () => void refreshQueries(cache, ['bot'], getBotsQueryKey(), botAppsQueryKey(botId))
   const workspace =
     takeLeftAtWork(botId) ?? createWorkspace({ request, capabilities: useCapabilitiesStore(), t }, refreshBot)
   const { state, form, creation } = workspace

@@ -115,10 +115,11 @@ export function useSettingsForm({ botId, bot, onRenamed }: SettingsFormOptions) 
       saveQueryCacheToDiskNow(cache)
     }
     // The inherited and the effective zone are part of the settings.
-    if (savedSettings.length > 0 || saved.has('timezone')) refreshQueries(cache, botSettingsQueryKey(botId))
+    if (savedSettings.length > 0 || saved.has('timezone'))
+      void refreshQueries(cache, botSettingsQueryKey(botId))
     // The page may know the bot by its name.
-    if (saved.has('name') || saved.has('timezone')) refreshQueries(cache, ['bot'])
-    if (saved.has('name')) refreshQueries(cache, getBotsQueryKey())
+    if (saved.has('name') || saved.has('timezone')) void refreshQueries(cache, ['bot'])
+    if (saved.has('name')) void refreshQueries(cache, getBotsQueryKey())
   }
 
   const { scheduleSync } = useAutosaveQueue({ form, synced, buildJobs, onDrained })
