@@ -23,7 +23,8 @@ const operations = readAll('packages/sdk/openapi', /\.json$/).flatMap((text) => 
 const nameOf = ({ method, path }: { method: string; path: string }) => `${method} ${path}`
 
 const SOURCE = /(?<!\.test|\.fixtures)\.(ts|vue)$/
-const source = [...readAll('web/src', SOURCE), ...readAll('src', SOURCE)].join('\n')
+const files = [...readAll('web/src', SOURCE), ...readAll('src', SOURCE)]
+const source = files.join('\n')
 const words = new Set(source.match(/\w+/g))
 /** Downloads, sockets and uploads with progress name their address instead of calling the generated function. */
 const addresses = new Set([...source.matchAll(/\burl: '(\/[^']+)'/g)].map(([, path]) => path))
@@ -39,12 +40,13 @@ const called = operations.filter((operation) => {
   return words.has(name) || words.has(`${name}Query`)
 })
 
-test('the stand-in answers every operation that the page calls', async () => {
+const router = new Router()
+await loadFamilies(router, new Map(), join(import.meta.dirname, 'routes'))
+
+test('the stand-in answers every operation that the page calls', () => {
   expect(operations.map(nameOf).filter((name) => !functions.has(name))).toEqual([])
   expect(called.map(nameOf)).toContain('GET /bots')
 
-  const router = new Router()
-  await loadFamilies(router, new Map(), join(import.meta.dirname, 'routes'))
   const unanswered = [...called, ...operations.filter(({ path }) => addresses.has(path))].filter(
     ({ method, path }) => !router.has('data', method, path) && !router.has('data', 'SOCKET', path),
   )
@@ -61,4 +63,22 @@ test('every operation that the page calls has schemas, unless its JSON is passed
     'POST /bots/{bot_id}/hooks/test',
     'PUT /bots/{bot_id}/mcp-ops/import',
   ])
+})
+
+/** The control plane has no documents, and its callers join paths from pieces: `${PATH}/setup-sessions`, ':change-plan'. */
+test('every piece of a path in the files that call the control plane belongs to a route of the stand-in', () => {
+  const withBlanks = (text: string) => text.replace(/\$\{[^{}\n]*\}/g, '{}')
+  const pieces = files
+    .filter((text) => /\b(platformFetch|platformJson|scopedBillingPost)/.test(text))
+    .flatMap((text) => [...withBlanks(text).matchAll(/['`](?:\{\})?([/:][a-z{][^'`?\n]*)/g)])
+    .map(([, piece = '']) => piece.replace(/(\/|(?<=\{\})\{\})$/, ''))
+  expect(pieces).toEqual(expect.arrayContaining(['/finance/wallet', '/setup-sessions/{}:confirm', '/owner']))
+
+  const routes = router.paths('control').map((path) => path.replace(/\{\w+\}/g, '{}'))
+  function isAnswered(piece: string) {
+    const pattern = new RegExp(`${piece.replaceAll('{}', '[^/:]+')}($|[/:])`)
+    return routes.some((path) => pattern.test(path))
+  }
+  // Only the two planes' own prefixes are left.
+  expect([...new Set(pieces)].filter((piece) => !isAnswered(piece)).sort()).toEqual(['/api/tavro', '/api/v1'])
 })

@@ -52,6 +52,11 @@ export class Router {
     return this.#entries.has(`${method} ${(BASE[plane] + path).replace(/\{\w+\}/g, '{}')}`)
   }
 
+  /** The path templates of one plane, as its families declare them. */
+  paths(plane: Plane): string[] {
+    return [...this.#entries.values()].flatMap((entry) => (entry.plane === plane ? [entry.route.path] : []))
+  }
+
   match(method: string, pathname: string, host = 'localhost'): Match | undefined {
     // `/bots/name-availability` comes before `/bots/{id}`, and `/tickets/{id}:resolve` before `/tickets/{id}`.
     this.#sorted ??= [...this.#entries.values()].sort(

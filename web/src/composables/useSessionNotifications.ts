@@ -11,7 +11,7 @@ import { useChatStore } from '@/store/chat-list'
 import { useNotificationSettings } from '@/store/notification-settings'
 import { type UnreadEntry, useUnreadStore } from '@/store/unread'
 import { safeLocalGet, safeLocalSet } from '@/utils/safe-storage'
-import { attentionFocusOf, sessionAttentionPath } from '@/utils/session-attention'
+import { attentionFocusOf, attentionLabelKey, sessionAttentionPath } from '@/utils/session-attention'
 import { createGeneration } from '@/utils/generation'
 import { isSessionViewed } from './useSessionViewing'
 
@@ -45,7 +45,7 @@ export function useSessionNotifications() {
       unread.entries.get(sessionId)?.attentionAt === attentionAt
 
     if (!isWanted() || (await windows.isViewedElsewhere(entry)) || !isWanted()) return
-    const text = { title: titleOf(entry), body: i18n.global.t(`notifications.kind.${entry.kind}`) }
+    const text = { title: titleOf(entry), body: i18n.global.t(attentionLabelKey(entry.kind)) }
     if (shell) {
       const { botId } = entry
       await shell.notify({ botId, sessionId, attentionAt, ...text, ...attentionFocusOf(entry) })

@@ -30,6 +30,10 @@ export function canHoldUnread(session: SessionOrigin, userId: string | null | un
 
 export const URGENCY: Record<string, number> = { failed: 3, needs_input: 2, update: 1, reply: 1, marked: 1 }
 
+/** The catalog key of a kind's label. A kind that only a newer server knows reads as an update. */
+export const attentionLabelKey = (kind: string) =>
+  `notifications.kind.${Object.hasOwn(URGENCY, kind) ? kind : 'update'}`
+
 const urgencyOf = (kind: string) => URGENCY[kind] ?? 0
 
 /** Of two kinds that are equally urgent, the earlier one. */

@@ -1,6 +1,7 @@
 /** What views show and offer for a workspace tool. Only the server's `actions` decide what may be done. */
 import type { WorkspaceDependency, WorkspaceState } from '@tavro/sdk'
 import { localeKey } from './detect-locale'
+import { recordedErrorText } from './recorded-error'
 import { trimmedText } from './records'
 
 export type DependencyAction = 'install' | 'update' | 'reinstall'
@@ -63,8 +64,7 @@ export function dependencyLastError(
   record: { last_error_code?: string; last_error?: string },
   translate: (key: string) => string,
 ): string {
-  const code = trimmedText(record.last_error_code)
-  return code ? translate(`errors.${code}`) : trimmedText(record.last_error)
+  return recordedErrorText(trimmedText(record.last_error_code), record.last_error, translate)
 }
 
 export function dependencyUpdateAvailable(item: WorkspaceDependency): boolean {

@@ -106,5 +106,5 @@ export function useProviderTemplateModels(templateId: () => string | undefined) 
   const models = computed(() =>
     (query.data.value?.models ?? []).filter((model) => trimmedText(model.model_id)),
   )
-  return { models, isLoading: query.isLoading }
+  return { models, query }
 }

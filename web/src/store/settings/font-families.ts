@@ -19,6 +19,14 @@ const CSS_GENERIC_FONT_FAMILIES = [
   'fangsong',
 ]
 
+const CODE_FONT_CJK_FALLBACK = [
+  'MiSans',
+  'PingFang SC',
+  'Hiragino Sans GB',
+  'Microsoft YaHei UI',
+  'Noto Sans SC',
+]
+
 /**
  * Chromium doesn't know ui-monospace, and the Chinese faces have Latin letters of their own, which are not
  * monospaced: the face that comes with the page must stand before them.
@@ -26,11 +34,7 @@ const CSS_GENERIC_FONT_FAMILIES = [
 const CODE_FONT_FALLBACK = [
   'ui-monospace',
   '"JetBrains Mono Variable"',
-  '"MiSans"',
-  '"PingFang SC"',
-  '"Hiragino Sans GB"',
-  '"Microsoft YaHei UI"',
-  '"Noto Sans SC"',
+  ...CODE_FONT_CJK_FALLBACK.map((family) => `"${family}"`),
   'monospace',
 ]
 

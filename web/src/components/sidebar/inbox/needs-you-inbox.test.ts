@@ -63,6 +63,12 @@ it('gives the runs of a schedule one row, which speaks for the worst and opens t
     .toBe('/bot/mira?session=s0&notice=1&schedule=daily')
 })
 
+it('calls a kind that it does not know an update', async () => {
+  const { names } = mountInbox()
+  await setUnread([{ kind: 'mentioned' }])
+  expect(names()).toEqual(['Chat 0, Mira, Update'])
+})
+
 it.each([
   [-20_000, 'now'],
   [59_999, 'now'],
