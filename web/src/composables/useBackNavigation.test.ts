@@ -31,6 +31,31 @@ it('names the page that "back" leads to, also after a step back', async () => {
 })
 
 it.each([
+  ['redirects', '/x', '/x'],
+  ['refuses', false, '/c'],
+])('keeps its place when a guard %s a step back', async (_, verdict, shown) => {
+  const router = createRouter({
+    history: createMemoryHistory(),
+    routes: [{ path: '/:page', component: {} }],
+  })
+  installBackHistory(router)
+  const app = createApp({}).use(router)
+  const previous = () => app.runWithContext(() => usePreviousRoute().value?.path)
+  for (const path of ['/a', '/b', '/c']) await router.push(path)
+
+  const removeGuard = router.beforeEach((to) => (to.path === '/b' ? verdict : true))
+  router.back()
+  await settled(router)
+  removeGuard()
+  await router.replace({ query: { again: 1 } })
+  expect([router.currentRoute.value.path, previous()]).toEqual([shown, '/b'])
+
+  router.back()
+  await settled(router)
+  expect([router.currentRoute.value.path, previous()]).toEqual(['/b', '/a'])
+})
+
+it.each([
   [{ breadcrumb: (route: RouteLocationNormalized) => `Bot ${String(route.params.page)}` }, 'Bot plans'],
   [{}, 'Back'],
 ])('names the fallback of a cold start with %o', async (meta, label) => {

@@ -17,24 +17,24 @@ export function installBackHistory(router: Router) {
   const { history } = router.options
   const entries: RouteLocationNormalized[] = []
   let position = 0
-  // The router moves its history before it reports the navigation; a step back or forward moves it even earlier.
-  let step = 0
-  const { push } = history
+  const move = (delta: number) => (position = Math.max(0, position + delta))
+
+  // Follows the history itself: a guard may turn one step back into several moves.
+  const { push, go } = history
   history.push = (...args) => {
-    step = 1
-    entries.length = position + 1
+    entries.length = move(1)
     push.apply(history, args)
   }
-  history.listen((_to, _from, { delta }) => {
-    step = delta
-  })
+  history.go = (delta, tellsListeners = true) => {
+    // The router takes a refused step back in silence.
+    if (!tellsListeners) move(delta)
+    go.call(history, delta, tellsListeners)
+  }
+  history.listen((_to, _from, { delta }) => move(delta))
   router.afterEach((to, _from, failure) => {
-    if (!failure) {
-      position = Math.max(0, position + step)
-      entries[position] = to
-      previous.value = entries[position - 1]
-    }
-    step = 0
+    if (failure) return
+    entries[position] = to
+    previous.value = entries[position - 1]
   })
 }
 

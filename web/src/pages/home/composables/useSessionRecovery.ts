@@ -11,10 +11,10 @@ export function useSessionRecovery(pane: ChatPane) {
 
   return proxyRefs({
     agentReset: useAgentSessionReset(pane),
-    retryingSummary: summaries.isRetrying,
-    retrySummary: summaries.retry,
-    retryingTranscript: transcripts.isRetrying,
-    retryTranscript: () =>
+    retryingSessionSummary: summaries.isRetrying,
+    retryActiveSessionSummary: summaries.retry,
+    retryingInitialLoad: transcripts.isRetrying,
+    retryInitialLoad: () =>
       transcripts.retry().catch((error: unknown) => console.error('Failed to load session messages:', error)),
   })
 }

@@ -75,7 +75,7 @@ export interface ChatRealtimeController {
 /** How long a first history page waits for the live run, so that it never covers newer words. */
 const INITIAL_SNAPSHOT_WAIT_MS = 8000
 
-interface SessionRuntime {
+interface SessionRuntimeConnection {
   botId: string
   sessionId: string
   /** The first history load is over. Until then the changes of the run wait in `pending`. */
@@ -93,7 +93,7 @@ export function createChatRealtimeController(
 ): ChatRealtimeController {
   /** A line that was given up still reports: whoever hears it compares it with this one. */
   let line: { botId: string; handle?: ChatSocketHandle } | undefined
-  const runtimes = new Map<string, SessionRuntime>()
+  const runtimes = new Map<string, SessionRuntimeConnection>()
   const runtimeClient = createRuntimeClient({
     send: (frame) => line?.handle?.send(frame),
     onProjection: routeChange,
@@ -178,7 +178,7 @@ export function createChatRealtimeController(
     const [bot, session] = [botId.trim(), sessionId.trim()]
     const key = runtimeKey(bot, session)
     if (!bot || !session || runtimes.has(key)) return
-    const runtime: SessionRuntime = {
+    const runtime: SessionRuntimeConnection = {
       botId: bot,
       sessionId: session,
       prepared: false,
@@ -190,7 +190,7 @@ export function createChatRealtimeController(
     void prepare(runtime, () => runtimes.get(key) === runtime)
   }
 
-  async function prepare(runtime: SessionRuntime, isCurrent: () => boolean) {
+  async function prepare(runtime: SessionRuntimeConnection, isCurrent: () => boolean) {
     try {
       await callbacks.prepareSessionRuntime(runtime.botId, runtime.sessionId, async (applyHistory) => {
         await runtime.initialSnapshotReady
@@ -207,7 +207,7 @@ export function createChatRealtimeController(
     deliverPending(runtime)
   }
 
-  function deliverPending({ botId, sessionId, pending }: SessionRuntime) {
+  function deliverPending({ botId, sessionId, pending }: SessionRuntimeConnection) {
     while (pending.length > 0) callbacks.onRuntimeProjection(botId, sessionId, pending.shift()!)
   }
 

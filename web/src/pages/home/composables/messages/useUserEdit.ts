@@ -13,7 +13,7 @@ export function useUserEdit({ turnId, canEdit, save }: UserEditOptions) {
   const slot = injectUserEditDraft()
   /** What the editor holds; null while it is closed. */
   const draft = ref<string | null>(null)
-  const canSubmit = computed(() => canEdit() && !!draft.value?.trim())
+  const canSubmitEdit = computed(() => canEdit() && !!draft.value?.trim())
 
   function openEditor(text: string) {
     draft.value = text
@@ -24,7 +24,7 @@ export function useUserEdit({ turnId, canEdit, save }: UserEditOptions) {
   function submitEdit() {
     const id = turnId()
     const text = draft.value?.trim()
-    if (!canSubmit.value || !id || !text) return
+    if (!canSubmitEdit.value || !id || !text) return
     // First, for the pane may put the text back.
     cancelEdit()
     save(id, text)
@@ -52,5 +52,5 @@ export function useUserEdit({ turnId, canEdit, save }: UserEditOptions) {
     { immediate: true, flush: 'sync' },
   )
 
-  return { draft, canSubmit, openEditor, cancelEdit, submitEdit }
+  return { draft, canSubmitEdit, openEditor, cancelEdit, submitEdit }
 }

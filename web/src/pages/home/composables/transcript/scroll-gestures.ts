@@ -1,14 +1,14 @@
 /** Tells scrolling by hand from the scrolling that the page does. */
 
 /** A scroll event this soon after the hand did something, or after the last one of its making, comes from it. */
-const GRACE_MS = 250
+const PHYSICAL_SCROLL_GRACE_MS = 250
 /** A key that is held down repeats more slowly. */
-const KEY_GRACE_MS = 500
-const SCROLL_KEYS = new Set(['ArrowUp', 'ArrowDown', 'PageUp', 'PageDown', 'Home', 'End', ' '])
+const KEY_NAV_GRACE_MS = 500
+const KEY_NAV = new Set(['ArrowUp', 'ArrowDown', 'PageUp', 'PageDown', 'Home', 'End', ' '])
 const OWN_KEYS = 'input, textarea, select, [contenteditable]:not([contenteditable="false"])'
 
 export const isScrollKey = ({ key, target }: KeyboardEvent) =>
-  SCROLL_KEYS.has(key) && !(target instanceof Element && target.closest(OWN_KEYS))
+  KEY_NAV.has(key) && !(target instanceof Element && target.closest(OWN_KEYS))
 
 /** The wheel has something to scroll within the element that hears of it. */
 export function isScrollableInside(event: WheelEvent): boolean {
@@ -40,7 +40,7 @@ export function createScrollGestures({ onTakeOver, onWheel }: ScrollGestureHandl
     /** To be asked with each scroll event: a scroll that glides on counts for as long as it lasts. */
     isScrollingByHand(): boolean {
       const isByHand = isHolding || performance.now() < countsUntil
-      if (isByHand) countFor(GRACE_MS)
+      if (isByHand) countFor(PHYSICAL_SCROLL_GRACE_MS)
       return isByHand
     },
 
@@ -53,18 +53,18 @@ export function createScrollGestures({ onTakeOver, onWheel }: ScrollGestureHandl
       listen(root, ['wheel'], (event) => {
         const { deltaY } = event as WheelEvent
         onTakeOver()
-        countFor(GRACE_MS)
+        countFor(PHYSICAL_SCROLL_GRACE_MS)
         if (deltaY) onWheel(deltaY < 0)
       })
       listen(root, ['pointerdown', 'touchstart'], () => {
         onTakeOver()
         isHolding = true
       })
-      listen(root, ['touchmove'], () => countFor(GRACE_MS))
+      listen(root, ['touchmove'], () => countFor(PHYSICAL_SCROLL_GRACE_MS))
       // Not every browser tells when a scroll bar is let go: then the next movement does.
       listen(window, ['pointerup', 'pointercancel', 'pointermove', 'touchend', 'touchcancel'], (event) => {
         if (!isHolding || (event.type === 'pointermove' && (event as PointerEvent).buttons > 0)) return
-        countFor(GRACE_MS)
+        countFor(PHYSICAL_SCROLL_GRACE_MS)
         isHolding = false
       })
       listen(window, ['keydown'], (event) => {
@@ -72,7 +72,7 @@ export function createScrollGestures({ onTakeOver, onWheel }: ScrollGestureHandl
         const key = event as KeyboardEvent
         if (!isScrollKey(key) && key.key !== 'Tab') return
         onTakeOver()
-        countFor(KEY_GRACE_MS)
+        countFor(KEY_NAV_GRACE_MS)
       })
     },
   }
