@@ -55,11 +55,12 @@ it('takes an app with two connectors from the marketplace to the composer', asyn
 
 it('finishes an install from the column in the background, although its stream is cut', async () => {
   await control('next-script', { hold: true })
-  await control('fail', { call: 'POST /api/tavro/bots/*/apps', cutAfter: 'log' })
   const page = await openWorkspace({ path: '/bot/mira' })
   await page.getByLabel('Zindra', { exact: true }).first().click()
   await button(page.getByRole('listitem').filter({ hasText: 'Flake hunter' }), 'Install').click()
   await button(page.getByRole('dialog'), 'Install').click()
+  await page.getByRole('dialog').getByRole('region').locator('div').first().waitFor()
+  await control('drop', { path: `/api/tavro/bots/${botIds.mira}/apps` })
   await page.getByText('Connection to the server was lost').waitFor()
   await button(page, 'Run in background').click()
 

@@ -11,10 +11,9 @@ import type { State } from './state'
  * | do        | with                                             | effect                                             |
  * |-----------|--------------------------------------------------|----------------------------------------------------|
  * | fail      | call, times?, status?, body?, headers?, delay?,  | Changes the next calls of `METHOD /api/...` (a `*` |
- * |           | drop? ("before", "after"), cutAfter?             | stands for anything): waits, answers that instead, |
+ * |           | drop? ("before", "after")                        | stands for anything): waits, answers that instead, |
  * |           |                                                  | cuts the connection before or after the work is    |
- * |           |                                                  | done, or cuts a stream after an event of that type.|
- * |           |                                                  | For WebSockets the method is SOCKET.               |
+ * |           |                                                  | done. For WebSockets the method is SOCKET.         |
  * | heal      |                                                  | Forgets every `fail`.                              |
  * | push      | path, event, user?                               | Sends an event on the open streams, or a frame on  |
  * |           |                                                  | the open WebSockets, of `/api/...`.                |
@@ -36,7 +35,7 @@ const BUILT_IN: Record<string, (desk: Desk, args: Args) => unknown> = {
     const fault = { times: 1, ...args } as unknown as Fault
     if (typeof fault.call !== 'string') throw new Error('"call" is missing: METHOD /api/...')
     // Neither a wait nor a cut was asked for: a plain failure.
-    if (!fault.delay && !fault.drop && !fault.cutAfter) fault.status ??= 500
+    if (!fault.delay && !fault.drop) fault.status ??= 500
     desk.faults.arm(fault)
   },
   heal: (desk) => desk.faults.clear(),

@@ -84,9 +84,7 @@ async function answerOperation(
   admit(call, route, plane)
   const result = await (route.handler as Handler)(call)
   if (fault?.drop === 'after') return void response.destroy()
-  if (isEvents(result)) {
-    return writeEvents(desk, call, response, result, { headers, cutAfter: fault?.cutAfter })
-  }
+  if (isEvents(result)) return writeEvents(desk, call, response, result, headers)
   if (result instanceof StreamedReply) {
     response.writeHead(result.status, result.headers).flushHeaders()
     result.stream.on('error', () => response.destroy()).pipe(response)

@@ -13,7 +13,7 @@ export async function writeEvents(
   call: Call,
   response: ServerResponse,
   events: AsyncIterator<object>,
-  { headers, cutAfter }: { headers: Headers; cutAfter?: string },
+  headers: Headers,
 ) {
   response.on('close', () => void events.return?.())
   let next = await events.next()
@@ -35,14 +35,7 @@ export async function writeEvents(
   })
 
   try {
-    for (; !next.done && !response.destroyed; next = await events.next()) {
-      send(next.value)
-      if (cutAfter && (next.value as { type?: string }).type === cutAfter) {
-        // Lets the event leave before the connection goes.
-        setTimeout(connection.cut, 20)
-        return
-      }
-    }
+    for (; !next.done && !response.destroyed; next = await events.next()) send(next.value)
   } catch (error) {
     if (!(error instanceof Failure)) state.log(`${call.url.pathname} failed: ${(error as Error).stack}`)
     const failure = error instanceof Failure ? error : new Failure(500, 'internal')

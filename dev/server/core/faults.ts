@@ -11,8 +11,6 @@ export interface Fault {
   headers?: Record<string, string>
   /** Cuts the connection: before the handler runs, or after it did its work. */
   drop?: 'before' | 'after'
-  /** Cuts an event stream right after an event of this type. */
-  cutAfter?: string
 }
 
 export class Faults {
