@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import tailwindcss from '@tailwindcss/vite'
 import vue from '@vitejs/plugin-vue'
-import { defineConfig } from 'vite'
+import { defineConfig, type Plugin } from 'vite'
 
 const at = (path: string) => fileURLToPath(new URL(path, import.meta.url))
 
@@ -17,11 +17,30 @@ export const alias = {
   '@shared': at('src/shared'),
 }
 
+/**
+ * reka-ui asks a global reactive set, inside a `computed`, whether it has a layer's element. Vue then remembers that
+ * element for good, so every dialog and menu once opened would keep its whole page in memory. Going through the set
+ * gives the same answer and remembers nothing. The set isn't exported, hence the change at build time.
+ */
+const releaseClosedLayers: Plugin = {
+  name: 'release-closed-layers',
+  apply: 'build',
+  transform: {
+    filter: { id: /reka-ui\/dist\/DismissableLayer\/DismissableLayer\.js$/ },
+    handler(code) {
+      const layers = 'context.layersWithOutsidePointerEventsDisabled'
+      const mended = code.replace(`${layers}.has(`, `[...${layers}].includes(`)
+      if (mended === code) this.error('reka-ui has changed: see whether it still needs this plugin')
+      return mended
+    },
+  },
+}
+
 /** The page: the same build serves the desktop window and an ordinary browser. */
 export default defineConfig({
   root: at('src/renderer'),
   publicDir: at('web/public'),
-  plugins: [vue({ features: { optionsAPI: false } }), tailwindcss()],
+  plugins: [vue({ features: { optionsAPI: false } }), tailwindcss(), releaseClosedLayers],
   // Only the composition API of Vue and of its translations is used: the other stays out of the first load.
   define: { __VUE_I18N_LEGACY_API__: false },
   resolve: { alias },

@@ -2,17 +2,10 @@
 import type { Page } from 'playwright-core'
 import { botIds } from '../../dev/server/world/bots'
 import { NORTHWIND } from '../../dev/server/world/teams'
-import { control, type Figures, held, open, type Scene, server, untilQuiet, watch, wheel } from './stage'
+import { navigate } from '../../tests/screens/program'
+import { control, held, open, type Scene, server, under, untilQuiet, watch, wheel } from './stage'
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
-const under = (step: string, figures: Figures) =>
-  Object.fromEntries(Object.entries(figures).map(([name, value]) => [`${step}, ${name}`, value]))
-
-/** Within the page, as a link would. */
-const goTo = (page: Page, path: string) =>
-  page.evaluate(
-    `document.querySelector('[data-v-app]').__vue_app__.config.globalProperties.$router.push('${path}').then(() => {})`,
-  )
 
 async function models(count: number) {
   await control('models', { count })
@@ -39,7 +32,7 @@ async function memories(count: number) {
   let graphMs = 0
   const opening = await watch(page, async () => {
     const start = performance.now()
-    await goTo(page, '/settings/bots/mira?tab=memory')
+    await navigate(page, '/settings/bots/mira?tab=memory')
     await page.waitForSelector('[role=img] canvas')
     graphMs = performance.now() - start
     await page.waitForTimeout(1000)
@@ -100,32 +93,6 @@ async function log(lines: number) {
   return { ...figures, heapGrowthMb: (await held(page)).heapMb - before.heapMb }
 }
 
-const SETTINGS =
-  'bots bots/new providers runtimes usage billing people appearance keyboard profile zindra about'
-const BOT_TABS = 'overview general remote-runtime container memory channels advanced access agents mcp apps'
-const SCREENS = [
-  ...SETTINGS.split(' ').map((name) => `/settings/${name}`),
-  ...BOT_TABS.split(' ').map((name) => `/settings/bots/atlas?tab=${name}`),
-  '/plans',
-  '/bot/mira',
-]
-
-async function rounds() {
-  const page = await open('/bot/mira')
-  await untilQuiet(page)
-  const figures: Figures = {}
-  for (let round = 1; round <= 20; round++) {
-    for (const path of SCREENS) {
-      await goTo(page, path)
-      await page.waitForTimeout(round === 1 ? 400 : 80)
-    }
-    if (![2, 11, 20].includes(round)) continue
-    await page.waitForTimeout(1000)
-    Object.assign(figures, under(`round ${round}`, await held(page)))
-  }
-  return figures
-}
-
 export const largeScenes: Record<string, Scene> = {
   models: {
     title: 'a provider with 1,000 models',
@@ -147,5 +114,4 @@ export const largeScenes: Record<string, Scene> = {
     play: () => log(100_000),
     baseline: { is: '100 lines', play: () => log(100) },
   },
-  rounds: { title: 'what stays after going through the settings 20 times', play: rounds, once: true },
 }

@@ -16,6 +16,9 @@ export interface Scene {
   once?: true
 }
 
+export const under = (step: string, figures: Figures): Figures =>
+  Object.fromEntries(Object.entries(figures).map(([name, value]) => [`${step}, ${name}`, value]))
+
 export const [server, browser] = await Promise.all([startTestServer(), launchBrowser()])
 
 export const open = (path: string) => openSignedIn(browser, server, { path })

@@ -2,7 +2,6 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { Page } from 'playwright-core'
-import { expect, onTestFinished } from 'vitest'
 import type { Router } from 'vue-router'
 import type { useWorkspaceTabsStore } from '@/store/workspace-tabs'
 import { botIds } from '../../dev/server/world/bots'
@@ -37,17 +36,28 @@ export async function callWorkbench<Name extends Opener>(
     Reflect.apply(workbench[given.name], workbench, given.args)
     return true
   }
-  await expect.poll(() => root(page).evaluate(call, { name, args, botId: botIds.atlas })).toBe(true)
+  for (let tries = 0; tries < 1000; tries++) {
+    if (await root(page).evaluate(call, { name, args, botId: botIds.atlas })) return
+    await page.waitForTimeout(30)
+  }
+  throw new Error(`The workbench never got ready for ${name}`)
 }
 
-/** The address of a site that stays until the test ends. */
-export async function serveSite() {
+export const closeAllTabs = (page: Page) =>
+  root(page).evaluate((app: object) => {
+    const stores = (app as Root).__vue_app__.config.globalProperties.$pinia._s
+    const workbench = stores.get('workspace-tabs')!
+    workbench.requestCloseTabs(Object.keys(workbench.workbench.tabs))
+  })
+
+/** The address of a site that stays until the window closes. */
+export async function serveSite(window: Page) {
   const page = '<html lang="en"><title>Harbour</title><main><h1>Harbour</h1></main></html>'
   const site = createServer((_request, response) =>
     response.writeHead(200, { 'Content-Type': 'text/html' }).end(page),
   )
   await new Promise<void>((listening) => site.listen(0, '127.0.0.1', listening))
-  onTestFinished(() => {
+  window.once('close', () => {
     site.closeAllConnections()
     site.close()
   })

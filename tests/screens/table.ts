@@ -214,7 +214,7 @@ const panes: Record<TabKind, Omit<Screen, 'path'>> = {
     failure: { says: 'Reconnect', button: 'Reconnect' },
   },
   browser: {
-    open: async (page) => callWorkbench(page, 'openBrowserAt', await serveSite()),
+    open: async (page) => callWorkbench(page, 'openBrowserAt', await serveSite(page)),
     shows: { selector: 'iframe' },
     alsoReads: 'POST */browser/sessions',
     failure: { says: 'Something went wrong', button: 'Refresh' },

@@ -37,7 +37,11 @@ async function bootstrap(shell: ShellApi | undefined) {
   const app = createApp(App)
   app.use(pinia)
   followAuthSession()
-  app.use(PiniaColada, { plugins: [createQueryCachePersistencePlugin()] })
+  app.use(PiniaColada, {
+    plugins: [createQueryCachePersistencePlugin()],
+    // Nothing looks up a past mutation, and one that is kept keeps its page in memory.
+    mutationOptions: { gcTime: 0 },
+  })
   app.use(router)
   app.use(i18n)
   app.provide(DesktopServerManagedKey, server?.managed ?? false)
