@@ -160,7 +160,7 @@ export class Network {
     const delay = this.connection()
     await delay()
     if (!this.isServerUp) throw new TypeError('fetch failed')
-    const gone = AbortSignal.any([signal, this.#streams.signal])
+    const gone = eitherOf(signal, this.#streams.signal)
     const { call, handler } = this.#call('GET', address, undefined, gone)
     for await (const event of (handler as Handler)(call) as AsyncIterable<object>) {
       const text = JSON.stringify(event)
@@ -184,6 +184,16 @@ export class Network {
     }, this.chance.upTo(this.weather.latencyMs))
     return line as unknown as WebSocket
   }
+}
+
+/** Not `AbortSignal.any`: Node keeps such a signal for good once it has a listener, and with it the whole world. */
+function eitherOf(...signals: AbortSignal[]) {
+  const either = new AbortController()
+  for (const signal of signals) {
+    if (signal.aborted) either.abort(signal.reason)
+    signal.addEventListener('abort', () => either.abort(signal.reason))
+  }
+  return either.signal
 }
 
 class Line extends EventTarget {

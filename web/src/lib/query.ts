@@ -48,7 +48,8 @@ export const useQuery: typeof useCachedQuery = (options) => {
   })
   if (component) onUnmounted(leaveEntries)
   else onScopeDispose(leaveEntries, true)
-  return useCachedQuery(ownOptions)
+  // The cache takes refs and getters from a function's result too, though its types don't say so.
+  return useCachedQuery(ownOptions as typeof options)
 }
 
 /** The entry still knows how long it stays fresh and kept, but is read again only through another reader. */

@@ -65,6 +65,17 @@ it('creates a draft once, although the answer to its creation is lost', async ()
   expect(onServer).toMatchObject([{ key: 'last' }])
 })
 
+it('drops the queue of a page that is left, unless a creation may have lost its answer', async () => {
+  const idle = openPage()
+  idle.close()
+  const failed = openPage()
+  expect(failed.writes).not.toBe(idle.writes)
+  await expect(save(failed.writes, 'first', () => Promise.reject(new Error('line cut')))).rejects.toThrow()
+  failed.close()
+  await save(openPage().writes, 'last')
+  expect(onServer).toMatchObject([{ key: 'last' }])
+})
+
 it.each([
   ['a team switch', () => (currentTeamId.value = 'south')],
   ['a sign-out', () => notifyAuthSessionCleared('logout')],

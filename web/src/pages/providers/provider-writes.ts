@@ -1,7 +1,7 @@
 /**
  * Everything that is written to one provider goes through one queue, from its draft to its deletion. So a draft is
- * created once, whatever is clicked in whichever order, and a later write never loses to an earlier one. A queue outlives
- * the page and stays with its team.
+ * created once, whatever is clicked in whichever order, and a later write never loses to an earlier one. A queue with work
+ * left outlives the page, and stays with its team.
  */
 import { useQueryCache } from '@pinia/colada'
 import { defineStore } from 'pinia'
@@ -54,8 +54,10 @@ const useQueues = defineStore('provider-writes', () => {
 
 interface Queue<Entry> {
   writes: ProviderWrites<Entry>
-  /** Of the page that asked for the queue last. */
-  onReplaced?: Options<Entry>['onReplaced']
+  /** The page that asked for the queue last. */
+  page?: Pick<Options<Entry>, 'onReplaced'>
+  /** No write is under way, and no creation may have lost its answer. */
+  isSettled: () => boolean
 }
 
 export function useProviderWrites<Entry extends { id?: string }>({
@@ -72,9 +74,13 @@ export function useProviderWrites<Entry extends { id?: string }>({
     `${teamId}/${listKey}/${entry.id ?? `draft:${draftName(entry)}`}`
   const list = () => cache.getQueryData<Entry[]>([listKey]) ?? []
 
+  const page = { onReplaced }
   onScopeDispose(() => {
-    for (const queue of queues.values()) {
-      if (queue.onReplaced === onReplaced) queue.onReplaced = undefined
+    for (const [name, queue] of queues) {
+      if (queue.page !== page) continue
+      queue.page = undefined
+      // A queue keeps the page that made it in memory.
+      if (queue.isSettled()) queues.delete(name)
     }
   })
 
@@ -90,6 +96,8 @@ export function useProviderWrites<Entry extends { id?: string }>({
     const ownsList = () => teamId === getCurrentTeamId() && queues.get(nameOf(teamId, known)) === queue
 
     /** A creation that failed may only have lost its answer. */
+    const mayHaveLostRecord = () => hasFailed && !known.id
+
     async function findLostRecord() {
       const records = listOf(await readList(writes.request))
       const record = records.find((each) => draftName(each) === draftName(known))
@@ -105,7 +113,7 @@ export function useProviderWrites<Entry extends { id?: string }>({
         running.push(kind)
         const result = tail
           .then(async () => {
-            if (hasFailed && !known.id) await findLostRecord()
+            if (mayHaveLostRecord()) await findLostRecord()
             return work(stored())
           })
           .finally(() => {
@@ -141,7 +149,7 @@ export function useProviderWrites<Entry extends { id?: string }>({
           [listKey],
           isListed ? list().map((each) => (each.id === id ? answer : each)) : [answer, ...list()],
         )
-        if (wasDraft) queue.onReplaced?.(writes, answer)
+        if (wasDraft) queue.page?.onReplaced?.(writes, answer)
         // Also drops a read that began before this write.
         refresh(listKey)
         return { ...answer, id }
@@ -152,10 +160,10 @@ export function useProviderWrites<Entry extends { id?: string }>({
           [listKey],
           list().filter(({ id }) => id !== known.id),
         )
-        queue.onReplaced?.(writes, undefined)
+        queue.page?.onReplaced?.(writes, undefined)
       },
     }
-    const queue: Queue<Entry> = { writes }
+    const queue: Queue<Entry> = { writes, isSettled: () => running.length === 0 && !mayHaveLostRecord() }
     return queue
   }
 
@@ -163,7 +171,7 @@ export function useProviderWrites<Entry extends { id?: string }>({
     const teamId = getCurrentTeamId()
     const queue = queues.get(nameOf(teamId, entry)) ?? createQueue(teamId, entry)
     queues.set(nameOf(teamId, entry), queue)
-    queue.onReplaced = onReplaced
+    queue.page = page
     return queue.writes
   }
 }
