@@ -103,6 +103,13 @@ it('creates an MCP server, and calls it authorized only after a sign-in', async 
   await text(page, 'access_denied').waitFor()
   expect(await page.getByText(/Authorized|successful/).count()).toBe(0)
 
+  // A refused sign-in leaves its window open, and the next one would reuse it.
+  for (const other of page.context().pages()) if (other !== page) await other.close()
+  await signIn('Allow')
+  await button(page, 'Revoke').press('Enter')
+  await page.getByRole('dialog').getByRole('button', { name: 'Revoke' }).press('Enter')
+  await button(page, 'Authorize').and(page.locator(':focus')).waitFor()
+
   await page.getByPlaceholder('https://...').fill('https://unsaved.test')
   await page.getByRole('switch', { name: 'Enabled' }).press('Space')
   await expect

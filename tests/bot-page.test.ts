@@ -31,6 +31,25 @@ it('saves a URL name whose check ends after the page was left', async () => {
   await expect.poll(() => writes).toEqual([{ name: 'mira-two' }])
 })
 
+it('moves the address of the chat to a URL name that is saved after the return to it', async () => {
+  const page = await openWorkspace({ path: '/bot/mira' })
+  let save = () => {}
+  const returned = new Promise<void>((resolve) => (save = resolve))
+  await page.route(`**${MIRA}`, async (route) => {
+    if (route.request().method() === 'PUT') await returned
+    await route.fallback()
+  })
+  await button(page, 'Bot Settings').click()
+  await button(page, 'General').click()
+  const field = page.getByRole('textbox', { name: 'URL Name' })
+  await field.fill('mira-two')
+  await page.evaluate(() => history.back())
+  await field.waitFor({ state: 'hidden' })
+  expect(page.url()).toMatch(/\/bot\/mira$/)
+  save()
+  await page.waitForURL('**/bot/mira-two')
+})
+
 it('sends only what changed, takes a refusal back, and keeps the field through a rename', async () => {
   const { page, writes } = await openTab('mira?tab=general')
   await toggle(page, 'Memory', true).click()

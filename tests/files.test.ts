@@ -71,6 +71,23 @@ it('carries an edit over a change of bot, asks before its tab closes, and keeps 
   await expect.poll(() => page.evaluate(isGuarded)).toBe(false)
 })
 
+it('stops asking about an edit once its bot is deleted', async () => {
+  await put('mira', 'note.txt', 'one')
+  const page = await openWorkspace({ path: '/bot/mira' })
+  await openFile(page, 'note.txt')
+  await typeAtTheEnd(page, ' two')
+  await expect.poll(() => page.evaluate(isGuarded)).toBe(true)
+
+  await button(page, 'Chat').click()
+  await button(page, 'Bot Settings').click()
+  await button(page, 'General').click()
+  await button(page, 'Delete').click()
+  await page.locator('#delete-bot-confirm').fill('mira')
+  await page.keyboard.press('Enter')
+  await page.getByText('Bot deleted').waitFor()
+  await expect.poll(() => page.evaluate(isGuarded)).toBe(false)
+})
+
 it('makes, uploads, renames, packs and deletes files, and loads no editor for that', async () => {
   const page = await openWorkspace({ path: '/bot/mira' })
   const name = async (text: string) => {

@@ -1,7 +1,7 @@
 // @vitest-environment node
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import type { BackupImportResult, BackupSection } from '@tavro/sdk'
+import type { BackupImportResult, BackupSummary } from '@tavro/sdk'
 import { unzipSync, zipSync } from 'fflate'
 import { afterAll, beforeEach, expect, test } from 'vitest'
 import { startTestServer } from '../testing'
@@ -44,7 +44,7 @@ async function restore(file: Blob, sections: object, { target = '', user = 'elen
 
 async function holdings(bot = '') {
   const path = `/api/tavro/bots/${bot}/backup/summary`
-  const { body } = await server.as('elena').call<{ sections: BackupSection[] }>('GET', path)
+  const { body } = await server.as('elena').call<Required<BackupSummary>>('GET', path)
   return Object.fromEntries(body.sections.map(({ key, items }) => [key, items]))
 }
 

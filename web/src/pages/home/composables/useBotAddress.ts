@@ -138,6 +138,11 @@ export function useBotAddress() {
     const name = await resolveBotNameFromId(botId)
     if (name && selectedId() === botId && isOnChatPage() && addressedName() !== name) await replaceBot(name)
   })
+  // After a rename the former name finds no bot, or one that has taken the name.
+  watch([selectedId, () => listedName(selectedId())], async ([botId, name], [formerId, formerName]) => {
+    const isRenamed = botId === formerId && name !== '' && formerName !== ''
+    if (isRenamed && isOnChatPage() && addressedName() === formerName) await replaceBot(name)
+  })
 
   return proxyRefs({
     urlBotPending,

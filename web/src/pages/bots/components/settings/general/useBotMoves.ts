@@ -10,6 +10,7 @@ import { useAddressQuery } from '@/composables/useAddressQuery'
 import { toastApiError } from '@/lib/api-error-toast'
 import { refreshQueries } from '@/lib/refresh-queries'
 import { useChatStore } from '@/store/chat-list'
+import { useWorkspaceTabsStore } from '@/store/workspace-tabs'
 
 /** The changes after which the page's address no longer fits: a new name, an import, the deletion. */
 export function useBotMoves(botId: string) {
@@ -18,6 +19,7 @@ export function useBotMoves(botId: string) {
   const address = useAddressQuery()
   const cache = useQueryCache()
   const chat = useChatStore()
+  const workbench = useWorkspaceTabsStore()
   const { mutateAsync: deleteBot, isLoading: isDeleting } = useDeleteBot(botId)
 
   async function followRename(saved: BotRecord, formerName: string) {
@@ -48,6 +50,8 @@ export function useBotMoves(botId: string) {
       toastApiError(error, t('bots.lifecycle.deleteFailed'))
       return
     }
+    // Unsaved edits of its files can't be reached any more, and would make every quit ask about them.
+    workbench.resetBot(botId)
     void chat.refreshBots()
     if (router.currentRoute.value.name === 'bot-detail') await router.push({ name: 'bots' })
     toast.success(t('bots.deleteSuccess'))
