@@ -88,3 +88,15 @@ it('drops what was asked for somebody who has left', async () => {
 })
 
 it('takes a bot without an id for none', () => expect(pickFallbackBot([{ id: ' ' }])).toBeNull())
+
+it('keeps a new bot when a list from before its creation arrives late', async () => {
+  const { bots, refreshBots } = openBots('new')
+  let answerLate!: (list: BotRecord[]) => void
+  answer = () => new Promise((resolve) => (answerLate = resolve))
+  const older = refreshBots()
+  answer = async () => listOf('a new')
+  await refreshBots()
+  answerLate(listOf('a'))
+  await older
+  expect([bots.value, currentBotId.value]).toEqual([listOf('a new'), 'new'])
+})

@@ -21,14 +21,21 @@ export interface ChatBots {
 export function createChatBots(deps: ChatBotsDeps): ChatBots {
   const { currentBotId, userScopeGeneration } = deps
   const bots = shallowRef<readonly BotRecord[]>([])
+  /** Reads are numbered: an older answer serves until a newer one is there, and never replaces it. */
+  let latestRead = 0
+  let shownRead = 0
 
   /** False when the answer arrived after a sign-out. */
   async function load(): Promise<boolean> {
     const isSameUser = userScopeGeneration.begin()
+    const read = ++latestRead
     try {
       const answer = await deps.fetchBots()
       if (!isSameUser()) return false
-      bots.value = answer
+      if (read > shownRead) {
+        shownRead = read
+        bots.value = answer
+      }
       return true
     } catch (failure) {
       if (!isSameUser()) return false
