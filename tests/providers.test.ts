@@ -120,6 +120,10 @@ it('signs in by device code', async () => {
   await button(page, 'Revoke').waitFor()
   await page.getByText('github-copilot-large').waitFor()
   expect(storedAs('GitHub')).toHaveLength(1)
+
+  await button(page, 'Revoke').click()
+  await button(page.getByRole('dialog'), 'Revoke').click()
+  await button(page, 'Connect').and(page.locator(':focus')).waitFor()
 })
 
 it("stores a search provider, keeps its key through an emptied field, and is a draft again once it's deleted", async () => {

@@ -65,6 +65,5 @@ export function useMemorySearch(botId: string) {
     searchActive: computed(() => searchStatus.value !== 'off'),
     onSearchInput,
     runSearch,
-    clearSearch,
   }
 }
