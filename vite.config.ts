@@ -3,6 +3,7 @@ import { fileURLToPath } from 'node:url'
 import tailwindcss from '@tailwindcss/vite'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig, type Plugin } from 'vite'
+import { firstLoadOutput, preloadWorkspace } from './scripts/first-load.ts'
 
 const at = (path: string) => fileURLToPath(new URL(path, import.meta.url))
 
@@ -40,10 +41,12 @@ const releaseClosedLayers: Plugin = {
 export default defineConfig({
   root: at('src/renderer'),
   publicDir: at('web/public'),
-  plugins: [vue({ features: { optionsAPI: false } }), tailwindcss(), releaseClosedLayers],
+  plugins: [vue({ features: { optionsAPI: false } }), tailwindcss(), releaseClosedLayers, preloadWorkspace()],
   // Only the composition API of Vue and of its translations is used: the other stays out of the first load.
   define: { __VUE_I18N_LEGACY_API__: false },
   resolve: { alias },
+  // The catalogs are read faster as JSON than as script.
+  json: { stringify: true, namedExports: false },
   // Workers load what they need in pieces, too.
   worker: { format: 'es' },
   build: {
@@ -52,7 +55,6 @@ export default defineConfig({
     emptyOutDir: true,
     // The code editor, which loads when a file is first opened, is that large.
     chunkSizeWarningLimit: 4500,
-    // What every start needs comes as one file: as some eighty, the requests take longer than the code.
-    rolldownOptions: { output: { codeSplitting: { groups: [{ name: 'start', tags: ['$initial'] }] } } },
+    rolldownOptions: { output: firstLoadOutput },
   },
 })

@@ -1,26 +1,68 @@
 /** What has to be loaded before somebody can write. */
-import type { Route } from 'playwright-core'
+import type { Page, Route } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { openWorkspace, server } from './support/world'
 
 const TRANSCRIPT_CHUNK = '**/assets/chat-transcript-*.js'
 
-it('takes text after at most 1,500 kB of script', async () => {
+/** Who is there, whether their team is ready, and which bot the address means. */
+const NEEDED_CALLS = /^\/api\/(v1\/(teams|users\/me|teams\/[^/]+\/runtime)|tavro\/(users\/me|bots\/mira))$/
+
+/** A browser that saves data fetches nothing ahead, so only what the first screen needs is counted. */
+async function openWithoutPrefetch() {
   const page = await openWorkspace({ path: '/logo.svg' })
-  // A browser that saves data fetches nothing ahead, so only what the composer needs is counted.
   await page.addInitScript(`Object.defineProperty(navigator, 'connection', { value: { saveData: true } })`)
   // The browser lists only 250 loads unless it is told otherwise.
   await page.addInitScript('performance.setResourceTimingBufferSize(5000)')
+  return page
+}
+
+const loadedScripts = (page: Page) =>
+  page.evaluate(() =>
+    (performance.getEntriesByType('resource') as PerformanceResourceTiming[])
+      .filter(({ name }) => name.endsWith('.js'))
+      .map(({ name, decodedBodySize }) => ({ name, kilobytes: decodedBodySize / 1024 })),
+  )
+
+it('takes text after at most 1,500 kB of script, in a few files', async () => {
+  const page = await openWithoutPrefetch()
   await page.goto(`${server.url}/bot/mira`)
   await page.getByRole('textbox', { name: 'Ask anything' }).waitFor()
 
-  const bytes = await page.evaluate(() =>
-    (performance.getEntriesByType('resource') as PerformanceResourceTiming[])
-      .filter(({ name }) => name.endsWith('.js'))
-      .reduce((sum, { decodedBodySize }) => sum + decodedBodySize, 0),
+  const scripts = await loadedScripts(page)
+  const kilobytes = scripts.reduce((sum, script) => sum + script.kilobytes, 0)
+  expect(kilobytes).toBeGreaterThan(500)
+  expect(kilobytes).toBeLessThanOrEqual(1500)
+  expect(scripts.length, scripts.map(({ name }) => name).join('\n')).toBeLessThanOrEqual(15)
+})
+
+it('fetches the workspace and the font beside the entry, and the rest before the server has answered', async () => {
+  const page = await openWithoutPrefetch()
+  const asked = (...names: string[]) =>
+    Promise.all(names.map((name) => page.waitForRequest(`**/assets/${name}`)))
+  const entry = new Promise<Route>((resolve) => void page.route('**/assets/start-*.js', resolve))
+  await page.route('**/api/**', () => {})
+  const besideEntry = asked('workspace-*.js', 'inter-latin-wght-*.woff2')
+  await page.goto(`${server.url}/bot/mira`, { waitUntil: 'commit' })
+  await besideEntry
+
+  const besideCalls = asked('en-*.js', 'workspace-*.css')
+  await (await entry).continue()
+  await expect(besideCalls).resolves.toHaveLength(2)
+})
+
+it('takes text, and draws the sidebar, while all but the first few calls are unanswered', async () => {
+  const page = await openWithoutPrefetch()
+  await page.route(
+    ({ pathname }) => pathname.startsWith('/api/') && !NEEDED_CALLS.test(pathname),
+    () => {},
   )
-  expect(bytes / 1024).toBeGreaterThan(500)
-  expect(bytes / 1024).toBeLessThanOrEqual(1500)
+  await page.goto(`${server.url}/bot/mira`)
+
+  const composer = page.getByRole('textbox', { name: 'Ask anything' })
+  await composer.fill('Written early')
+  await page.getByRole('complementary').getByText('Recents').waitFor()
+  expect(await composer.inputValue()).toBe('Written early')
 })
 
 it('opens a chat at its end when the message views arrive after its history', async () => {

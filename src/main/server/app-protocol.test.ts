@@ -20,16 +20,21 @@ it.each([
   expect(shouldBlockAppAPIRequest({ url: `${ORIGIN}/index.html`, frame })).toBe(false)
 })
 
-function serve(files: Record<string, string>) {
+function install(files: Record<string, string>) {
   const folder = temporaryFolder()
   const rendererDir = join(folder, 'page')
-  mkdirSync(rendererDir)
+  mkdirSync(join(rendererDir, 'assets'), { recursive: true })
   writeFileSync(join(folder, 'page-secrets.txt'), 'secret')
   for (const [name, text] of Object.entries(files)) writeFileSync(join(rendererDir, name), text)
   let answer: (request: Request) => Promise<Response> = async () => new Response()
   const { platform } = fakePlatform({ serve: (handler) => void (answer = handler) })
   const proxy = { forwardApiRequest: async () => new Response('server'), abortLiveUpstreamRequests() {} }
   installAppProtocol(platform, { baseUrl: () => 'http://server', rendererDir, proxy })
+  return answer
+}
+
+function serve(files: Record<string, string>) {
+  const answer = install(files)
   return async (path: string, accept = '*/*') => {
     const response = await answer(new Request(`${ORIGIN}${path}`, { headers: { accept } }))
     const { status, headers } = response
@@ -57,4 +62,16 @@ it.each([
 
 it('says when the page was never built', async () => {
   expect(await serve({})('/')).toEqual([500, TEXT, 'renderer not staged'])
+})
+
+it.each([
+  ['/assets/start-1a2b.js', true],
+  ['/assets/gone-1a2b.js', false],
+  ['/assets/route', false],
+  ['/pre-paint.js', false],
+  ['/', false],
+])('lets the browser keep %s: %s', async (path, isKept) => {
+  const answer = install({ 'index.html': 'page', 'pre-paint.js': 'code', 'assets/start-1a2b.js': 'code' })
+  const { headers } = await answer(new Request(`${ORIGIN}${path}`))
+  expect(headers.get('cache-control')?.includes('immutable') ?? false).toBe(isKept)
 })

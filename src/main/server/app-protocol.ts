@@ -9,6 +9,8 @@ import type { PageRequest, Platform } from '../platform'
 const DOCUMENT_ENTRY_PATHS = ['/', '/index.html', '/login']
 const NOT_FOUND_QUERY = 'notFound'
 const DEFAULT_MIME_TYPE = 'application/octet-stream'
+/** For files that are named after their content. Of a script that it may keep, the browser keeps the compiled code too. */
+const KEPT_FOR_GOOD = { 'Cache-Control': 'max-age=31536000, immutable' }
 
 const MIME_TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
@@ -81,7 +83,8 @@ async function serveStaticFile(pathname: string, rendererDir: string): Promise<R
     const content = await readFile(file).catch(() => undefined)
     if (!content) return isFile ? plainText(404, 'not found') : plainText(500, 'renderer not staged')
     const type = MIME_TYPES[extname(file).toLowerCase()] ?? DEFAULT_MIME_TYPE
-    return new Response(content, { headers: { 'Content-Type': type } })
+    const isHashed = file.startsWith(join(root, 'assets') + sep)
+    return new Response(content, { headers: { 'Content-Type': type, ...(isHashed && KEPT_FOR_GOOD) } })
   } catch (error) {
     return plainText(500, `tavro-app static error: ${error instanceof Error ? error.message : String(error)}`)
   }

@@ -5,7 +5,7 @@ import persistedState from 'pinia-plugin-persistedstate'
 import { createApp } from 'vue'
 import type { ShellApi } from '@shared/bridge'
 import { i18n, i18nReady } from '@/i18n'
-import { configureRuntime, setupApiClient } from '@/lib/api-client'
+import { configureRuntime, getCurrentTeamId, setupApiClient } from '@/lib/api-client'
 import { reportAfterProviderSignIn } from '@/store/auth/browser-timezone'
 import { DesktopServerManagedKey } from '@/lib/desktop-shell'
 import { KEYBOARD_REGISTRY } from '@/lib/keyboard-commands'
@@ -13,6 +13,7 @@ import { followAuthSession } from '@/store/auth/person'
 import { configureProviderIconLoader } from '@/lib/provider-icon-cache'
 import { createQueryCachePersistencePlugin, whenQueryCacheRestored } from '@/lib/query-cache-persistence'
 import { loginRedirectForCurrentRoute, shouldRedirectOnUnauthorized } from '@/lib/return-address'
+import { loadMainSection, standalonePages } from '@/routes/page-loaders'
 import { useWorkspaceTabsStore } from '@/store/workspace-tabs'
 import App from './App.vue'
 import { startChat } from './chat'
@@ -25,6 +26,7 @@ void bootstrap(window.api)
 
 /** Starts the page: in the desktop shell, or without one in an ordinary browser. */
 async function bootstrap(shell: ShellApi | undefined) {
+  loadFirstScreen(shell)
   configureProviderIconLoader(shell?.desktop.loadRemoteIcon)
   installFileDropGuard()
   const openHeldAddresses = shell && followShellNavigation(shell, router)
@@ -52,6 +54,13 @@ async function bootstrap(shell: ShellApi | undefined) {
   app.mount('#app')
   openHeldAddresses?.()
   if (shell) void reportAfterProviderSignIn(router)
+}
+
+/** Fetches the likely first screen while the route guard still asks the server who is there. */
+function loadFirstScreen(shell: ShellApi | undefined) {
+  const expectsSignIn = shell ? !getCurrentTeamId() : window.location.pathname === '/login'
+  const load = expectsSignIn ? standalonePages.login : loadMainSection
+  load().catch(() => {}) // Whoever needs the screen meets the failure again, and deals with it.
 }
 
 function openSignIn() {

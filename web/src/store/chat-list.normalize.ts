@@ -19,7 +19,6 @@ import { useUserStore } from './user'
 export { RUNTIME_STEER_TURN_PREFIX }
 
 const turnRoleRank = { user: 0, assistant: 1, system: 2 } as const
-const renderIdOrder = new Intl.Collator()
 
 function compareTurns(a: ChatMessage, b: ChatMessage): number {
   if (a.turnPosition !== b.turnPosition) {
@@ -30,7 +29,7 @@ function compareTurns(a: ChatMessage, b: ChatMessage): number {
     return turnRoleRank[a.role] - turnRoleRank[b.role]
   }
   // Not a number when either can't be read, and then neither comes first.
-  return Date.parse(a.timestamp) - Date.parse(b.timestamp) || renderIdOrder.compare(a.id, b.id)
+  return Date.parse(a.timestamp) - Date.parse(b.timestamp) || a.id.localeCompare(b.id)
 }
 
 export const sortChatMessages = <Turn extends ChatMessage>(turns: readonly Turn[]): Turn[] =>

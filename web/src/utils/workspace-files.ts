@@ -62,7 +62,7 @@ export function formatFileSize(bytes?: number | null): string {
 }
 
 /** One collator for all: `localeCompare` sets one up anew for each pair of a large folder. */
-export const compareFileNames = new Intl.Collator().compare
+export const compareFileNames = (a: string, b: string) => a.localeCompare(b)
 
 export const sortDirsFirst = (entries: readonly ContainerFileEntry[]): ContainerFileEntry[] =>
   entries.toSorted(

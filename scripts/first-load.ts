@@ -1,0 +1,47 @@
+/** How the build cuts and announces what a start needs. `tests/first-load.test.ts` counts the result. */
+import type { Plugin, Rolldown } from 'vite'
+
+/**
+ * Left alone, the bundler makes a file for each set of screens that share a module: some 250 for the chat, whose requests
+ * take longer than their code. Each group takes its modules with all that they import, unless an earlier group has it.
+ */
+export const firstLoadOutput: Rolldown.OutputOptions = {
+  codeSplitting: {
+    groups: [
+      // Two files, since the browser reads them side by side.
+      { name: 'framework', tags: ['$initial'], test: /node_modules/ },
+      { name: 'start', tags: ['$initial'] },
+      { name: 'workspace', test: /pages[\\/]main-section[\\/]index\.vue$/ },
+      { name: 'sign-in', test: /pages[\\/]saas[\\/]login\.vue$/ },
+    ],
+  },
+}
+
+const workspaceChunks = (bundle: Rolldown.OutputBundle = {}) =>
+  Object.values(bundle).filter(
+    (file): file is Rolldown.OutputChunk => file.type === 'chunk' && file.name === 'workspace',
+  )
+
+/** As a file's first line, has the browser compile all of it in the background, and not each function at its first call. */
+const COMPILE_AHEAD = '//# allFunctionsCalledOnLoad\n'
+
+/** Nearly every start leads to the workspace: it is fetched and compiled while the entry runs. */
+export function preloadWorkspace(): Plugin {
+  return {
+    name: 'preload-workspace',
+    apply: 'build',
+    transformIndexHtml: (_html, { bundle }) =>
+      workspaceChunks(bundle).map(({ fileName }) => ({
+        tag: 'link',
+        attrs: { rel: 'modulepreload', crossorigin: true, href: `/${fileName}` },
+        injectTo: 'head',
+      })),
+    generateBundle: {
+      // Vite puts a line of its own above any banner.
+      order: 'post',
+      handler(_options, bundle) {
+        for (const chunk of workspaceChunks(bundle)) chunk.code = COMPILE_AHEAD + chunk.code
+      },
+    },
+  }
+}

@@ -1,0 +1,21 @@
+import { useTimeoutFn, whenever } from '@vueuse/core'
+import { onMounted, shallowRef } from 'vue'
+import { useChatStore } from '@/store/chat-list'
+import { useWorkspaceTabsStore } from '@/store/workspace-tabs'
+
+/** Without a bot, or with a slow server, there is nothing worth waiting for any longer. */
+const LONGEST_START_MS = 500
+
+/** True until the first chat has come up. What takes long to draw, and can wait, leaves that time to the composer. */
+export function useChatStarting() {
+  const chat = useChatStore()
+  const workbench = useWorkspaceTabsStore()
+  const isStarting = shallowRef(true)
+  function end() {
+    isStarting.value = false
+  }
+  whenever(() => workbench.ready && !chat.loadingChats, end, { once: true })
+  const limit = useTimeoutFn(end, LONGEST_START_MS, { immediate: false })
+  onMounted(() => limit.start())
+  return isStarting
+}
