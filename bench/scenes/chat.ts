@@ -1,10 +1,26 @@
 /** The chat: its first load, a long reply, a long history, and texts that are hard to draw. */
 import type { Page } from 'playwright-core'
+import { element, stackOf } from '../../web/src/components/generative-ui/spec.fixtures'
 import { HEAVY_TEXTS } from '../../web/src/components/markdown/parser/heavy-texts.fixtures'
 import { composer, type Figures, open, openPlain, type Scene, server, watch, wheel } from './stage'
 
 const FINISHED_REPLY = '[data-role=assistant] [data-slot=message-actions]:not([inert])'
 const PLAIN_CHAT = `${'<p>A line of a plain text that is about as long as an answer.</p>'.repeat(6000)}<textarea></textarea>`
+
+function widgetOf(count: number, type: string, props: object) {
+  const keys = Array.from({ length: count }, (_, index) => String(index))
+  return `\`\`\`spec\n${stackOf(keys, ...keys.map((key) => element(key, type, props)))}\`\`\``
+}
+
+/** The first is too much to draw, and shows as its text; the others are about the most that is drawn. */
+const WIDGETS = {
+  '10,000 elements': widgetOf(10_000, 'Text', { text: 'A line' }),
+  '500 texts': widgetOf(500, 'Text', { text: 'A line' }),
+  '200 switches': widgetOf(200, 'Switch', { label: 'Tell the harbour master about it' }),
+}
+
+const picked = (texts: Record<string, string>) =>
+  Object.entries(texts).filter(([name]) => name.match(process.env.TAVRO_TEXTS ?? ''))
 
 const typeOn = (page: Page) => page.keyboard.type('and the next thing '.repeat(4), { delay: 170 })
 
@@ -21,7 +37,7 @@ async function load(path: string, usable: string) {
 }
 
 /** Each text stands in the history of a chat, in place of its only reply. */
-async function heavyTexts() {
+async function inHistory(texts: Record<string, string>) {
   const first = await open('/bot/mira')
   await composer(first).fill('Heavy')
   await first.keyboard.press('Enter')
@@ -30,8 +46,7 @@ async function heavyTexts() {
   await first.close()
 
   const longest: [string, number][] = []
-  for (const [name, text] of Object.entries(HEAVY_TEXTS)) {
-    if (!name.match(process.env.TAVRO_TEXTS ?? '')) continue
+  for (const [name, text] of picked(texts)) {
     const page = await context.newPage()
     const asked = new Promise<() => Promise<void>>((resolve) => {
       void page.route(/\/messages\?/, async (route) => {
@@ -47,6 +62,8 @@ async function heavyTexts() {
       await answer()
       await page.waitForFunction(
         `document.querySelector('[data-role=assistant] .markdown')?.textContent.endsWith('The end.')`,
+        undefined,
+        { polling: 100 },
       )
       // Formulas, colours and diagrams follow when their code has loaded.
       await page.waitForTimeout(/\$\$|```\w/.test(text) ? 1500 : 200)
@@ -55,6 +72,20 @@ async function heavyTexts() {
     await page.close()
   }
   return Object.fromEntries(longest.sort(([, a], [, b]) => b - a).slice(0, 8))
+}
+
+async function asPlainText(texts: Record<string, string>) {
+  const figures: Figures = {}
+  for (const [name, text] of picked(texts)) {
+    const page = await openPlain('<p style="white-space: pre-wrap; overflow-wrap: anywhere"></p>')
+    const { longestBlockMs } = await watch(page, async () => {
+      await page.evaluate(`document.querySelector('p').textContent = ${JSON.stringify(text)}`)
+      await page.waitForTimeout(200)
+    })
+    figures[`${name}, longestBlockMs`] = longestBlockMs
+    await page.close()
+  }
+  return figures
 }
 
 export const chatScenes: Record<string, Scene> = {
@@ -73,7 +104,8 @@ export const chatScenes: Record<string, Scene> = {
         await page.keyboard.press('Enter')
         await page.waitForTimeout(500)
         await typeOn(page)
-        await page.waitForSelector(FINISHED_REPLY, { timeout: 90_000 })
+        // Not `waitForSelector`, whose handle costs the page a long task of its own.
+        await page.locator(FINISHED_REPLY).waitFor({ timeout: 90_000 })
       })
     },
     baseline: {
@@ -106,7 +138,13 @@ export const chatScenes: Record<string, Scene> = {
   },
   texts: {
     title: 'the hardest of the heavy texts; `TAVRO_TEXTS` picks by name',
-    play: heavyTexts,
+    play: () => inHistory(HEAVY_TEXTS),
+    baseline: { is: 'each as plain text', play: () => asPlainText(HEAVY_TEXTS) },
     once: true,
+  },
+  widgets: {
+    title: 'huge widgets in a reply',
+    play: () => inHistory(WIDGETS),
+    baseline: { is: 'each as plain text', play: () => asPlainText(WIDGETS) },
   },
 }

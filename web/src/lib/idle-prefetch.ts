@@ -1,8 +1,11 @@
 /** Loads chunks ahead of need: in idle time, one at a time, and only once the first screen has settled. */
+import { isInMotion } from './page-motion'
+
 type Loader = () => Promise<unknown>
 
 const IDLE_TIMEOUT_MS = 3000
 const IDLE_FALLBACK_MS = 2000
+const MOTION_RETRY_MS = 500
 
 const first: Loader[] = []
 const later: Loader[] = []
@@ -33,6 +36,11 @@ function inIdle() {
 }
 
 function loadNext() {
+  // The gap between two frames counts as idle, but a chunk and its styles take longer than that.
+  if (isInMotion()) {
+    setTimeout(inIdle, MOTION_RETRY_MS)
+    return
+  }
   const load = first.shift() ?? later.shift()
   if (!load) {
     warming = false

@@ -1,4 +1,5 @@
 import { onBeforeUnmount, type Ref, shallowRef, watch } from 'vue'
+import { noteMotion } from '@/lib/page-motion'
 
 type Options = {
   content: string
@@ -28,11 +29,15 @@ function pieceLength(text: string, start: number, pieces: number): number {
   return piece.length
 }
 
+let keysPressed = 0
+globalThis.addEventListener?.('keydown', () => keysPressed++, { capture: true })
+
 /** How much of a text is shown by now. */
 export function useShownText(options: Readonly<Options>): Ref<ShownText> {
   let length = 0
   let frame = 0
   let lastUpdate = -Infinity
+  let keysSeen = keysPressed
   let lastArrival = performance.now()
   /** Time between arrivals, averaged. */
   let interval = 0
@@ -57,8 +62,15 @@ export function useShownText(options: Readonly<Options>): Ref<ShownText> {
   function requestUpdate() {
     frame ||= requestAnimationFrame((time) => {
       frame = 0
-      // A frame comes a little early or late.
-      if (options.streaming && time - lastUpdate < UPDATE_MS - 5) return requestUpdate()
+      const isAfterKey = keysPressed > keysSeen
+      keysSeen = keysPressed
+      if (options.streaming) {
+        noteMotion()
+        // A typed letter has its frame to itself, but no typing holds the text back for long.
+        const pause = isAfterKey ? 3 * UPDATE_MS : UPDATE_MS
+        // A frame comes a little early or late.
+        if (time - lastUpdate < pause - 5) return requestUpdate()
+      }
       lastUpdate = time
       shown.value = next()
     })

@@ -161,7 +161,7 @@ async function showInPane(message: ChatMessage) {
   const wrapper = mountInChat(pane, { props: {} })
   await nextTick()
   const press = async (label: string) => {
-    await wrapper.get('.message-content').trigger('pointerenter')
+    await wrapper.get('.message-content').trigger('pointermove')
     await wrapper.get(`[aria-label="${label}"]`).trigger('click')
   }
   return { wrapper, press, edits, slot }
@@ -211,7 +211,7 @@ it.each([
   ['without a turn', { turnId: undefined }],
 ])('lets nobody edit a message %s', async (_, fields) => {
   const item = await show(question(fields), { canEditLatestUser: true })
-  await item.get('.message-content').trigger('pointerenter')
+  await item.get('.message-content').trigger('pointermove')
   expect(item.find('[aria-label="Edit"]').exists()).toBe(false)
 })
 

@@ -32,7 +32,9 @@ export function useItemVisibility({ element, isNear, id, isScrolling, report }: 
     [id, visible, isScrolling],
     ([nextId, isShown], [previousId]) => {
       if (previousId !== undefined && previousId !== nextId) report(false, { id: previousId, top: 0 })
-      report(isShown, { id: nextId, top: (element.value?.getBoundingClientRect().top ?? 0) - TOP_SHIFT_PX })
+      // Measuring a turn that has gone far would lay out the whole run that the browser is passing over.
+      const top = isNear.value ? element.value?.getBoundingClientRect().top : undefined
+      report(isShown, { id: nextId, top: (top ?? 0) - TOP_SHIFT_PX })
     },
     { immediate: true },
   )
