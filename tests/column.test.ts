@@ -145,6 +145,14 @@ it('never calls a list empty that it could not load', async () => {
   await row(page, 'Night shift').waitFor()
 })
 
+it('says in the switcher that the bots could not be read, and names the bot once they can', async () => {
+  await control('fail', { call: 'GET /api/tavro/bots', status: 503, times: 100 })
+  const page = await open({ path: '/' })
+  await button(page, /^Switch bot:.*Failed to load/).waitFor()
+  await control('heal')
+  await button(page, 'Switch bot: Mira').waitFor()
+})
+
 it('keeps the order into which the bots were dragged, without choosing one', async () => {
   const page = await open()
   const names = async () =>

@@ -21,7 +21,7 @@ export const navigate = (page: Page, path: string) =>
     await router.push(to)
   }, path)
 
-/** Calls the workbench's store, once Atlas's chats are loaded and its tabs laid out. */
+/** Calls the workbench's store, once Atlas's tabs are laid out and the list of bots says what may be opened. */
 export async function callWorkbench<Name extends Opener>(
   page: Page,
   name: Name,
@@ -30,8 +30,8 @@ export async function callWorkbench<Name extends Opener>(
   const call = (app: object, given: { name: Opener; args: unknown[]; botId: string }) => {
     const stores = (app as Root).__vue_app__.config.globalProperties.$pinia._s
     const workbench = stores.get('workspace-tabs')
-    const chat = stores.get('chat') as { loadingChats?: boolean } | undefined
-    if (chat?.loadingChats) return false
+    const chat = stores.get('chat') as { bots: unknown[] } | undefined
+    if (!chat?.bots.length) return false
     if (!workbench?.ready || workbench.loadedBotId !== given.botId || !workbench.activeId) return false
     Reflect.apply(workbench[given.name], workbench, given.args)
     return true

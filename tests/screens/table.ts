@@ -249,7 +249,7 @@ export const settingsScreens = [
 
 export const otherScreens: (Screen & { name: string })[] = [
   ...group('page', standalone, (screen) => screen),
-  { name: 'page home', path: '/', within: 'main', shows: { selector: 'textarea' } },
+  { name: 'page home', path: '/', shows: { selector: 'textarea' } },
   ...group('column', columnViews, ({ button: name, ...view }) => ({
     path: '/bot/mira',
     open: (page) =>

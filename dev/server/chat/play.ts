@@ -125,6 +125,8 @@ async function work(
     output: withSubagentSessions(run, block as ToolBlock),
     diff,
     elapsed_time_seconds: seconds,
+    // The output has these lines now, and the page would show both.
+    ...(lines.length > 0 && { progress: [] }),
   }
   run.put(done)
   applyToWorkspace(run.state, run.chat.record.bot_id, done)

@@ -4,8 +4,8 @@ import { computed, type MaybeRefOrGetter, toValue } from 'vue'
 import { useQuery } from '@/lib/query'
 
 export function useBotsQuery() {
-  const { data, isLoading, error } = useQuery(getBotsQuery())
-  return { bots: computed(() => data.value?.items ?? []), isLoading, error }
+  const { data, isLoading, error, refetch } = useQuery(getBotsQuery())
+  return { bots: computed(() => data.value?.items ?? []), isLoading, error, refetch }
 }
 
 export const botAgentsQueryKey = (botId: string) => ['bot-agents', botId]

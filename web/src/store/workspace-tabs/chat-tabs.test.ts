@@ -169,6 +169,15 @@ describe('what the window had selected', () => {
     expect(chats()).toBe('a*')
   })
 
+  it('does not take the front from a tab that was opened while the chats loaded', async () => {
+    world.chat.loadingChats = true
+    await nextTick()
+    workbench.openFilePinned('/data/notes.md')
+    await loadChats('a', true)
+    expect(workbench.activeId).toBe('file:/data/notes.md')
+    expect(world.chat.sessionId).toBeNull()
+  })
+
   it('gives way to the new chat when nobody did', async () => {
     await loadChats('a', false)
     expect(chats()).toBe('new*')

@@ -97,7 +97,7 @@ export const groupContextCategories = (categories: ContextComposition['categorie
 
 export function contextPressureToneClass(percent: number, kind: 'text' | 'bg'): string {
   if (percent >= DANGER_PERCENT) return kind === 'text' ? 'text-destructive' : 'bg-destructive'
-  if (percent >= WARNING_PERCENT) return kind === 'text' ? 'text-warning' : 'bg-warning'
+  if (percent >= WARNING_PERCENT) return kind === 'text' ? 'text-warning-strong' : 'bg-warning'
   return kind === 'text' ? 'text-foreground' : 'bg-foreground'
 }
 
