@@ -14,11 +14,12 @@ const query = (values: Record<string, string | number | undefined | null>) => {
 
 const noExternalAgents = () => Promise.reject(new Error('The virtual world has no external agents'))
 
-const never = new Promise<never>(() => {})
+/** A new promise each time: a shared one would keep all that ever waited for it. */
+const never = () => new Promise<never>(() => {})
 
 function apiOver(network: Network, page: Page): ChatSurroundings['api'] {
   const call = <Body>(method: string, address: string, body?: unknown) =>
-    page.isLoaded ? network.request<Body>(method, address, body) : never
+    page.isLoaded ? network.request<Body>(method, address, body) : never()
   const sessionPath = (botId: string, sessionId: string) => `/bots/${botId}/sessions/${sessionId}`
   return {
     fetchBots: async () => (await call<{ items: never[] }>('GET', '/bots')).items,
@@ -218,7 +219,7 @@ function connectOver({ network, page, log }: ChatOptions): ChatSurroundings['tra
     }
     const handle = connectWebSocket(bot, receive, {
       async addTicket(address) {
-        await (page.isLoaded ? network.connection()() : never)
+        await (page.isLoaded ? network.connection()() : never())
         if (!network.isServerUp) throw new TypeError('fetch failed')
         return address
       },

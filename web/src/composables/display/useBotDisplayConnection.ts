@@ -19,6 +19,11 @@ onAuthSessionCleared(() => {
   registry.clear()
 })
 
+/** Kept as long as the link itself, for a pane that comes back. */
+function forgetLater(botId: string, entry: Entry) {
+  entry.retentionTimer = setTimeout(() => registry.delete(botId), HIDDEN_RELEASE_DELAY_MS)
+}
+
 /** The caller counts as a viewer while `visible` holds, until its scope ends. */
 export function useBotDisplayConnection(botId: string, visible: MaybeRefOrGetter<boolean> = true) {
   const entry = registry.get(botId) ?? { connection: new BotDisplayConnection(botId), consumers: 0 }
@@ -41,8 +46,7 @@ export function useBotDisplayConnection(botId: string, visible: MaybeRefOrGetter
   onScopeDispose(() => {
     entry.consumers -= 1
     if (entry.consumers > 0 || registry.get(botId) !== entry) return
-    // Kept as long as the link itself, for a pane that comes back.
-    entry.retentionTimer = setTimeout(() => registry.delete(botId), HIDDEN_RELEASE_DELAY_MS)
+    forgetLater(botId, entry)
   })
 
   return connection

@@ -62,6 +62,7 @@ it('reads a session again when its run ends, and once more a moment later', asyn
   const streaming = ref(['one', 'two'])
   installTurnEndInvalidation(streaming, cache)
   installTurnEndInvalidation(streaming, cache)
+  await nextTick()
   streaming.value = ['two']
   await nextTick()
   expect(refreshed).toEqual(['session-status one', 'context-lifecycle one'])

@@ -2,7 +2,7 @@
 import { type QueryCache, useQueryCache } from '@pinia/colada'
 import { getBotsByBotIdSessionsBySessionIdStatus } from '@tavro/sdk'
 import { toast } from '@tavro/ui'
-import { computed, effectScope, type MaybeRefOrGetter, proxyRefs, toValue, watch } from 'vue'
+import { computed, type MaybeRefOrGetter, proxyRefs, toRef, toValue, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { toastApiError } from '@/lib/api-error-toast'
 import { useQuery } from '@/lib/query'
@@ -29,7 +29,8 @@ export function installTurnEndInvalidation(
 ) {
   if (watchedCaches.has(cache)) return
   watchedCaches.add(cache)
-  effectScope(true).run(() =>
+  // After the caller's setup: a watcher made during it would keep that component in memory for good.
+  queueMicrotask(() =>
     watch(
       () => toValue(streamingIds),
       (streaming, before) => {
@@ -56,7 +57,7 @@ export function useSessionInfo(options: SessionInfoOptions = {}) {
   const chat = useChatStore()
   const cache = useQueryCache()
   const target = useChatViewTarget()
-  installTurnEndInvalidation(() => chat.streamingSessionIds, cache)
+  installTurnEndInvalidation(toRef(chat, 'streamingSessionIds'), cache)
 
   const botId = computed(() => toValue(options.botId) ?? target.value.botId)
   const sessionId = computed(() => toValue(options.sessionId) ?? target.value.sessionId ?? '')
