@@ -1,5 +1,5 @@
 import { defineStore } from 'pinia'
-import { onScopeDispose, shallowRef } from 'vue'
+import { onScopeDispose, shallowReactive, shallowRef } from 'vue'
 import { fetchWorkdirs } from '@/composables/api/useWorkdirs'
 import { onAuthSessionCleared } from '@/lib/auth-session'
 import { useStoredValue } from '@/utils/stored-value'
@@ -18,6 +18,7 @@ export const useWorkdirsStore = defineStore('workdirs', () => {
   /** Replaced as a whole by every load. */
   const workdirsByBot = shallowRef<ReadonlyMap<string, readonly Workdir[]>>(new Map())
   const loadedBots = new Set<string>()
+  const failures = shallowReactive(new Map<string, unknown>())
   const pendingLoads = new Map<string, Promise<void>>()
   const signIn = createGeneration()
   const workingFolders = useStoredValue<WorkingFolders>('workspace-working-workdir', {
@@ -32,7 +33,10 @@ export const useWorkdirsStore = defineStore('workdirs', () => {
 
   async function load(botId: string) {
     const isCurrent = signIn.begin()
-    const workdirs = await fetchWorkdirs(botId)
+    const workdirs = await fetchWorkdirs(botId).catch((failure: unknown) => {
+      if (isCurrent()) failures.set(botId, failure)
+      throw failure
+    })
     if (!isCurrent()) return
     workdirsByBot.value = new Map(workdirsByBot.value).set(botId, workdirs)
     loadedBots.add(botId)
@@ -59,6 +63,7 @@ export const useWorkdirsStore = defineStore('workdirs', () => {
     signIn.advance()
     workdirsByBot.value = new Map()
     loadedBots.clear()
+    failures.clear()
     pendingLoads.clear()
     workingFolders.value = {}
   })
@@ -68,6 +73,8 @@ export const useWorkdirsStore = defineStore('workdirs', () => {
     workdirsByBot,
     workdirsFor,
     workdirById,
+    /** Why a bot's folders are unknown; nothing once they have been read. */
+    loadFailureFor: (botId: string) => (workdirsByBot.value.has(botId) ? undefined : failures.get(botId)),
     ensureWorkdirs,
     refreshWorkdirs(botId?: string | null) {
       loadedBots.delete(trimmedText(botId))

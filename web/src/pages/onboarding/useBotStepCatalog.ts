@@ -4,12 +4,15 @@ import { useModelsQuery, useProvidersQuery } from '@/composables/api/useModels'
 import { isChatModelType } from '@/utils/models'
 
 export function useBotStepCatalog(enabled: MaybeRefOrGetter<boolean> = true) {
-  const { data: models, status } = useModelsQuery(enabled)
+  const { data: models, status, error, isLoading, refetch } = useModelsQuery(enabled)
   const { data: providers } = useProvidersQuery(enabled)
   return {
     models: computed(() => models.value ?? []),
     providers: computed(() => providers.value ?? []),
     status,
+    error,
+    isLoading,
+    refetch,
   }
 }
 

@@ -5,6 +5,7 @@ import {
 } from '@tavro/sdk'
 import { computed, reactive } from 'vue'
 import { useI18n } from 'vue-i18n'
+import { useReadState } from '@/composables/useReadState'
 import { useQuery } from '@/lib/query'
 import { channelTypeDisplayName } from '@/utils/channel-type-label'
 import { groupSubject, identitySubject } from './member-rows'
@@ -13,15 +14,15 @@ export type AccessCandidates = ReturnType<typeof useAccessCandidates>
 
 const IDENTITY_LIMIT = 100
 
-/** The platforms, people and group chats that rules can name. A read that fails only leaves fewer to choose from. */
+/** The platforms, people and group chats that rules can name. A failed read leaves fewer to choose from, and the tab usable. */
 export function useAccessCandidates(botId: string) {
   const { t } = useI18n()
 
-  const { data: catalog } = useQuery({
+  const catalog = useQuery({
     key: ['channels'],
     query: async ({ signal }) => (await getChannels({ signal, throwOnError: true })).data,
   })
-  const metas = computed(() => new Map((catalog.value ?? []).map((meta) => [meta.type.trim(), meta])))
+  const metas = computed(() => new Map((catalog.data.value ?? []).map((meta) => [meta.type.trim(), meta])))
   const formatPlatformName = (type: string) =>
     channelTypeDisplayName(t, type, metas.value.get(type)?.display_name)
   /** Rules don't apply to these, nor to the web chat. */
@@ -36,7 +37,7 @@ export function useAccessCandidates(botId: string) {
       .toSorted((a, b) => a.label.localeCompare(b.label)),
   )
 
-  const { data: seenPeople } = useQuery({
+  const seenPeople = useQuery({
     key: ['bot-acl-identities', botId],
     async query({ signal }) {
       const request = { path: { bot_id: botId }, query: { limit: IDENTITY_LIMIT }, signal }
@@ -58,7 +59,7 @@ export function useAccessCandidates(botId: string) {
   })
 
   const people = computed(() =>
-    (seenPeople.value?.items ?? [])
+    (seenPeople.data.value?.items ?? [])
       .filter(({ id, channel = '' }) => id && !isExcluded(channel))
       .map((seen) => ({
         ...identitySubject(seen),
@@ -74,5 +75,16 @@ export function useAccessCandidates(botId: string) {
       .filter((group, index, all) => all.findIndex(({ key }) => key === group.key) === index),
   )
 
-  return reactive({ platformOptions, ownerOnlyTypes, people, groups, formatPlatformName })
+  const read = useReadState(catalog, seenPeople)
+
+  return reactive({
+    platformOptions,
+    ownerOnlyTypes,
+    people,
+    groups,
+    formatPlatformName,
+    /** What a picker says when it offers nothing: `key`, unless a read has failed. */
+    emptyText: (key: string) => t(read.error.value ? 'common.loadFailed' : key),
+    retry: read.retry,
+  })
 }

@@ -47,8 +47,7 @@ export function useNewComputer(isCloud: () => boolean, initial?: BotCreateReques
     { immediate: true },
   )
 
-  const hasFailed = computed(() => !!error.value)
-  const isFrozen = computed(() => isLoading.value || hasFailed.value)
+  const isFrozen = computed(() => isLoading.value || !!error.value)
   const isValid = computed(() => {
     const size = diskGib.value
     const fits =
@@ -68,7 +67,7 @@ export function useNewComputer(isCloud: () => boolean, initial?: BotCreateReques
     maxDiskGib,
     diskNotice,
     isExhausted,
-    hasFailed,
+    error,
     isFrozen,
     isValid,
     metadata,

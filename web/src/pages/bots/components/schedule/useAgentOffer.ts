@@ -16,7 +16,7 @@ const choicesOf = (options: AcpOption[] = []): EffortOption[] =>
 
 /** The models and efforts of an ACP agent. Each agent has its own entry, so a late answer never shows under another. */
 export function useAgentOffer(agent: () => { botId: string; agentId: string; botAgentId: string }) {
-  const { data, error, isLoading } = useQuery(() => {
+  const { data, error, isLoading, refetch } = useQuery(() => {
     const { botId, agentId, botAgentId } = agent()
     return {
       key: ['acp-agent-offer', botId, agentId, botAgentId],
@@ -31,6 +31,7 @@ export function useAgentOffer(agent: () => { botId: string; agentId: string; bot
   return {
     error,
     isLoading,
+    refetch,
     isLoaded: computed(() => data.value !== undefined),
     models: computed(() =>
       choicesOf(data.value?.models?.available_models).map(({ value, label, description }): Model => ({

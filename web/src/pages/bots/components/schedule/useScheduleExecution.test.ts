@@ -2,7 +2,7 @@ import { PiniaColada } from '@pinia/colada'
 import type { AcpRuntimeStatus, ScheduleExecution } from '@tavro/sdk'
 import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils'
 import { createPinia } from 'pinia'
-import { afterEach, expect, it, vi } from 'vitest'
+import { afterEach, expect, it, onTestFinished, vi } from 'vitest'
 import { reactive } from 'vue'
 import { i18n } from '@/i18n'
 import { executionFormOf } from './schedule-draft'
@@ -10,6 +10,7 @@ import { useScheduleExecution } from './useScheduleExecution'
 
 const server = vi.hoisted(() => ({
   defaultModel: '',
+  areFoldersDown: false,
   offers: new Map<string | undefined, (answer: { data: AcpRuntimeStatus }) => void>(),
 }))
 vi.mock('@tavro/sdk', async (original) => {
@@ -25,7 +26,10 @@ vi.mock('@tavro/sdk', async (original) => {
     getProviders: answer([]),
     getAcpProfiles: answer({}),
     getBotsByBotIdAgents: answer({ items: [acp('ann'), acp('ben'), { id: 'cy', runtime: 'codex' }] }),
-    getBotsByBotIdWorkdirs: answer({ workdirs: [{ id: 'here' }, { id: 'laptop', target_kind: 'remote' }] }),
+    getBotsByBotIdWorkdirs: async () => {
+      if (server.areFoldersDown) throw new Error('down')
+      return { data: { workdirs: [{ id: 'here' }, { id: 'laptop', target_kind: 'remote' }] } }
+    },
     getBotsByBotIdSettings: async () => ({ data: { chat_model_id: server.defaultModel } }),
     getBotsByBotIdAcpOptions: ({ query }: { query: { bot_agent_id?: string } }) =>
       new Promise((resolve) => server.offers.set(query.bot_agent_id, resolve)),
@@ -68,6 +72,23 @@ it('keeps stored settings until the target changes, which empties them all', asy
   expect(form).toEqual(executionFormOf(stored))
   fields.chooseTarget('existing_session')
   expect(form).toEqual(executionFormOf({ run_target: 'existing_session' }))
+})
+
+it('keeps the stored folder through a change of model while the folders cannot be read', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  server.areFoldersDown = true
+  onTestFinished(() => {
+    server.areFoldersDown = false
+    warn.mockRestore()
+  })
+  const { form, fields } = await openFields({ workdir_id: 'here' })
+  fields.chooseRunner('deep')
+  expect(form.workdirId).toBe('here')
+  expect(fields.foldersFailure.value).toEqual(new Error('down'))
+
+  server.areFoldersDown = false
+  await fields.loadFolders()
+  expect(fields.foldersFailure.value).toBeUndefined()
 })
 
 it('never takes the late answer of the agent that was chosen before', async () => {

@@ -6,6 +6,7 @@ import { useACPProfilesQuery } from '@/composables/api/useAgents'
 import { useBotAgentsQuery } from '@/composables/api/useBots'
 import { useBotSettingsQuery } from '@/composables/api/useBotSettings'
 import { useModelsQuery, useProvidersQuery } from '@/composables/api/useModels'
+import { useReadState } from '@/composables/useReadState'
 import { isAgentRuntimeType, normalizedRuntimeType } from '@/store/chat-list.utils'
 import type { SessionSummary } from '@/store/chat/types'
 import { useWorkdirsStore } from '@/store/workdirs'
@@ -32,27 +33,24 @@ export function useScheduleExecution(botId: () => string, getForm: () => Schedul
   const form = computed(getForm)
   const change = (fields: Partial<ScheduleExecutionForm>) => Object.assign(form.value, fields)
 
-  const { data: models } = useModelsQuery()
+  const modelList = useModelsQuery()
+  const { data: models } = modelList
   const { data: providerList } = useProvidersQuery()
   const { data: profiles } = useACPProfilesQuery()
-  const { data: agentList } = useBotAgentsQuery(botId)
+  const agentList = useBotAgentsQuery(botId)
   const { data: settings } = useBotSettingsQuery(botId)
   const workdirs = useWorkdirsStore()
-  watch(
-    botId,
-    (id) => {
-      workdirs.ensureWorkdirs(id).catch((error: unknown) => {
-        console.warn('[schedule] loading the folders failed', error)
-      })
-    },
-    { immediate: true },
-  )
+  const loadFolders = () =>
+    workdirs.ensureWorkdirs(botId()).catch((error: unknown) => {
+      console.warn('[schedule] loading the folders failed', error)
+    })
+  watch(botId, loadFolders, { immediate: true })
 
   const providers = computed(() => providerList.value ?? [])
   const chatModels = computed(
     () => models.value?.filter(({ type, enable }) => type === 'chat' && enable !== false) ?? [],
   )
-  const agents = computed(() => agentList.value?.items ?? [])
+  const agents = computed(() => agentList.data.value?.items ?? [])
   const enabledAgents = computed(() => agents.value.filter((agent) => agent.id && isBotAgentEnabled(agent)))
   const folders = computed(() =>
     workdirs
@@ -70,6 +68,13 @@ export function useScheduleExecution(botId: () => string, getForm: () => Schedul
   })
   const hasAgent = computed(() => isAgentRuntimeType(runtime.value))
   const hasAcpAgent = computed(() => runtime.value === 'acp_agent')
+  const runnersRead = useReadState(modelList, agentList)
+  const modelsRead = useReadState(modelList)
+  /** Of the lists that the model row offers. An agent's session needs neither. */
+  const choicesRead = computed(() => {
+    if (isNewSession.value) return runnersRead
+    return hasAgent.value ? undefined : modelsRead
+  })
   const sessionAgentId = computed(() =>
     session.value ? sessionAgentProvider(runtime.value, session.value, agents.value) : '',
   )
@@ -121,6 +126,8 @@ export function useScheduleExecution(botId: () => string, getForm: () => Schedul
     if (value.startsWith(EXTERNAL_AGENT_VALUE_PREFIX)) {
       change(agentFields(value.slice(EXTERNAL_AGENT_VALUE_PREFIX.length)))
     } else change({ ...NO_AGENT, modelId: value })
+    // A list that has not been read says nothing against the stored folder.
+    if (!workdirs.workdirsByBot.has(botId())) return
     if (!folders.value.some(({ id }) => id === form.value.workdirId)) change({ workdirId: '' })
   }
 
@@ -163,6 +170,9 @@ export function useScheduleExecution(botId: () => string, getForm: () => Schedul
     providers,
     chatModels,
     folders,
+    foldersFailure: computed(() => workdirs.loadFailureFor(botId())),
+    loadFolders,
+    choicesRead,
     runners,
     nativeEfforts,
     offer,

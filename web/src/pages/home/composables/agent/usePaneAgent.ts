@@ -3,6 +3,7 @@ import { computed, proxyRefs, ref } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useBotAgentsQuery } from '@/composables/api/useBots'
 import { useACPRuntime } from '@/composables/useACPRuntime'
+import { apiErrorStatus } from '@/lib/api-error'
 import { useChatStore } from '@/store/chat-list'
 import { isDirectBotAgentRuntime, normalizeAgentID } from '@/utils/bot-agent-runtimes'
 import { type BotAgent, botAgentName, isBotAgentEnabled, sessionAgentProvider } from '@/utils/bot-agents'
@@ -60,6 +61,12 @@ export function usePaneAgent(pane: ChatPane) {
     /** False until the list is there, also when it failed. */
     botAgentsLoaded: computed(() => agentsQuery.data.value !== undefined),
     botAgentsLoading: agentsQuery.isPending,
+    /** A person who may not see the agents misses none. */
+    botAgentsFailed: computed(() => {
+      const failure = agentsQuery.error.value
+      return !!failure && !agentsQuery.data.value && apiErrorStatus(failure) !== 403
+    }),
+    reloadBotAgents: () => agentsQuery.refetch(),
     enabledBotAgents: computed(() => botAgents.value.filter((agent) => agent.id && isBotAgentEnabled(agent))),
 
     /** What was chosen on the draft; nothing once there is a session. */

@@ -31,6 +31,8 @@ export function useRequestedSkills({ pane, composer, agent, clearCommandEvent }:
     }
   })
 
+  const hasFailed = computed(() => skillSlashEnabled.value && !!catalog.error.value && !catalog.data.value)
+
   function forget() {
     composer.skills = []
     clearCommandEvent()
@@ -42,6 +44,10 @@ export function useRequestedSkills({ pane, composer, agent, clearCommandEvent }:
     skillSlashEnabled,
     safeSkills: computed(() => (skillSlashEnabled.value ? (catalog.data.value ?? []) : [])),
     isLoading: computed(() => skillSlashEnabled.value && catalog.isPending.value),
+    hasFailed,
+    retry() {
+      if (hasFailed.value) void catalog.refetch()
+    },
 
     async addRequestedSkill(skill: RequestedSkill) {
       if (!skillSlashEnabled.value || !requestedSkillKey(skill)) return

@@ -52,12 +52,9 @@ function useWorkingFolder(pane: ChatPane) {
   const workdirs = useWorkdirsStore()
   const chatTarget = computed(() => chat.chatTargetFor(pane.target))
 
-  watch(
-    () => pane.botId,
-    (botId) =>
-      workdirs.ensureWorkdirs(botId).catch((error) => console.warn('[composer] folders not loaded', error)),
-    { immediate: true },
-  )
+  const load = () =>
+    workdirs.ensureWorkdirs(pane.botId).catch((error) => console.warn('[composer] folders not loaded', error))
+  watch(() => pane.botId, load, { immediate: true })
 
   /** An external agent runs in the bot's own workspace. */
   const isReachable = (folder: Workdir) =>
@@ -83,6 +80,8 @@ function useWorkingFolder(pane: ChatPane) {
     name: computed(() => trimmedText(current.value?.name) || t('chat.folderUnavailable')),
     selectable,
     isPickable: computed(() => isDraft.value && selectable.value.length > 0),
+    loadFailed: computed(() => !!workdirs.loadFailureFor(pane.botId)),
+    load,
     /** The choice is the bot's on this device: all its new chats start there. */
     select(folder?: Workdir) {
       if (isDraft.value) workdirs.setWorkingWorkdir(pane.botId, folder?.id)

@@ -1,0 +1,21 @@
+import { computed } from 'vue'
+
+/** What a query tells about its read. */
+export interface Read {
+  data: { readonly value: unknown }
+  error: { readonly value: unknown }
+  isLoading: { readonly value: boolean }
+  refetch: () => unknown
+}
+
+/** Of the reads that a list or a picker needs. A failure counts only while its read has never succeeded. */
+export function useReadState(...reads: Read[]) {
+  const missing = () => reads.filter(({ data }) => data.value === undefined)
+  return {
+    isReady: computed(() => missing().length === 0),
+    isBusy: computed(() => reads.some(({ isLoading }) => isLoading.value)),
+    error: computed(() => missing().find(({ error }) => error.value)?.error.value ?? undefined),
+    retry: () => missing().map((read) => read.refetch()),
+  }
+}
+export type ReadState = ReturnType<typeof useReadState>
