@@ -1,6 +1,7 @@
 import type { ChatAttachment, OutgoingAttachment } from '@/store/chat/types'
+import { sha256 } from '../core/codes'
 import { slice, type State } from '../core/state'
-import { contentHash, seededFiles } from '../seed/media'
+import { seededFiles } from '../seed/media'
 
 /** What people and bots have sent, by the hash of the content. */
 export const media = slice('media', seededFiles)
@@ -8,7 +9,7 @@ export const media = slice('media', seededFiles)
 /** Keeps a sent file; the turn then only names it. */
 export function keepAttachment(state: State, botId: string, file: OutgoingAttachment): ChatAttachment {
   const bytes = Buffer.from(file.base64.replace(/^data:[^,]*,/, ''), 'base64')
-  const content_hash = contentHash(bytes)
+  const content_hash = sha256(bytes)
   media(state).set(content_hash, { bytes, mime: file.mime })
   return {
     type: file.type,

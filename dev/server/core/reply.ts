@@ -30,6 +30,15 @@ export function html(body: string, status = 200, headers: Headers = {}) {
   return new Reply(status, body, { 'Content-Type': 'text/html; charset=utf-8', ...headers })
 }
 
+/** The bare pages that stand in for another service's site, all under one title. */
+export const plainPages =
+  (title: string) =>
+  (body: string, status = 200) =>
+    html(
+      `<!doctype html><title>${title}</title><body style="font: 16px system-ui; margin: 4rem">${body}`,
+      status,
+    )
+
 export function bytes(body: Buffer, type: string, headers: Headers = {}) {
   return new Reply(200, body, { 'Content-Type': type, ...headers })
 }

@@ -1,8 +1,8 @@
 /** Reads and writes the real files behind a workspace, and says in the API's words what went wrong. */
-import { createHash } from 'node:crypto'
 import { mkdirSync, readFileSync, type Stats, statSync, writeFileSync } from 'node:fs'
 import { dirname, posix } from 'node:path'
 import type { ContainerFileEntry } from '@tavro/sdk'
+import { sha256 } from '../core/codes'
 import { Failure, invalidField } from '../core/failure'
 
 export const notFound = () => new Failure(404, 'workspace_file.not_found')
@@ -50,5 +50,4 @@ export function writeFile(file: string, content: string | Uint8Array) {
 }
 
 /** By content, so that it also follows what the terminal and the bot write. */
-export const revisionOf = (content: string | Uint8Array) =>
-  createHash('sha256').update(content).digest('hex').slice(0, 24)
+export const revisionOf = (content: string | Uint8Array) => sha256(content).slice(0, 24)

@@ -1,8 +1,9 @@
 /** How a direct agent gets a key or an account. No agent here calls a vendor, so a key is not kept. */
-import { randomBytes, randomUUID } from 'node:crypto'
+import { randomUUID } from 'node:crypto'
 import type { Call } from '../core/call'
+import { newUserCode } from '../core/codes'
 import { Failure } from '../core/failure'
-import { html } from '../core/reply'
+import { plainPages } from '../core/reply'
 import { dataPlane, del, get, post, put, site } from '../core/route'
 import { liveSlice, type State } from '../core/state'
 import { agentOf, API_KEY_KINDS, usableAgent } from '../world/agents'
@@ -47,11 +48,7 @@ function runningAgent({ state, bot, params }: AgentCall) {
   return agent
 }
 
-const page = (body: string, status = 200) =>
-  html(
-    `<!doctype html><title>Sign in an agent</title><body style="font: 16px system-ui; margin: 4rem">${body}`,
-    status,
-  )
+const page = plainPages('Sign in an agent')
 
 const FORM = `<form method="post"><label>One-time code <input name="code" autofocus></label>
   <button name="answer" value="allow">Allow</button> <button name="answer" value="deny">Deny</button></form>`
@@ -81,7 +78,7 @@ export default [
 
     post(`${AGENT}/login/device/authorize`, MANAGE, (call) => {
       const isPasted = runningAgent(call).record.runtime === 'claude-code'
-      const code = randomBytes(4).toString('hex').toUpperCase().replace(/^.{4}/, '$&-')
+      const code = newUserCode()
       const id = randomUUID()
       logins(call.state).set(call.params.id, { id, code, isPasted, expiresAt: Date.now() + CODE_LIFE_MS })
       const address = `http://${call.header('host')}${VENDOR_PAGE}`

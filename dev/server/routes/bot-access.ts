@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto'
 import type { AclRule, AclRuleInput, ChannelManagerEntry } from '@tavro/sdk'
 import type { Call } from '../core/call'
 import { Failure, invalidField } from '../core/failure'
+import { limitOf } from '../core/paging'
 import { dataPlane, del, get, post, put } from '../core/route'
 import type { State } from '../core/state'
 import { users } from '../world/accounts'
@@ -105,7 +106,7 @@ export default dataPlane(
   }),
 
   get('/bots/{bot_id}/acl/channel-identities', MANAGE, ({ query }) => ({
-    items: IDENTITIES.slice(0, Number(query.get('limit')) || 50).map(({ userId: _link, ...shown }) => shown),
+    items: IDENTITIES.slice(0, limitOf(query, 50)).map(({ userId: _link, ...shown }) => shown),
   })),
   get('/bots/{bot_id}/acl/channel-types/{channel_type}/conversations', MANAGE, ({ params }) => ({
     items: CONVERSATIONS.filter(({ channel }) => channel === params.channel_type),

@@ -1,4 +1,5 @@
 import type { CompactionLog } from '@tavro/sdk'
+import { limitOf, pageOf } from '../core/paging'
 import { dataPlane, get } from '../core/route'
 import { slice } from '../core/state'
 import { botIds } from '../world/bots'
@@ -36,7 +37,6 @@ const logs = slice('compaction-logs', () => {
 export default dataPlane(
   get('/bots/{bot_id}/compaction/logs', { needs: 'manage' }, ({ state, bot, query }) => {
     const all = logs(state).get(bot.id) ?? []
-    const offset = Number(query.get('offset')) || 0
-    return { items: all.slice(offset, offset + (Number(query.get('limit')) || 50)), total_count: all.length }
+    return { items: pageOf(all, query, limitOf(query, 50)), total_count: all.length }
   }),
 )

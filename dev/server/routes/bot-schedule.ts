@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { ScheduleDetails } from '@tavro/sdk'
+import { limitOf } from '../core/paging'
 import { dataPlane, del, get, post, put } from '../core/route'
 import type { State } from '../core/state'
 import { checkDetails, checkExecution } from '../schedules/checks'
@@ -81,7 +82,7 @@ export default dataPlane(
 
   get('/bots/{bot_id}/schedule/{id}/sessions', { needs: 'chat' }, ({ state, bot, params, query }) => {
     const { runs } = scheduleOf(state, bot, params.id)
-    const limit = Number(query.get('limit')) || PAGE_SIZE
+    const limit = limitOf(query, PAGE_SIZE)
     const older = runs
       .slice(runs.findIndex(({ log_id }) => log_id === query.get('cursor')) + 1)
       .filter(({ session_id }) => !session_id || chats(state).has(session_id))

@@ -1,5 +1,6 @@
 /** A bot's model calls, made up from the date so that every request tells the same. The report adds them up. */
 import type { DailyTokenUsage, ModelTokenUsage } from '@tavro/sdk'
+import { limitOf, pageOf } from '../core/paging'
 import { dataPlane, get } from '../core/route'
 import { stableId } from '../seed/sections'
 import type { Bot } from '../world/bots'
@@ -109,7 +110,6 @@ export default dataPlane(
 
   get('/bots/{bot_id}/token-usage/records', ({ bot, query }) => {
     const calls = matchingCalls(bot, query).toReversed()
-    const offset = Number(query.get('offset')) || 0
-    return { items: calls.slice(offset, offset + (Number(query.get('limit')) || 20)), total: calls.length }
+    return { items: pageOf(calls, query, limitOf(query, 20)), total: calls.length }
   }),
 )

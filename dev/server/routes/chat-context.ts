@@ -1,5 +1,6 @@
 import { invocationOf } from '../chat/requests'
 import type { Call } from '../core/call'
+import { limitOf } from '../core/paging'
 import { dataPlane, get } from '../core/route'
 import { type Chat, chatOf } from '../world/chats'
 import { catalogOf, findModel } from '../world/models'
@@ -82,7 +83,7 @@ export default dataPlane(
   get('/bots/{bot_id}/sessions/{session_id}/context-lifecycle', { needs: 'chat' }, (call) => {
     const chat = chatOf(call.state, call.bot, call.params.session_id)
     const { name, window } = modelOf(call, chat)
-    const limit = Number(call.query.get('limit')) || 50
+    const limit = limitOf(call.query, 50)
     const sizes = chat.turns.map(tokensOf)
     const replies = [...chat.turns.entries()].filter(([, { role }]) => role === 'assistant').reverse()
     const turns = replies.slice(0, limit).map(([index, reply]) => {

@@ -1,5 +1,6 @@
 import { media } from '../chat/media'
 import { Failure } from '../core/failure'
+import { limitOf } from '../core/paging'
 import { bytes } from '../core/reply'
 import { dataPlane, get } from '../core/route'
 import { chatOf } from '../world/chats'
@@ -13,7 +14,7 @@ export default dataPlane(
     const before = query.get('before_message_id') ?? query.get('before')
     const end = before ? turns.findIndex(({ id }) => id === before) : turns.length
     if (end < 0) throw new Failure(404, 'message.not_found')
-    const limit = Number(query.get('limit')) || PAGE_SIZE
+    const limit = limitOf(query, PAGE_SIZE)
     return { items: turns.slice(Math.max(0, end - limit), end) }
   }),
 

@@ -6,6 +6,7 @@ import { activeRun } from '../chat/run'
 import { usableWorkdir } from '../chat/workdirs'
 import type { Call } from '../core/call'
 import { Failure } from '../core/failure'
+import { limitOf } from '../core/paging'
 import { dataPlane, del, get, patch, post } from '../core/route'
 import { permissionsOn } from '../world/bots'
 import { type Chat, chatOf, chats } from '../world/chats'
@@ -22,7 +23,7 @@ function listSessions({ state, bot, query }: Call) {
   const workdir = query.get('workdir_id')
   const hidesRuns = query.get('hide_schedule_runs') === 'true'
   const before = query.get('cursor')
-  const limit = Number(query.get('limit')) || PAGE_SIZE
+  const limit = limitOf(query, PAGE_SIZE)
   const found = [...chats(state).values()]
     .filter(({ record }) => {
       const isWanted = record.bot_id === bot.id && types.includes(record.type)

@@ -1,7 +1,8 @@
-import { createHash } from 'node:crypto'
 import type { SupportMessage } from '../../../web/src/components/feedback/support-types'
 import type { Call } from '../core/call'
+import { sha256 } from '../core/codes'
 import { Failure } from '../core/failure'
+import { limitOf } from '../core/paging'
 import { bytes } from '../core/reply'
 import { controlPlane, get, post } from '../core/route'
 import { slice, type State } from '../core/state'
@@ -89,9 +90,7 @@ function storeOnce(call: Call, written: Written, target: () => Ticket) {
     throw new Failure(400, 'SUPPORT_INVALID_ARGUMENT')
   }
   const key = `${user.id} ${request_id}`
-  const digest = createHash('sha256')
-    .update(JSON.stringify([teamId, call.params, written]))
-    .digest('hex')
+  const digest = sha256(JSON.stringify([teamId, call.params, written]))
   const earlier = requests(state).get(key)
   if (earlier && earlier.digest !== digest) throw new Failure(409, 'SUPPORT_IDEMPOTENCY_PAYLOAD_MISMATCH')
   if (earlier) return { ticket: ticketRecord(ticketOf(call, earlier.ticketId)), message: earlier.message }
@@ -140,21 +139,19 @@ const transition = (from: Status[], to: Status) => (call: Call) => {
   return { ticket: ticketRecord(ticket) }
 }
 
-const limitOf = ({ query }: Call) => Number(query.get('limit')) || 50
-
 export default controlPlane(
   get('/support/tickets', (call) => ({
     tickets: ticketsOf(call)
       .map(ticketRecord)
       .sort((a, b) => Date.parse(b.updated_at ?? '') - Date.parse(a.updated_at ?? ''))
-      .slice(0, limitOf(call)),
+      .slice(0, limitOf(call.query, 50)),
   })),
   post('/support/tickets', (call) => create(call, fromJson(call))),
   post('/support/tickets:upload', async (call) => create(call, await fromForm(call))),
 
   get('/support/tickets/{ticket_id}', (call) => ({ ticket: ticketRecord(ticketOf(call)) })),
   get('/support/tickets/{ticket_id}/timeline', (call) => ({
-    entries: ticketOf(call).timeline.slice(-limitOf(call)),
+    entries: ticketOf(call).timeline.slice(-limitOf(call.query, 50)),
   })),
   post('/support/tickets/{ticket_id}/messages', (call) => reply(call, fromJson(call))),
   post('/support/tickets/{ticket_id}/messages:upload', async (call) => reply(call, await fromForm(call))),

@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto'
 import type { UserAccessGrant } from '@tavro/sdk'
 import type { Call } from '../core/call'
 import { Failure, invalidField } from '../core/failure'
+import { limitOf } from '../core/paging'
 import { dataPlane, del, get, post, put } from '../core/route'
 import type { State } from '../core/state'
 import { users } from '../world/accounts'
@@ -25,7 +26,7 @@ function grantRecord(state: State, { id, userId, permissions }: BotGrant): UserA
 function candidates({ state, team, query }: Call, ownerId: string) {
   const members = [...users(state).values()].filter(({ id }) => team.members.has(id) && id !== ownerId)
   const items = members.map(({ id, displayName, username }) => ({ id, display_name: displayName, username }))
-  return { items: items.slice(0, Number(query.get('limit')) || 50) }
+  return { items: items.slice(0, limitOf(query, 50)) }
 }
 
 function checkedPermissions(given: string[]) {

@@ -1,7 +1,7 @@
-import { createHash } from 'node:crypto'
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { ChatAttachment } from '@/store/chat/types'
+import { sha256 } from '../core/codes'
 
 export interface StoredFile {
   bytes: Buffer
@@ -10,11 +10,7 @@ export interface StoredFile {
 
 const folder = join(import.meta.dirname, 'media')
 
-export const contentHash = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex')
-
-const hashes = new Map(
-  readdirSync(folder).map((name) => [name, contentHash(readFileSync(join(folder, name)))]),
-)
+const hashes = new Map(readdirSync(folder).map((name) => [name, sha256(readFileSync(join(folder, name)))]))
 
 const TYPES: Record<string, string> = {
   csv: 'text/csv',

@@ -1,5 +1,5 @@
-import { createHash } from 'node:crypto'
 import type { ChatAttachment, ToolApprovalOption } from '@/store/chat/types'
+import { sha256 } from '../core/codes'
 import type { Block, ToolBlock } from '../world/session'
 import { seededFile } from './media'
 
@@ -34,7 +34,7 @@ export interface Section {
 
 /** The same id at every start, so that addresses, saved tabs and tests stay good. */
 export function stableId(text: string) {
-  const hex = createHash('sha256').update(text).digest('hex')
+  const hex = sha256(text)
   return `${hex.slice(0, 8)}-${hex.slice(8, 12)}-4${hex.slice(13, 16)}-8${hex.slice(17, 20)}-${hex.slice(20, 32)}`
 }
 

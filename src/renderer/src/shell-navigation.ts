@@ -1,7 +1,7 @@
 /** Addresses that the shell asks the page to open: from the tray, a notification or a sign-in that came back. */
 import type { Router } from 'vue-router'
 import type { ShellApi } from '@shared/bridge'
-import { isAtOrBelow } from '@/lib/return-address'
+import { isAtOrBelow } from '@/utils/paths'
 
 const NAVIGATION_PREFIXES = ['/bot', '/chat', '/settings', '/login']
 

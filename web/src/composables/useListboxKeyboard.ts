@@ -1,4 +1,5 @@
 import { computed, nextTick, type Ref, ref, watch } from 'vue'
+import { clamp } from '@vueuse/core'
 import { isComposingKey } from '@/utils/composing-key'
 
 /** A row of a list that a search field drives: the header of a group, or something to choose. */
@@ -39,7 +40,7 @@ export function useListboxKeyboard<Row extends ListboxRow>({
     const current = items.indexOf(activeIndex.value)
     if (items.length === 0) return
     if (current < 0) activate(items.at(by === 1 ? 0 : -1))
-    else activate(items[Math.min(Math.max(current + by, 0), items.length - 1)])
+    else activate(items[clamp(current + by, 0, items.length - 1)])
   }
 
   function onKeydown(event: KeyboardEvent) {

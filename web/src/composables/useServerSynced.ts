@@ -3,7 +3,7 @@
  * one that they changed keeps theirs until it is saved, or until the form shows another record.
  */
 import { readonly, type Ref, shallowRef, watch } from 'vue'
-import { plainCopy } from '@/utils/records'
+import { isSameJson, plainCopy } from '@/utils/records'
 
 export type ServerSyncOptions<Source, Value> = {
   source: () => Source
@@ -14,9 +14,6 @@ export type ServerSyncOptions<Source, Value> = {
 }
 
 type Fields = Record<string, unknown>
-
-/** Values are compared by what they hold; an absent one differs from every other, an empty one included. */
-const isSame = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
 
 export function useServerSyncedRecord<Form extends object, Source>(
   form: Form,
@@ -33,7 +30,7 @@ export function useServerSyncedRecord<Form extends object, Source>(
     current: () => form,
     take(server: Fields, baseline: Fields, hardReset) {
       for (const key of new Set([server, baseline, fields].flatMap(Object.keys))) {
-        if (!hardReset && !isSame(fields[key], baseline[key])) continue
+        if (!hardReset && !isSameJson(fields[key], baseline[key])) continue
         // A copy, or the user's changes would look like the server's.
         if (key in server) fields[key] = plainCopy(server[key])
         else delete fields[key]
@@ -55,7 +52,7 @@ export function useServerSyncedScalar<Value, Source>(
     initial: undefined as Value,
     current: () => target.value,
     take(server, baseline, hardReset) {
-      if (hardReset || isSame(target.value, baseline)) target.value = plainCopy(server)
+      if (hardReset || isSameJson(target.value, baseline)) target.value = plainCopy(server)
       return server
     },
     onSync: (hardReset) => onSync?.(hardReset),

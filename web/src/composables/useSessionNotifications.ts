@@ -4,6 +4,7 @@
  */
 import { onScopeDispose, watchEffect } from 'vue'
 import { useRouter } from 'vue-router'
+import { promiseTimeout } from '@vueuse/core'
 import { i18n } from '@/i18n'
 import { isRecord } from '@/utils/records'
 import { onAuthSessionCleared } from '@/lib/auth-session'
@@ -149,7 +150,7 @@ function claim({ sessionId, attentionAt }: UnreadEntry): Promise<boolean> {
     const name = `${shownKey(sessionId)}@${attentionAt}`
     const hold = async (lock: Lock | null) => {
       resolve(lock !== null)
-      if (lock) await new Promise((release) => setTimeout(release, STORED_EVERYWHERE_AFTER_MS))
+      if (lock) await promiseTimeout(STORED_EVERYWHERE_AFTER_MS)
     }
     navigator.locks.request(name, { ifAvailable: true }, hold).catch(reject)
   })

@@ -1,17 +1,8 @@
 /** Tracks the sessions that the user has on screen: they are marked read and raise no notification. */
 import { useEventListener } from '@vueuse/core'
-import {
-  computed,
-  getCurrentInstance,
-  type MaybeRefOrGetter,
-  onActivated,
-  onDeactivated,
-  onScopeDispose,
-  ref,
-  toValue,
-  watch,
-} from 'vue'
+import { computed, type MaybeRefOrGetter, onScopeDispose, ref, toValue, watch } from 'vue'
 import { useUnreadStore } from '@/store/unread'
+import { useIsShown } from './kept-alive'
 
 const viewers = new Set<(sessionId: string) => boolean>()
 
@@ -25,7 +16,7 @@ export function useSessionViewing(
 ) {
   const unread = useUnreadStore()
   /** False while the pane is kept alive in the background. */
-  const attached = ref(true)
+  const attached = useIsShown()
   const focusChanges = ref(0)
   const opened = computed(() => (attached.value && toValue(active) && toValue(sessionId)) || null)
 
@@ -37,10 +28,6 @@ export function useSessionViewing(
   const noteFocus = () => void focusChanges.value++
   useEventListener(window, ['focus', 'blur'], noteFocus)
   useEventListener(document, 'visibilitychange', noteFocus)
-  if (getCurrentInstance()) {
-    onActivated(() => void (attached.value = true))
-    onDeactivated(() => void (attached.value = false))
-  }
 
   const viewedSession = computed(() => {
     void focusChanges.value

@@ -1,7 +1,8 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, describe, expect, it } from 'vitest'
 import { useSettingsStore } from '@/store/settings'
-import { extractFilename, splitShikiLineHtml, useShikiHighlighter } from './useShikiHighlighter'
+import { extractFilename } from '@/utils/paths'
+import { splitShikiLineHtml, useShikiHighlighter } from './useShikiHighlighter'
 
 beforeEach(() => setActivePinia(createPinia()))
 

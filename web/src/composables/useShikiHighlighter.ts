@@ -93,8 +93,6 @@ export function useShikiHighlighter() {
 
 const preformatted = (text: string) => `<pre>${escapeHtml(text)}</pre>`
 
-export const extractFilename = (path: string) => path.slice(path.lastIndexOf('/') + 1)
-
 const LINE = '<span class="line">'
 
 /** The inside of each line of a highlighted block. */

@@ -1,16 +1,6 @@
 import { useDocumentVisibility, useIntervalFn } from '@vueuse/core'
-import {
-  computed,
-  getCurrentInstance,
-  getCurrentScope,
-  type MaybeRefOrGetter,
-  onActivated,
-  onDeactivated,
-  onScopeDispose,
-  ref,
-  toValue,
-  watch,
-} from 'vue'
+import { computed, getCurrentScope, type MaybeRefOrGetter, onScopeDispose, ref, toValue, watch } from 'vue'
+import { useIsShown } from './kept-alive'
 
 export type VisiblePollOptions = {
   enabled?: MaybeRefOrGetter<boolean>
@@ -27,9 +17,9 @@ export function useVisiblePoll(
   { enabled = true, immediate = false, immediateOnResume = true }: VisiblePollOptions = {},
 ) {
   const visibility = useDocumentVisibility()
-  const isDeactivated = ref(false)
+  const isShown = useIsShown()
   const isPaused = ref(false)
-  const isForeground = computed(() => visibility.value === 'visible' && !isDeactivated.value)
+  const isForeground = computed(() => visibility.value === 'visible' && isShown.value)
   const isEnabled = computed(() => toValue(enabled))
   const shouldPoll = computed(() => !isPaused.value && isForeground.value && isEnabled.value)
   let isDisposed = false
@@ -62,10 +52,6 @@ export function useVisiblePoll(
     { flush: 'sync' },
   )
 
-  if (getCurrentInstance()) {
-    onActivated(() => (isDeactivated.value = false))
-    onDeactivated(() => (isDeactivated.value = true))
-  }
   if (getCurrentScope()) {
     onScopeDispose(() => {
       isDisposed = true

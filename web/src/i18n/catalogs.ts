@@ -1,9 +1,7 @@
 import { safeLocalGet } from '@/utils/safe-storage'
+import type { MessageCatalog } from './locales/join-namespaces'
 
 export type Locale = 'en' | 'zh' | 'ja'
-export interface MessageCatalog {
-  readonly [key: string]: string | MessageCatalog
-}
 
 export const LANGUAGE_STORAGE_KEY = 'language'
 

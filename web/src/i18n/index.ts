@@ -10,9 +10,9 @@ import {
   loadedLocaleMessages,
   loadLocaleMessages,
   type Locale,
-  type MessageCatalog,
   setShownLocale,
 } from './catalogs'
+import type { MessageCatalog } from './locales/join-namespaces'
 
 export const LOCALE_OPTIONS: { value: Locale; label: string }[] = [
   { value: 'en', label: 'English' },

@@ -12,6 +12,7 @@ import {
   type RouteLocationNormalized,
   type Router,
 } from 'vue-router'
+import { queryText } from '@/utils/query-values'
 
 type Change = { value: string | undefined; path: string }
 type QueryWriter = {
@@ -36,10 +37,7 @@ export function installQueryWriter(router: Router): QueryWriter {
 }
 
 /** The parameter's text; the first one where an address has several. */
-export function readQueryValue(query: LocationQuery, key: string): string {
-  const value = query[key]
-  return (Array.isArray(value) ? value[0] : value) || ''
-}
+export const readQueryValue = (query: LocationQuery, key: string) => queryText(query[key])
 
 function createQueryWriter(router: Router): QueryWriter {
   const changes = shallowReactive(new Map<string, Change>())

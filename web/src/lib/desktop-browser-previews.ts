@@ -15,6 +15,7 @@ import {
   watch,
 } from 'vue'
 import type { DesktopBrowserPreviewBridge } from '@shared/bridge'
+import { promiseTimeout } from '@vueuse/core'
 import { createGeneration } from '@/utils/generation'
 import { DesktopBrowserPreviewKey } from './desktop-shell'
 
@@ -73,7 +74,7 @@ export function provideDesktopBrowserPreviews(bridge: DesktopBrowserPreviewBridg
       const image = await bridge.snapshot(shellRevision, id)
       if (image && isCurrent()) snapshots.value = new Map(snapshots.value).set(id, image)
     })
-    const timeout = new Promise((resolve) => setTimeout(resolve, SNAPSHOT_TIMEOUT_MS))
+    const timeout = promiseTimeout(SNAPSHOT_TIMEOUT_MS)
     await Promise.race([Promise.all(arrivals), timeout]).catch((error: unknown) =>
       console.error('failed to capture desktop browser previews', error),
     )

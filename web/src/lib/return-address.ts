@@ -1,5 +1,7 @@
 /** The address that travels with the sign-in page, and which addresses may. */
 import type { RouteLocationRaw, Router } from 'vue-router'
+import { isAtOrBelow } from '@/utils/paths'
+import { queryText } from '@/utils/query-values'
 
 const MAX_RETURN_TO_LENGTH = 2048
 const DISALLOWED_PREFIXES = [
@@ -17,8 +19,6 @@ const BASE_ORIGIN = 'https://in-app.invalid'
 /** As the router matches: any case, and no trailing slash. */
 export const normalizeRoutePath = (pathname: string) => pathname.toLowerCase().replace(/\/+$/, '') || '/'
 
-export const isAtOrBelow = (path: string, prefix: string) => path === prefix || path.startsWith(`${prefix}/`)
-
 function parseInAppAddress(text: string): URL | undefined {
   // eslint-disable-next-line no-control-regex
   if (!text.startsWith('/') || text.startsWith('//') || /[\\\u0000-\u001f\u007f]/.test(text)) return undefined
@@ -34,8 +34,8 @@ function parseInAppAddress(text: string): URL | undefined {
 }
 
 export function toReturnToParam(raw: unknown): string | undefined {
-  const text: unknown = Array.isArray(raw) ? raw[0] : raw
-  if (typeof text !== 'string' || !text || text.length > MAX_RETURN_TO_LENGTH) return undefined
+  const text = queryText(raw)
+  if (!text || text.length > MAX_RETURN_TO_LENGTH) return undefined
   const url = parseInAppAddress(text)
   if (!url) return undefined
   try {
@@ -72,8 +72,7 @@ export function resolveActiveReturnTarget(router: Router): string | undefined {
 /** On the sign-in and onboarding pages it is where the person was already going. */
 function headedTo(path: string, fullPath: string, returnTo: unknown): string | undefined {
   if (!['/login', '/onboarding'].includes(normalizeRoutePath(path))) return fullPath
-  const target: unknown = Array.isArray(returnTo) ? returnTo[0] : returnTo
-  return typeof target === 'string' ? target : undefined
+  return queryText(returnTo) || undefined
 }
 
 export const loginRedirectForCurrentRoute = (router: Router) =>

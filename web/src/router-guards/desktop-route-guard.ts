@@ -1,8 +1,9 @@
 /** Decides before every navigation whether the route may open, or where the person goes instead. */
 import type { RouteLocationNormalized, RouteLocationRaw } from 'vue-router'
 import type { PlatformUser } from '@/lib/platform-user'
-import { isAtOrBelow, normalizeRoutePath } from '@/lib/return-address'
+import { normalizeRoutePath } from '@/lib/return-address'
 import type { TeamSummary } from '@/store/team'
+import { isAtOrBelow } from '@/utils/paths'
 import type {
   GateTeamStore,
   ReadRuntimeState,

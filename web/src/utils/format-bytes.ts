@@ -1,19 +1,27 @@
-/** Sizes and percentages of a bot's workspace, and the three cards that show them. */
-const UNITS = ['B', 'KiB', 'MiB', 'GiB', 'TiB'] as const
-const UNKNOWN = '--'
+/** Sizes of files and of a bot's workspace, and the three cards that show the workspace's load. */
+import { isAmount } from './records'
 
-export const isAmount = (value: unknown): value is number =>
-  typeof value === 'number' && Number.isFinite(value) && value >= 0
+const FILE_UNITS = ['B', 'KB', 'MB', 'GB', 'TB']
+const METRIC_UNITS = ['B', 'KiB', 'MiB', 'GiB', 'TiB']
+const UNKNOWN = '--'
 
 const rounded = (value: number) => value.toFixed(value >= 100 ? 0 : 1)
 
-export function formatMetricBytes(value: unknown): string {
-  if (!isAmount(value)) return UNKNOWN
-  let size = value
+export const utf8ByteLength = (text: string) => new TextEncoder().encode(text).length
+
+/** In the largest unit that fits. Bytes have no decimals. */
+function sizeText(bytes: number, units: string[], figure: (size: number) => string): string {
+  let size = bytes
   let unit = 0
-  for (; size >= 1024 && unit < UNITS.length - 1; unit += 1) size /= 1024
-  return `${unit === 0 ? size.toFixed(0) : rounded(size)} ${UNITS[unit]}`
+  for (; size >= 1024 && unit < units.length - 1; unit += 1) size /= 1024
+  return `${unit === 0 ? size.toFixed(0) : figure(size)} ${units[unit]}`
 }
+
+export const formatFileSize = (bytes?: number | null) =>
+  bytes == null ? '' : sizeText(bytes, FILE_UNITS, (size) => size.toFixed(1))
+
+export const formatMetricBytes = (value: unknown) =>
+  isAmount(value) ? sizeText(value, METRIC_UNITS, rounded) : UNKNOWN
 
 export const formatMetricPercent = (value: unknown) => (isAmount(value) ? `${rounded(value)}%` : UNKNOWN)
 

@@ -1,5 +1,6 @@
 /** Between a model's stored `config` and the two forms in which it is edited. */
 import type { ModelConfig, ModelReasoningConfig } from '@tavro/sdk'
+import { finiteNumber, isAmount } from './records'
 
 export const INPUT_MODALITIES = ['text', 'image', 'audio', 'video', 'pdf']
 export const OUTPUT_MODALITIES = ['text', 'image', 'audio']
@@ -43,8 +44,6 @@ export interface ReasoningForm {
 }
 
 type Stored = ModelConfig | null | undefined
-
-const isBound = (value: number | undefined): value is number => Number.isFinite(value) && value! >= 0
 
 /** Without the keys that hold nothing; nothing when no key is left. */
 function stated<Fields extends object>(fields: Fields): Fields | undefined {
@@ -93,8 +92,8 @@ export function buildReasoning(
     dialect: form.dialect || undefined,
     off: form.off || undefined,
     budget: stated({
-      min: isBound(form.budgetMin) ? form.budgetMin : undefined,
-      max: isBound(form.budgetMax) ? form.budgetMax : undefined,
+      min: isAmount(form.budgetMin) ? form.budgetMin : undefined,
+      max: isAmount(form.budgetMax) ? form.budgetMax : undefined,
     }),
     default: stated({
       enabled: form.defaultEnabled ? form.defaultEnabled === 'on' : undefined,
@@ -159,13 +158,13 @@ export function buildModelConfig(input: ModelConfigInput): ModelConfig {
 export function resolveEditedOptionalNumber(raw: unknown, fallback?: number): number | undefined {
   if (raw === null || (typeof raw === 'string' && raw.trim() === '')) return undefined
   const value = typeof raw === 'string' ? Number(raw) : raw
-  return typeof value === 'number' && Number.isFinite(value) ? value : fallback
+  return finiteNumber(value) ?? fallback
 }
 
 export function reasoningBudgetError({ enabled, budgetMin, budgetMax }: ReasoningForm) {
   if (!enabled || budgetMax === undefined || !Number.isFinite(budgetMax)) return undefined
   if (budgetMax <= 0) return 'max'
-  return isBound(budgetMin) && budgetMin > budgetMax ? 'range' : undefined
+  return isAmount(budgetMin) && budgetMin > budgetMax ? 'range' : undefined
 }
 
 /** Such a model always reasons, and the chat has no control for it. */
@@ -173,5 +172,5 @@ export const reasoningIsUncontrollable = (form: ReasoningForm) =>
   form.enabled &&
   !form.toggle &&
   form.efforts.length === 0 &&
-  !isBound(form.budgetMin) &&
-  !isBound(form.budgetMax)
+  !isAmount(form.budgetMin) &&
+  !isAmount(form.budgetMax)

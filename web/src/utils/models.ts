@@ -1,5 +1,6 @@
 /** Reads model records. */
 import type { Model, ModelConfig } from '@tavro/sdk'
+import { matchesSearch } from './matches-search'
 import { asRecord, trimmedText } from './records'
 
 /** What pickers and settings store for a model. */
@@ -19,10 +20,7 @@ export const modelProduces = (config: ModelConfig | null | undefined, modality: 
 
 export const getModelDescription = (config: unknown) => trimmedText(asRecord(config).description) || undefined
 
-export function matchesModelSearch(query: string, values: readonly (string | undefined)[]): boolean {
-  const wanted = query.trim().toLowerCase()
-  return !wanted || values.some((value) => value?.toLowerCase().includes(wanted))
-}
+export const matchesModelSearch = matchesSearch
 
 export const isChatModelType = (type: string | undefined) => ['', 'chat'].includes(trimmedText(type))
 

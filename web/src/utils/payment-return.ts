@@ -1,13 +1,11 @@
 /** The addresses at which a payment or a set-up comes back from its provider, and what they carry. */
-import { trimmedText } from './records'
+import { firstQueryValue } from './query-values'
 
 type Query = Record<string, unknown>
 type SetupOptions = { setAsDefault?: boolean; retryOpenInvoice?: boolean; flow?: string }
 
 export const BILLING_CHECKOUT_RETURN_PATH = '/settings/billing/return'
 export const BILLING_PAGE_PATH = '/settings/billing'
-
-export const firstQueryValue = (value: unknown) => trimmedText(Array.isArray(value) ? value[0] : value)
 
 function withQuery(path: string, parameters: Record<string, string | undefined>): string {
   const given = Object.entries(parameters).filter(

@@ -1,13 +1,12 @@
 /** Reads the forms and templates by which the server describes a kind of provider. */
 import type { Provider, ProviderTemplate } from '@tavro/sdk'
-import { asRecord, asText, isRecord, type OpenRecord } from './records'
+import { asRecord, asText, finiteNumber, isRecord, type OpenRecord } from './records'
 
 const CREDENTIAL_FIELD_PRIORITY = ['account_id', 'api_key', 'api_token', 'cx', 'secret_id', 'secret_key']
 const REGULAR_OPTION_PRIORITY = ['search_type', 'language', 'safesearch', 'categories']
 
 export type ProviderConfigField = ReturnType<typeof normalizeField>
 
-const asNumber = (value: unknown) => (typeof value === 'number' ? value : undefined)
 const isSecret = (raw: OpenRecord) => raw.secret === true || raw.type === 'secret' || raw.type === 'password'
 
 function constraintOf(
@@ -15,7 +14,8 @@ function constraintOf(
   type: string,
   raw: unknown,
 ): { min?: number; max?: number; step?: number } | undefined {
-  if (isRecord(raw)) return { min: asNumber(raw.min), max: asNumber(raw.max), step: asNumber(raw.step) }
+  if (isRecord(raw))
+    return { min: finiteNumber(raw.min), max: finiteNumber(raw.max), step: finiteNumber(raw.step) }
   return type === 'number' && key.endsWith('_seconds') ? { min: 1 } : undefined
 }
 
@@ -34,7 +34,7 @@ function normalizeField(key: string, raw: OpenRecord, fallbackOrder: number) {
     advanced: raw.advanced === true,
     example: raw.example,
     enum: choices,
-    order: asNumber(raw.order) ?? fallbackOrder,
+    order: finiteNumber(raw.order) ?? fallbackOrder,
     constraint: constraintOf(key, type, raw.constraint),
   }
 }

@@ -3,6 +3,18 @@ import { asRecord, asText, firstText, type OpenRecord, parseJson } from '@shared
 
 export * from '@shared/records'
 
+export const isText = (value: unknown): value is string => typeof value === 'string'
+
+export const isFiniteNumber = (value: unknown): value is number => Number.isFinite(value)
+
+export const isAmount = (value: unknown): value is number => isFiniteNumber(value) && value >= 0
+
+/** The number itself; undefined for anything else, also for NaN and the infinities. */
+export const finiteNumber = (value: unknown) => (isFiniteNumber(value) ? value : undefined)
+
+/** Whether two values make the same JSON. The order of their fields counts. */
+export const isSameJson = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
+
 /** The first of the fields that holds a text with something in it. */
 export function pickString(record: OpenRecord, ...keys: string[]): string {
   return firstText(...keys.map((key) => record[key]))

@@ -1,15 +1,10 @@
+import { parseJson } from './records'
 import { useStoredValue } from './stored-value'
 
 /** A stored value that is kept as JSON. `read` gets undefined for what is missing or damaged. */
 export const useStoredJson = <Value>(key: string, read: (stored: unknown) => Value) =>
   useStoredValue<Value>(key, {
-    read(text) {
-      try {
-        return read(text === null ? undefined : JSON.parse(text))
-      } catch {
-        return read(undefined)
-      }
-    },
+    read: (text) => read(parseJson(text)),
     write: JSON.stringify,
   })
 

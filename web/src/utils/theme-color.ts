@@ -11,14 +11,34 @@ export function syncThemeColorWithBackground() {
   if (!kept.isConnected) document.head.append(kept)
 }
 
-/** Computed colours may come in any colour space: a drawn pixel tells what they are on the screen. */
+let pixelCanvas: CanvasRenderingContext2D | null | undefined
+
+/** Computed colours may come in any colour space: a drawn pixel tells their red, green, blue and alpha. */
+export function pixelOf(color: string): Uint8ClampedArray | undefined {
+  pixelCanvas ??= Object.assign(document.createElement('canvas'), { width: 1, height: 1 }).getContext('2d', {
+    willReadFrequently: true,
+  })
+  if (!pixelCanvas) return undefined
+  pixelCanvas.clearRect(0, 0, 1, 1)
+  // An unreadable colour leaves the fill as it was: black, not the colour before it.
+  pixelCanvas.fillStyle = '#000'
+  pixelCanvas.fillStyle = color
+  pixelCanvas.fillRect(0, 0, 1, 1)
+  return pixelCanvas.getImageData(0, 0, 1, 1).data
+}
+
 export function toHexColor(color: string): string | undefined {
-  const canvas = document.createElement('canvas')
-  canvas.width = canvas.height = 1
-  const context = canvas.getContext('2d', { willReadFrequently: true })
-  if (!context) return undefined
-  context.fillStyle = color
-  context.fillRect(0, 0, 1, 1)
-  const components = [...context.getImageData(0, 0, 1, 1).data.subarray(0, 3)]
-  return `#${components.map((component) => component.toString(16).padStart(2, '0')).join('')}`
+  const channels = pixelOf(color)?.subarray(0, 3)
+  return channels && `#${[...channels].map((channel) => channel.toString(16).padStart(2, '0')).join('')}`
+}
+
+/** The colour that a token such as `--foreground` has now, as the browser computes it. */
+export function computedTokenColor(token: string): string {
+  const probe = document.createElement('span')
+  probe.style.display = 'none'
+  probe.style.color = `var(${token})`
+  document.body.append(probe)
+  const { color } = getComputedStyle(probe)
+  probe.remove()
+  return color
 }

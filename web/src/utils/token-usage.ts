@@ -23,9 +23,11 @@ export function tallyUsage(report: TokenUsageReport, buckets: readonly UsageBuck
   }
 }
 
-/** An unknown count is a dash, never a zero. */
-export function formatNumber(count: number | undefined): string {
-  if (count === undefined) return '—'
+export function formatTokenCount(count: number): string {
   if (count >= 1_000_000) return `${(count / 1_000_000).toFixed(1)}M`
   return count >= 1000 ? `${(count / 1000).toFixed(1)}K` : String(count)
 }
+
+/** An unknown count is a dash, never a zero. */
+export const formatNumber = (count: number | undefined) =>
+  count === undefined ? '—' : formatTokenCount(count)

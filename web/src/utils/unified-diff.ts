@@ -8,7 +8,7 @@ export type InlineRange = { start: number; end: number }
 const HUNK_START = /@@ -(\d+)(?:,\d+)? \+(\d+)(?:,\d+)? @@/
 const HUNK_HEADER = /^@@ -\d+(?:,(\d+))? \+\d+(?:,(\d+))? @@/
 
-function linesOf(text: string): string[] {
+export function linesOf(text: string): string[] {
   const lines = text.split('\n')
   if (lines.at(-1) === '') lines.pop()
   return lines

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
+import { formatFileSize } from './format-bytes'
 import {
   directoryEntriesFingerprint,
-  formatFileSize,
   getDocumentPreviewKind,
   isArchiveFile,
   isImageFile,

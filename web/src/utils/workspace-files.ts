@@ -51,16 +51,6 @@ export const getDocumentMimeType = (kind: DocumentPreviewKind) =>
     ? 'application/pdf'
     : 'application/vnd.openxmlformats-officedocument.wordprocessingml.document'
 
-const SIZE_UNITS = ['B', 'KB', 'MB', 'GB', 'TB']
-
-export function formatFileSize(bytes?: number | null): string {
-  if (bytes == null) return ''
-  let size = bytes
-  let unit = 0
-  for (; size >= 1024 && unit < SIZE_UNITS.length - 1; unit += 1) size /= 1024
-  return `${size.toFixed(unit === 0 ? 0 : 1)} ${SIZE_UNITS[unit]}`
-}
-
 /** One collator for all: `localeCompare` sets one up anew for each pair of a large folder. */
 export const compareFileNames = (a: string, b: string) => a.localeCompare(b)
 

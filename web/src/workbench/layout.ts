@@ -2,6 +2,7 @@
  * Changes of a layout in which every tab stays in its group. Whatever would change nothing, also because it names
  * something that is gone, answers with the very same layout.
  */
+import { clamp } from '@vueuse/core'
 import { countPinned, emptyGroup, normalizeGroupTabs } from './group-tabs'
 import { findGroup, findGroupOfTab, listGroups, mapGroup } from './tree'
 import type { GroupNode, TabTarget, WorkbenchState, WorkbenchTab } from './types'
@@ -87,7 +88,7 @@ export function reorderTabInGroup(
   const pinned = countPinned(group.tabIds, state.tabs)
   const first = tab.pinned ? 0 : pinned
   const last = (tab.pinned ? pinned : group.tabIds.length) - 1
-  const index = Math.min(last, Math.max(first, targetIndex))
+  const index = clamp(targetIndex, first, last)
   if (index === group.tabIds.indexOf(tabId)) return state
   const tabIds = group.tabIds.filter((id) => id !== tabId).toSpliced(index, 0, tabId)
   return changeGroup(state, group, { tabIds })

@@ -1,9 +1,8 @@
-import { isRecord } from '@/utils/records'
+import { isRecord, isText } from '@/utils/records'
 import type { TabKind, TabOf, TabTarget, WorkbenchTab } from './types'
 
 type Fields = Record<string, unknown>
 
-const isText = (value: unknown): value is string => typeof value === 'string'
 const isFilled = (value: unknown) => isText(value) && value.trim() !== ''
 const isInstance = (value: unknown) => Number.isInteger(value) && Number(value) > 0
 

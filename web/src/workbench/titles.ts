@@ -1,6 +1,7 @@
 import { i18n } from '@/i18n'
 import { routeConversationLabel } from '@/store/chat-list.utils'
 import type { SessionSummary } from '@/store/chat/types'
+import { extractFilename } from '@/utils/paths'
 import type { ChatTarget, TabTarget } from './types'
 
 /** What the chat knows of its sessions. */
@@ -12,7 +13,7 @@ export interface SessionSource {
 
 const text = (key: string, args: Record<string, unknown> = {}) => i18n.global.t(key, args).trim()
 
-export const workbenchFileBaseName = (path: string) => path.slice(path.lastIndexOf('/') + 1)
+export const workbenchFileBaseName = extractFilename
 
 export function resolveWorkbenchTabTitle(target: TabTarget, sessions?: SessionSource | null): string {
   switch (target.kind) {

@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto'
 import type { BotConnectorBinding } from '@tavro/sdk'
 import type { Call } from '../../core/call'
 import { Failure } from '../../core/failure'
-import { html } from '../../core/reply'
+import { plainPages } from '../../core/reply'
 import { dataPlane, del, get, patch, post, site } from '../../core/route'
 import { liveSlice } from '../../core/state'
 import { installationOf, installedRelease } from '../../world/apps/installations'
@@ -56,11 +56,7 @@ function askForConsent(call: AnyCall, connection: BotConnectorBinding) {
   }
 }
 
-const page = (body: string, status = 200) =>
-  html(
-    `<!doctype html><title>Allow access</title><body style="font: 16px system-ui; margin: 4rem">${body}`,
-    status,
-  )
+const page = plainPages('Allow access')
 const expired = () => page('<p>This request is not known, or has been answered.</p>', 404)
 
 export default [

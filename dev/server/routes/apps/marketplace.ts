@@ -1,3 +1,4 @@
+import { limitOf } from '../../core/paging'
 import { dataPlane, get } from '../../core/route'
 import { iconReply } from '../../world/apps/icons'
 import {
@@ -28,7 +29,7 @@ export default dataPlane(
   })),
 
   get('/zindra/apps', ({ query }) => {
-    const limit = Number(query.get('limit')) || 20
+    const limit = limitOf(query, 20)
     const start = ((Number(query.get('page')) || 1) - 1) * limit
     const found = CURRENT_RELEASES.filter((app) => matches(app, query))
     return { data: found.slice(start, start + limit), total: found.length, limit }

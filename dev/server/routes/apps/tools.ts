@@ -1,9 +1,10 @@
 import type { DependencyOperationRequest, DependencyStreamEvent } from '@tavro/sdk'
 import type { Call } from '../../core/call'
+import { sha256 } from '../../core/codes'
 import { Failure } from '../../core/failure'
 import { dataPlane, get, post } from '../../core/route'
 import type { State } from '../../core/state'
-import { digestOf, iconReply } from '../../world/apps/icons'
+import { iconReply } from '../../world/apps/icons'
 import {
   isInProgress,
   requireRunningWorkspace,
@@ -112,7 +113,7 @@ export default dataPlane(
       dependency_id: id,
       action,
       definition_revision,
-      digest: `sha256:${digestOf(script)}`,
+      digest: `sha256:${sha256(script)}`,
       exec: 'sh -s',
       timeout_seconds: 600,
       env,

@@ -7,6 +7,7 @@ import type {
 } from '../../../../web/src/composables/api/billing-types'
 import type { PaymentOptions } from '../../../../web/src/composables/api/payment-types'
 import { Failure } from '../../core/failure'
+import { limitOf, pageOf } from '../../core/paging'
 import { controlPlane, get, post } from '../../core/route'
 import { booksOf, managedBooks } from '../../world/billing'
 import { balanceOf, draftInvoice } from '../../world/billing/books'
@@ -21,12 +22,7 @@ import {
   settle,
 } from '../../world/billing/payments'
 
-const limitOf = (query: URLSearchParams) => Math.min(100, Number(query.get('limit')) || 20)
-
-function pageOf<Item>(items: Item[], query: URLSearchParams): Item[] {
-  const offset = Number(query.get('offset'))
-  return items.slice(offset, offset + limitOf(query))
-}
+const pageSize = (query: URLSearchParams) => Math.min(100, limitOf(query, 20))
 
 const categoryOf = ({ funding_type, type }: WalletTransaction) =>
   funding_type?.endsWith('PROMOTIONAL') ? 'PROMO' : type
@@ -63,8 +59,8 @@ export default controlPlane(
       entries.findIndex(({ wallet_txn_id }) => wallet_txn_id === query.get(name))
     const before = indexOf('before_cursor')
     const after = query.has('cursor') ? indexOf('cursor') + 1 : Number(query.get('offset'))
-    const start = before < 0 ? after : Math.max(0, before - limitOf(query))
-    const end = before < 0 ? start + limitOf(query) : before
+    const start = before < 0 ? after : Math.max(0, before - pageSize(query))
+    const end = before < 0 ? start + pageSize(query) : before
     const transactions = entries.slice(start, end)
     return {
       transactions,
@@ -78,14 +74,14 @@ export default controlPlane(
 
   get('/finance/wallet/promo-credits', ({ state, team, query }): PromoCreditsPage => {
     const { promoBlocks } = booksOf(state, team)
-    return { credits: pageOf(promoBlocks, query), total: promoBlocks.length }
+    return { credits: pageOf(promoBlocks, query, pageSize(query)), total: promoBlocks.length }
   }),
 
   get('/finance/invoices', (call): InvoicesPage => {
     const issued = managedBooks(call)
       .invoices.map(({ invoice }) => invoice)
       .filter(({ status }) => status !== 'INVOICE_STATUS_DRAFT')
-    return { invoices: pageOf(issued, call.query), total: issued.length }
+    return { invoices: pageOf(issued, call.query, pageSize(call.query)), total: issued.length }
   }),
 
   get('/finance/payment/options', ({ state, team, query }): PaymentOptions => {

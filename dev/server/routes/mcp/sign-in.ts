@@ -1,7 +1,7 @@
 /** OAuth for MCP servers, with a page that stands for the server's own. */
 import { randomUUID } from 'node:crypto'
 import { Failure, invalidField } from '../../core/failure'
-import { html, redirect } from '../../core/reply'
+import { plainPages, redirect } from '../../core/reply'
 import { dataPlane, del, get, post, site } from '../../core/route'
 import { liveSlice, type State } from '../../core/state'
 import { asksForSignIn, endpointHas, mcpServerOf, mcpServers, type StoredMcpServer } from '../../world/mcp'
@@ -13,11 +13,7 @@ const requests = liveSlice(
   () => new Map<string, { server: StoredMcpServer; callback: string; code?: string }>(),
 )
 
-const page = (body: string, status = 200) =>
-  html(
-    `<!doctype html><title>MCP sign-in</title><body style="font: 16px system-ui; margin: 4rem">${body}`,
-    status,
-  )
+const page = plainPages('MCP sign-in')
 const unknownRequest = () => page('<p>This sign-in is over, or never began.</p>', 404)
 const registersClients = (server: StoredMcpServer) => !endpointHas(server, 'manual')
 

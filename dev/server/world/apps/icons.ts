@@ -1,5 +1,5 @@
 /** Artwork for apps and tools: a plain shape on a coloured tile, served by its digest. */
-import { createHash } from 'node:crypto'
+import { sha256 } from '../../core/codes'
 import { Failure } from '../../core/failure'
 import { bytes } from '../../core/reply'
 
@@ -23,16 +23,14 @@ export type Shape = keyof typeof SHAPES
 
 const artwork = new Map<string, string>()
 
-export const digestOf = (text: string) => createHash('sha256').update(text).digest('hex')
-
 function publish(content: string): string {
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="64" height="64" viewBox="0 0 32 32" fill="none" stroke-width="2" stroke-linecap="round" stroke-linejoin="round">${content}</svg>`
-  artwork.set(digestOf(svg), svg)
-  return digestOf(svg)
+  artwork.set(sha256(svg), svg)
+  return sha256(svg)
 }
 
 export function appIcon(id: string, shape: Shape) {
-  const hue = Number.parseInt(digestOf(id).slice(0, 4), 16) % 360
+  const hue = Number.parseInt(sha256(id).slice(0, 4), 16) % 360
   const tile = `<rect width="32" height="32" rx="8" fill="hsl(${hue} 52% 48%)"/>`
   return { card: { digest: publish(`${tile}<path d="${SHAPES[shape]}" stroke="#fff"/>`) } }
 }

@@ -1,7 +1,8 @@
 /** The marketplace: made-up apps in two registries. Each has a current release and the one before it. */
 import type { AppCategory, CatalogApp } from '@tavro/sdk'
+import { sha256 } from '../../core/codes'
 import { Failure } from '../../core/failure'
-import { appIcon, digestOf, type Shape } from './icons'
+import { appIcon, type Shape } from './icons'
 
 export type Release = CatalogApp &
   Required<Pick<CatalogApp, 'revision' | 'version' | 'skills' | 'dependencies' | 'connectors'>>
@@ -159,7 +160,7 @@ function release(
     description,
     translations: TRANSLATIONS[id],
     version,
-    revision: digestOf(`${id} ${version}`).slice(0, 40),
+    revision: sha256(`${id} ${version}`).slice(0, 40),
     icon,
     author: { name: isCommons ? AUTHORS[index % AUTHORS.length] : 'Tavro' },
     homepage: isCommons ? `https://apps.example/${id}` : undefined,

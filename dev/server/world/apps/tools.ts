@@ -1,10 +1,11 @@
 /** The tools that a workspace can hold, and which of them each bot has. Nothing is really downloaded. */
 import type { WorkspaceDependency, WorkspaceState } from '@tavro/sdk'
+import { sha256 } from '../../core/codes'
 import { Failure } from '../../core/failure'
 import { slice, type State } from '../../core/state'
 import { type Bot, botIds } from '../bots'
 import { findContainer } from '../containers'
-import { digestOf, type Shape, toolIconUrl } from './icons'
+import { type Shape, toolIconUrl } from './icons'
 
 export type ToolDefinition = WorkspaceDependency & { id: string; latest_version: string; requires: string[] }
 
@@ -33,7 +34,7 @@ function tool(
     description,
     latest_version: version,
     icon_url: toolIconUrl(shape),
-    definition_revision: digestOf(`${id} ${version}`).slice(0, 16),
+    definition_revision: sha256(`${id} ${version}`).slice(0, 16),
   }
 }
 

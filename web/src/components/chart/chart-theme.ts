@@ -1,6 +1,7 @@
 /** The design tokens in a form that a canvas can draw with. */
 import { computedWithControl } from '@vueuse/core'
 import { readonly, type Ref, ref } from 'vue'
+import { computedTokenColor, pixelOf } from '@/utils/theme-color'
 
 export type ChartTheme = {
   bar: string
@@ -30,27 +31,12 @@ export function useDocumentThemeRevision(): Readonly<Ref<number>> {
   return readonly(revision)
 }
 
-let colorCanvas: CanvasRenderingContext2D | null | undefined
-
-function useColorCanvas() {
-  if (colorCanvas === undefined) {
-    const canvas = Object.assign(document.createElement('canvas'), { width: 1, height: 1 })
-    colorCanvas = canvas.getContext('2d', { willReadFrequently: true })
-  }
-  return colorCanvas
-}
-
 /** Any colour as rgb or rgba. The charts can't lighten an `oklch()` colour, and paint a hovered bar transparent. */
 export function rasterizeCanvasColor(color: string): string {
   try {
-    const context = useColorCanvas()
-    if (!color || !context) return color
-    context.clearRect(0, 0, 1, 1)
-    // An unreadable colour leaves the fill as it was: black, not the colour before it.
-    context.fillStyle = '#000'
-    context.fillStyle = color
-    context.fillRect(0, 0, 1, 1)
-    const [red, green, blue, alpha = 255] = context.getImageData(0, 0, 1, 1).data
+    const pixel = color && pixelOf(color)
+    if (!pixel) return color
+    const [red, green, blue, alpha = 255] = pixel
     const channels = `${red}, ${green}, ${blue}`
     return alpha === 255 ? `rgb(${channels})` : `rgba(${channels}, ${(alpha / 255).toFixed(3)})`
   } catch {
@@ -61,13 +47,7 @@ export function rasterizeCanvasColor(color: string): string {
 
 /** The current colour of a token such as `--foreground`. */
 export function readCanvasTokenColor(token: string, fallback: string): string {
-  const probe = document.createElement('span')
-  probe.style.display = 'none'
-  probe.style.color = `var(${token})`
-  document.body.append(probe)
-  const { color } = getComputedStyle(probe)
-  probe.remove()
-  return rasterizeCanvasColor(color) || fallback
+  return rasterizeCanvasColor(computedTokenColor(token)) || fallback
 }
 
 function readChartTheme(): ChartTheme {

@@ -1,5 +1,6 @@
 /** Tooltips that look like the kit's popovers. They are HTML, and their texts may come from a reply. */
 import { escapeHtml } from '@/utils/escape-html'
+import { finiteNumber } from '@/utils/records'
 
 export type FormatValue = (value: number) => string
 
@@ -46,7 +47,7 @@ function dot(color: unknown) {
 }
 
 const valueOf = ({ value }: TooltipEntry, formatValue: FormatValue) =>
-  escapeTooltipHtml(formatValue(typeof value === 'number' && Number.isFinite(value) ? value : 0))
+  escapeTooltipHtml(formatValue(finiteNumber(value) ?? 0))
 
 export function buildAxisTooltipFormatter(formatValue: FormatValue) {
   return (hovered: TooltipEntry | TooltipEntry[]) => {

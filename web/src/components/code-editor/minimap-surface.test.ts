@@ -1,13 +1,13 @@
 import { expect, it, vi } from 'vitest'
 import { installMinimapSurface, syncMinimapSurface } from './minimap-surface'
 
-vi.mock('@/utils/theme-color', () => ({ toHexColor: (color: string) => color }))
+let ground = '#ffffff'
+vi.mock('@/utils/theme-color', () => ({
+  computedTokenColor: () => ground,
+  toHexColor: (color: string) => color,
+}))
 
 it('writes the ground into every theme, and remembers only what it measured on the right page', () => {
-  let ground = '#ffffff'
-  vi.spyOn(globalThis, 'getComputedStyle').mockImplementation(
-    () => ({ backgroundColor: ground }) as CSSStyleDeclaration,
-  )
   const defined: string[] = []
   const api: Parameters<typeof installMinimapSurface>[0] = {
     editor: { defineTheme: (name, { colors }) => defined.push(`${name} ${colors['minimap.background']}`) },

@@ -1,6 +1,6 @@
 /** The minimap is a canvas, which no style sheet reaches: its ground has to be written into every theme. */
 import type { editor } from 'monaco-editor/editor'
-import { toHexColor } from '@/utils/theme-color'
+import { computedTokenColor, toHexColor } from '@/utils/theme-color'
 
 type ThemeApi = { editor: Pick<typeof editor, 'defineTheme'> }
 
@@ -46,11 +46,6 @@ function surfaceOf(mode: string, scheme: string): string | undefined {
 }
 
 function measureSurface(): string | undefined {
-  const probe = document.createElement('div')
-  probe.style.cssText = 'position:fixed;left:-9999px;top:-9999px;width:1px;height:1px'
-  probe.style.backgroundColor = 'var(--surface-editor)'
-  document.body.append(probe)
-  const color = getComputedStyle(probe).backgroundColor
-  probe.remove()
+  const color = computedTokenColor('--surface-editor')
   return color ? toHexColor(color) : undefined
 }

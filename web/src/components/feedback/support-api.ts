@@ -1,6 +1,7 @@
 /** The support desk's calls. Each names its team, since the current one may change while it runs. */
 import { platformFetch } from '@/lib/api-client'
 import { forTeam, platformApiErrorFromResponse, platformJson } from '@/lib/platform-api'
+import { utf8ByteLength } from '@/utils/format-bytes'
 import type {
   SupportStatusAction,
   SupportTicket,
@@ -11,7 +12,7 @@ import type {
 export const SUPPORT_BODY_MAX_BYTES = 32 * 1024
 export const TICKET_LIST_LIMIT = 50
 
-export const isBodyTooLong = (body: string) => new TextEncoder().encode(body).length > SUPPORT_BODY_MAX_BYTES
+export const isBodyTooLong = (body: string) => utf8ByteLength(body) > SUPPORT_BODY_MAX_BYTES
 
 export interface NewSupportTicket {
   requestId: string

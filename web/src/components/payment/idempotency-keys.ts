@@ -2,7 +2,7 @@
 import { createGlobalState } from '@vueuse/core'
 import { apiErrorStatus, shouldPreserveIdempotencyKeyOnError } from '@/lib/api-error'
 import { randomUUID } from '@/utils/random-uuid'
-import { isRecord, type OpenRecord } from '@/utils/records'
+import { isRecord, isSameJson, type OpenRecord } from '@/utils/records'
 import { useStoredJson } from '@/utils/stored-json'
 
 /** After this long, the same order is taken for a new wish and no longer for another try. */
@@ -35,9 +35,8 @@ export const openOrders = () =>
       Date.now() - keptAt < (mayHaveCharged ? DOUBTFUL_KEY_LIFE_MS : KEY_LIFE_MS),
   )
 
-const isSame = (one: OpenRecord, other: OpenRecord) => JSON.stringify(one) === JSON.stringify(other)
-const findOrder = (order: OpenRecord) => openOrders().find((each) => isSame(each.order, order))
-const othersThan = (order: OpenRecord) => openOrders().filter((each) => !isSame(each.order, order))
+const findOrder = (order: OpenRecord) => openOrders().find((each) => isSameJson(each.order, order))
+const othersThan = (order: OpenRecord) => openOrders().filter((each) => !isSameJson(each.order, order))
 
 /** The next sending of this order will be another try under this key. */
 export function keepKey(order: OpenRecord, key: string, { mayHaveCharged }: { mayHaveCharged: boolean }) {

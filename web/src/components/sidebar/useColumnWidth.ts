@@ -1,5 +1,6 @@
 import { computed } from 'vue'
 import { useI18n } from 'vue-i18n'
+import { clamp } from '@vueuse/core'
 import { useColumnResize } from '@/composables/useColumnResize'
 import { useSettingsStore } from '@/store/settings'
 import { useWorkspaceTabsStore } from '@/store/workspace-tabs'
@@ -19,11 +20,11 @@ export function useColumnWidth() {
   const workbench = useWorkspaceTabsStore()
 
   const minWidth = computed(() => minWidthFor(locale.value, settings.uiFontSizePx))
-  const clamp = (width: number) => Math.min(MAX_WIDTH, Math.max(minWidth.value, width))
-  const effectiveWidth = computed(() => clamp(workbench.sidebarWidth))
+  const allowed = (width: number) => clamp(width, minWidth.value, MAX_WIDTH)
+  const effectiveWidth = computed(() => allowed(workbench.sidebarWidth))
 
   const { isResizing, startResize } = useColumnResize(effectiveWidth, (width) => {
-    workbench.sidebarWidth = clamp(width)
+    workbench.sidebarWidth = allowed(width)
   })
   return { effectiveWidth, isResizing, startResize }
 }

@@ -7,7 +7,7 @@ import {
 } from '@tavro/sdk'
 import { teamHeader } from '@/lib/api-client'
 import { isOptionalText, isSSEErrorEvent, type SSERequestOptions, streamJsonSse } from '@/lib/json-sse'
-import { isRecord, trimmedText } from '@/utils/records'
+import { isRecord, isText, trimmedText } from '@/utils/records'
 
 export type AppAction = 'install' | 'update' | 'resume' | 'remove'
 export type AppInstallTarget = { registryId: string; appId: string; revision: string }
@@ -33,8 +33,6 @@ export interface AppStreamOptions extends AppRequest {
 
 const STEP_KINDS = new Set<unknown>(['app', 'dependency', 'skills', 'connector'])
 const INVALID_EVENT = 'Invalid app stream event'
-
-const isText = (value: unknown) => typeof value === 'string'
 
 export function isAppStreamEvent(value: unknown): value is AppStreamEvent {
   if (!isRecord(value) || (value.kind !== undefined && !STEP_KINDS.has(value.kind))) return false

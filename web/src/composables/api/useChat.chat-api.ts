@@ -35,7 +35,6 @@ import {
 import { isRecord, trimmedText } from '@/utils/records'
 import { normalizeRequestedSkills } from '@/store/chat-list.normalize'
 import { DEFAULT_SESSION_TYPES } from '@/store/chat-list.utils'
-import type { QuickActionOptions } from '@/store/chat/send/commands'
 import type {
   ACPRuntimeStatus,
   BotRecord,
@@ -44,6 +43,7 @@ import type {
   CreateSessionOptions,
   FetchSessionsOptions,
   QueueItem,
+  QuickActionOptions,
   SessionActivityEvent,
   SessionsPage,
   SessionSummary,

@@ -1,4 +1,5 @@
 /** Clipboard traffic on the input channel: JSON text like the input itself, told apart by `type`. */
+import { utf8ByteLength } from '@/utils/format-bytes'
 import { asRecord } from '@/utils/records'
 
 const CLIPBOARD_LIMIT_BYTES = 48 * 1024
@@ -7,7 +8,7 @@ const CLIPBOARD_LIMIT_BYTES = 48 * 1024
 export type DisplayClipboardError = { type: 'clipboard_error' } & Record<string, unknown>
 export type DisplayClipboardMessage = { type: 'clipboard'; text: string } | DisplayClipboardError
 
-export const fitsClipboard = (text: string) => new TextEncoder().encode(text).length <= CLIPBOARD_LIMIT_BYTES
+export const fitsClipboard = (text: string) => utf8ByteLength(text) <= CLIPBOARD_LIMIT_BYTES
 
 /** Empty for a text that is too long. */
 export const encodeClipboardPaste = (text: string, shift: boolean) =>

@@ -1,4 +1,6 @@
-import type { MessageCatalog } from '../catalogs'
+export interface MessageCatalog {
+  readonly [key: string]: string | MessageCatalog
+}
 
 /** One catalog from one file per namespace: "./chat.json" holds what stands under `chat`. */
 export function joinNamespaces(files: Record<string, unknown>): MessageCatalog {

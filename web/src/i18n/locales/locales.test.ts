@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
-import type { MessageCatalog } from '../catalogs'
 import en from './en'
 import ja from './ja'
+import type { MessageCatalog } from './join-namespaces'
 import zh from './zh'
 
 type Texts = Record<string, string>

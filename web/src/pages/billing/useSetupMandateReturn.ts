@@ -15,10 +15,10 @@ import { useTeamStore } from '@/store/team'
 import {
   BILLING_PAGE_PATH,
   buildBillingCheckoutReturnPath,
-  firstQueryValue,
   parsePaymentMethodSetupReturnQuery,
 } from '@/utils/payment-return'
 import { clearPurchaseReturn, readPurchaseReturn } from '@/utils/purchase-intent'
+import { firstQueryValue } from '@/utils/query-values'
 import { hasAgreedToPayAfterSetup } from '@/utils/setup-consent'
 
 type SetupReturn = NonNullable<ReturnType<typeof parsePaymentMethodSetupReturnQuery>>

@@ -1,7 +1,8 @@
 import { toast } from '@tavro/ui'
 import { useEventListener } from '@vueuse/core'
-import { computed, inject, onActivated, onDeactivated, onScopeDispose, shallowRef, watch } from 'vue'
+import { computed, inject, onScopeDispose, shallowRef, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
+import { useIsShown } from '@/composables/kept-alive'
 import { DesktopWindowKey } from '@/lib/desktop-shell'
 import { isModifierKey, type KeyCombo, keyCombosFromEvent } from '@/lib/keyboard-combo'
 import { detectPlatform } from '@/lib/keyboard-platform'
@@ -13,10 +14,8 @@ export function useChordRecorder(isWanted: () => boolean) {
   const isMac = detectPlatform() === 'mac'
 
   /** The page may be kept alive in the background. */
-  const isAttached = shallowRef(true)
+  const isAttached = useIsShown()
   const isListening = computed(() => isAttached.value && isWanted())
-  onActivated(() => void (isAttached.value = true))
-  onDeactivated(() => void (isAttached.value = false))
 
   /** The chord by its physical key, then the one with the character that it typed, if that is another. */
   const recorded = shallowRef<readonly KeyCombo[]>([])

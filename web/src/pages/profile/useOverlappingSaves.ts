@@ -1,4 +1,5 @@
 import { shallowRef } from 'vue'
+import { isSameJson } from '@/utils/records'
 
 interface Options<Value> {
   initial: Value
@@ -24,7 +25,7 @@ export function useOverlappingSaves<Value>({ initial, send, onConfirmed, onFailu
   }
 
   async function save(value: Value) {
-    if (JSON.stringify(value) === JSON.stringify(shown.value)) return
+    if (isSameJson(value, shown.value)) return
     newest += 1
     const number = newest
     shown.value = value

@@ -1,5 +1,6 @@
 import { computed, ref } from 'vue'
 import { type RouteLocationRaw, useRouter } from 'vue-router'
+import { promiseTimeout } from '@vueuse/core'
 import { ONBOARDING_KEYS } from '@/lib/onboarding-session'
 import { safeSessionRemove, safeSessionSet } from '@/utils/safe-storage'
 
@@ -19,7 +20,7 @@ export function usePageExit() {
 
   function playExit(duration = EXIT_MS): Promise<void> {
     exiting.value = true
-    return new Promise((done) => setTimeout(done, duration))
+    return promiseTimeout(duration)
   }
 
   /** Leaves for the workspace, which then plays its entry animation. */

@@ -24,6 +24,7 @@ import { useUserStore } from '@/store/user'
 import { directBotAgentMetadata } from '@/utils/bot-agent-runtimes'
 import { externalAgentDisplayName } from '@/utils/external-agents'
 import { randomUUID } from '@/utils/random-uuid'
+import { isSameJson } from '@/utils/records'
 import { addLine, beginStep, type Creation, newCreation } from './creation'
 import { applySetup, applyWithoutWorkspace, NOTHING_APPLIED, type SetupResult } from './setup'
 import { createBot, REQUEST_DELETED, resume, retryWorkspace } from './workspace'
@@ -63,7 +64,7 @@ export const useBotCreateProgressStore = defineStore('bot-create-progress', () =
   async function start(payload: BotCreateRequest, options: BotCreateStartOptions = {}, requestKey?: string) {
     if (isActive.value) return NOTHING_APPLIED
     const earlier = returnedRequest(options.onboarding)
-    const isRepeat = earlier?.isOutcomeOpen && JSON.stringify(earlier.payload) === JSON.stringify(payload)
+    const isRepeat = earlier?.isOutcomeOpen && isSameJson(earlier.payload, payload)
     const key = requestKey ?? (isRepeat ? earlier.key : randomUUID())
     return send({ payload, options, key, teamId: getCurrentTeamId() })
   }

@@ -3,8 +3,6 @@
  * other in a circle get functions that look the other one up when they are called.
  */
 import { computed, onScopeDispose } from 'vue'
-import type * as chatApi from '@/composables/api/useChat.chat-api'
-import type * as messageApi from '@/composables/api/useChat.message-api'
 import { resolveApiErrorMessage } from '@/lib/api-error-text'
 import { createGeneration } from '@/utils/generation'
 import { createBackgroundTaskTracker } from './runtime/background-tasks'
@@ -12,12 +10,12 @@ import { createChatBootstrap } from './bootstrap'
 import { createChatBots } from './bots'
 import { createCommandEventRegistry } from './send/command-events'
 import { createChatCommands } from './send/commands'
-import { createExternalAgentController, type ExternalAgentApi } from './external-agent-controller'
+import { createExternalAgentController } from './external-agent-controller'
 import { createFsChangeBeacon } from './runtime/fs-beacon'
 import { createInvocationId } from './ids'
 import { bindBotIdInitializeWatch, createInitializeRecovery } from './initialize-recovery'
 import { createChatRefreshCoordinator, createSessionListSnapshot } from './sessions/list-refresh'
-import { withLimitedReads } from './limited-reads'
+import { type ChatApi, withLimitedReads } from './limited-reads'
 import * as texts from './messages'
 import type { ChatRealtimeTransport } from './runtime/realtime'
 import { createChatRuntimeLayer } from './runtime/runtime-layer'
@@ -38,19 +36,7 @@ import { createWorkdirSessions } from './sessions/workdir-sessions'
 /** What the chat needs of the rest of the page, and of the world outside it. */
 export interface ChatSurroundings {
   selection: ChatSelection
-  api: Pick<
-    typeof chatApi,
-    | 'fetchBots'
-    | 'fetchSessions'
-    | 'fetchSession'
-    | 'deleteSession'
-    | 'updateSessionTitle'
-    | 'forkSessionFromTurn'
-    | 'executeQuickAction'
-    | 'fetchSessionQueues'
-  > &
-    Pick<typeof messageApi, 'fetchMessagesUI' | 'locateMessageUI'> &
-    ExternalAgentApi
+  api: ChatApi
   transport: ChatRealtimeTransport
   device: InputDevice
   unread: UnreadSessions

@@ -1,5 +1,22 @@
+import type * as chatApi from '@/composables/api/useChat.chat-api'
+import type * as messageApi from '@/composables/api/useChat.message-api'
 import { withTimeLimit } from '@/utils/time-limit'
-import type { ChatSurroundings } from './assembly'
+import type { ExternalAgentApi } from './external-agent-controller'
+
+/** The calls that the chat makes to the server. */
+export type ChatApi = Pick<
+  typeof chatApi,
+  | 'fetchBots'
+  | 'fetchSessions'
+  | 'fetchSession'
+  | 'deleteSession'
+  | 'updateSessionTitle'
+  | 'forkSessionFromTurn'
+  | 'executeQuickAction'
+  | 'fetchSessionQueues'
+> &
+  Pick<typeof messageApi, 'fetchMessagesUI' | 'locateMessageUI'> &
+  ExternalAgentApi
 
 /** Leaves a slow server time, and ends the wait for one that will never answer. */
 const READ_LIMIT_MS = 20_000
@@ -10,7 +27,7 @@ const limited =
     withTimeLimit(READ_LIMIT_MS, () => read(...args))
 
 /** The reads that a chat waits for, each with a time limit. */
-export const withLimitedReads = <Api extends ChatSurroundings['api']>(api: Api): Api => ({
+export const withLimitedReads = <Api extends ChatApi>(api: Api): Api => ({
   ...api,
   fetchBots: limited(api.fetchBots),
   fetchSessions: limited(api.fetchSessions),
@@ -24,5 +41,5 @@ export const withLimitedReads = <Api extends ChatSurroundings['api']>(api: Api):
   fetchMessagesUI: ((botId, sessionId, options) =>
     withTimeLimit(READ_LIMIT_MS, (signal) =>
       api.fetchMessagesUI(botId, sessionId, { ...options, signal }),
-    )) satisfies ChatSurroundings['api']['fetchMessagesUI'],
+    )) satisfies ChatApi['fetchMessagesUI'],
 })

@@ -9,13 +9,7 @@ import type { Generation, IsCurrent } from '@/utils/generation'
 import type { OutgoingAttachment } from './wire/frame-types'
 import type { RequestedSkill } from './wire/turn-types'
 
-export type {
-  CommandErrorEvent,
-  CommandEvent,
-  CommandResult,
-  CommandResultEvent,
-  CommandResultItem,
-} from '@tavro/sdk'
+export type { CommandErrorEvent, CommandEvent, CommandResult, CommandResultItem } from '@tavro/sdk'
 export type * from './wire/turn-types'
 export type * from './wire/run-types'
 export type * from './wire/frame-types'
@@ -70,35 +64,45 @@ export interface WorkspaceTargetSelection {
 /** A reactive record that is replaced at each occurrence, so that two equal ones in a row are both seen. */
 export type Signal<Record> = Readonly<ShallowRef<(Record & { seq: number }) | null>>
 
-export interface BackgroundTask {
-  taskId: string
-  /** "running", "queued", "completed", "failed", "stalled", "killed" or "unknown". */
-  status: string
-  event?: string
-  botId?: string
-  sessionId?: string
-  command?: string
-  agentId?: string
-  agentSessionId?: string
-  outputFile?: string
-  outputTail?: string
-  stream?: string
-  chunk?: string
-  exitCode?: number
-  duration?: string
-  stalled: boolean
-  /** When the history reported it, in UTC; a tool call doesn't say. */
-  reportedAt?: string
-}
-
 export interface CommandScope {
   botId?: string
   sessionId?: string
   composerScope?: string
 }
 
+export interface QuickActionOptions {
+  invocationId?: string
+  composerScope?: string
+  sessionId?: string
+  skillActivationAllowed?: boolean
+  modeId?: string
+}
+
 /** "startup": the run never began, so the input goes back to the composer. "stream": the message is sent. */
 export type FailureStage = 'startup' | 'stream'
+
+export interface RunOptions {
+  target?: ChatViewTargetInput
+  modelId?: string
+  reasoningEffort?: string
+  workspaceTargetId?: string
+  onModelPreferenceSettled?: () => void
+}
+
+export interface EditOptions extends RunOptions {
+  /** Offers the text of an edit that was refused or stopped to its editor. Unless that takes it, a composer gets it. */
+  reopenEditor?: () => boolean
+}
+
+export interface SendMessageOptions extends RunOptions {
+  composerScope?: string
+  requestedSkills?: readonly RequestedSkill[]
+  /** With false, the input of a send that fails to start is not kept. */
+  restoreDraftOnFailure?: boolean
+  onBeforeMessageSend?: () => void
+  onBeforeTurnAppend?: (target: ChatViewTarget) => void
+  onTurnAppendAborted?: () => void
+}
 
 export interface SendMessageResult {
   ok: boolean

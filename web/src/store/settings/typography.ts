@@ -1,3 +1,4 @@
+import { clamp } from '@vueuse/core'
 import { cssCodeFontFamilyStyleValue, cssFontFamilyStyleValue } from './font-families'
 
 export type Typography = {
@@ -21,7 +22,7 @@ export const normalizeCodeFontSizePx = (size: unknown) =>
 function normalizeFontSizePx(value: unknown, smallest: number, fallback: number): number {
   const size = Number(value)
   if (!Number.isFinite(size) || size <= 0) return fallback
-  return Math.min(MAX_FONT_SIZE_PX, Math.max(smallest, Math.round(size)))
+  return clamp(Math.round(size), smallest, MAX_FONT_SIZE_PX)
 }
 
 /** What is left at its default is removed, so that the style sheet's own value holds. */

@@ -3,25 +3,15 @@ import { beforeEach, describe, expect, it } from 'vitest'
 import { i18nReady } from '@/i18n'
 import { findGroupOfTab } from '@/workbench'
 import { draw } from '@/workbench/workbench.fixtures'
-import {
-  createTestChat,
-  createTestWorkbench,
-  stubMedia,
-  type TestChat,
-  type TestWorkbench,
-} from './workspace-tabs.fixtures'
+import { freshWorkbench, type TestChat, type TestMedia, type TestWorkbench } from './workspace-tabs.fixtures'
 
 let world: TestChat
 let workbench: TestWorkbench
-let media: ReturnType<typeof stubMedia>
+let media: TestMedia
 
 beforeEach(async () => {
   await i18nReady
-  window.localStorage.clear()
-  window.sessionStorage.clear()
-  media = stubMedia()
-  world = createTestChat()
-  workbench = createTestWorkbench(world)
+  ;({ media, world, workbench } = freshWorkbench())
 })
 
 /** The layout with each chat as its session, "new" for one that was not sent yet. */

@@ -1,23 +1,13 @@
 import { beforeEach, expect, it } from 'vitest'
 import { draw } from '@/workbench/workbench.fixtures'
-import {
-  createTestChat,
-  createTestWorkbench,
-  stubMedia,
-  type TestChat,
-  type TestWorkbench,
-} from './workspace-tabs.fixtures'
+import { freshWorkbench, type TestChat, type TestWorkbench } from './workspace-tabs.fixtures'
 
 let world: TestChat
 let workbench: TestWorkbench
 
 /** A chat and four files, the first and the third of them edited. */
 beforeEach(() => {
-  window.localStorage.clear()
-  window.sessionStorage.clear()
-  stubMedia()
-  world = createTestChat()
-  workbench = createTestWorkbench(world)
+  ;({ world, workbench } = freshWorkbench())
   for (const name of ['a', 'b', 'c', 'd']) workbench.openFilePinned(name)
   workbench.setFileDirty('file:a', true)
   workbench.setFileDirty('file:c', true)

@@ -1,25 +1,14 @@
 import { nextTick } from 'vue'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { COARSE_POINTER_MEDIA } from '@/utils/environment'
-import {
-  createTestChat,
-  createTestWorkbench,
-  stubMedia,
-  type TestChat,
-  type TestWorkbench,
-} from './workspace-tabs.fixtures'
+import { freshWorkbench, type TestMedia, type TestWorkbench } from './workspace-tabs.fixtures'
 
-let world: TestChat
 let workbench: TestWorkbench
-let media: ReturnType<typeof stubMedia>
+let media: TestMedia
 
 beforeEach(async () => {
   vi.useFakeTimers({ toFake: ['requestAnimationFrame'] })
-  window.localStorage.clear()
-  window.sessionStorage.clear()
-  media = stubMedia()
-  world = createTestChat()
-  workbench = createTestWorkbench(world)
+  ;({ media, workbench } = freshWorkbench())
   await nextTick()
   workbench.pendingChatInputFocus = null
 })

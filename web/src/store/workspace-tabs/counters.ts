@@ -1,6 +1,6 @@
 /** The numbers in tab ids. */
 import type { WorkbenchState } from '@/workbench'
-import { asRecord } from '@/utils/records'
+import { asRecord, isAmount } from '@/utils/records'
 
 export type NumberedTabKind = 'chat' | 'terminal' | 'browser' | 'schedule'
 export type TabCounters = Record<(typeof COUNTER_KEY)[NumberedTabKind], number>
@@ -17,8 +17,7 @@ export const numberedTabId = (kind: NumberedTabKind, number: number) =>
   kind === 'schedule' ? `schedule:new:${number}` : `${kind}:${number}`
 
 /** A whole number that is not negative, whatever was stored. */
-export const safeCounter = (value: unknown) =>
-  typeof value === 'number' && Number.isFinite(value) && value >= 0 ? Math.trunc(value) : 0
+export const safeCounter = (value: unknown) => (isAmount(value) ? Math.trunc(value) : 0)
 
 const tabsOf = (layout: unknown) => asRecord(asRecord(layout).tabs)
 

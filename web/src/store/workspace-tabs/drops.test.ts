@@ -1,11 +1,9 @@
 import { beforeEach, expect, it } from 'vitest'
 import { listGroups } from '@/workbench'
-import { createTestChat, createTestWorkbench, stubMedia } from './workspace-tabs.fixtures'
+import { createTestChat, createTestWorkbench, freshWindow } from './workspace-tabs.fixtures'
 
 beforeEach(() => {
-  window.localStorage.clear()
-  window.sessionStorage.clear()
-  stubMedia()
+  freshWindow()
 })
 
 function open(permissions = ['manage']) {

@@ -5,19 +5,23 @@ import { notifyAuthSessionCleared } from '@/lib/auth-session'
 import { parseWorkbenchState } from '@/workbench'
 import { draw } from '@/workbench/workbench.fixtures'
 import { WORKBENCH_STORAGE_KEY } from './records'
-import { createTestChat, createTestWorkbench, stubMedia, type TestWorkbench } from './workspace-tabs.fixtures'
+import {
+  createTestChat,
+  createTestWorkbench,
+  freshWindow,
+  type TestMedia,
+  type TestWorkbench,
+} from './workspace-tabs.fixtures'
 
 const stored = (storage = window.sessionStorage) =>
   JSON.parse(storage.getItem(WORKBENCH_STORAGE_KEY) ?? 'null')
 const store = (records: unknown) =>
   window.sessionStorage.setItem(WORKBENCH_STORAGE_KEY, JSON.stringify(records))
 
-let media: ReturnType<typeof stubMedia>
+let media: TestMedia
 
 beforeEach(() => {
-  window.localStorage.clear()
-  window.sessionStorage.clear()
-  media = stubMedia()
+  media = freshWindow()
 })
 
 /** A group with these tabs as the storage holds it. */

@@ -91,6 +91,22 @@ export function createTestWorkbench(world: TestChat) {
 
 export type TestWorkbench = ReturnType<typeof createTestWorkbench>
 
+/** A window with nothing stored, in which no media query matches. */
+export function freshWindow() {
+  window.localStorage.clear()
+  window.sessionStorage.clear()
+  return stubMedia()
+}
+
+/** A workbench and its chat in a fresh window. */
+export function freshWorkbench() {
+  const media = freshWindow()
+  const world = createTestChat()
+  return { media, world, workbench: createTestWorkbench(world) }
+}
+
+export type TestMedia = ReturnType<typeof stubMedia>
+
 /** Lets a test decide which media queries match; at first none does. */
 export function stubMedia() {
   const lists = new Map<string, EventTarget & { matches: boolean }>()

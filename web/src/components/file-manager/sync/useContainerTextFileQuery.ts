@@ -4,6 +4,7 @@ import { computed, type MaybeRefOrGetter, type ShallowRef, shallowRef, toValue, 
 import { createWorkspaceFilesApi, isContainerFileNotFound } from '@/composables/api/workspace-files-api'
 import { useVisiblePoll } from '@/composables/useVisiblePoll'
 import { useQuery } from '@/lib/query'
+import { utf8ByteLength } from '@/utils/format-bytes'
 import { createGeneration, type Generation } from '@/utils/generation'
 import { type ContainerFileStatTracker, createContainerFileStatTracker } from './stat-tracker'
 
@@ -33,7 +34,6 @@ const sharedWatches = new Map<string, ContainerFileWatch>()
 const sharedWatchKey = (botId: string, path: string) => `${botId}\0${path}`
 
 export const containerTextFileQueryKey = (botId: string, path: string) => ['container-fs-text', botId, path]
-export const utf8ByteLength = (text: string) => new TextEncoder().encode(text).length
 
 function holdWatch(key: string) {
   const shared = sharedWatches.get(key) ?? {

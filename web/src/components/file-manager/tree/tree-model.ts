@@ -2,6 +2,7 @@
 import type { ContainerFileEntry } from '@tavro/sdk'
 import { computed, type Ref, ref, type ShallowRef, shallowReactive, shallowRef } from 'vue'
 import { createGeneration } from '@/utils/generation'
+import { isAtOrBelow } from '@/utils/paths'
 import { directoryEntriesFingerprint, sortDirsFirst } from '@/utils/workspace-files'
 import type { FileTreeContext } from './context'
 import { type TreeDisclosure, useTreeDisclosure } from './tree-row'
@@ -12,8 +13,6 @@ export interface TreeFolder extends TreeDisclosure {
 }
 
 export type TreeRow = { path: string; depth: number; entry: ContainerFileEntry }
-
-const isWithin = (path: string, folder: string) => path === folder || path.startsWith(`${folder}/`)
 
 export function createTreeModel({
   rootPath,
@@ -52,7 +51,7 @@ export function createTreeModel({
   function forgetRemovedFolders(parent: string, entries: ContainerFileEntry[]) {
     const kept = entries.filter(({ isDir }) => isDir).map(({ path = '' }) => path)
     for (const path of folders.keys()) {
-      const isGone = path.startsWith(`${parent}/`) && !kept.some((folder) => isWithin(path, folder))
+      const isGone = path.startsWith(`${parent}/`) && !kept.some((folder) => isAtOrBelow(path, folder))
       if (isGone) folders.delete(path)
     }
   }
@@ -88,7 +87,7 @@ export function createTreeModel({
   async function openDownTo(target: string, isWanted: () => boolean) {
     let folder = root
     for (;;) {
-      const findNext = () => folder.children.value.find(({ path }) => path && isWithin(target, path))
+      const findNext = () => folder.children.value.find(({ path }) => path && isAtOrBelow(target, path))
       // What is to be shown may have been made a moment ago.
       if (!findNext()) await folder.reload()
       const next = findNext()

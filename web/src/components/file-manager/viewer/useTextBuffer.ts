@@ -10,6 +10,7 @@ import {
 import { renderI18nMessage } from '@/i18n/catalogs'
 import { apiErrorToastOptions, toastApiError } from '@/lib/api-error-toast'
 import type { UnsavedText } from '@/store/workspace-tabs'
+import { utf8ByteLength } from '@/utils/format-bytes'
 import { createGeneration } from '@/utils/generation'
 import {
   type ConflictState,
@@ -22,7 +23,6 @@ import {
   type ContainerTextSnapshot,
   syncContainerTextFileCache,
   useContainerTextFileQuery,
-  utf8ByteLength,
 } from '../sync/useContainerTextFileQuery'
 import type { OutsideChanges } from '../sync/useOutsideChanges'
 

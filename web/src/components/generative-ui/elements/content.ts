@@ -15,11 +15,11 @@ import {
 import { clamp } from '@vueuse/core'
 import { h, type VNode } from 'vue'
 import type { OpenRecord } from '@/utils/records'
-import { asList } from '@/utils/records'
+import { asList, finiteNumber } from '@/utils/records'
 import { isPlainObject } from '../state/pointers'
 import type { Renderer } from '../view/renderer-context'
 import GenUiChart from './gen-ui-chart.vue'
-import { among, finiteNumber, lookUp, numberOf, objectsIn, renderScriptText, textOf } from './property-values'
+import { among, lookUp, numberOf, objectsIn, renderScriptText, textOf } from './property-values'
 
 const MEDIUM = { 'data-genui-tier': 'medium' }
 

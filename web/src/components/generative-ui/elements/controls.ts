@@ -13,12 +13,11 @@ import {
   Switch,
 } from '@tavro/ui'
 import { h } from 'vue'
-import { asText } from '@/utils/records'
+import { asText, finiteNumber } from '@/utils/records'
 import type { Renderer, RendererContext } from '../view/renderer-context'
 import GenUiInput from './gen-ui-input.vue'
 import {
   among,
-  finiteNumber,
   formatChartValue,
   numberOf,
   renderScriptText,

@@ -1,7 +1,7 @@
 /** Properties come from a model: each is made into what its renderer needs. */
 import { h, type VNodeChild } from 'vue'
 import type { OpenRecord } from '@/utils/records'
-import { asList } from '@/utils/records'
+import { asList, finiteNumber } from '@/utils/records'
 import { splitScriptRuns } from '@/utils/script-runs'
 import { formatStateValue } from '../state/action-prompt'
 import { isPlainObject } from '../state/pointers'
@@ -13,8 +13,6 @@ export function numberOf(value: unknown): number | undefined {
   const number = typeof value === 'object' || value === '' ? NaN : Number(value)
   return Number.isFinite(number) ? number : undefined
 }
-
-export const finiteNumber = (value: unknown) => (typeof value === 'number' ? numberOf(value) : undefined)
 
 export const objectsIn = (list: unknown): OpenRecord[] => asList(list).filter(isPlainObject)
 

@@ -1,7 +1,7 @@
 /** The renderers and actions of one widget. */
 import { getByPath } from '@json-render/core'
 import { h } from 'vue'
-import { canOpenDesktopExternalUrl, openDesktopExternalUrl, parseSafeHttpUrl } from '@/lib/external-url'
+import { canOpenDesktopExternalUrl, openDesktopExternalUrl, safeHttpUrl } from '@/lib/external-url'
 import { asText, type OpenRecord, trimmedText } from '@/utils/records'
 import type { ElementType, SideEffectAction } from '../document/catalog'
 import type { GenerativeUiElement } from '../document/spec-elements'
@@ -53,13 +53,7 @@ export function createGenerativeUiRegistry(callbacks: GenerativeUiCallbacks): Ge
 /** A widget never runs a slash command. */
 const isSendable = (message: string) => message !== '' && !message.startsWith('/')
 
-export function resolveSafeExternalUrl(raw: unknown): string | undefined {
-  try {
-    return parseSafeHttpUrl(trimmedText(raw), 'INVALID_EXTERNAL_URL')
-  } catch {
-    return undefined
-  }
-}
+export const resolveSafeExternalUrl = (raw: unknown) => safeHttpUrl(trimmedText(raw))
 
 async function openInBrowser(url: string) {
   if (canOpenDesktopExternalUrl()) await openDesktopExternalUrl(url)

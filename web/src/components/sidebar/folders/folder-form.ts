@@ -1,4 +1,5 @@
 import { computed, reactive } from 'vue'
+import { extractFilename } from '@/utils/paths'
 import { parentPath, WORKSPACE_ROOT } from '@/utils/workspace-files'
 
 export interface FolderTarget {
@@ -51,7 +52,7 @@ export function createFolderForm(targets: () => readonly FolderTarget[]) {
       }
       const isRoot = directory === WORKSPACE_ROOT
       fields.browsePath = isRoot ? WORKSPACE_ROOT : parentPath(directory)
-      fields.name = isRoot ? '' : directory.slice(directory.lastIndexOf('/') + 1)
+      fields.name = isRoot ? '' : extractFilename(directory)
     },
   }
 }

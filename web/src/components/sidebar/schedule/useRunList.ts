@@ -1,5 +1,6 @@
 import type { ScheduleRun } from '@tavro/sdk'
 import { onScopeDispose, ref, shallowRef } from 'vue'
+import { clamp } from '@vueuse/core'
 import type { ScheduleRunPage } from '@/composables/api/useScheduleRuns'
 import { createGeneration } from '@/utils/generation'
 
@@ -40,8 +41,7 @@ export function useRunList(fetchRuns: FetchRuns) {
   }
 
   /** Asks for as many as are shown, so the list doesn't collapse under the reader. */
-  const reload = () =>
-    load('newest', { limit: Math.min(Math.max(runs.value.length, PAGE_SIZE), MAX_REFRESH) })
+  const reload = () => load('newest', { limit: clamp(runs.value.length, PAGE_SIZE, MAX_REFRESH) })
 
   async function loadMore() {
     if (nextCursor.value && !pending.value)

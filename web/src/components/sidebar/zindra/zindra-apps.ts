@@ -1,16 +1,14 @@
 /** The two lists of the marketplace view. */
 import { appDisplayDescription, appDisplayName, appKey, type AppRecord } from '@/utils/app-records'
+import { matchesSearch } from '@/utils/matches-search'
 
 export function filterInstalledApps<App extends AppRecord>(
   items: readonly App[],
   search: string,
   locale: string,
 ) {
-  const query = search.trim().toLocaleLowerCase()
   return items.filter((app) =>
-    [appDisplayName(app, locale), appDisplayDescription(app, locale), app.app_id ?? ''].some((text) =>
-      text.toLocaleLowerCase().includes(query),
-    ),
+    matchesSearch(search, [appDisplayName(app, locale), appDisplayDescription(app, locale), app.app_id]),
   )
 }
 

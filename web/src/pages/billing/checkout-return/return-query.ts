@@ -1,9 +1,9 @@
 import {
-  firstQueryValue,
   hasNegativeCheckoutReturnHint,
   hasPositiveCheckoutReturnHint,
   parsePaymentMethodSetupReturnQuery,
 } from '@/utils/payment-return'
+import { firstQueryValue } from '@/utils/query-values'
 import { trimmedText } from '@/utils/records'
 
 export type CheckoutReturn = ReturnType<typeof readCheckoutReturn>

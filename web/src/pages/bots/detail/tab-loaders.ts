@@ -3,6 +3,7 @@
  * one instance, stays alive while others are shown, and wraps itself in `<PageShell variant="tab">`.
  */
 import type { Component } from 'vue'
+import type { BotTabValue } from './tabs'
 
 export const tabLoaders = {
   overview: () => import('../components/settings/overview/bot-overview.vue'),
@@ -26,4 +27,4 @@ export const tabLoaders = {
   mcp: () => import('../components/mcp/bot-mcp.vue'),
 
   apps: () => import('../components/apps/bot-apps.vue'),
-} satisfies Record<string, () => Promise<{ default: Component }>>
+} satisfies Record<BotTabValue, () => Promise<{ default: Component }>>

@@ -1,3 +1,4 @@
+import { matchesSearch } from '@/utils/matches-search'
 import type { BotWorkspaceBackend } from '@/utils/workspace-runtime'
 import type { BotTab, TabPlace } from './tabs'
 
@@ -69,9 +70,8 @@ export function searchTabs(
   backend: BotWorkspaceBackend,
   t: (key: string) => string,
 ): (BotTab & { section?: string })[] {
-  const query = text.trim().toLowerCase()
-  if (!query) return tabs
-  const matches = (...texts: string[]) => texts.some((candidate) => candidate.toLowerCase().includes(query))
+  if (!text.trim()) return tabs
+  const matches = (...texts: string[]) => matchesSearch(text, texts)
   const topics = TOPICS.filter((topic) => !topic.containerOnly || backend === 'container').filter((topic) =>
     matches(t(topic.title), ...topic.keywords.split(',')),
   )

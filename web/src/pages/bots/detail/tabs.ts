@@ -13,9 +13,19 @@ import {
 } from '@lucide/vue'
 import type { Component } from 'vue'
 import type { BotWorkspaceBackend } from '@/utils/workspace-runtime'
-import type { tabLoaders } from './tab-loaders'
 
-export type BotTabValue = keyof typeof tabLoaders
+export type BotTabValue =
+  | 'overview'
+  | 'general'
+  | 'remote-runtime'
+  | 'container'
+  | 'memory'
+  | 'channels'
+  | 'advanced'
+  | 'access'
+  | 'agents'
+  | 'mcp'
+  | 'apps'
 
 export interface BotTab {
   value: BotTabValue

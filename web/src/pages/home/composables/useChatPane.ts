@@ -2,8 +2,9 @@
  * What a chat pane shows, and what may be done there. Every other part of the pane reads it from here: a pane never asks
  * for the window's selection, since several stand side by side.
  */
-import { computed, onActivated, onDeactivated, proxyRefs, ref } from 'vue'
+import { computed, proxyRefs } from 'vue'
 import { useRoute } from 'vue-router'
+import { useIsShown } from '@/composables/kept-alive'
 import { CHAT_ROUTE_NAMES } from '@/constants/chat-routes'
 import { useChatStore } from '@/store/chat-list'
 import type { ChatViewTarget } from '@/store/chat/types'
@@ -63,9 +64,7 @@ export function useChatPane(props: Readonly<ChatPaneProps>) {
   })
 
   // A hidden pane keeps the inputs it had last, so it still calls itself visible.
-  const isAttached = ref(true)
-  onActivated(() => (isAttached.value = true))
-  onDeactivated(() => (isAttached.value = false))
+  const isAttached = useIsShown()
 
   return proxyRefs({
     botId,

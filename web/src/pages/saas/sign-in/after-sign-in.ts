@@ -3,17 +3,15 @@ import { OAUTH_SIGNIN_PENDING_KEY, syncBrowserTimezone } from '@/store/auth/brow
 import { confirmPerson, expectAnotherPerson } from '@/store/auth/person'
 import { useTeamStore } from '@/store/team'
 import { useUserStore } from '@/store/user'
+import { queryText } from '@/utils/query-values'
 import { safeSessionRemove } from '@/utils/safe-storage'
 import { usePageExit } from '../page-exit'
 import { reportFailure } from './failures'
 
-/** Of a repeated query key only the first value counts. */
-export const firstQueryValue = (value: unknown): unknown => (Array.isArray(value) ? value[0] : value)
-
 /** Where the person was going; the sign-in page itself is no place to return to. */
 export function normalizedReturnTo(query: unknown): string | undefined {
-  const address = firstQueryValue(query)
-  if (typeof address !== 'string' || !address.startsWith('/') || address.startsWith('//')) return undefined
+  const address = queryText(query)
+  if (!address.startsWith('/') || address.startsWith('//')) return undefined
   return address.includes('\\') || /^\/login(?![^/?#])/i.test(address) ? undefined : address
 }
 

@@ -10,9 +10,9 @@ import { fetchGoogleOneTapConfig, loginWithGoogleOneTap, startOAuthSignIn } from
 import { OAUTH_SIGNIN_PENDING_KEY } from '@/store/auth/browser-timezone'
 import { useDesktopShell } from '@/lib/desktop-shell'
 import { showGoogleOneTap } from '@/lib/google-one-tap'
+import { firstQueryValue } from '@/utils/query-values'
 import { safeSessionRemove, safeSessionSet } from '@/utils/safe-storage'
-import { firstText } from '@/utils/records'
-import { firstQueryValue, normalizedReturnTo } from './after-sign-in'
+import { normalizedReturnTo } from './after-sign-in'
 import { acceptedFields, reportFailure, showFailure } from './failures'
 import type { SignIn } from './useSignIn'
 
@@ -20,8 +20,6 @@ export const PROVIDER_LABELS = { GOOGLE: 'Google', GITHUB: 'GitHub', MICROSOFT: 
 export type Provider = keyof typeof PROVIDER_LABELS
 
 export const isKnownProvider = (name: string): name is Provider => Object.hasOwn(PROVIDER_LABELS, name)
-
-const textOf = (query: unknown) => firstText(firstQueryValue(query))
 
 export function useProviderSignIn(signIn: SignIn) {
   const { step, oauthLoadingProvider, exiting } = signIn
@@ -47,13 +45,13 @@ export function useProviderSignIn(signIn: SignIn) {
 
   function handleOAuthResult() {
     const { login, mfa_token: token, reason, request_id, trace_id, return_to } = route.query
-    const result = textOf(login)
+    const result = firstQueryValue(login)
     if (!result) return
     safeSessionRemove(OAUTH_SIGNIN_PENDING_KEY)
     forgetProvider()
-    if (result === 'mfa') signIn.startMfa(textOf(token))
+    if (result === 'mfa') signIn.startMfa(firstQueryValue(token))
     if (result === 'error') {
-      showProviderError(textOf(reason), { request_id, trace_id })
+      showProviderError(firstQueryValue(reason), { request_id, trace_id })
     }
     // Token, reason and ids must stay neither in the address nor in the history.
     const returnTo = normalizedReturnTo(return_to)
@@ -108,7 +106,7 @@ export function useProviderSignIn(signIn: SignIn) {
   })
 
   watch(step, (now) => (now === 'identifier' ? startGoogleOneTap() : stopGoogleOneTap()))
-  watch(() => textOf(route.query.login), handleOAuthResult, { immediate: true })
+  watch(() => firstQueryValue(route.query.login), handleOAuthResult, { immediate: true })
 
   return { oauthProviders, onOAuthSignIn, startGoogleOneTap }
 }

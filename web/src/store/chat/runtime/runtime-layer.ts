@@ -1,15 +1,12 @@
 import { type ChatDecisions, type ChatDecisionsDeps, createChatDecisions } from './decisions'
+import type { RuntimeIntegration, RuntimeIntegrationDeps } from './integration-types'
 import {
   type ChatRealtimeCallbacks,
   type ChatRealtimeController,
   type ChatRealtimeTransport,
   createChatRealtimeController,
 } from './realtime'
-import {
-  createRuntimeIntegration,
-  type RuntimeIntegration,
-  type RuntimeIntegrationDeps,
-} from './runtime-integration'
+import { createRuntimeIntegration } from './runtime-integration'
 
 export interface ChatRuntimeLayerDeps
   extends

@@ -4,9 +4,9 @@ import type { AssistantStream } from '../send/assistant-streams'
 import type { FirstSendConfirmation } from '../send/first-send-confirmation'
 import { commandActionErrorMessage } from '../messages'
 import { stringRecord, trimmedText } from '@/utils/records'
+import type { RuntimeIntegrationDeps } from './integration-types'
 import type { RunChanges } from './run-changes'
 import type { RuntimeAbortController } from './runtime-abort'
-import type { RuntimeIntegrationDeps } from './runtime-integration'
 import { fillRunErrorDetails } from './runtime-transcript-merge'
 import {
   CommandStreamError,

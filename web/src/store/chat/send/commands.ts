@@ -13,17 +13,10 @@ import type {
   ChatViewTargetInput,
   CommandEvent,
   OutgoingAttachment,
+  QuickActionOptions,
   UserScopeGeneration,
 } from '../types'
 import { UNBOUND_BOT_ID } from '../views/views'
-
-export interface QuickActionOptions {
-  invocationId?: string
-  composerScope?: string
-  sessionId?: string
-  skillActivationAllowed?: boolean
-  modeId?: string
-}
 
 export interface ChatCommandsDeps
   extends

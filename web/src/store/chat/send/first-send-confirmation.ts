@@ -2,8 +2,8 @@
 import { uploadAllowanceMs } from '@/composables/api/line-watch'
 import { provisionalSessionTitle } from '../../chat-list.utils'
 import { trimmedText } from '@/utils/records'
+import type { RuntimeIntegrationDeps } from '../runtime/integration-types'
 import type { RuntimeAbortController } from '../runtime/runtime-abort'
-import type { RuntimeIntegrationDeps } from '../runtime/runtime-integration'
 import { unansweredFailure } from './send-failures'
 import type { SessionSummary } from '../types'
 

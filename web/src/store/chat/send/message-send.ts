@@ -11,8 +11,8 @@ import {
   refuseMessage,
   runSlashCommand,
 } from './outgoing-message'
-import type { ChatSend, ChatSendDeps, RunOptions } from './send'
 import { failureStage, isAbortError, StopError, StreamFailureError } from './send-failures'
+import type { ChatSend, ChatSendDeps } from './send-types'
 import {
   giveBackInput,
   restorableInput,
@@ -25,6 +25,7 @@ import type {
   ChatUserTurn,
   ChatViewTarget,
   MessageFrame,
+  RunOptions,
   SendMessageResult,
 } from '../types'
 import { failureMessage } from '../messages'

@@ -2,13 +2,14 @@
 import { normalizeRequestedSkills } from '../../chat-list.normalize'
 import { isWebSlashInput, quickActionIDForSlash, type SlashCommandOutcome } from './commands'
 import { trimmedText } from '@/utils/records'
-import type { ChatSendDeps, SendMessageOptions } from './send'
+import type { ChatSendDeps } from './send-types'
 import { restorableInput } from './stop-outcome'
 import type {
   ChatViewTarget,
   CommandScope,
   OutgoingAttachment,
   RequestedSkill,
+  SendMessageOptions,
   SendMessageResult,
 } from '../types'
 import { UNBOUND_BOT_ID } from '../views/views'

@@ -5,8 +5,7 @@ import { setPace } from '@dev/server/chat/pace'
 import { activeRun } from '@dev/server/chat/run'
 import { botIds } from '@dev/server/world/bots'
 import { chats } from '@dev/server/world/chats'
-import type { SendMessageOptions } from './send'
-import type { OutgoingAttachment, SendMessageResult } from '../types'
+import type { OutgoingAttachment, SendMessageOptions, SendMessageResult } from '../types'
 import { type ChatWindow, openWindow } from '@dev/virtual-world/window'
 
 let world: World

@@ -1,6 +1,5 @@
 /** What became of a message whose run is over, and whose reply said nothing. */
 import { cloneRequestedSkills } from '../../chat-list.normalize'
-import type { SendMessageOptions } from './send'
 import type { SessionActions } from '../sessions/session-actions'
 import type { StartupSendFailures } from './startup-send-failures'
 import { PAGE_SIZE } from '../transcript/transcript-paging'
@@ -11,6 +10,7 @@ import type {
   ChatViewTarget,
   OutgoingAttachment,
   RequestedSkill,
+  SendMessageOptions,
   SendMessageResult,
   UIMessage,
   UITurn,

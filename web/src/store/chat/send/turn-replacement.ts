@@ -2,8 +2,8 @@
 import { hasUserAttachments } from '../../chat-list.normalize'
 import { keepTrying } from './keep-trying'
 import { asError, describeFailure, notConnected, runChoices } from './message-send'
-import type { ChatSend, ChatSendDeps, RunOptions } from './send'
 import { failureStage, StreamFailureError } from './send-failures'
+import type { ChatSend, ChatSendDeps } from './send-types'
 import { findDropped } from './stop-outcome'
 import { hasUserTurnForAssistant, isUserInLatestTurn } from '../transcript/transcript-queries'
 import type {
@@ -13,6 +13,7 @@ import type {
   ChatViewTargetInput,
   EditMessageFrame,
   RetryMessageFrame,
+  RunOptions,
   SendMessageResult,
 } from '../types'
 

@@ -1,6 +1,6 @@
 /** The JSON frames of a bot's chat socket. */
+import type { CommandErrorEvent, CommandResultEvent } from '@tavro/sdk'
 import type { RunView, RuntimeDelta } from './run-types'
-import type { CommandErrorEvent, CommandResultEvent } from '../types'
 
 /** A file on its way to the server: the whole of it, as a data URL. */
 export interface OutgoingAttachment {

@@ -2,7 +2,7 @@
  * The door of the chat socket: whatever comes in is checked here once, so that the code behind it can trust its
  * shape. A frame of a followed run that can't be trusted turns into a request for a fresh snapshot.
  */
-import { isRecord, parseJson, trimmedText } from '@/utils/records'
+import { isRecord, isText, parseJson, trimmedText } from '@/utils/records'
 import type {
   ChatEventFrame,
   ChatServerFrame,
@@ -103,7 +103,6 @@ function readRuntimeFrame(type: RuntimeFrame['type'], frame: Wire): RuntimeFrame
 }
 
 const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0
-const isText = (value: unknown): value is string => typeof value === 'string'
 const isTurn = (value: unknown): value is UITurn => isRecord(value) && isText(value.role)
 const isSteer = (value: unknown): value is SteerTurn => isRecord(value) && isText(value.item_id)
 

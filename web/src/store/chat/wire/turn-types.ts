@@ -13,7 +13,6 @@ import type {
   TextBlock,
   UserInputState,
 } from '@tavro/sdk'
-import type { BackgroundTask } from '../types'
 
 export type {
   AttachmentsBlock,
@@ -129,3 +128,24 @@ export interface ChatSystemTurn extends ChatTurnBase {
 }
 
 export type ChatMessage = ChatUserTurn | ChatAssistantTurn | ChatSystemTurn
+
+export interface BackgroundTask {
+  taskId: string
+  /** "running", "queued", "completed", "failed", "stalled", "killed" or "unknown". */
+  status: string
+  event?: string
+  botId?: string
+  sessionId?: string
+  command?: string
+  agentId?: string
+  agentSessionId?: string
+  outputFile?: string
+  outputTail?: string
+  stream?: string
+  chunk?: string
+  exitCode?: number
+  duration?: string
+  stalled: boolean
+  /** When the history reported it, in UTC; a tool call doesn't say. */
+  reportedAt?: string
+}

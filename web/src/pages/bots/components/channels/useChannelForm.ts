@@ -10,6 +10,7 @@ import { useI18n } from 'vue-i18n'
 import type { BotChannelItem } from '@/composables/api/useBotChannels'
 import { useDialogMutation } from '@/composables/useDialogMutation'
 import { useServerSyncedRecord } from '@/composables/useServerSynced'
+import { isSameJson } from '@/utils/records'
 import {
   type Credentials,
   credentialsToSend,
@@ -55,7 +56,7 @@ export function useChannelForm({ botId, item, onSaved, onDeleted }: ChannelFormO
       configId.value = item().config?.id?.trim() ?? ''
     },
   })
-  const isDirty = computed(() => JSON.stringify(credentials) !== JSON.stringify(synced.value))
+  const isDirty = computed(() => !isSameJson(credentials, synced.value))
 
   async function run(name: Action, failedKey: string, work: () => Promise<void>) {
     if (action.value) return

@@ -1,6 +1,6 @@
 /** A new bot's name in addresses. It follows the display name until the user types one; the server judges it. */
-import { getBotsNameAvailability } from '@tavro/sdk'
 import { ref, watch } from 'vue'
+import { fetchBotNameStatus } from '@/composables/api/bot-name-status'
 
 const DEBOUNCE_MS = 400
 const MAX_SLUG_LENGTH = 48
@@ -10,16 +10,6 @@ const trimDashes = (text: string) => text.replace(/^-+|-+$/g, '')
 
 export const slugifyName = (text: string) =>
   trimDashes(trimDashes(text.toLowerCase().replace(/[^a-z0-9]+/g, '-')).slice(0, MAX_SLUG_LENGTH))
-
-async function probeAvailability(name: string): Promise<string> {
-  try {
-    const { data } = await getBotsNameAvailability({ query: { name }, throwOnError: true })
-    return data.available ? 'available' : data.reason || 'taken'
-  } catch {
-    // Without a verdict the form can't be submitted; the next change asks again.
-    return 'idle'
-  }
-}
 
 interface BotNameOptions {
   /** Counts as typed by the user. */
@@ -38,7 +28,7 @@ export function useBotName(displayName: () => string, { initial, ownName }: BotN
     const candidates = nameTouched.value ? 1 : LAST_SUFFIX
     for (let number = 1; number <= candidates; number++) {
       const candidate = number === 1 ? base : `${base}-${number}`
-      const outcome = candidate === ownName ? 'available' : await probeAvailability(candidate)
+      const outcome = candidate === ownName ? 'available' : await fetchBotNameStatus({ name: candidate })
       if (!isCurrent()) return
       if (outcome === 'taken') continue
       nameStatus.value = outcome

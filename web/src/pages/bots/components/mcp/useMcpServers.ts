@@ -1,6 +1,7 @@
 import { getBotsByBotIdMcp, type McpServer } from '@tavro/sdk'
-import { onActivated, onDeactivated, shallowRef } from 'vue'
+import { shallowRef } from 'vue'
 import { useI18n } from 'vue-i18n'
+import { onReturn } from '@/composables/kept-alive'
 import { toastApiError } from '@/lib/api-error-toast'
 import { createGeneration } from '@/utils/generation'
 
@@ -28,13 +29,7 @@ export function useMcpServers(botId: string) {
   void loadList()
 
   // A backup may have been imported on another tab.
-  let wasHidden = false
-  onDeactivated(() => {
-    wasHidden = true
-  })
-  onActivated(() => {
-    if (wasHidden) void loadList()
-  })
+  onReturn(loadList)
 
   return { servers, failure, loadList }
 }

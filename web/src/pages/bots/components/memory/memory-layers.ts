@@ -2,6 +2,7 @@
 import type { MemoryItem } from '@tavro/sdk'
 import { computed, type MaybeRefOrGetter, ref, toValue } from 'vue'
 import { oneOf } from '@/utils/one-of'
+import { finiteNumber } from '@/utils/records'
 import { readTexts } from '@/utils/stored-json'
 
 const LAYERS = ['identity', 'preference', 'context', 'experience', 'activity', 'persona', 'note'] as const
@@ -19,7 +20,7 @@ export function memoryLayerOf(item?: MemoryItem): MemoryLayer {
 export function memoryConfidence(item?: MemoryItem): number | null {
   const given = item?.metadata?.confidence
   const confidence = typeof given === 'string' ? Number.parseFloat(given) : given
-  return typeof confidence === 'number' && Number.isFinite(confidence) ? confidence : null
+  return finiteNumber(confidence) ?? null
 }
 
 export const memoryTags = (item?: MemoryItem) => readTexts(item?.metadata?.tags).filter(Boolean)

@@ -1,9 +1,10 @@
 import { useQueryCache } from '@pinia/colada'
 import { getBotsQueryKey } from '@tavro/sdk'
-import { inject, type InjectionKey, onActivated, onDeactivated, onScopeDispose, provide, watch } from 'vue'
+import { inject, type InjectionKey, onScopeDispose, provide, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { botAppsQueryKey } from '@/composables/api/useApps'
 import { workspaceMetricsQueryKey } from '@/composables/api/useWorkspaceInfo'
+import { onReturn } from '@/composables/kept-alive'
 import { useBotStatusMeta } from '@/composables/useBotStatusMeta'
 import { useVisiblePoll } from '@/composables/useVisiblePoll'
 import { getCurrentTeamId } from '@/lib/api-client'
@@ -52,9 +53,7 @@ export function provideWorkspace(botId: string): Workspace {
 
   // An action reads everything again when it ends.
   const enter = () => state.action.value || state.loadContainerData(true)
-  let isAway = false
-  onDeactivated(() => (isAway = true))
-  onActivated(() => isAway && enter())
+  onReturn(enter)
   void enter()
 
   watch(

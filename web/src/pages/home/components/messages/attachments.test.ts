@@ -1,10 +1,10 @@
 import { flushPromises } from '@vue/test-utils'
 import { afterEach, expect, it, vi } from 'vitest'
-import { sizeLabel } from '@/components/chat-attachment-card/size-label'
 import MediaGalleryLightbox from '@/components/media-gallery-lightbox/index.vue'
 import { createKeyboardCommandRegistry, KEYBOARD_REGISTRY } from '@/lib/keyboard-commands'
 import { openAssetPreviewKey, openInFileManagerKey } from '@/lib/workbench-actions'
 import type { ChatAttachment, ChatMessage } from '@/store/chat/types'
+import { formatFileSize } from '@/utils/format-bytes'
 import { readBoundedTextLines } from '../../composables/messages/useLineCounts'
 import { useMediaGallery } from '../../composables/messages/useMediaGallery'
 import { mountInChat } from '../chat-view.fixtures'
@@ -93,5 +93,5 @@ it('steps around the ends of the lightbox, and leaves the keys alone while it is
 })
 
 it('names sizes at the edges of their units', () => {
-  expect([1023, 1536, 1_048_576].map(sizeLabel)).toEqual(['1023 B', '1.5 KB', '1.0 MB'])
+  expect([1023, 1536, 1_048_576].map(formatFileSize)).toEqual(['1023 B', '1.5 KB', '1.0 MB'])
 })

@@ -1,5 +1,6 @@
 /** Files as the composer holds them, and as a message carries them. */
 import type { OutgoingAttachment } from '@/store/chat/types'
+import { fileExtension } from '@/utils/paths'
 
 const UNKNOWN_TYPE = 'application/octet-stream'
 const LINE_COUNT_MAX_BYTES = 2 * 1024 * 1024
@@ -8,12 +9,6 @@ const TEXT_EXTENSIONS = new Set(
    css scss less html svg sh bash zsh toml ini conf env sql rb php swift kt gradle`.split(/\s+/),
 )
 
-/** A leading dot starts no extension. */
-export function extensionOf({ name }: File): string {
-  const dot = name.lastIndexOf('.')
-  return dot > 0 ? name.slice(dot + 1).toLowerCase() : ''
-}
-
 export const isVideoFile = ({ type }: File) => type.startsWith('video/')
 export const isMediaFile = (file: File) => file.type.startsWith('image/') || isVideoFile(file)
 
@@ -21,7 +16,7 @@ export const isMediaFile = (file: File) => file.type.startsWith('image/') || isV
 export function isTextLike(file: File): boolean {
   if (isMediaFile(file) || file.size > LINE_COUNT_MAX_BYTES) return false
   const type = file.type.toLowerCase()
-  const extension = extensionOf(file)
+  const extension = fileExtension(file.name).toLowerCase()
   if (/^text\/|^application\/(json|xml)$|yaml/.test(type)) return true
   return extension ? TEXT_EXTENSIONS.has(extension) : !type
 }

@@ -2,7 +2,7 @@
  * The unsent texts of all composers of a browser profile. Windows number their tabs alike, so a second record says
  * which window wrote each draft, and in which chat.
  */
-import { asRecord, asText, type OpenRecord, parseJson } from '@/utils/records'
+import { asRecord, asText, isSameJson, type OpenRecord, parseJson } from '@/utils/records'
 import { safeLocalGet, safeLocalRemove, safeLocalSet } from '@/utils/safe-storage'
 import { openWindowIds, windowId } from '@/utils/window-identity'
 
@@ -23,7 +23,7 @@ function readRecord(storageKey: string): OpenRecord {
 
 function writeMember(storageKey: string, member: string, value: unknown) {
   const record = readRecord(storageKey)
-  if (JSON.stringify(record[member]) === JSON.stringify(value)) return
+  if (isSameJson(record[member], value)) return
   if (value === undefined) delete record[member]
   else record[member] = value
   if (Object.keys(record).length > 0) safeLocalSet(storageKey, JSON.stringify(record))

@@ -1,5 +1,4 @@
-import type { SendMessageOptions } from '@/store/chat/send/send'
-import type { SendMessageResult } from '@/store/chat/types'
+import type { SendMessageOptions, SendMessageResult } from '@/store/chat/types'
 
 /** The model, effort and computer of one send, as they stood when it began. */
 export interface SendChoices {

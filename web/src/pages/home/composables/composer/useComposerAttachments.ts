@@ -2,14 +2,8 @@
 import { computed, onScopeDispose, proxyRefs, ref, shallowReactive, shallowRef, watch } from 'vue'
 import type { MediaGalleryItem } from '@/components/media-gallery-lightbox/gallery-item'
 import type { OutgoingAttachment } from '@/store/chat/types'
-import {
-  attachmentToFile,
-  extensionOf,
-  fileToAttachment,
-  isMediaFile,
-  isTextLike,
-  isVideoFile,
-} from './attachment-files'
+import { fileExtension } from '@/utils/paths'
+import { attachmentToFile, fileToAttachment, isMediaFile, isTextLike, isVideoFile } from './attachment-files'
 
 const PASTE_LINE_THRESHOLD = 50
 const PASTE_CHAR_THRESHOLD = 2000
@@ -95,7 +89,7 @@ export function useComposerAttachments() {
         pastedText: pastedTexts.get(file) ?? '',
         size: file.size,
         url,
-        ext: extensionOf(file).toUpperCase(),
+        ext: fileExtension(file.name),
         lines,
         loading: isCounting && !isPasted,
       }

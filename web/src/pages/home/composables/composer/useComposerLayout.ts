@@ -1,4 +1,4 @@
-import { useResizeObserver } from '@vueuse/core'
+import { clamp, useResizeObserver } from '@vueuse/core'
 import { computed, type MaybeRefOrGetter, ref, toValue } from 'vue'
 
 const MODEL_TRIGGER_MAX = 240
@@ -10,7 +10,7 @@ const RESERVED_WIDTH = 100
 export const modelTriggerWidthFor = (innerWidth: number) =>
   innerWidth <= 1
     ? MODEL_TRIGGER_MAX
-    : Math.min(MODEL_TRIGGER_MAX, Math.max(MODEL_TRIGGER_MIN, innerWidth - RESERVED_WIDTH))
+    : clamp(innerWidth - RESERVED_WIDTH, MODEL_TRIGGER_MIN, MODEL_TRIGGER_MAX)
 
 export function useComposerLayout(composerEl: MaybeRefOrGetter<HTMLElement | null>) {
   const innerWidth = ref(0)

@@ -1,4 +1,5 @@
-import { onActivated, onDeactivated, readonly, ref, watch } from 'vue'
+import { readonly, ref, watch } from 'vue'
+import { useIsShown } from '@/composables/kept-alive'
 import { type ComposerPrefillRequest, useComposerPrefillStore } from '@/store/composer-prefill'
 
 export interface ComposerPrefillConsumerDeps {
@@ -17,9 +18,7 @@ export function useComposerPrefillConsumer(deps: ComposerPrefillConsumerDeps) {
   const lastPrefilled = ref<string>()
 
   // A hidden pane keeps the inputs it had last, so it may still call itself active.
-  const attached = ref(true)
-  onActivated(() => (attached.value = true))
-  onDeactivated(() => (attached.value = false))
+  const attached = useIsShown()
 
   async function land({ text, settle }: ComposerPrefillRequest) {
     const current = deps.currentText()

@@ -1,8 +1,8 @@
 /** What can be told of an attached file without opening it. */
 import type { ChatAsset } from '@/lib/workbench-actions'
 import type { ChatAttachment } from '@/store/chat/types'
-import { isAmount } from '@/utils/format-bytes'
-import { trimmedText } from '@/utils/records'
+import { extractFilename, fileExtension } from '@/utils/paths'
+import { isAmount, trimmedText } from '@/utils/records'
 import { resolveBotId, resolveUrl } from './media-address'
 
 export const getContainerPath = ({ path, metadata }: ChatAttachment) =>
@@ -10,14 +10,10 @@ export const getContainerPath = ({ path, metadata }: ChatAttachment) =>
 
 export function getDisplayName(attachment: ChatAttachment): string {
   const path = getContainerPath(attachment)
-  return attachment.name || path.split('/').at(-1) || path || attachment.storage_key || 'file'
+  return attachment.name || extractFilename(path) || path || attachment.storage_key || 'file'
 }
 
-export function getExt(attachment: ChatAttachment): string {
-  const name = getDisplayName(attachment)
-  const dot = name.lastIndexOf('.')
-  return dot > 0 ? name.slice(dot + 1).toUpperCase() : ''
-}
+export const getExt = (attachment: ChatAttachment) => fileExtension(getDisplayName(attachment))
 
 export const knownAttachmentBytes = ({ size, metadata, base64 }: ChatAttachment) =>
   [size, metadata?.size].find(isAmount) ?? (base64 ? Math.floor(base64.length * 0.75) : undefined)

@@ -1,19 +1,17 @@
 /** Whether a tool call failed, and what it says about it. */
 import type { ToolCallBlock } from '@/store/chat/types'
-import { isPlainRecord } from './tool-value-text'
-
-const plainRecord = (value: unknown) => (isPlainRecord(value) ? value : {})
+import { asRecord } from '@/utils/records'
 
 const ENVELOPE_FIELDS = ['isError', 'content', 'structuredContent']
 
 export function hasToolResultError({ done, result }: ToolCallBlock): boolean {
-  const record = plainRecord(result)
-  return !!done && (record.isError === true || plainRecord(record.structuredContent).isError === true)
+  const record = asRecord(result)
+  return !!done && (record.isError === true || asRecord(record.structuredContent).isError === true)
 }
 
 export function toolResultErrorText(result: unknown): string {
-  const record = plainRecord(result)
-  const structured = plainRecord(record.structuredContent)
+  const record = asRecord(result)
+  const structured = asRecord(record.structuredContent)
   const texts = [...contentTexts(record.content), ...contentTexts(structured.content)]
   for (const fields of [structured, record]) {
     const rest = Object.entries(fields).filter(([name]) => !ENVELOPE_FIELDS.includes(name))
@@ -29,6 +27,6 @@ export function contentTexts(content: unknown): string[] {
 }
 
 function partText(part: unknown): string {
-  const { type, text } = plainRecord(part)
+  const { type, text } = asRecord(part)
   return type === 'text' && typeof text === 'string' ? text : ''
 }

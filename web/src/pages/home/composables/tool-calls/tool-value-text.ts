@@ -17,12 +17,9 @@ export function readableValue(value: unknown): string {
   }
 }
 
-export const isPlainRecord = (value: unknown): value is Record<string, unknown> =>
-  isRecord(value) && !Array.isArray(value)
-
 /** One row for each field that has a value. */
 export function fieldRows(record: unknown): { name: string; value: string }[] {
-  if (!isPlainRecord(record)) return []
+  if (!isRecord(record)) return []
   return Object.entries(record)
     .map(([name, value]) => ({ name, value: readableValue(value) }))
     .filter(({ value }) => value !== '')

@@ -1,17 +1,14 @@
 /** Reads what a tool call was given and what it answered, and cuts it to what a row has room for. */
 import { structuredToolResult } from '@/store/chat/tool-results'
-import { asRecord, pickRawString as pickString } from '@/utils/records'
+import { asRecord, isFiniteNumber, pickRawString as pickString } from '@/utils/records'
 import type { ToolCallBlock } from '@/store/chat/types'
+import { linesOf } from '@/utils/unified-diff'
 
 export { pickString }
 export type ToolInput = Record<string, unknown>
 
 export function pickNumber(record: ToolInput, ...keys: string[]): number {
-  for (const key of keys) {
-    const value = record[key]
-    if (typeof value === 'number' && Number.isFinite(value)) return value
-  }
-  return 0
+  return keys.map((key) => record[key]).find(isFiniteNumber) ?? 0
 }
 
 export const resultObject = ({ result }: ToolCallBlock) => structuredToolResult(result)
@@ -25,10 +22,7 @@ export function firstLine(text = '', max = 80): string {
   return truncate(end < 0 ? text : `${text.slice(0, end)} …`, max)
 }
 
-export function lineCount(text = ''): number {
-  const lines = text.split('\n')
-  return lines.at(-1) === '' ? lines.length - 1 : lines.length
-}
+export const lineCount = (text = '') => linesOf(text).length
 
 export function hostnameOrUrl(url = ''): string {
   return URL.parse(url)?.hostname || url

@@ -1,7 +1,7 @@
 /** A workspace target's approval policy: its defaults, the forms in which servers store it, and rules as text. */
 import type { ExecPolicy, FilePolicy, ToolApprovalConfig, ToolApprovalMode } from '@tavro/sdk'
 import { oneOf } from '@/utils/one-of'
-import { asRecord, plainCopy } from '@/utils/records'
+import { asRecord, isSameJson, plainCopy } from '@/utils/records'
 
 /** From the most lenient to the strictest. */
 export const TOOL_APPROVAL_MODES = ['allow', 'ask', 'deny'] as const
@@ -30,7 +30,7 @@ export function defaultToolApprovalConfig(kind: TargetKind = 'native'): ToolAppr
 }
 
 export const toolApprovalConfigsEqual = (one: ToolApprovalConfig, other: ToolApprovalConfig) =>
-  JSON.stringify(one) === JSON.stringify(other)
+  isSameJson(one, other)
 
 function normalizeMode(
   stored: unknown,

@@ -1,5 +1,5 @@
-import { getBotsNameAvailability } from '@tavro/sdk'
 import { ref, watch } from 'vue'
+import { fetchBotNameStatus } from '@/composables/api/bot-name-status'
 import { getCurrentTeamId } from '@/lib/api-client'
 
 const CHECK_DELAY_MS = 400
@@ -21,11 +21,10 @@ export function useNameCheck({ botId, typed, saved, onAvailable }: NameCheckOpti
   async function checkNameAvailability(name: string, signal: AbortSignal) {
     const isOutdated = () => signal.aborted || teamId !== getCurrentTeamId()
     if (isOutdated()) return
-    const { data } = await getBotsNameAvailability({ query: { name, exclude_bot_id: botId }, signal })
+    const verdict = await fetchBotNameStatus({ name, exclude_bot_id: botId }, signal)
     if (isOutdated()) return
-    if (!data) status.value = 'idle'
-    else status.value = data.available ? 'available' : data.reason || 'taken'
-    if (data?.available) onAvailable()
+    status.value = verdict
+    if (verdict === 'available') onAvailable()
   }
 
   watch(

@@ -1,6 +1,6 @@
 /** Samples the statistics of a WebRTC peer once a second, as the texts that the overlay shows. */
 import { type Ref, shallowRef, watch } from 'vue'
-import { asRecord, trimmedText } from '@/utils/records'
+import { asRecord, finiteNumber, trimmedText } from '@/utils/records'
 import { appendBitrateSample, type BitrateSample, formatBitrateKbps } from './bitrate-chart'
 
 const POLL_MS = 1000
@@ -27,7 +27,7 @@ type Entry = Record<string, unknown>
 const emptyDisplayStats = () =>
   Object.fromEntries([...STATS_ROWS, 'bitrate'].map((name) => [name, '-'])) as DisplayStats
 
-const numberOf = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : 0)
+const numberOf = (value: unknown) => finiteNumber(value) ?? 0
 const shortID = (id: string) => (id.length > 12 ? id.slice(0, 8) : id)
 const countOf = (value: unknown) => Math.round(numberOf(value)).toLocaleString()
 const millisecondsOf = (seconds: unknown) =>

@@ -1,6 +1,7 @@
 /** What fills a model's context, folded into three groups that people can tell apart. */
 import type { ContextPieces, ContextUsage } from '@tavro/sdk'
 import { clamp } from '@vueuse/core'
+import { formatTokenCount } from '@/utils/token-usage'
 
 export const CONTEXT_CATEGORY_IDS = [
   'system',
@@ -99,11 +100,6 @@ export function contextPressureToneClass(percent: number, kind: 'text' | 'bg'): 
   if (percent >= DANGER_PERCENT) return kind === 'text' ? 'text-destructive' : 'bg-destructive'
   if (percent >= WARNING_PERCENT) return kind === 'text' ? 'text-warning-strong' : 'bg-warning'
   return kind === 'text' ? 'text-foreground' : 'bg-foreground'
-}
-
-export function formatTokenCount(count: number): string {
-  if (count >= 1_000_000) return `${(count / 1_000_000).toFixed(1)}M`
-  return count >= 1000 ? `${(count / 1000).toFixed(1)}K` : String(count)
 }
 
 /** "~12.0K / 200.0K"; the tilde marks an estimate. */

@@ -1,9 +1,9 @@
 import { expect, it } from 'vitest'
 import { formatTimeRange } from '@/utils/date-time'
+import { formatTokenCount } from '@/utils/token-usage'
 import {
   computeContextComposition,
   type ContextGroup,
-  formatTokenCount,
   groupContextCategories,
   resolveSessionContextView,
   waffleCells,
