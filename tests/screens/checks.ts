@@ -16,6 +16,7 @@ const ENTRY_READS = ['/api/v1/users/me', '/api/v1/teams', '/api/v1/teams/*/runti
 /** The server's way to say that a team has no invite link, or a bot no such platform for this person. */
 const NOT_SET_UP = /^(404 .*\/invite-link$|40[34] .*\/channel\/\w+$)/
 const RETRY = /^\s*(Retry|Try again)\s*$/i
+const STILL_FAILED = /(failed to|could not|couldn't) load/i
 const NOTHING_THERE = /^\s*(No |Not connected|Nothing |Empty |Select a bot|\$?0(\.00)?\s*$)/i
 
 let server: TestServer
@@ -114,6 +115,11 @@ export function checkFailing(screens: NamedScreen[]) {
         return { retries: await retry.count(), isShown: await content(page, screen).isVisible() }
       })
       .toEqual({ retries: 0, isShown: true })
+    // A toast tells of the past.
+    const failures = seen(page, screen, page.getByText(STILL_FAILED)).and(
+      page.locator(':not([data-slot=toaster] *)'),
+    )
+    await expect.poll(() => failures.allInnerTexts()).toEqual([])
     expect.soft(takeComplaints().filter((complaint) => complaint.startsWith('uncaught'))).toEqual([])
   })
 }
