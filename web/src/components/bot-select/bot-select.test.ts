@@ -4,7 +4,10 @@ import { i18n } from '@/i18n'
 import BotSelect from './index.vue'
 
 vi.mock('@/composables/api/useBots', () => ({
-  useBotsQuery: () => ({ bots: { value: [{ id: 'r', display_name: 'release_bot-alpha' }] } }),
+  useBotsQuery: () => ({
+    bots: { value: [{ id: 'r', display_name: 'release_bot-alpha' }] },
+    error: { value: null },
+  }),
 }))
 
 it.each([

@@ -171,6 +171,7 @@ describe('a direct agent', () => {
   ])('with %j and the account answer %j reads "%s"', async (more, account, text) => {
     const { page } = await openDetail(direct({ metadata: { auth: 'claude_account' }, ...more }), {
       [`${LIST}/one/account`]: account,
+      [`${LIST}/one/runtime-controls`]: {},
     })
     expect(page.text()).toContain(text)
     expect(page.text()).not.toMatch(/Checking|not found|Couldn't/i)
