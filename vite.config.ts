@@ -3,7 +3,7 @@ import { fileURLToPath } from 'node:url'
 import tailwindcss from '@tailwindcss/vite'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig, type Plugin } from 'vite'
-import { firstLoadOutput, preloadWorkspace } from './scripts/first-load.ts'
+import { firstLoadOutput, includePopoverInsides, preloadWorkspace } from './scripts/first-load.ts'
 
 const at = (path: string) => fileURLToPath(new URL(path, import.meta.url))
 
@@ -41,7 +41,13 @@ const releaseClosedLayers: Plugin = {
 export default defineConfig({
   root: at('src/renderer'),
   publicDir: at('web/public'),
-  plugins: [vue({ features: { optionsAPI: false } }), tailwindcss(), releaseClosedLayers, preloadWorkspace()],
+  plugins: [
+    vue({ features: { optionsAPI: false } }),
+    tailwindcss(),
+    releaseClosedLayers,
+    includePopoverInsides,
+    preloadWorkspace(),
+  ],
   // Only the composition API of Vue and of its translations is used: the other stays out of the first load.
   define: { __VUE_I18N_LEGACY_API__: false },
   resolve: { alias },

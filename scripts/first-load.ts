@@ -45,3 +45,22 @@ export function preloadWorkspace(): Plugin {
     },
   }
 }
+
+/**
+ * reka-ui fetches the inside of its popovers when the first one opens, and what is typed for a picker's search meanwhile
+ * is lost. It is a few kilobytes, so it is imported like the rest.
+ */
+export const includePopoverInsides: Plugin = {
+  name: 'include-popover-insides',
+  apply: 'build',
+  transform: {
+    filter: { id: /reka-ui\/dist\/Popover\/PopoverContent\.js$/ },
+    handler(code) {
+      const lazyPart =
+        /const (\w+) = defineAsyncComponent\(\{\s*loader: \(\) => import\(("[^"]+")\)[^}]*\}\);/g
+      const mended = code.replace(lazyPart, 'import $1 from $2;')
+      if (mended === code) this.error('reka-ui has changed: see whether it still needs this plugin')
+      return mended
+    },
+  },
+}

@@ -65,6 +65,17 @@ it('takes text, and draws the sidebar, while all but the first few calls are una
   expect(await composer.inputValue()).toBe('Written early')
 })
 
+it('loses no key that is typed straight after the first picker was opened', async () => {
+  const page = await openWithoutPrefetch()
+  await page.goto(`${server.url}/settings/profile`)
+  await page.getByRole('combobox', { name: 'Timezone', exact: true }).focus()
+  await page.route('**/assets/*.js', () => {})
+
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('lisbon')
+  expect(await page.getByRole('combobox', { name: 'Search timezone' }).inputValue()).toBe('lisbon')
+})
+
 it('opens a chat at its end when the message views arrive after its history', async () => {
   const page = await openWorkspace({ path: '/logo.svg' })
   const held = new Promise<Route>((resolve) => void page.route(TRANSCRIPT_CHUNK, resolve))

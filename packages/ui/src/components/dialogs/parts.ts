@@ -13,7 +13,8 @@ export const DialogOverlay = styledPart('dialog-overlay', Overlay, scrimClass)
 export const DialogTitle = styledPart(
   'dialog-title',
   Title,
-  'text-title leading-none font-semibold wrap-anywhere',
+  // The margin takes back what the leading adds above and below.
+  '-my-0.5 text-title leading-tight font-semibold wrap-anywhere',
 )
 export const DialogHeader = styledPart(
   'dialog-header',
