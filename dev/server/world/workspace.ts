@@ -3,7 +3,7 @@ import { dirname, join, posix, sep } from 'node:path'
 import { Failure, invalidField } from '../core/failure'
 import type { State } from '../core/state'
 import { workspaceFiles } from '../seed/files'
-import { type Bot, bots } from './bots'
+import { type Bot, botIds, bots } from './bots'
 import { containers } from './containers'
 
 /** What bots and screens call the root of a workspace. */
@@ -27,7 +27,9 @@ export const copiesFolder = ({ options }: State) => join(options.files, 'copies'
 /** Each workspace starts from its first files again when it is next used. */
 export function removeWorkspaces(state: State) {
   rmSync(copiesFolder(state), { recursive: true, force: true })
-  for (const id of bots(state).keys()) rmSync(join(state.options.files, id), { recursive: true, force: true })
+  // A seeded bot that was deleted is no longer listed, but comes back under the same id.
+  const ids = new Set([...bots(state).keys(), ...Object.values(botIds)])
+  for (const id of ids) rmSync(join(state.options.files, id), { recursive: true, force: true })
 }
 
 const outside = () => invalidField('path')
