@@ -22,10 +22,7 @@ const workspaceChunks = (bundle: Rolldown.OutputBundle = {}) =>
     (file): file is Rolldown.OutputChunk => file.type === 'chunk' && file.name === 'workspace',
   )
 
-/** As a file's first line, has the browser compile all of it in the background, and not each function at its first call. */
-const COMPILE_AHEAD = '//# allFunctionsCalledOnLoad\n'
-
-/** Nearly every start leads to the workspace: it is fetched and compiled while the entry runs. */
+/** Nearly every start leads to the workspace: it is fetched while the entry runs. */
 export function preloadWorkspace(): Plugin {
   return {
     name: 'preload-workspace',
@@ -36,13 +33,6 @@ export function preloadWorkspace(): Plugin {
         attrs: { rel: 'modulepreload', crossorigin: true, href: `/${fileName}` },
         injectTo: 'head',
       })),
-    generateBundle: {
-      // Vite puts a line of its own above any banner.
-      order: 'post',
-      handler(_options, bundle) {
-        for (const chunk of workspaceChunks(bundle)) chunk.code = COMPILE_AHEAD + chunk.code
-      },
-    },
   }
 }
 
