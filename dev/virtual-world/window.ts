@@ -3,7 +3,7 @@ import { connectWebSocket } from '@/composables/api/useChat.ws'
 import { useRetryingStream } from '@/composables/useRetryingStream'
 import { createChat } from '@/store/chat/assembly'
 import type { ChatSurroundings } from '@/store/chat/assembly'
-import type { ChatClientFrame, ChatSelection, ChatServerFrame } from '@/store/chat/types'
+import type { ChatClientFrame, ChatServerFrame, StoredSelection } from '@/store/chat/types'
 import { Device, type Page } from './device'
 import type { Network } from './network'
 
@@ -204,7 +204,7 @@ export function openWindow(
 interface ChatOptions {
   network: Network
   page: Page
-  selection: ChatSelection
+  selection: StoredSelection
   workdirId: string
   errors: string[]
   signOut: EventTarget

@@ -1,20 +1,28 @@
 import { useQueryCache } from '@pinia/colada'
-import { nextTick, watchEffect } from 'vue'
+import { nextTick, watch, watchEffect } from 'vue'
 import type { ShellApi, TrayBot } from '@shared/bridge'
 import { refreshQueries } from '@/lib/refresh-queries'
 import { useChatStore } from '@/store/chat-list'
 import { useChatSelectionStore } from '@/store/chat-selection'
 import type { BotRecord } from '@/store/chat/types'
 import { onTeamSwitch } from '@/store/team'
+import { useUserStore } from '@/store/user'
 import { firstText } from '@/utils/records'
 
 /** Starts the chat, and keeps it in step with the current team. The tray offers the same bots. */
 export function startChat(shell: ShellApi | undefined) {
   const chat = useChatStore()
   const queries = useQueryCache()
+  const selection = useChatSelectionStore()
+  const user = useUserStore()
 
+  watch(
+    () => selection.currentBotId,
+    (botId) => botId && selection.rememberBot(user.userInfo.id, botId),
+    { immediate: true },
+  )
   onTeamSwitch(async (teamId) => {
-    useChatSelectionStore().clear()
+    selection.clear()
     // Most keys name no team. An answer that is only stale would show until the new team's has arrived.
     for (const entry of queries.getEntries()) {
       queries.cancel(entry)

@@ -1,6 +1,6 @@
 import { createMemoryHistory, createRouter, createWebHistory } from 'vue-router'
 import { installBackHistory } from '@/composables/useBackNavigation'
-import { installQueryWriter } from '@/lib/address-query'
+import { pageAddressOf } from '@/lib/page-address'
 import { onAuthSessionCleared } from '@/lib/auth-session'
 import { isChunkLoadError, reloadForChunkLoadError } from '@/lib/chunk-load-error'
 import { confirmPerson } from '@/store/auth/person'
@@ -35,7 +35,7 @@ export const router = createRouter({
   ],
 })
 installBackHistory(router)
-installQueryWriter(router)
+pageAddressOf(router)
 
 router.onError((error) => {
   if (isChunkLoadError(error) && reloadForChunkLoadError()) {

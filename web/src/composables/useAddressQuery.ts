@@ -1,6 +1,6 @@
 import { inject, onActivated, onDeactivated } from 'vue'
 import { matchedRouteKey, useRouter } from 'vue-router'
-import { installQueryWriter, readQueryValue } from '@/lib/address-query'
+import { pageAddressOf, readQueryValue } from '@/lib/page-address'
 
 /**
  * The parameters of the address, for one screen. Screens may stay mounted while another one is shown, and the address
@@ -8,7 +8,7 @@ import { installQueryWriter, readQueryValue } from '@/lib/address-query'
  */
 export function useAddressQuery() {
   const router = useRouter()
-  const { write, isWriting, comingQuery } = installQueryWriter(router)
+  const { write, isWriting, comingQuery } = pageAddressOf(router)
   const drawnRoute = inject(matchedRouteKey, undefined)
   let ownRoute = drawnRoute?.value
   let isActive = true

@@ -1,5 +1,5 @@
 import { effectScope } from 'vue'
-import { onAuthSessionCleared } from '@/lib/auth-session'
+import { onPersonForgotten } from '@/lib/auth-session'
 import { readTexts, useStoredJson } from '@/utils/stored-json'
 
 let shared: ReturnType<typeof createPinnedBots> | undefined
@@ -9,7 +9,7 @@ export const usePinnedBots = () => (shared ??= effectScope(true).run(createPinne
 
 function createPinnedBots() {
   const pinnedBotIds = useStoredJson('pinned-bot-ids', readTexts)
-  onAuthSessionCleared(() => {
+  onPersonForgotten(() => {
     pinnedBotIds.value = []
   })
   const isPinned = (botId: string) => pinnedBotIds.value.includes(botId)

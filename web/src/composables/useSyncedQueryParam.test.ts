@@ -2,7 +2,7 @@ import { mount } from '@vue/test-utils'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { defineComponent, h, KeepAlive, type Ref } from 'vue'
 import { createMemoryHistory, createRouter, type Router, RouterView } from 'vue-router'
-import { installQueryWriter } from '@/lib/address-query'
+import { pageAddressOf } from '@/lib/page-address'
 import { useSyncedQueryParam } from './useSyncedQueryParam'
 
 /** What the screens bound to the address, by page. */
@@ -30,7 +30,7 @@ async function openAt(address: string) {
       { path: '/providers', component: screen('providers', 'tab') },
     ],
   })
-  installQueryWriter(router)
+  pageAddressOf(router)
   const pages = mount(
     {
       render: () =>

@@ -1,13 +1,15 @@
 /**
- * The sign-out event: every store, cache and stream that holds something of the user resets on it.
+ * The end of a sign-in: every store, cache and stream that holds something of the user resets on it. A sign-in that has
+ * only expired takes nothing that the person typed or arranged, since they come back to it.
  */
 import { clearLargeValues } from '@/utils/large-values'
 import { safeLocalRemove, safeSessionRemove } from '@/utils/safe-storage'
 
 export const AUTH_SESSION_CLEARED_EVENT = 'tavro:auth-session-cleared'
+/** "logout" also when somebody else has signed in: the former person is gone for good. */
 export type AuthSessionCleared = { reason: 'logout' | 'unauthorized' }
 
-export const USER_SCOPED_STORAGE_KEYS = [
+const USER_SCOPED_STORAGE_KEYS = [
   'chat-bot-id',
   'chat-bot-route',
   'chat-session-id',
@@ -25,11 +27,13 @@ export const USER_SCOPED_STORAGE_KEYS = [
 ]
 
 export function notifyAuthSessionCleared(reason: AuthSessionCleared['reason']) {
-  for (const key of USER_SCOPED_STORAGE_KEYS) {
-    safeLocalRemove(key)
-    safeSessionRemove(key)
+  if (reason === 'logout') {
+    for (const key of USER_SCOPED_STORAGE_KEYS) {
+      safeLocalRemove(key)
+      safeSessionRemove(key)
+    }
+    clearLargeValues()
   }
-  clearLargeValues()
   window.dispatchEvent(
     new CustomEvent<AuthSessionCleared>(AUTH_SESSION_CLEARED_EVENT, { detail: { reason } }),
   )
@@ -40,3 +44,9 @@ export function onAuthSessionCleared(callback: (detail: AuthSessionCleared) => v
   window.addEventListener(AUTH_SESSION_CLEARED_EVENT, listener)
   return () => window.removeEventListener(AUTH_SESSION_CLEARED_EVENT, listener)
 }
+
+/** For what a person typed or arranged on this device. */
+export const onPersonForgotten = (callback: () => void) =>
+  onAuthSessionCleared(({ reason }) => {
+    if (reason === 'logout') callback()
+  })

@@ -1,7 +1,7 @@
 import { defineStore } from 'pinia'
 import { onScopeDispose, shallowReactive, shallowRef } from 'vue'
 import { fetchWorkdirs } from '@/composables/api/useWorkdirs'
-import { onAuthSessionCleared } from '@/lib/auth-session'
+import { onAuthSessionCleared, onPersonForgotten } from '@/lib/auth-session'
 import { useStoredValue } from '@/utils/stored-value'
 import { parseJson, stringRecord, trimmedText } from '@/utils/records'
 import { createGeneration } from '@/utils/generation'
@@ -65,9 +65,12 @@ export const useWorkdirsStore = defineStore('workdirs', () => {
     loadedBots.clear()
     failures.clear()
     pendingLoads.clear()
-    workingFolders.value = {}
   })
-  onScopeDispose(stopListening)
+  const stopForgetting = onPersonForgotten(() => (workingFolders.value = {}))
+  onScopeDispose(() => {
+    stopListening()
+    stopForgetting()
+  })
 
   return {
     workdirsByBot,

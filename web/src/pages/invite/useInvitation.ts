@@ -3,7 +3,7 @@ import { onMounted, ref, shallowRef } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useRoute, useRouter } from 'vue-router'
 import { useApiErrorState } from '@/composables/useApiErrorState'
-import { readQueryValue } from '@/lib/address-query'
+import { readQueryValue } from '@/lib/page-address'
 import { isPlatformApiErrorReason, PlatformApiError } from '@/lib/platform-api'
 import {
   acceptInvitationToken,

@@ -2,6 +2,7 @@
  * After an expired session the page stays loaded, and somebody else may sign in: they must see nothing of the
  * former person. The same person keeps everything.
  */
+import { useChatSelectionStore } from '@/store/chat-selection'
 import { useTeamStore } from '@/store/team'
 import { useUserStore } from '@/store/user'
 import { notifyAuthSessionCleared, onAuthSessionCleared } from '@/lib/auth-session'
@@ -34,12 +35,13 @@ async function readPerson(isCurrent: () => boolean) {
   const previous = userStore.userInfo.id
   if (previous && person.id && previous !== person.id) {
     // Drafts, pins and every store that holds something of the former person go with the event.
-    notifyAuthSessionCleared('unauthorized')
+    notifyAuthSessionCleared('logout')
     userStore.clearUserInfo()
     useTeamStore().reset()
     clearQueryCache()
   }
   userStore.acceptPlatformUser(person)
+  useChatSelectionStore().restoreBot(person.id)
   confirmed = true
 }
 

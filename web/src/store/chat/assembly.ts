@@ -11,6 +11,7 @@ import { createChatBots } from './bots'
 import { createCommandEventRegistry } from './send/command-events'
 import { createChatCommands } from './send/commands'
 import { createExternalAgentController } from './external-agent-controller'
+import { createFrontChat } from './front-chat'
 import { createFsChangeBeacon } from './runtime/fs-beacon'
 import { createInvocationId } from './ids'
 import { bindBotIdInitializeWatch, createInitializeRecovery } from './initialize-recovery'
@@ -29,13 +30,13 @@ import { createStartupSendFailures } from './send/startup-send-failures'
 import { createUnsentInputs, type InputDevice } from './send/unsent-inputs'
 import { createChatTargets } from './views/targets'
 import { createTranscriptRouting } from './transcript/transcript-routing'
-import type { ChatSelection, ReportApiError, UnreadSessions } from './types'
+import type { ReportApiError, StoredSelection, UnreadSessions } from './types'
 import { createChatViews } from './views/views'
 import { createWorkdirSessions } from './sessions/workdir-sessions'
 
 /** What the chat needs of the rest of the page, and of the world outside it. */
 export interface ChatSurroundings {
-  selection: ChatSelection
+  selection: StoredSelection
   api: ChatApi
   transport: ChatRealtimeTransport
   device: InputDevice
@@ -54,7 +55,8 @@ export interface ResetOptions {
 }
 
 export function createChat(surroundings: ChatSurroundings) {
-  const { selection, transport, unread, workdirs, reportApiError } = surroundings
+  const { transport, unread, workdirs, reportApiError } = surroundings
+  const selection = createFrontChat(surroundings.selection)
   const api = withLimitedReads(surroundings.api)
   const { currentBotId, sessionId, explicitSelection } = selection
   const userScopeGeneration = createGeneration()
@@ -269,8 +271,7 @@ export function createChat(surroundings: ChatSurroundings) {
     sessions.loadingMoreSessions.value = false
     workdirSessions.reset()
     bots.reset()
-    sessionId.value = null
-    explicitSelection.value = false
+    selection.showNewChat()
     if (clearSelection) currentBotId.value = null
     views.reset()
     agents.reset()

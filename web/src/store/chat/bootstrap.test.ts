@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { ref, shallowRef } from 'vue'
 import { createGeneration } from '@/utils/generation'
 import { type ChatBootstrap, type ChatBootstrapDeps, createChatBootstrap } from './bootstrap'
+import { createFrontChat } from './front-chat'
 import { createSessionList, type SessionList } from './sessions/session-list'
 import { pendingAnswer } from './transcript/transcript.fixtures'
 import type { ExternalAgentInput, SessionsPage } from './types'
@@ -30,7 +31,7 @@ const note =
 function open(deps: Partial<ChatBootstrapDeps> = {}) {
   list = createSessionList({ currentBotId, sessionId, messages: ref([]) })
   bootstrap = createChatBootstrap({
-    ...selection,
+    ...createFrontChat(selection),
     ...list,
     bumpSelectSessionRequest: selections.supersede,
     currentSelectSessionRequest: selections.begin,

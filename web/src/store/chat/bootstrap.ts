@@ -1,13 +1,13 @@
 import { ref, type Ref } from 'vue'
 import type { IsCurrent } from '@/utils/generation'
 import type { ExternalAgentController } from './external-agent-controller'
+import type { FrontChat } from './front-chat'
 import type { ChatRefreshCoordinator } from './sessions/list-refresh'
 import { trimmedText } from '@/utils/records'
 import type { ChatRealtimeController } from './runtime/realtime'
 import type { SessionActivity } from './sessions/session-activity'
 import type { SessionList } from './sessions/session-list'
 import type {
-  ChatSelection,
   FetchSessionsOptions,
   SelectSessionRequests,
   SessionsPage,
@@ -18,7 +18,7 @@ import type { ChatViews } from './views/views'
 
 export interface ChatBootstrapDeps
   extends
-    ChatSelection,
+    FrontChat,
     SelectSessionRequests,
     Pick<ChatViews, 'prepareForInitialization' | 'clearHistoryView' | 'markHistoryEmpty'>,
     Pick<ChatRefreshCoordinator, 'resetRefreshCoordinator'>,
@@ -69,7 +69,7 @@ interface Run {
 }
 
 export function createChatBootstrap(deps: ChatBootstrapDeps): ChatBootstrap {
-  const { currentBotId, sessionId, explicitSelection, draftIntent, userScopeGeneration } = deps
+  const { currentBotId, sessionId, explicitSelection, showSession, showNewChat, userScopeGeneration } = deps
   const loadingChats = ref(false)
   const sessionsLoadFailed = ref(false)
   let running: Run | undefined
@@ -122,7 +122,7 @@ export function createChatBootstrap(deps: ChatBootstrapDeps): ChatBootstrap {
 
   function showNoBot() {
     emptyList()
-    sessionId.value = null
+    showNewChat()
     deps.clearPendingExternalAgentSession()
     deps.clearHistoryView()
   }
@@ -170,16 +170,12 @@ export function createChatBootstrap(deps: ChatBootstrapDeps): ChatBootstrap {
     if (isDraft && deps.pendingExternalAgentSessionInput.value) return deps.markHistoryEmpty()
     if (isDraft && explicitSelection.value) return deps.clearHistoryView()
     if (prefersExternalAgent && !explicitSelection.value) {
-      sessionId.value = null
-      draftIntent.value = false
+      showNewChat()
       return deps.stageFromSettings(deps.currentSelectSessionRequest())
     }
-    if (isRestored || (hasSessions && deps.knownSessionSummary(sessionId.value))) {
-      draftIntent.value = false
-      return
-    }
-    sessionId.value = null
-    explicitSelection.value = false
+    const isKnown = isRestored || (hasSessions && deps.knownSessionSummary(sessionId.value))
+    if (isKnown && sessionId.value) return showSession(sessionId.value)
+    showNewChat()
     deps.clearHistoryView()
   }
 
@@ -192,10 +188,8 @@ export function createChatBootstrap(deps: ChatBootstrapDeps): ChatBootstrap {
     deps.resetSessionActivity()
     emptyList()
     currentBotId.value = botId
-    sessionId.value = null
+    showNewChat()
     deps.clearRememberedSessions()
-    explicitSelection.value = false
-    draftIntent.value = false
     await initialize()
   }
 
@@ -205,9 +199,7 @@ export function createChatBootstrap(deps: ChatBootstrapDeps): ChatBootstrap {
     const previous = trimmedText(sessionId.value)
     const isNewestSelection = deps.bumpSelectSessionRequest()
     deps.clearPendingExternalAgentSession()
-    sessionId.value = session
-    draftIntent.value = false
-    if (options.explicitSelection !== false) explicitSelection.value = true
+    showSession(session, options.explicitSelection !== false || undefined)
 
     const botId = selectedBot()
     if (!botId) return

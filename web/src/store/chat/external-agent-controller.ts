@@ -6,9 +6,9 @@ import { normalizedExternalAgentInput } from './external-agent-input'
 import { createExternalAgentOrchestration } from './external-agent-orchestration'
 import { createExternalAgentSessions, type ExternalAgentSessionsDeps } from './external-agent-sessions'
 import { createExternalAgentStaging } from './external-agent-staging'
+import type { FrontChat, NewChatChoice } from './front-chat'
 import { createSignal } from './signal'
 import type {
-  ChatSelection,
   ChatViewTargetInput,
   ExternalAgentInput,
   SelectSessionRequests,
@@ -22,7 +22,7 @@ export type ExternalAgentApi = ACPRuntimeTransport &
   }
 
 export interface ExternalAgentControllerDeps {
-  selection: ChatSelection
+  selection: FrontChat
   selectRequests: SelectSessionRequests
   views: ChatViews
   sessionList: ExternalAgentSessionsDeps['sessionList']
@@ -60,12 +60,12 @@ export function createExternalAgentController(deps: ExternalAgentControllerDeps)
     commands.delete(views.draftCreationKey(target))
   }
 
-  function clearTranscriptForDraft() {
+  function openNewChat(choice: NewChatChoice) {
     const { currentBotId, sessionId } = selection
     if (currentBotId.value && sessionId.value)
       views.releaseSessionRuntime(currentBotId.value, sessionId.value)
     // First, so that what is cleared is the draft: other panels may go on showing the session.
-    sessionId.value = null
+    selection.showNewChat(choice)
     views.clearHistoryView()
   }
 
@@ -73,7 +73,7 @@ export function createExternalAgentController(deps: ExternalAgentControllerDeps)
   const staging = createExternalAgentStaging({
     selection,
     bumpSelectSessionRequest: selectRequests.bumpSelectSessionRequest,
-    clearTranscriptForDraft,
+    openNewChat,
     draftFolderPathFor: deps.draftFolderPathFor,
     fetchOptions: api.fetchACPAgentOptions,
   })

@@ -153,10 +153,12 @@ export function createExternalAgentOrchestration(deps: ExternalAgentOrchestratio
       sync()
     },
     resetToEmptyComposer(options: EmptyComposerOptions = {}, target?: ChatViewTargetInput) {
-      deps.resetWorkspaceTargetSelection(draftOf(target))
       const draft = takeOver(target)
       staging.resetToEmptyComposer(options)
-      if (options.clearPendingExternalAgent !== false) forget(draft)
+      if (options.clearPendingExternalAgent === false) return
+      // Whoever comes back to a new chat finds the agent and the computer that they chose there.
+      forget(draft)
+      deps.resetWorkspaceTargetSelection(draft)
     },
 
     ensurePendingACPRuntime(target?: ChatViewTargetInput): RuntimeAnswer {

@@ -23,10 +23,7 @@ import { failureMessage } from './messages'
 export interface ExternalAgentSessionsDeps {
   selection: ChatSelection
   orchestration: ExternalAgentOrchestration
-  views: Pick<
-    ChatViews,
-    'isFocusedTarget' | 'draftCreationKey' | 'draftSessionCreations' | 'promoteDraftChatView'
-  >
+  views: Pick<ChatViews, 'draftCreationKey' | 'draftSessionCreations' | 'promoteDraftChatView'>
   sessionList: Pick<SessionList, 'upsertSession' | 'rememberSession' | 'markSessionDeleted'>
   api: Pick<typeof chatApi, 'createSession' | 'deleteSession'>
   userScopeGeneration: UserScopeGeneration
@@ -81,15 +78,9 @@ export function createExternalAgentSessions(deps: ExternalAgentSessionsDeps) {
       throw Object.assign(abort, { name: 'AbortError' })
     }
 
-    const isFocused = views.isFocusedTarget(draft)
     list(session)
     views.promoteDraftChatView(draft, session.id)
     if (staged) orchestration.forgetDraftExternalAgentStage(draft)
-    if (isFocused) {
-      selection.sessionId.value = session.id
-      selection.explicitSelection.value = true
-      selection.draftIntent.value = false
-    }
     return session
   }
 

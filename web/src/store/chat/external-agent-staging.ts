@@ -11,22 +11,22 @@ import {
   requireACPChoice,
   sameExternalAgentSessionInput,
 } from './external-agent-input'
-import type { ACPRuntimeStatus, ChatSelection, ExternalAgentInput } from './types'
+import type { FrontChat, NewChatChoice } from './front-chat'
+import type { ACPRuntimeStatus, ExternalAgentInput } from './types'
 
 export interface ExternalAgentStagingDeps {
-  selection: ChatSelection
+  selection: Pick<FrontChat, 'currentBotId' | 'sessionId' | 'settleNewChat'>
   bumpSelectSessionRequest: () => unknown
-  clearTranscriptForDraft: () => void
+  /** Turns the view in front to its new chat, and empties that. */
+  openNewChat: (choice: NewChatChoice) => void
   /** Empty unless the bot's working folder lies in its own workspace. */
   draftFolderPathFor: (botId: string) => string
   fetchOptions: typeof fetchACPAgentOptions
 }
 
-export interface EmptyComposerOptions {
+export interface EmptyComposerOptions extends NewChatChoice {
   /** True unless told otherwise. */
   clearPendingExternalAgent?: boolean
-  explicitSelection?: boolean
-  draftIntent?: boolean
 }
 
 export interface DraftExternalAgentStage {
@@ -52,7 +52,7 @@ const offers = (options: { id: string }[] | undefined, id: string | undefined) =
   !!options?.some((option) => option.id === id)
 
 export function createExternalAgentStaging(deps: ExternalAgentStagingDeps) {
-  const { currentBotId, sessionId, explicitSelection, draftIntent } = deps.selection
+  const { currentBotId, sessionId, settleNewChat } = deps.selection
   const stage = shallowRef<DraftExternalAgentStage | null>(null)
   const reading = shallowRef<{ snapshot: ExternalAgentStageSnapshot; answer: RuntimeAnswer } | null>(null)
   const generation = createGeneration()
@@ -115,12 +115,7 @@ export function createExternalAgentStaging(deps: ExternalAgentStagingDeps) {
       reading.value = null
       stage.value = { botId, input, options: null }
     }
-    explicitSelection.value = options.explicitSelection !== false
-  }
-
-  function leaveSession() {
-    deps.clearTranscriptForDraft()
-    sessionId.value = null
+    settleNewChat(options.explicitSelection !== false)
   }
 
   function rememberDefaultExternalAgentInput(botId: string, input: ExternalAgentInput | null) {
@@ -219,24 +214,19 @@ export function createExternalAgentStaging(deps: ExternalAgentStagingDeps) {
     stageDefaultExternalAgentSession(input: ExternalAgentInput) {
       cacheDefaultExternalAgentSession(input)
       deps.bumpSelectSessionRequest()
-      explicitSelection.value = false
-      draftIntent.value = false
-      leaveSession()
+      deps.openNewChat({})
       stageExternalAgentSession(input, { explicitSelection: false })
     },
     stageNewExternalAgentSession(input: ExternalAgentInput) {
       deps.bumpSelectSessionRequest()
       clear()
-      draftIntent.value = true
-      leaveSession()
+      deps.openNewChat({ explicitSelection: true })
       stageExternalAgentSession(input)
     },
-    resetToEmptyComposer(options: EmptyComposerOptions = {}) {
+    resetToEmptyComposer({ clearPendingExternalAgent = true, ...choice }: EmptyComposerOptions = {}) {
       deps.bumpSelectSessionRequest()
-      if (options.clearPendingExternalAgent !== false) clear()
-      leaveSession()
-      explicitSelection.value = options.explicitSelection === true
-      draftIntent.value = options.draftIntent ?? options.explicitSelection === true
+      if (clearPendingExternalAgent) clear()
+      deps.openNewChat(choice)
     },
     pendingExternalAgentMatchesInput: (input: ExternalAgentInput) =>
       !!stage.value && !sessionId.value && sameExternalAgentSessionInput(stage.value.input, input),

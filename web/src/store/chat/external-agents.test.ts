@@ -3,6 +3,7 @@ import { loadLocaleMessages } from '@/i18n/catalogs'
 import { ref } from 'vue'
 import { createGeneration } from '@/utils/generation'
 import { createExternalAgentController, type ExternalAgentApi } from './external-agent-controller'
+import { createFrontChat } from './front-chat'
 import { externalAgentSessionMetadata } from './external-agent-input'
 import type { ACPRuntimeStatus, ExternalAgentInput, SessionSummary } from './types'
 import { createChatViews } from './views/views'
@@ -32,12 +33,12 @@ function held<Answer>() {
 }
 
 function setUp() {
-  const selection = {
+  const selection = createFrontChat({
     currentBotId: ref<string | null>('atlas'),
     sessionId: ref<string | null>(null),
     explicitSelection: ref(false),
     draftIntent: ref(false),
-  }
+  })
   const views = createChatViews({
     ...selection,
     rememberBackgroundTask: (task) => task,

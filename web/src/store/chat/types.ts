@@ -28,11 +28,18 @@ export interface ChatViewTarget {
  */
 export type ChatViewTargetInput = Partial<ChatViewTarget>
 
-/** What a window is working with. `sessionId` null means that it shows a draft. */
+/** What a window is working with. `sessionId` null means that it shows a draft. Only `front-chat.ts` writes it. */
 export interface ChatSelection {
   currentBotId: Ref<string | null>
-  sessionId: Ref<string | null>
+  readonly sessionId: Readonly<Ref<string | null>>
   /** The person chose this session, or this empty composer, themselves. */
+  readonly explicitSelection: Readonly<Ref<boolean>>
+}
+
+/** The selection as the window keeps it over a reload. */
+export interface StoredSelection {
+  currentBotId: Ref<string | null>
+  sessionId: Ref<string | null>
   explicitSelection: Ref<boolean>
   draftIntent: Ref<boolean>
 }

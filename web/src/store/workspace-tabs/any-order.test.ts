@@ -2,7 +2,7 @@ import { nextTick } from 'vue'
 import { beforeEach, expect, it } from 'vitest'
 import { isTabOf } from '@/workbench'
 import { brokenInvariants, draw, type SeededRandom, seededRandom } from '@/workbench/workbench.fixtures'
-import { chatTabsOf, tabSessionId } from './chat-sessions'
+import { chatTabForSession, chatTabsOf, tabSessionId } from './chat-sessions'
 import { WORKBENCH_STORAGE_KEY } from './records'
 import {
   createTestChat,
@@ -109,6 +109,8 @@ it.each([1, 2, 3, Number(process.env.WORKBENCH_SEED ?? 4)])(
         expect(chat.sessionId, `${where}: the shown chat is selected`).toBe(tabSessionId(active))
         expect(chat.focusedViewId, `${where}: the shown chat has the focus`).toBe(active.id)
       }
+      const isHomeless = chat.sessionId && !chatTabForSession(layout, chat.sessionId)
+      expect(isHomeless, `${where}: a selected session is shown by some tab`).toBeFalsy()
       const stored = plain(JSON.parse(window.sessionStorage.getItem(WORKBENCH_STORAGE_KEY)!))
       expect(stored[chat.currentBotId!].workbench, `${where}: the layout is stored`).toEqual(plain(layout))
       const unsaved = Object.keys(workbench.fileDirty)

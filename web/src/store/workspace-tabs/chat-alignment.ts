@@ -1,7 +1,6 @@
-/** From the chat to the layout: what the chat store selected shows in the active chat tab. */
+/** From the chat to the layout: what the chat store selected, decided or deleted shows in the chat tabs. */
 import { findGroupOfTab, markPreviewTab, removeTab, updateTabTarget } from '@/workbench'
 import type { WorkbenchChat } from './chat-port'
-import type { ChatSelectionSync } from './chat-selection'
 import {
   chatTabForSession,
   chatTabsOf,
@@ -10,69 +9,45 @@ import {
   tabSessionId,
 } from './chat-sessions'
 import type { Commit } from './commit'
+import type { FollowFrontChat } from './front-chat'
 import type { LayoutState } from './layout-state'
-import type { Persistence } from './persistence'
 
 export interface ChatAlignmentDeps {
   chat: WorkbenchChat
   layout: LayoutState
-  persistence: Persistence
   deleted: DeletedSessions
-  selection: ChatSelectionSync
+  followFrontChat: FollowFrontChat
   commit: Commit
 }
 
 export function createChatAlignment({
   chat,
-  layout,
-  persistence,
+  layout: { ready, loadedBotId, workbench, activeTab, activeBotId },
   deleted,
-  selection,
+  followFrontChat,
   commit: { commitWorkbench },
 }: ChatAlignmentDeps) {
-  const { ready, loadedBotId, workbench, activeTab, activeBotId } = layout
-
-  /** Makes a draft tab say whether the person asked for it. */
-  function setDraftFlag(tabId: string, explicitSelection: boolean) {
-    commitWorkbench(
-      updateTabTarget(workbench.value, tabId, (target) =>
-        target.kind === 'chat' && target.explicitSelection !== explicitSelection
-          ? { ...target, explicitSelection }
-          : target,
-      ),
-    )
-  }
-
   /** After a restore, and whenever the chat store has loaded its sessions. */
   function alignSelectionWithDock() {
     const tab = activeTab.value
-    const selected = chat.sessionId?.trim() || null
-    const isExplicit = chat.hasExplicitSessionSelection
-    if (!activeBotId() || !tab || (selected && !isExplicit && chat.loadingChats)) return
-    const isShown = selected !== null && chatTabForSession(workbench.value, selected) !== undefined
-
-    if (tab.target.kind !== 'chat') {
-      if (selected && !isShown) selection.resetComposer()
-      return
-    }
-    chat.focusChatView(tab.id)
-    const shown = tabSessionId(tab)
-    if (shown) {
-      if (shown !== selected) chat.selectSession(shown, { explicitSelection: false })
-    } else if (selected && isExplicit && !isShown && !deleted.isDeletedSessionForCurrentBot(selected)) {
-      const target = { kind: 'chat', sessionId: selected, explicitSelection: true } as const
+    if (!activeBotId() || !tab) return
+    const chosen = chat.hasExplicitSessionSelection ? chat.sessionId?.trim() : undefined
+    const isHomeless = chosen && !chatTabForSession(workbench.value, chosen)
+    if (isDraftChat(tab) && isHomeless && !deleted.isDeletedSessionForCurrentBot(chosen)) {
+      const target = { kind: 'chat', sessionId: chosen, explicitSelection: true } as const
       commitWorkbench(updateTabTarget(workbench.value, tab.id, () => target))
-      chat.selectSession(selected, { explicitSelection: true })
-    } else {
-      setDraftFlag(tab.id, isExplicit)
-      chat.selectDraft({ explicitSelection: isExplicit })
     }
+    followFrontChat()
   }
 
+  /** The person has decided on the new chat in front, or starts over there: its tab remembers that. */
   function syncDraftChatExplicitSelection() {
     const tab = activeTab.value
-    if (!activeBotId() || !isDraftChat(tab)) return
-    setDraftFlag(tab.id, !chat.sessionId?.trim() && chat.hasExplicitSessionSelection)
+    if (!activeBotId() || !isDraftChat(tab) || chat.sessionId?.trim()) return
+    const explicitSelection = chat.hasExplicitSessionSelection
+    if (tab.target.explicitSelection === explicitSelection) return
+    const target = { ...tab.target, explicitSelection }
+    commitWorkbench(updateTabTarget(workbench.value, tab.id, () => target))
   }
 
   /** Closes the tabs of deleted sessions. The tab whose first message failed goes back to the chat it was. */
@@ -82,22 +57,18 @@ export function createChatAlignment({
     if (gone.size === 0) return
     const latest = chat.deletedSession?.botId === botId ? chat.deletedSession : null
     const explicitSelection = chat.hasExplicitSessionSelection
-    const activeId = activeTab.value?.id
     let next = workbench.value
-    let isActiveEmptied = false
     for (const tab of chatTabsOf(next)) {
       const sessionId = tabSessionId(tab)
       if (!sessionId || !gone.has(sessionId)) continue
       if (latest?.id === sessionId && latest.composerScope === `${botId}:${tab.id}`) {
         next = updateTabTarget(next, tab.id, () => ({ kind: 'chat', sessionId: null, explicitSelection }))
         if (!findGroupOfTab(next.root, tab.id)?.previewTabId) next = markPreviewTab(next, tab.id)
-        isActiveEmptied ||= tab.id === activeId
       } else {
         next = removeTab(next, tab.id)
       }
     }
     commitWorkbench(next)
-    if (isActiveEmptied && !persistence.phase.suppressPersist) chat.selectDraft({ explicitSelection })
   }
 
   return { alignSelectionWithDock, syncDraftChatExplicitSelection, reconcileDeletedChatPanels }

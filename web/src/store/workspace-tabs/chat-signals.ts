@@ -81,7 +81,7 @@ export function followChatSignals({
         return
       }
       const draft = newChatTab(signal.botId, { sessionId: null, explicitSelection })
-      if (!openTab(draft, { groupId: group?.id, preview: true, activate, explicitSelection })) return
+      if (!openTab(draft, { groupId: group?.id, preview: true, activate })) return
       chat.applyDraftViewRequest({ ...signal, viewId: draft.id }, activeId.value === draft.id)
     },
     AT_ONCE,

@@ -175,6 +175,26 @@ describe('what the window had selected', () => {
   })
 })
 
+it('shows the fork that took the place of its chat behind a terminal', async () => {
+  open('a')
+  const fork = { botId: 'mira', viewId: 'chat:1', expectedSessionId: 'a', sessionId: 'fork', title: '' }
+  workbench.openTerminal()
+  await world.signal('forkedSessionRequested', { ...fork, explicitSelection: true, activate: true })
+  expect(world.chat.sessionId).toBe('fork')
+  workbench.requestChatInputFocus()
+  expect(chats()).toBe('fork* terminal:1')
+})
+
+it('keeps the agent that was chosen for a new chat when a new chat is asked for', async () => {
+  world.chat.hasExplicitSessionSelection = true
+  await nextTick()
+  workbench.openDraftChat()
+  expect(world.chat.hasExplicitSessionSelection).toBe(true)
+  pin('a')
+  workbench.openDraftChat()
+  expect(world.chat).toMatchObject({ sessionId: null, hasExplicitSessionSelection: true })
+})
+
 it('selects no session once its last tab is closed and a file is shown', () => {
   open('a')
   workbench.openDraftChat({ groupId: workbench.activeGroupId })

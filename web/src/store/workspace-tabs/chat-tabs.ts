@@ -77,7 +77,7 @@ export interface ChatTabsDeps {
 
 export function createChatTabs({
   chat,
-  layout: { workbench, isMobile, activeId, activeBotId },
+  layout: { workbench, isMobile, activeBotId },
   persistence: { allocateTab },
   deleted: { isDeletedSessionForCurrentBot },
   focus: { focusChatInputAfterEntry },
@@ -101,18 +101,12 @@ export function createChatTabs({
     const { explicitSelection, activate = true, keepOpen, moveTo, replaceTarget } = options
     const fallbackTitle = options.fallbackTitle ?? (replaceTarget ? undefined : tab.target.fallbackTitle)
     const target: ChatTarget = { kind: 'chat', sessionId, explicitSelection, fallbackTitle }
-    const wasActive = activeId.value === tab.id
 
     let next = updateTabTarget(workbench.value, tab.id, () => target)
     if (keepOpen) next = keepOpenTab(next, tab.id)
     if (moveTo) next = moveTabToGroup(next, tab.id, moveTo.groupId, moveTo.zone, moveTo.insertIndex)
     if (activate) next = activateTab(next, tab.id)
-    commitWorkbench(next, explicitSelection)
-    // The commit selects a session only when another tab becomes active.
-    if (activate && wasActive) {
-      chat.focusChatView(tab.id)
-      chat.selectSession(sessionId, { explicitSelection })
-    }
+    commitWorkbench(next)
   }
 
   /** Where a session opens without a group being named: in the compact shell beside other chats. */
@@ -158,7 +152,7 @@ export function createChatTabs({
       return
     }
     const tab = newChatTab(botId, { sessionId: session, explicitSelection, fallbackTitle: title })
-    openTab(tab, { groupId: group.id, preview: true, activate, explicitSelection })
+    openTab(tab, { groupId: group.id, preview: true, activate })
   }
 
   /** Brings forward the tab that shows the session, as one that stays. */
@@ -180,7 +174,7 @@ export function createChatTabs({
     void focusChatInputAfterEntry()
     if (focusShownSession(session, title)) return
     const tab = newChatTab(botId, { sessionId: session, explicitSelection: true, fallbackTitle: title })
-    openTab(tab, { groupId, explicitSelection: true })
+    openTab(tab, { groupId })
   }
 
   /** Shows a session beside the chat that led to it, unless that tab has gone on to something else. */
@@ -204,8 +198,8 @@ export function createChatTabs({
     if (isMobile.value || !findGroup(state.root, first)?.tabIds.length) return openSessionChatPinned(wanted)
     const tab = newChatTab(botId, { sessionId: session, explicitSelection: true, fallbackTitle: title })
     const neighbor = findRightNeighborOfSpatialFirst(state.root)
-    if (neighbor) openTab(tab, { groupId: neighbor, explicitSelection: true })
-    else commitWorkbench(splitGroupWithTab(state, first, 'right', tab), true)
+    if (neighbor) openTab(tab, { groupId: neighbor })
+    else commitWorkbench(splitGroupWithTab(state, first, 'right', tab))
   }
 
   function openDraftChat({
@@ -220,9 +214,17 @@ export function createChatTabs({
     const draft = chatTabsOf(state).find((tab) => isDraftChat(tab) && inGroup(tab))
     if (!draft) {
       const tab = newChatTab(botId, { sessionId: null, explicitSelection })
-      openTab(tab, { groupId, preview: true, explicitSelection })
-    } else if (draft.id === activeId.value) chat.selectDraft({ explicitSelection })
-    else commitWorkbench(activateTab(state, draft.id), explicitSelection)
+      openTab(tab, { groupId, preview: true })
+      return
+    }
+    // Whoever was chosen to answer there stays chosen.
+    const target = { ...draft.target, explicitSelection: draft.target.explicitSelection || explicitSelection }
+    commitWorkbench(
+      activateTab(
+        updateTabTarget(state, draft.id, () => target),
+        draft.id,
+      ),
+    )
   }
 
   /** Brings a chat forward: the selected one, else any, else a new one. */
@@ -239,7 +241,7 @@ export function createChatTabs({
     }
     const [first] = chatTabsOf(state)
     if (first) commitWorkbench(activateTab(state, first.id))
-    else openTab(newChatTab(botId, { sessionId: null, explicitSelection }), { explicitSelection })
+    else openTab(newChatTab(botId, { sessionId: null, explicitSelection }))
   }
 
   return {

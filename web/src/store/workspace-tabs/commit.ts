@@ -1,13 +1,13 @@
 /** The one step through which every change of the layout passes. */
 import { nextTick } from 'vue'
 import { terminalCacheKey, useTerminalCache } from '@/composables/useTerminalCache'
-import { insertTab, isTabOf, type WorkbenchState, type WorkbenchTab } from '@/workbench'
+import { insertTab, type WorkbenchState, type WorkbenchTab } from '@/workbench'
 import { activeWorkbenchDrag, cancelActiveWorkbenchDrag } from '@/workbench/drag'
 import type { WorkbenchChat } from './chat-port'
-import type { ChatSelectionSync } from './chat-selection'
 import type { DeletedSessions } from './chat-sessions'
 import type { ComposerFocus } from './composer-focus'
-import { activeTabOf, type LayoutState } from './layout-state'
+import type { FollowFrontChat } from './front-chat'
+import type { LayoutState } from './layout-state'
 import type { Persistence } from './persistence'
 import type { UnsavedFiles } from './unsaved-files'
 
@@ -17,16 +17,19 @@ export interface CommitDeps {
   persistence: Persistence
   files: UnsavedFiles
   deleted: DeletedSessions
-  selection: ChatSelectionSync
+  followFrontChat: FollowFrontChat
   focus: ComposerFocus
 }
 
-export interface RefilledLayout {
-  state: WorkbenchState
-  explicitSelection: boolean
-}
-
-export function createCommit({ chat, layout, persistence, files, deleted, selection, focus }: CommitDeps) {
+export function createCommit({
+  chat,
+  layout,
+  persistence,
+  files,
+  deleted,
+  followFrontChat,
+  focus,
+}: CommitDeps) {
   const { ready, loadedBotId, workbench } = layout
   const { phase, persistWorkbench, allocateTab } = persistence
 
@@ -38,7 +41,7 @@ export function createCommit({ chat, layout, persistence, files, deleted, select
     state: WorkbenchState,
     botId: string,
     { forceDraft = false } = {},
-  ): RefilledLayout {
+  ): WorkbenchState {
     const explicitSelection = !forceDraft && chat.hasExplicitSessionSelection
     const selected = chat.sessionId?.trim() || null
     const isShown = explicitSelection && !deleted.isDeletedSessionForCurrentBot(selected)
@@ -47,10 +50,10 @@ export function createCommit({ chat, layout, persistence, files, deleted, select
       pinned: false,
       target: { kind: 'chat', sessionId: isShown ? selected : null, explicitSelection },
     }
-    return { explicitSelection, state: insertTab(state, tab, { preview: true, canReplacePreview }) }
+    return insertTab(state, tab, { preview: true, canReplacePreview })
   }
 
-  function refill(next: WorkbenchState, removed: readonly WorkbenchTab[]): RefilledLayout | null {
+  function refill(next: WorkbenchState, removed: readonly WorkbenchTab[]): WorkbenchState | null {
     const botId = loadedBotId.value
     if (!ready.value || phase.suppressPersist || !botId || Object.keys(next.tabs).length > 0) return null
     return buildEmptyWorkspaceFallbackState(next, botId, {
@@ -58,24 +61,15 @@ export function createCommit({ chat, layout, persistence, files, deleted, select
     })
   }
 
-  /** `explicitSelection` overrides what the chat tab that becomes active says of itself. */
-  function commitWorkbench(next: WorkbenchState, explicitSelection?: boolean) {
+  function commitWorkbench(next: WorkbenchState) {
     const before = workbench.value
     if (next === before) return
-    const formerlyActive = activeTabOf(before)
     const removed = Object.values(before.tabs).filter(({ id }) => !next.tabs[id])
     const refilled = refill(next, removed)
-    const current = refilled?.state ?? next
-    workbench.value = current
+    workbench.value = refilled ?? next
 
     cleanUpAfter(removed)
-    if (!phase.suppressPersist) {
-      selection.leaveClosedChats(removed, current, refilled !== null)
-      const active = activeTabOf(current)
-      if (active && active.id !== formerlyActive?.id && isTabOf(active, 'chat')) {
-        selection.activateChatSession(active, refilled ? refilled.explicitSelection : explicitSelection)
-      }
-    }
+    if (!phase.suppressPersist) followFrontChat()
     if (refilled) void focus.focusChatInputAfterEntry()
     persistWorkbench()
   }

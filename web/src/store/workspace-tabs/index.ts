@@ -5,12 +5,11 @@
  */
 import { defineStore } from 'pinia'
 import { onScopeDispose } from 'vue'
-import { onAuthSessionCleared } from '@/lib/auth-session'
+import { onPersonForgotten } from '@/lib/auth-session'
 import { resolveWorkbenchTabTitle } from '@/workbench/titles'
 import { useChatStore } from '../chat-list'
 import { createChatAlignment } from './chat-alignment'
 import type { WorkbenchChat } from './chat-port'
-import { createChatSelection } from './chat-selection'
 import { createDeletedSessions } from './chat-sessions'
 import { followChatSignals } from './chat-signals'
 import { createChatTabs } from './chat-tabs'
@@ -19,6 +18,7 @@ import { createCommit } from './commit'
 import { createComposerFocus } from './composer-focus'
 import { createDrops } from './drops'
 import { createFileTabs } from './file-tabs'
+import { createFrontChatFollower } from './front-chat'
 import { createLayoutState } from './layout-state'
 import { createTabOpener } from './open-tabs'
 import { createTabPermissions } from './permissions'
@@ -46,12 +46,12 @@ function createWorkspaceTabs(chat: WorkbenchChat) {
   const persistence = createPersistence(layout, records)
   const files = createUnsavedFiles(layout)
   const focus = createComposerFocus(chat, layout)
-  const selection = createChatSelection(chat, deleted)
-  const commit = createCommit({ chat, layout, persistence, files, deleted, selection, focus })
+  const followFrontChat = createFrontChatFollower({ chat, layout, deleted })
+  const commit = createCommit({ chat, layout, persistence, files, deleted, followFrontChat, focus })
   const openTab = createTabOpener(layout, commit)
   const chatTabs = createChatTabs({ chat, layout, persistence, deleted, focus, commit, openTab })
   const toolTabs = createToolTabs(layout, persistence, commit, permissions, openTab)
-  const alignment = createChatAlignment({ chat, layout, persistence, deleted, selection, commit })
+  const alignment = createChatAlignment({ chat, layout, deleted, followFrontChat, commit })
   const sidebar = createSidebar(layout, permissions)
   followChatSignals({ chat, layout, deleted, commit, openTab, chatTabs, alignment })
   const restore = createRestore({
@@ -77,7 +77,7 @@ function createWorkspaceTabs(chat: WorkbenchChat) {
   }
 
   onScopeDispose(
-    onAuthSessionCleared(() => {
+    onPersonForgotten(() => {
       sidebar.pendingFilesPath.value = null
       restore.resetAll()
     }),

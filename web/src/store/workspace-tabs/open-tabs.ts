@@ -7,8 +7,6 @@ export interface OpenTabOptions {
   groupId?: string | null
   preview?: boolean
   activate?: boolean
-  /** For a chat tab: how its chat was chosen. */
-  explicitSelection?: boolean
 }
 
 export function createTabOpener(
@@ -18,13 +16,13 @@ export function createTabOpener(
   /** An open tab keeps its place and what it shows. One that opens in the background never replaces a shown one. */
   return function openTab(
     tab: WorkbenchTab,
-    { groupId, preview = false, activate = true, explicitSelection }: OpenTabOptions = {},
+    { groupId, preview = false, activate = true }: OpenTabOptions = {},
   ): boolean {
     if (!activeBotId()) return false
     const state = workbench.value
     if (state.tabs[tab.id]) {
       const kept = preview ? state : keepOpenTab(state, tab.id)
-      commitWorkbench(activate ? activateTab(kept, tab.id) : kept, explicitSelection)
+      commitWorkbench(activate ? activateTab(kept, tab.id) : kept)
     } else {
       const isFree = (id: string) => activate || findGroupOfTab(state.root, id)?.activeTabId !== id
       commitWorkbench(
@@ -34,7 +32,6 @@ export function createTabOpener(
           activate,
           canReplacePreview: (id) => isFree(id) && canReplacePreview(id),
         }),
-        explicitSelection,
       )
     }
     return true

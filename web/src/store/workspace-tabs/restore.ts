@@ -106,11 +106,7 @@ export function createRestore({
 
   function finalizeRestoredWorkbench(botId: string) {
     if (activeTabOf(workbench.value)) persistWorkbench()
-    else {
-      const { state, explicitSelection } = buildEmptyWorkspaceFallbackState(workbench.value, botId)
-      commitWorkbench(state, explicitSelection)
-    }
-    alignment.syncDraftChatExplicitSelection()
+    else commitWorkbench(buildEmptyWorkspaceFallbackState(workbench.value, botId))
     alignment.alignSelectionWithDock()
     void focus.focusChatInputAfterEntry()
   }

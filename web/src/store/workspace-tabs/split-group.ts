@@ -53,11 +53,10 @@ export function createSplitGroup({
     if (source.target.kind === 'display') return openDisplay(groupId)
 
     const preview = source.target.kind === 'chat'
-    const explicitSelection = source.target.kind === 'chat' ? source.target.explicitSelection : undefined
     const copy = copyOf(source, botId)
     const next = isMobile.value
       ? insertTab(state, copy, { groupId, preview, canReplacePreview })
       : splitGroupWithTab(state, groupId, direction === 'right' ? 'right' : 'bottom', copy, { preview })
-    commitWorkbench(next, explicitSelection)
+    commitWorkbench(next)
   }
 }

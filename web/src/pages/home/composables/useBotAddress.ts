@@ -3,10 +3,10 @@
  * address; neither answers the other.
  */
 import { nextTick, proxyRefs, ref, watch } from 'vue'
-import { type RouteLocationRaw, useRoute, useRouter } from 'vue-router'
+import { useRoute, useRouter } from 'vue-router'
 import { fetchBot } from '@/composables/api/fetch-bot'
 import { CHAT_ROUTE_NAMES } from '@/constants/chat-routes'
-import { installQueryWriter } from '@/lib/address-query'
+import { pageAddressOf } from '@/lib/page-address'
 import { useChatStore } from '@/store/chat-list'
 import { trimmedText } from '@/utils/records'
 import { useTabScopedStorage } from '@/utils/tab-scoped-storage'
@@ -16,7 +16,7 @@ import { useAgentLink } from './agent/useAgentLink'
 export function useBotAddress() {
   const chat = useChatStore()
   const route = useRoute()
-  const router = useRouter()
+  const address = pageAddressOf(useRouter())
   const maybeStartExternalAgentSession = useAgentLink()
   const urlBotPending = ref(false)
   const missingBotName = ref('')
@@ -88,7 +88,7 @@ export function useBotAddress() {
     } else settle()
     if (isCurrent()) await maybeStartExternalAgentSession()
     const properName = isCurrent() ? await resolveBotNameFromId(botId) : ''
-    if (properName && properName !== name && isCurrent()) await replaceBot(properName)
+    if (properName && properName !== name && isCurrent()) await nameBot(properName)
   }
 
   /** Gives an address without a bot the name of the one that is selected. */
@@ -98,7 +98,7 @@ export function useBotAddress() {
     const botId = selectedId()
     const name = isCurrent() ? await resolveBotNameFromId(botId) : ''
     if (name && isCurrent() && selectedId() === botId) {
-      await correctAddress({ name: 'bot', params: { botName: name } })
+      await nameBot(name, { dropsQuery: true })
     }
   }
 
@@ -112,13 +112,8 @@ export function useBotAddress() {
     void chat.refreshBots()
   }
 
-  const { isNavigating } = installQueryWriter(router)
-  /** Never in the way of where the person is going just now. */
-  async function correctAddress(address: RouteLocationRaw) {
-    if (!isNavigating()) await router.replace(address)
-  }
-  const replaceBot = (botName: string) =>
-    correctAddress({ name: 'bot', params: { botName }, query: route.query })
+  const nameBot = (botName: string, options?: { dropsQuery: boolean }) =>
+    address.rename({ name: 'bot', params: { botName } }, options)
 
   watch(
     [() => route.name, addressedName],
@@ -132,16 +127,16 @@ export function useBotAddress() {
   watch(selectedId, async (botId) => {
     if (suppressUrlSync > 0 || !isOnChatPage()) return
     if (!botId) {
-      if (!missingBotName.value && route.name !== 'home') await correctAddress({ name: 'home' })
+      if (!missingBotName.value && route.name !== 'home') await address.rename({ name: 'home' })
       return
     }
     const name = await resolveBotNameFromId(botId)
-    if (name && selectedId() === botId && isOnChatPage() && addressedName() !== name) await replaceBot(name)
+    if (name && selectedId() === botId && isOnChatPage() && addressedName() !== name) await nameBot(name)
   })
   // After a rename the former name finds no bot, or one that has taken the name.
   watch([selectedId, () => listedName(selectedId())], async ([botId, name], [formerId, formerName]) => {
     const isRenamed = botId === formerId && name !== '' && formerName !== ''
-    if (isRenamed && isOnChatPage() && addressedName() === formerName) await replaceBot(name)
+    if (isRenamed && isOnChatPage() && addressedName() === formerName) await nameBot(name)
   })
 
   return proxyRefs({

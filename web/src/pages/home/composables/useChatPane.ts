@@ -63,15 +63,14 @@ export function useChatPane(props: Readonly<ChatPaneProps>) {
     return decision?.kind === 'user_input' ? decision.userInput : undefined
   })
 
-  // A hidden pane keeps the inputs it had last, so it still calls itself visible.
+  // A pane that was put away keeps the inputs it had last.
   const isAttached = useIsShown()
 
   return proxyRefs({
     botId,
     target,
-    isVisible: computed(() => props.visible !== false),
-    isAttached,
-    isActive: computed(() => props.active !== false),
+    isVisible: computed(() => isAttached.value && props.visible !== false),
+    isActive: computed(() => isAttached.value && props.active !== false),
     isOnChatPage: computed(() => CHAT_ROUTE_NAMES.has(route.name)),
     bot: computed(() => chat.bots.find(({ id }) => id === botId.value)),
 

@@ -1,6 +1,7 @@
 import { watch } from 'vue'
-import { type LocationQuery, useRoute, useRouter } from 'vue-router'
+import { useRoute, useRouter } from 'vue-router'
 import { CHAT_ROUTE_NAMES } from '@/constants/chat-routes'
+import { pageAddressOf } from '@/lib/page-address'
 import { useAttentionFocusStore } from '@/store/attention-focus'
 import { useChatStore } from '@/store/chat-list'
 import { trimmedText } from '@/utils/records'
@@ -9,7 +10,7 @@ import { useWorkspaceTabsStore } from '@/store/workspace-tabs'
 /** Opens the session that an address names, as those of notifications do, and what the notification was about. */
 export function useSessionLinks() {
   const route = useRoute()
-  const router = useRouter()
+  const address = pageAddressOf(useRouter())
   const chat = useChatStore()
   const workbench = useWorkspaceTabsStore()
   const attention = useAttentionFocusStore()
@@ -20,24 +21,21 @@ export function useSessionLinks() {
     const bot = chat.bots.find(({ id }) => id === chat.currentBotId)
     const addressed = trimmedText(route.params.botName)
     const isItsBot = !!addressed && (addressed === chat.currentBotId || addressed === trimmedText(bot?.name))
-    return isReady && isItsBot ? trimmedText(route.query.session) : ''
+    return isReady && isItsBot ? trimmedText(address.comingQuery().session) : ''
   }
 
-  async function follow(sessionId: string, { notice, schedule, ...query }: LocationQuery) {
+  function follow() {
+    const { session, notice, schedule } = address.take('session', 'notice', 'schedule')
+    const sessionId = session.trim()
     workbench.openSessionChat({ sessionId })
     workbench.closeMobileNav()
     if (notice === '1') attention.noticeSessionId = sessionId
-    const scheduleId = trimmedText(schedule)
+    const scheduleId = schedule.trim()
     if (scheduleId) {
       workbench.selectSidebarView('schedule')
       attention.scheduleRun = { scheduleId, sessionId }
     }
-    delete query.session
-    await router.replace({ query })
   }
 
-  watch(linkedSession, (sessionId) => sessionId && follow(sessionId, route.query), {
-    immediate: true,
-    flush: 'post',
-  })
+  watch(linkedSession, (sessionId) => sessionId && follow(), { immediate: true, flush: 'post' })
 }

@@ -83,7 +83,7 @@ export function useTurnReplacement(deps: TurnReplacementDeps) {
       reopenEditor() {
         const isShown =
           isOpen &&
-          pane.isAttached &&
+          pane.isVisible &&
           chat.currentBotId === target.botId &&
           pane.target.sessionId === target.sessionId
         if (isShown) transcript.editDraft = { turnId, draft: text }

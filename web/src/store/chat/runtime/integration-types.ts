@@ -24,7 +24,7 @@ import type { ChatViews } from '../views/views'
 
 export interface RuntimeIntegrationDeps
   extends
-    ChatSelection,
+    Pick<ChatSelection, 'currentBotId'>,
     Pick<
       ChatViews,
       | 'recordUserSent'
@@ -33,6 +33,7 @@ export interface RuntimeIntegrationDeps
       | 'resyncRuntimeTranscript'
       | 'loadInitialMessages'
       | 'bumpProjectionVersion'
+      | 'isFocusedTarget'
     >,
     Pick<TranscriptRouting, 'removeTurnFromSession' | 'hasVisibleAssistantBlocks' | 'reattachTurnToSession'>,
     Pick<CommandEventRegistry, 'rememberCommandEvent' | 'rescopeSessionCommandEventToComposer'> {

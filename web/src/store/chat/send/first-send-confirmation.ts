@@ -20,7 +20,7 @@ export function createFirstSendConfirmation(
   deps: RuntimeIntegrationDeps,
   aborts: Pick<RuntimeAbortController, 'abortRun'>,
 ): FirstSendConfirmation {
-  const { assistantStreams, firstSend, realtime, currentBotId, sessionId, focusedViewId } = deps
+  const { assistantStreams, firstSend, realtime, currentBotId, focusedViewId } = deps
 
   /** The message is not sent again, where it could make a second session. */
   function giveUp(botId: string, invocationId: string) {
@@ -36,22 +36,18 @@ export function createFirstSendConfirmation(
     const botId = stream?.botId || sourceBotId || trimmedText(currentBotId.value)
     if (!botId || !firstSend.reveal(invocationId)) return
     const viewId = stream?.viewId || focusedViewId.value
-    const view = deps.promoteDraftView({ botId, sessionId: null, viewId }, entry.sessionId)
+    const draft = { botId, sessionId: null, viewId }
+    const isInFront = deps.isFocusedTarget(draft)
+    const view = deps.promoteDraftView(draft, entry.sessionId)
     realtime.startSessionRuntime(botId, entry.sessionId)
 
-    const isSelectedBot = () => trimmedText(currentBotId.value) === botId
-    if (!isSelectedBot()) return
+    if (trimmedText(currentBotId.value) !== botId) return
     if (!deps.sessionList.knownSessionSummary(entry.sessionId)) {
       const title = provisionalSessionTitle(view.transcript.latestOptimisticUserText())
       deps.sessionList.upsertSession(provisionalSummary(botId, entry.sessionId, entry.workdirId, title))
     }
     deps.recordUserSent(botId, entry.sessionId, viewId, true)
-    // Whoever has moved on meanwhile stays where they are.
-    if (!isSelectedBot() || focusedViewId.value !== viewId || trimmedText(sessionId.value)) return
-    if (stream) deps.rescopeSessionCommandEventToComposer(botId, entry.sessionId)
-    sessionId.value = entry.sessionId
-    deps.explicitSelection.value = true
-    deps.draftIntent.value = false
+    if (stream && isInFront) deps.rescopeSessionCommandEventToComposer(botId, entry.sessionId)
   }
 
   return {

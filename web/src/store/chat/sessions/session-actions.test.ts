@@ -1,6 +1,5 @@
 import { beforeAll, describe, expect, it } from 'vitest'
 import { loadLocaleMessages } from '@/i18n/catalogs'
-import { ref } from 'vue'
 import { createGeneration } from '@/utils/generation'
 import { createSessionActions, type SessionActionsDeps } from './session-actions'
 import { createSessionList } from './session-list'
@@ -12,10 +11,8 @@ beforeAll(() => loadLocaleMessages('en'))
 
 /** The actions over real views and a real list: "a" and "b" are listed, and "a" is selected. */
 function openActions(deps: Partial<SessionActionsDeps> = {}) {
-  const { views, currentBotId, sessionId, history } = openViews()
+  const { views, front, currentBotId, sessionId, explicitSelection, draftIntent, history } = openViews()
   const list = createSessionList({ currentBotId, sessionId, messages: views.messages })
-  const explicitSelection = ref(true)
-  const draftIntent = ref(false)
   /** What reached the server and the other parts, in order. */
   const calls: string[] = []
   const scope = createGeneration()
@@ -25,16 +22,13 @@ function openActions(deps: Partial<SessionActionsDeps> = {}) {
       void calls.push([name, ...details].join(' '))
 
   list.replaceSessions(['a', 'b'].map((id) => ({ id, title: id, type: 'chat' })))
-  sessionId.value = 'a'
+  front.showSession('a', true)
   history.set('fork', exchanges(1, 1))
 
   const actions = createSessionActions({
     ...views,
     ...list,
-    currentBotId,
-    sessionId,
-    explicitSelection,
-    draftIntent,
+    ...front,
     userScopeGeneration: scope,
     chatReadOnlyFor: () => false,
     chatCanForkFor: (target) => list.knownSessionSummary(target?.sessionId)?.type === 'chat',

@@ -1,12 +1,12 @@
 import type { Ref } from 'vue'
 import type { CommandEventRegistry } from '../send/command-events'
 import { trimmedText } from '@/utils/records'
+import type { FrontChat } from '../front-chat'
 import type { RuntimeAbortController } from '../runtime/runtime-abort'
 import type { SessionList } from './session-list'
 import { createSignal } from '../signal'
 import type { TranscriptController } from '../transcript/transcript'
 import type {
-  ChatSelection,
   ChatViewTargetInput,
   ReportApiError,
   SessionSummary,
@@ -37,7 +37,7 @@ export interface ForkedSession {
 
 export interface SessionActionsDeps
   extends
-    ChatSelection,
+    Pick<FrontChat, 'currentBotId' | 'sessionId' | 'showNewChat'>,
     Pick<ChatViews, 'normalizeTarget' | 'isFocusedTarget' | 'chatView' | 'isChatViewStreaming'>,
     Pick<
       SessionList,
@@ -94,7 +94,7 @@ export interface SessionActions {
 }
 
 export function createSessionActions(deps: SessionActionsDeps): SessionActions {
-  const { currentBotId, sessionId, explicitSelection, draftIntent, userScopeGeneration, chatView } = deps
+  const { currentBotId, sessionId, userScopeGeneration, chatView } = deps
   const deletedSession = createSignal<DeletedSession>()
   const forkedSession = createSignal<ForkedSession>()
   const runningForks = new Set<string>()
@@ -119,9 +119,7 @@ export function createSessionActions(deps: SessionActionsDeps): SessionActions {
     if (trimmedText(currentBotId.value) !== botId) return
     deps.removeSessionFromList(id)
     if (trimmedText(sessionId.value) !== id) return
-    sessionId.value = null
-    explicitSelection.value = false
-    draftIntent.value = isBackToDraft
+    deps.showNewChat({ draftIntent: isBackToDraft })
     deps.clearHistoryView()
   }
 

@@ -1,6 +1,7 @@
 /** Chat views over a small server: the stored history of each session, and its live run. */
 import { createPinia, setActivePinia } from 'pinia'
 import { ref } from 'vue'
+import { createFrontChat } from '../front-chat'
 import { createBackgroundTaskTracker } from '../runtime/background-tasks'
 import { transcriptForRun } from '../runtime/run-transcript'
 import { createEmptyRuntimeProjection } from '../runtime/runtime-projection'
@@ -25,11 +26,16 @@ export function transcriptSurroundings(history = new Map<string, UITurn[]>()) {
 export function openViews(deps: Partial<Parameters<typeof createChatViews>[0]> = {}) {
   const history = new Map<string, UITurn[]>()
   const projections = new Map<string, RuntimeProjection>()
-  const currentBotId = ref<string | null>(BOT)
-  const sessionId = ref<string | null>(null)
+  const selection = {
+    currentBotId: ref<string | null>(BOT),
+    sessionId: ref<string | null>(null),
+    explicitSelection: ref(false),
+    draftIntent: ref(false),
+  }
+  const front = createFrontChat(selection)
   /** What the views asked of the others, one line each. */
   const calls: string[] = []
-  const views = createChatViews({ currentBotId, sessionId, ...transcriptSurroundings(history), ...deps })
+  const views = createChatViews({ ...front, ...transcriptSurroundings(history), ...deps })
 
   const note =
     (name: string) =>
@@ -50,8 +56,8 @@ export function openViews(deps: Partial<Parameters<typeof createChatViews>[0]> =
 
   return {
     views,
-    currentBotId,
-    sessionId,
+    ...selection,
+    front,
     history,
     calls,
     /** The calls since the last time. */

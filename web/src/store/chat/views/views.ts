@@ -2,12 +2,12 @@ import { computed, type ComputedRef, ref, type Ref, shallowReactive, type Writab
 import { type AssistantStreamRegistry, createAssistantStreamRegistry } from '../send/assistant-streams'
 import { createFirstSendTracker, type FirstSendTracker } from '../send/first-send'
 import { trimmedText } from '@/utils/records'
+import type { FrontChat } from '../front-chat'
 import { restoreTerminalRuntimeErrors } from '../runtime/runtime-transcript-merge'
 import { createSignal } from '../signal'
 import type { CommitInitialHistory, TranscriptController, TranscriptDeps } from '../transcript/transcript'
 import type {
   ChatMessage,
-  ChatSelection,
   ChatViewTarget,
   ChatViewTargetInput,
   ChoiceSource,
@@ -27,7 +27,7 @@ export const UNBOUND_BOT_ID = '__unbound__'
 
 export interface ChatViewsDeps
   extends
-    Readonly<Pick<ChatSelection, 'currentBotId' | 'sessionId'>>,
+    Pick<FrontChat, 'currentBotId' | 'sessionId' | 'showSession'>,
     Pick<
       TranscriptDeps,
       | 'rememberBackgroundTask'
@@ -386,8 +386,11 @@ export function createChatViews(deps: ChatViewsDeps): ChatViews {
 
     promoteDraftChatView(target, session) {
       const { botId, viewId } = normalizeTarget(target)
+      // The window stays with a new chat that becomes a session, unless the person has opened another chat since.
+      const isInFront = isFocusedTarget({ botId, viewId, sessionId: null })
       hooks.invalidateDraftCommand(target)
       const view = chatViews.promoteDraft(botId, viewId, session)
+      if (isInFront) deps.showSession(session, true)
       if (view.visiblePanelIds.size > 0) startRuntime(view)
       draftPromoted.raise({ botId: view.botId, viewId, sessionId: view.sessionId ?? session })
       return view

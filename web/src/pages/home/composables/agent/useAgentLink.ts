@@ -1,7 +1,8 @@
 import { getBotsByBotIdAgents } from '@tavro/sdk'
 import { useI18n } from 'vue-i18n'
-import { useRoute, useRouter } from 'vue-router'
+import { useRouter } from 'vue-router'
 import { toastApiError } from '@/lib/api-error-toast'
+import { pageAddressOf } from '@/lib/page-address'
 import { useChatStore } from '@/store/chat-list'
 import { useWorkspaceTabsStore } from '@/store/workspace-tabs'
 import { createACPNoProjectPath } from '@/utils/acp-profiles'
@@ -13,14 +14,8 @@ export function useAgentLink() {
   const { t } = useI18n()
   const chat = useChatStore()
   const workbench = useWorkspaceTabsStore()
-  const route = useRoute()
-  const router = useRouter()
+  const address = pageAddressOf(useRouter())
   let agentStartConsumed = false
-
-  async function stripAgentQuery() {
-    const { agent, acp, ...query } = route.query
-    if (agent !== undefined || acp !== undefined) await router.replace({ query })
-  }
 
   async function startSession(botId: string, agentId: string) {
     const { data } = await getBotsByBotIdAgents({ path: { bot_id: botId }, throwOnError: true })
@@ -39,16 +34,14 @@ export function useAgentLink() {
 
   return async function maybeStartExternalAgentSession() {
     if (agentStartConsumed) return
-    const asked = route.query.agent ?? route.query.acp
-    if (typeof asked === 'string' && asked) {
-      agentStartConsumed = true
-      const agentId = normalizeAgentID(asked)
-      try {
-        if (agentId && chat.currentBotId) await startSession(chat.currentBotId, agentId)
-      } catch (failure) {
-        toastApiError(failure, t('chat.openExternalAgentFailed'))
-      }
+    const { agent, acp } = address.take('agent', 'acp')
+    const agentId = normalizeAgentID(agent || acp)
+    if (!agentId) return
+    agentStartConsumed = true
+    try {
+      if (chat.currentBotId) await startSession(chat.currentBotId, agentId)
+    } catch (failure) {
+      toastApiError(failure, t('chat.openExternalAgentFailed'))
     }
-    await stripAgentQuery()
   }
 }

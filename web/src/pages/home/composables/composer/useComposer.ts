@@ -2,7 +2,7 @@
 import { useWindowFocus } from '@vueuse/core'
 import { computed, nextTick, onScopeDispose, proxyRefs, ref, shallowReactive, shallowRef } from 'vue'
 import { useApiErrorState } from '@/composables/useApiErrorState'
-import { onAuthSessionCleared } from '@/lib/auth-session'
+import { onPersonForgotten } from '@/lib/auth-session'
 import { useChatStore } from '@/store/chat-list'
 import { normalizeRequestedSkills } from '@/store/chat-list.normalize'
 import type { StartupSendFailure } from '@/store/chat/send/startup-send-failures'
@@ -87,15 +87,14 @@ export function useComposer({ pane }: { pane: ChatPane }) {
     chat,
     target: () => pane.target,
     scope: () => scope.value,
-    isShown: () =>
-      pane.isVisible && pane.isAttached && !pane.composerReadOnly && pane.botId === chat.currentBotId,
+    isShown: () => pane.isVisible && !pane.composerReadOnly && pane.botId === chat.currentBotId,
     attention: () => pane.isActive && isWindowFocused.value,
     text,
     onReturned: takeBack,
   })
 
   onScopeDispose(
-    onAuthSessionCleared(() => {
+    onPersonForgotten(() => {
       attachments.clear()
       skills.value = []
     }),

@@ -1,5 +1,5 @@
 import { computed, onScopeDispose, onWatcherCleanup, type Ref, watch } from 'vue'
-import { onAuthSessionCleared } from '@/lib/auth-session'
+import { onPersonForgotten } from '@/lib/auth-session'
 import { type DraftPlace, offerLeftDrafts, readInputDraft, saveInputDraft } from './input-drafts'
 
 export interface ComposerDraftsOptions {
@@ -41,6 +41,6 @@ export function useComposerDrafts({ botId, tabId, sessionId, inputText }: Compos
     { immediate: true },
   )
 
-  onScopeDispose(onAuthSessionCleared(() => (inputText.value = '')))
+  onScopeDispose(onPersonForgotten(() => (inputText.value = '')))
   return { inputDraftKey }
 }

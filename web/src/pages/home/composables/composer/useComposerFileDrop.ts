@@ -26,7 +26,7 @@ export function useComposerFileDrop({ pane, composer, root }: ComposerFileDropDe
   }
 
   watch(
-    () => pane.isActive && pane.isAttached,
+    () => pane.isActive,
     (isInFront) => {
       if (isInFront) onWatcherCleanup(registerChatFileDropTarget({ disabled, onDrop, hostEl: root }))
     },

@@ -6,8 +6,8 @@ import { useI18n } from 'vue-i18n'
 import { useRouter } from 'vue-router'
 import { botQueryKey } from '@/composables/api/fetch-bot'
 import { useDeleteBot } from '@/composables/api/useDeleteBot'
-import { useAddressQuery } from '@/composables/useAddressQuery'
 import { toastApiError } from '@/lib/api-error-toast'
+import { pageAddressOf } from '@/lib/page-address'
 import { refreshQueries } from '@/lib/refresh-queries'
 import { useChatStore } from '@/store/chat-list'
 import { useWorkspaceTabsStore } from '@/store/workspace-tabs'
@@ -16,7 +16,6 @@ import { useWorkspaceTabsStore } from '@/store/workspace-tabs'
 export function useBotMoves(botId: string) {
   const { t } = useI18n()
   const router = useRouter()
-  const address = useAddressQuery()
   const cache = useQueryCache()
   const chat = useChatStore()
   const workbench = useWorkspaceTabsStore()
@@ -28,7 +27,7 @@ export function useBotMoves(botId: string) {
     cache.setQueryData(botQueryKey(botName), saved)
     const { name, params } = router.currentRoute.value
     if (name === 'bot-detail' && params.botName === formerName) {
-      await router.replace({ name, params: { botName }, query: address.comingQuery() })
+      await pageAddressOf(router).rename({ name, params: { botName } })
       await nextTick()
     }
     for (const entry of cache.getEntries({ key: botQueryKey(formerName), active: false })) cache.remove(entry)

@@ -1,0 +1,155 @@
+/**
+ * The one writer of the page's address. People and links navigate; whatever only corrects the address, its bot or single
+ * parameters, goes through here. A correction is a navigation too, and each navigation cancels the one before: so the
+ * corrections of one moment leave together, and they wait for a navigation that somebody began.
+ */
+import { shallowReactive } from 'vue'
+import {
+  isNavigationFailure,
+  type LocationQuery,
+  type LocationQueryRaw,
+  NavigationFailureType,
+  type RouteParamsRaw,
+  type Router,
+} from 'vue-router'
+import { queryText } from '@/utils/query-values'
+
+/** `path`: the page that it was written for. On another one it means nothing. */
+type Change = { value: string | undefined; path: string; replaces?: string }
+type PageName = { name: string; params?: RouteParamsRaw }
+type Move = { page: PageName; path: string; dropsQuery: boolean }
+
+export interface PageAddress {
+  /** Without a value, the parameter goes. */
+  write: (key: string, value: string | undefined) => void
+  isWriting: (key: string) => boolean
+  /** The query as it will be once every correction has arrived. */
+  comingQuery: () => LocationQueryRaw
+  /** Reads parameters that ask for something once, and drops them. Empty for those that aren't there. */
+  take: <Key extends string>(...keys: Key[]) => Record<Key, string>
+  /** Gives the page that is shown another name, as after the rename of its bot. Resolves once it stands there. */
+  rename: (page: PageName, options?: { dropsQuery?: boolean }) => Promise<void>
+}
+
+const addresses = new WeakMap<Router, PageAddress>()
+
+/** The first call has to come before the first navigation. */
+export function pageAddressOf(router: Router): PageAddress {
+  const known = addresses.get(router)
+  if (known) return known
+  const address = createPageAddress(router)
+  addresses.set(router, address)
+  return address
+}
+
+/** The parameter's text; the first one where an address has several. */
+export const readQueryValue = (query: LocationQuery, key: string) => queryText(query[key])
+
+function createPageAddress(router: Router): PageAddress {
+  const changes = shallowReactive(new Map<string, Change>())
+  let move: Move | undefined
+  let sending: Promise<void> | undefined
+  const { replace, whenIdle } = followNavigations(router)
+
+  function send(): Promise<void> {
+    sending ??= sendAll().finally(() => (sending = undefined))
+    return sending
+  }
+
+  async function sendAll() {
+    await Promise.resolve()
+    while (changes.size > 0 || move) {
+      await whenIdle()
+      const { path, query, hash } = router.currentRoute.value
+      const [sentChanges, sentMove] = [new Map(changes), move]
+      const renaming = move?.path === path ? move : undefined
+      const coming = renaming?.dropsQuery ? {} : comingQuery()
+      const isChanged = Object.keys({ ...query, ...coming }).some((key) => coming[key] !== query[key])
+      const failure =
+        renaming || isChanged
+          ? await replace({ ...(renaming?.page ?? { path }), query: coming, hash }).catch(() => undefined)
+          : undefined
+      if (isNavigationFailure(failure, NavigationFailureType.cancelled)) continue
+
+      for (const [key, change] of sentChanges) if (changes.get(key) === change) changes.delete(key)
+      if (move === sentMove) move = undefined
+      // What was written meanwhile was written for the same page, under its former name.
+      const renamed = router.currentRoute.value.path
+      for (const [key, change] of changes) {
+        if (change.path === path) changes.set(key, { ...change, path: renamed })
+      }
+    }
+  }
+
+  function comingQuery(): LocationQueryRaw {
+    const { path, query } = router.currentRoute.value
+    const isMeant = ([key, change]: [string, Change]) =>
+      change.path === path &&
+      (change.replaces === undefined || change.replaces === readQueryValue(query, key))
+    const own = [...changes].filter(isMeant).map(([key, { value }]) => [key, value])
+    return { ...query, ...Object.fromEntries(own) }
+  }
+
+  function write(key: string, value: string | undefined, replaces?: string) {
+    changes.set(key, { value, path: router.currentRoute.value.path, replaces })
+    void send()
+  }
+
+  return {
+    write: (key, value) => write(key, value),
+    isWriting: (key) => changes.has(key),
+    comingQuery,
+    take<Key extends string>(...keys: Key[]) {
+      const coming = comingQuery()
+      const taken = keys.map((key) => [key, queryText(coming[key])] as const)
+      // A link that is followed meanwhile brings a value of its own, which nobody has read.
+      for (const [key, value] of taken) if (coming[key] !== undefined) write(key, undefined, value)
+      return Object.fromEntries(taken) as Record<Key, string>
+    },
+    rename(page, { dropsQuery = false } = {}) {
+      move = { page, path: router.currentRoute.value.path, dropsQuery }
+      return send()
+    },
+  }
+}
+
+/**
+ * Tells when no navigation is on its way. The router's own hooks hear of one late: a guard of the screen that is left may
+ * hold it before.
+ */
+function followNavigations(router: Router) {
+  const { push, replace } = router
+  let latest: object | undefined
+  let onIdle = () => {}
+  const begin = () => (latest = {})
+  function end(navigation: object | undefined) {
+    if (navigation !== latest) return
+    latest = undefined
+    onIdle()
+  }
+  function follow<Outcome>(outcome: Promise<Outcome>) {
+    const navigation = begin()
+    const ended = () => end(navigation)
+    outcome.then(ended, ended)
+    return outcome
+  }
+  router.push = (to) => follow(push(to))
+  router.replace = (to) => follow(replace(to))
+
+  // The page's first navigation, and those of the history's buttons, have no promise.
+  let unpromised: object | undefined
+  const beginUnpromised = () => (unpromised = begin())
+  router.options.history.listen(beginUnpromised)
+  router.beforeEach(() => void (latest ?? beginUnpromised()))
+  router.afterEach((_to, _from, failure) => {
+    if (!isNavigationFailure(failure, NavigationFailureType.cancelled)) end(unpromised)
+  })
+  router.onError(() => end(unpromised))
+
+  return {
+    replace,
+    async whenIdle() {
+      while (latest) await new Promise<void>((resolve) => (onIdle = resolve))
+    },
+  }
+}
