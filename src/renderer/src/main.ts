@@ -20,6 +20,7 @@ import { startChat } from './chat'
 import { installFileDropGuard } from './file-drop-guard'
 import { startKeyboard } from './keyboard'
 import { router } from './router'
+import { installSelectionPasteGuard } from './selection-paste-guard'
 import { followShellNavigation } from './shell-navigation'
 
 void bootstrap(window.api)
@@ -29,6 +30,7 @@ async function bootstrap(shell: ShellApi | undefined) {
   loadFirstScreen(shell)
   configureProviderIconLoader(shell?.desktop.loadRemoteIcon)
   installFileDropGuard()
+  installSelectionPasteGuard()
   const openHeldAddresses = shell && followShellNavigation(shell, router)
   const server = await shell?.desktop.getServerStatus()
   if (server) configureRuntime({ publicOrigin: server.publicOrigin, wsAuthMode: 'ticket' })
