@@ -298,8 +298,11 @@ describe('addresses', () => {
     const page = await open('/bot/atlas')
     await page.getByText('Move the harbour API, address by address').click()
     await replies(page).first().waitFor()
-    const sessionId = await page.evaluate(() => sessionStorage.getItem('chat-session-id'))
-    const elsewhere = await open(`/bot/atlas?session=${sessionId}&notice=1&kept=yes`)
+    // Notifications name the bot by its id, which gives way to its name at the same moment.
+    const [botId, sessionId] = await page.evaluate(() =>
+      ['chat-bot-id', 'chat-session-id'].map((key) => sessionStorage.getItem(key)),
+    )
+    const elsewhere = await open(`/bot/${botId}?session=${sessionId}&notice=1&kept=yes`)
     await replies(elsewhere).first().waitFor()
     await elsewhere.waitForURL('**/bot/atlas?kept=yes')
   })
