@@ -69,7 +69,7 @@ export const formatRawBrandLabel = (raw: string | null | undefined) =>
   resolveKnownBrandDisplayName(raw) ||
   trimmedText(raw)
     .replaceAll('_', ' ')
-    .replace(/\b\w/g, (initial) => initial.toUpperCase())
+    .replace(/(?<![\p{L}\p{M}\p{N}])\p{L}/gu, (initial) => initial.toUpperCase())
 
 export const resolveWalletBrandName = (method: PaymentInstrument) =>
   resolveKnownBrandDisplayName(method.wallet_type) || resolveKnownBrandDisplayName(cardWalletOf(method))

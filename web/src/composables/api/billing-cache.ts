@@ -1,5 +1,5 @@
 /** Keeps the cached billing reads of a team in step with its payments. */
-import type { QueryCache } from '@pinia/colada'
+import type { QueryCache, UseQueryEntry } from '@pinia/colada'
 import { getCurrentTeamId } from '@/lib/api-client'
 import { refreshQueries } from '@/lib/refresh-queries'
 
@@ -24,14 +24,21 @@ export function schedulePostSettlementBillingRefresh(queryCache: QueryCache, tea
   )
 }
 
-/** Keeps the last answer on screen while the next one loads, but never under another team. */
+/**
+ * Keeps what its reader last showed on screen while the next answer loads, but never under another team. The cache hands
+ * over what was shown, since another reader may have fetched it.
+ */
 export function createTeamPlaceholder<Answer>() {
   let last: { teamId: string; answer: Answer } | undefined
+  function remember(teamId: string, answer: Answer): Answer {
+    if (teamId) last = { teamId, answer }
+    return answer
+  }
   return {
-    placeholderData: () => (last?.teamId === getCurrentTeamId() ? last.answer : undefined),
-    remember(teamId: string, answer: Answer): Answer {
-      if (teamId) last = { teamId, answer }
-      return answer
+    remember,
+    placeholderData(shown?: Answer, entry?: Pick<UseQueryEntry, 'key'>) {
+      if (shown !== undefined && entry) remember(String(entry.key[1]), shown)
+      return last?.teamId === getCurrentTeamId() ? last.answer : undefined
     },
   }
 }

@@ -53,7 +53,7 @@ export function usePaymentOptions(
     AMOUNT_DEBOUNCE_MS,
   )
   const { placeholderData, remember } = createTeamPlaceholder<PaymentOptions>()
-  return useQuery(() => {
+  const read = useQuery(() => {
     const teamId = currentTeamId.value
     const amount = settledAmount.value
     return {
@@ -63,6 +63,8 @@ export function usePaymentOptions(
       query: async () => remember(teamId, await fetchPaymentOptions(amount, teamId)),
     }
   })
+  // One failed read must not take the order away from who is typing the amount.
+  return { ...read, data: computed(() => read.data.value ?? placeholderData()) }
 }
 
 /** Follows a typed amount at once, while the server's `available` is still that of the amount before. */

@@ -1,6 +1,7 @@
 import { toast } from '@tavro/ui'
 import { computed, onScopeDispose, type Ref, ref, shallowRef, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
+import { readCredits, writeCredits } from '@/composables/api/billing-figures'
 import {
   billingSettingsChanged,
   creditInputToMicros,
@@ -24,8 +25,6 @@ function isCreditAmount(text: string): boolean {
   }
 }
 
-const limitOf = (policy: BillingSettings) => creditMicrosToInput(policy.overage_cap_credit_micros ?? '0')
-
 /** Edits the overage policy without ever saving over a change that another admin made meanwhile. */
 export function useOveragePolicy(hasAccess: Readonly<Ref<boolean>>) {
   const { t } = useI18n()
@@ -35,17 +34,22 @@ export function useOveragePolicy(hasAccess: Readonly<Ref<boolean>>) {
 
   /** The policy that the draft started from. The next save expects its revision. */
   const snapshot = shallowRef<BillingSettings>()
+  /** As it stands in the field, in the form of the system's language. */
   const limit = ref('0')
+  const limitCredits = computed(() => readCredits(limit.value))
   const isRejected = ref(false)
   const isSaving = ref(false)
 
-  const isReady = computed(() => !!stored.value && !error.value && !isLoading.value)
+  // Reading it again takes nothing away from who is typing: a save over a newer policy is refused by its revision.
+  const isReady = computed(() => !!stored.value && !error.value)
   const isOn = computed(() => stored.value?.overage_enabled ?? false)
-  const isLimitValid = computed(() => isCreditAmount(limit.value))
+  const isLimitValid = computed(() => isCreditAmount(limitCredits.value))
   const isDirty = computed(() => {
     const start = snapshot.value
     if (!start) return false
-    return !isLimitValid.value || billingSettingsChanged(start, start.overage_enabled ?? false, limit.value)
+    return (
+      !isLimitValid.value || billingSettingsChanged(start, start.overage_enabled ?? false, limitCredits.value)
+    )
   })
   const isOutdated = computed(
     () => !!snapshot.value && !!stored.value && snapshot.value.revision !== stored.value.revision,
@@ -61,14 +65,14 @@ export function useOveragePolicy(hasAccess: Readonly<Ref<boolean>>) {
   function resetDrafts(source = isReady.value ? stored.value : undefined) {
     if (!source) return
     snapshot.value = source
-    limit.value = limitOf(source)
+    limit.value = writeCredits(source.overage_cap_credit_micros ?? '0')
     isRejected.value = false
   }
 
-  async function persist(enabled: boolean, limitText: string) {
+  async function persist(enabled: boolean, capCredits: string) {
     if (!isEditable.value || !snapshot.value) return
     const isCurrent = generation.begin()
-    const settings = toBillingSettingsInput(enabled, limitText, snapshot.value.revision)
+    const settings = toBillingSettingsInput(enabled, capCredits, snapshot.value.revision)
     isSaving.value = true
     try {
       const saved = await update.mutateAsync({ teamId: getCurrentTeamId(), settings })
@@ -86,11 +90,13 @@ export function useOveragePolicy(hasAccess: Readonly<Ref<boolean>>) {
 
   /** The switch saves the stored limit: a limit that is being typed has its own Save. */
   async function setEnabled(enabled: boolean) {
-    if (snapshot.value && enabled !== isOn.value) await persist(enabled, limitOf(snapshot.value))
+    if (snapshot.value && enabled !== isOn.value) {
+      await persist(enabled, creditMicrosToInput(snapshot.value.overage_cap_credit_micros ?? '0'))
+    }
   }
 
   async function saveLimit() {
-    if (isSavable.value) await persist(true, limit.value)
+    if (isSavable.value) await persist(true, limitCredits.value)
   }
 
   // An untouched draft follows the server; an edited one stays, and shows the conflict.

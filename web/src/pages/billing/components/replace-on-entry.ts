@@ -1,0 +1,23 @@
+/**
+ * Listeners for a field with an amount: entering it selects the text, so that the next digit begins a new amount instead
+ * of landing in the old one. Coming back from another window is no entry, since half an amount may stand there.
+ */
+export function replaceOnEntry() {
+  let isWindowAway = false
+  return {
+    mousedown(event: MouseEvent) {
+      const field = event.currentTarget as HTMLInputElement
+      if (field === document.activeElement) return
+      // The press would put the caret where it hits.
+      event.preventDefault()
+      field.focus()
+    },
+    focus({ currentTarget: field }: FocusEvent) {
+      if (!isWindowAway) (field as HTMLInputElement).select()
+      isWindowAway = false
+    },
+    blur({ currentTarget: field }: FocusEvent) {
+      isWindowAway = field === document.activeElement
+    },
+  }
+}
