@@ -29,6 +29,7 @@ it.for<[PaymentInstrument, string]>([
   [{ wallet_type: 'ApplePay', display_brand: 'Master-Card' }, 'Apple Pay · Mastercard •••• 4242'],
   [{ wallet_type: 'apple_pay', display_brand: 'apple pay' }, 'Apple Pay •••• 4242'],
   [{ display_brand: 'cartes_bancaires' }, 'Cartes Bancaires •••• 4242'],
+  [{ display_brand: 'élan_co-op' }, 'Élan Co-Op •••• 4242'],
   [{ display_brand: 'link', display_last4: '', display_name: 'a@b.test' }, 'Stripe Link · a@b.test'],
 ])('names %j', ([more, title]) => {
   expect(formatInstrumentTitle(saved('a', more), 'Card')).toBe(title)

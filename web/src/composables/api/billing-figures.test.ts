@@ -42,6 +42,7 @@ it.for([
   '1,2.3,4',
   '.',
   '12.5055',
+  '99999999999999999',
 ])('takes "%s" for no amount', (text) => {
   expect(SYSTEMS.map((system) => readMoney(text, 'USD', system))).toEqual(SYSTEMS.map(() => undefined))
 })

@@ -18,7 +18,7 @@ const inPlainMarks = (text: string) =>
     .normalize('NFKC')
     .replace(/\p{Cf}/gu, '')
     .replace(/\s/g, ' ')
-    .replace(/[’‘ʼ\`٬]/g, "'")
+    .replace(/[’‘ʼ`٬]/g, "'")
     .replaceAll('。', '.')
     .replaceAll('、', ',')
 
@@ -58,7 +58,7 @@ function moneyFormat(currency: string, locale?: string, currencyDisplay = 'narro
 export const writeMoney = (minorUnits: Int64, currency: string, locale?: string) =>
   moneyFormat(currency, locale).format(minorToMajorAmount(minorUnits, currency))
 
-/** In minor units. Undefined also for an amount that is finer than the currency. */
+/** In minor units. Undefined also for an amount that is finer than the currency, or too large to be exact. */
 export function readMoney(text: string, currency: string, locale?: string): number | undefined {
   const figure = ['name', 'code', 'symbol', 'narrowSymbol'].reduce((rest, display) => {
     const parts = moneyFormat(currency, locale, display).formatToParts(1)
@@ -67,7 +67,8 @@ export function readMoney(text: string, currency: string, locale?: string): numb
   const major = readFigure(figure.trim(), moneyFormat(currency, locale))
   const fraction = major?.split('.')[1]?.replace(/0+$/, '') ?? ''
   if (!major || fraction.length > currencyMinorUnitDigits(currency)) return undefined
-  return majorToMinorUnits(Number(major), currency)
+  const minor = majorToMinorUnits(Number(major), currency)
+  return Number.isSafeInteger(minor) ? minor : undefined
 }
 
 const creditFormat = (locale?: string) =>

@@ -12,11 +12,11 @@ async function openPolicy() {
     anna: { revision: '1', overage_enabled: true, overage_cap_credit_micros: '5000000' },
     ben: { revision: '7', overage_enabled: true, overage_cap_credit_micros: '9000000' },
   }
-  const server = { stored, beforeSave: Promise.resolve() }
+  const server = { stored, beforeRead: Promise.resolve(), beforeSave: Promise.resolve() }
   const { result: policy } = await runOnPage(() => reactive(useOveragePolicy(ref(true))), {
     async answer({ method, team, body: { expected_revision, ...wish } }) {
       const own = stored[team as keyof typeof stored]
-      if (method === 'GET') return own
+      if (method === 'GET') return server.beforeRead.then(() => own)
       await server.beforeSave
       if (expected_revision !== own.revision) return 409
       return Object.assign(own, wish, { revision: String(Number(own.revision) + 1) })
@@ -54,6 +54,20 @@ it("follows another admin's change while nothing is typed", async () => {
   await policy.refetch()
   await expect.poll(() => policy.limit).toBe('8')
   expect(policy.isConflicted).toBe(false)
+})
+
+it('lets a limit be typed and saved while the policy is read again', async () => {
+  const { policy, server } = await openPolicy()
+  let release!: () => void
+  server.beforeRead = new Promise((resolve) => (release = resolve))
+  const reading = policy.refetch()
+  expect(policy).toMatchObject({ isLoading: true, isEditable: true })
+  policy.limit = '1 500'
+  const saving = policy.saveLimit()
+  release()
+  await Promise.all([reading, saving])
+  expect(server.stored.anna.overage_cap_credit_micros).toBe('1500000000')
+  await expect.poll(() => policy).toMatchObject({ limit: '1500', isDirty: false, isConflicted: false })
 })
 
 it.each(['refetch', 'saveLimit'] as const)(
