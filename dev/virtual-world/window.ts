@@ -47,7 +47,8 @@ function apiOver(network: Network, page: Page): ChatSurroundings['api'] {
       call('GET', `/bots/${botId}/messages/locate?${query({ session_id, external_message_id })}`),
     // The bots of this world answer with their own model.
     fetchExternalAgentSettings: async () => ({ chat_runtime: 'model' }),
-    createSession: noExternalAgents,
+    createSession: (botId, { botAgentId, runtimeType, type }) =>
+      call('POST', `/bots/${botId}/sessions`, { bot_agent_id: botAgentId, runtime_type: runtimeType, type }),
     fetchACPAgentOptions: noExternalAgents,
     ensureACPRuntime: noExternalAgents,
     setACPRuntimeModel: noExternalAgents,

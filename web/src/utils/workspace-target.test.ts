@@ -27,5 +27,6 @@ it("reads a session's computer in both of its forms", () => {
     name: 'Studio',
   })
   expect(workspaceTargetFromSessionMetadata({ workspace_target })?.target_id).toBe('old')
+  expect(workspaceTargetFromSessionMetadata({ workspace_target_id: ' ', workspace_target })).toBeUndefined()
   expect(workspaceTargetFromSessionMetadata({ workspace_target: { name: 'Studio' } })).toBeUndefined()
 })

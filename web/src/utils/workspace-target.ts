@@ -35,7 +35,7 @@ export const primaryWorkspaceTarget = (targets: readonly WorkspaceTarget[]) =>
 export function workspaceTargetFromSessionMetadata(metadata: unknown) {
   const fields = asRecord(metadata)
   const recorded = asRecord(fields.workspace_target)
-  const target_id = trimmedText(fields.workspace_target_id) || trimmedText(recorded.target_id)
+  const target_id = trimmedText(fields.workspace_target_id ?? recorded.target_id)
   if (!target_id) return undefined
   return {
     target_id,

@@ -99,9 +99,9 @@ export function createServerEvents(
     const { assistantTurn, replacesTurn, botId, sessionId } = stream
     const showsOutput = deps.hasVisibleAssistantBlocks(assistantTurn)
     const stage = failureStage(assistantTurn, replacesTurn, showsOutput)
-    // An accepted run that failed with a code has something to say in its reply.
-    const hasReason = frame.type === 'error' && !!assistantTurn.runtimeRunId && !!trimmedText(frame.code)
-    if (!showsOutput && !hasReason) deps.removeTurnFromSession(botId, sessionId, assistantTurn)
+    // The reply of a run that had begun stays, and says what went wrong.
+    const hasBegun = frame.type === 'error' && !!assistantTurn.runtimeRunId
+    if (!showsOutput && !hasBegun) deps.removeTurnFromSession(botId, sessionId, assistantTurn)
     const message = deps.resolveErrorMessage(frame, deps.sendFailedMessage())
     reject(stream, new StreamFailureError(message, stage, frame))
   }

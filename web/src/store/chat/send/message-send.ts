@@ -60,7 +60,9 @@ export function describeFailure(failure: Error, fallback: string) {
   return { error: message, errorCode: code, requestId, traceId }
 }
 
-export const asError = (thrown: unknown) => (thrown instanceof Error ? thrown : new Error('Unknown error'))
+/** A refused call throws the server's plain answer: it goes along, for the decoder to say why. */
+export const asError = (thrown: unknown) =>
+  thrown instanceof Error ? thrown : new StreamFailureError('', 'startup', thrown)
 
 export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
   const { assistantStreams, firstSend } = deps

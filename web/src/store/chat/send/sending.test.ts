@@ -166,6 +166,15 @@ describe('the first message of a new chat', () => {
     expect(givenBack()).toBeUndefined()
   })
 
+  it('says why its agent is refused', async () => {
+    const codex = { agentId: 'codex', runtime: 'codex', botAgentId: 'gone' } as const
+    window.chat.stageExternalAgentSession(codex, {}, window.target)
+    const sent = send('hello')
+    await pass(1000)
+    expect(sent.result).toMatchObject({ errorCode: 'bot_agent.not_found', requestId: 'request' })
+    expect(givenBack()).toBe('hello')
+  })
+
   it('is refused when the server starts the chat in another folder', async () => {
     window.close()
     window = openWindow(world.network, botIds.atlas, 'gone')
@@ -214,6 +223,16 @@ describe('a message', () => {
     expect(sent.result).toMatchObject({ ok: false, stage: 'stream' })
     expect(shown()).toEqual([...FIRST, 'fail early', expect.stringContaining('provider_auth_failed')])
     expect(givenBack()).toBeUndefined()
+  })
+
+  it('whose reply fails for no known reason keeps that reply, which says so', async () => {
+    const sent = send('silence')
+    await pass(1000)
+    const [invocation_id] = window.requests.keys()
+    world.network.say({ type: 'error', invocation_id, session_id: 'atlas-short' })
+    await pass(100)
+    expect(sent.result).toMatchObject({ ok: false, stage: 'stream' })
+    expect(shown().slice(2)).toEqual(['silence', '> chat.sendFailed'])
   })
 
   it('that no answer has reached comes back when the person goes to another bot', async () => {
