@@ -106,6 +106,12 @@ export function createChat(surroundings: ChatSurroundings) {
     ...api,
     userScopeGeneration,
     selectBot: (botId) => bootstrap.selectBot(botId),
+    forgetChats(botId) {
+      for (const view of chatViews.entries()) {
+        if (view.botId === botId && view.sessionId) dropSessionView(botId, view.sessionId)
+      }
+      chatViews.resetBot(botId)
+    },
   })
   const startupFailures = createStartupSendFailures({
     currentBotId,
@@ -150,6 +156,15 @@ export function createChat(surroundings: ChatSurroundings) {
   function stopSessionRuntime(botId: string, id: string) {
     realtime.stopSessionRuntime(botId, id)
     views.bumpProjectionVersion()
+  }
+
+  function dropSessionView(botId: string, id: string) {
+    // Nobody will hear any more of what is still on its way there.
+    for (const { invocationId } of assistantStreams.assistantStreamsForSession(botId, id)) {
+      assistantStreams.rejectAssistantStream(invocationId, new StopError('dropped'))
+    }
+    startupFailures.releaseSession(botId, id)
+    chatViews.removeSession(botId, id)
   }
 
   const agents = createExternalAgentController({
@@ -227,14 +242,7 @@ export function createChat(surroundings: ChatSurroundings) {
     abort: integration.abort,
     stopSessionRuntime,
     clearACPRuntimeStatus: runtimeRegistry.clearACPRuntimeStatus,
-    removeSessionView(botId, id) {
-      // Nobody will hear any more of what is still on its way there.
-      for (const { invocationId } of assistantStreams.assistantStreamsForSession(botId, id)) {
-        assistantStreams.rejectAssistantStream(invocationId, new StopError('dropped'))
-      }
-      startupFailures.releaseSession(botId, id)
-      chatViews.removeSession(botId, id)
-    },
+    removeSessionView: dropSessionView,
     pruneViews: chatViews.prune,
     refreshSessionsList: listRefresh.refreshSessionsList,
     replaceSessionHistory: (botId, id, turns) => views.sessionTranscript(botId, id).replaceHistoryView(turns),

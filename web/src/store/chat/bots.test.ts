@@ -8,6 +8,7 @@ const currentBotId = ref<string | null>(null)
 let logged: MockInstance
 const generation = createGeneration()
 let answer: () => Promise<BotRecord[]>
+let forgotten: string[] = []
 
 /** "a b:creating": two bots, one of them still being made. */
 const listOf = (bots: string) =>
@@ -20,6 +21,7 @@ const listOf = (bots: string) =>
 function openBots(selected: string | null, bots = '') {
   currentBotId.value = selected
   answer = async () => listOf(bots)
+  forgotten = []
   return createChatBots({
     currentBotId,
     userScopeGeneration: generation,
@@ -27,6 +29,7 @@ function openBots(selected: string | null, bots = '') {
     selectBot: async (botId) => {
       currentBotId.value = botId
     },
+    forgetChats: (botId) => void forgotten.push(`${botId}, with ${currentBotId.value} in front`),
   })
 }
 
@@ -72,6 +75,15 @@ it.each([
 ])('keeps after a refresh %s', async (_name, selected, bots, expected) => {
   await openBots(selected, bots).refreshBots()
   expect(currentBotId.value).toBe(expected)
+})
+
+it('lets go of the chats of deleted bots, once the window is with another', async () => {
+  const { refreshBots } = openBots('a', 'a b c')
+  await refreshBots()
+  expect(forgotten).toEqual([])
+  answer = async () => listOf('b:deleting c')
+  await refreshBots()
+  expect(forgotten).toEqual(['a, with c in front', 'b, with c in front'])
 })
 
 it('drops what was asked for somebody who has left', async () => {

@@ -7,6 +7,8 @@ export interface ChatBotsDeps extends Pick<ChatSelection, 'currentBotId'> {
   userScopeGeneration: UserScopeGeneration
   fetchBots: () => Promise<BotRecord[]>
   selectBot: (botId: string) => Promise<void>
+  /** Lets go of the chats that were loaded of a deleted bot. */
+  forgetChats: (botId: string) => void
 }
 
 export interface ChatBots {
@@ -45,6 +47,15 @@ export function createChatBots(deps: ChatBotsDeps): ChatBots {
 
   const selectedBot = () => bots.value.find(({ id }) => id === currentBotId.value)
 
+  async function leaveDeletedBot() {
+    if (!currentBotId.value) return
+    const selected = selectedBot()
+    if (selected && selected.status !== 'deleting') return
+    const fallback = pickFallbackBot(bots.value)
+    if (fallback) await deps.selectBot(fallback)
+    else currentBotId.value = null
+  }
+
   return {
     bots,
 
@@ -61,13 +72,12 @@ export function createChatBots(deps: ChatBotsDeps): ChatBots {
     },
 
     async refreshBots() {
+      const before = bots.value
       try {
-        if (!(await load()) || !currentBotId.value) return
-        const selected = selectedBot()
-        if (selected && selected.status !== 'deleting') return
-        const fallback = pickFallbackBot(bots.value)
-        if (fallback) await deps.selectBot(fallback)
-        else currentBotId.value = null
+        if (!(await load())) return
+        const left = new Set(bots.value.filter(({ status }) => status !== 'deleting').map(({ id }) => id))
+        await leaveDeletedBot()
+        for (const { id } of before) if (id && !left.has(id)) deps.forgetChats(id)
       } catch (failure) {
         console.error('Failed to refresh bots:', failure)
       }
