@@ -61,6 +61,7 @@ function apiOver(network: Network, page: Page): ChatSurroundings['api'] {
 export interface SentRequest {
   /** The page has heard that the server took it. */
   isAccepted: boolean
+  text?: string
   /** The chat that the page heard of. */
   sessionId?: string
 }
@@ -74,7 +75,10 @@ function createRequestLog() {
   return {
     requests,
     sent(frame: ChatClientFrame) {
-      if ('invocation_id' in frame) requests.set(frame.invocation_id, { isAccepted: false })
+      if ('invocation_id' in frame) {
+        const text = 'text' in frame ? frame.text : undefined
+        requests.set(frame.invocation_id, { isAccepted: false, text })
+      }
       if (frame.type === 'user_input_response') requests.set(frame.control_id, { isAccepted: false })
     },
     heard(frame: ChatServerFrame) {

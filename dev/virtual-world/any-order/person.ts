@@ -110,7 +110,19 @@ export class Person {
     this.typed.push(entry)
     this.#note(`sends "${text}" to ${target.sessionId ?? 'a new chat'}`)
     const composerScope = `${target.botId}:${target.viewId}`
-    void this.#await(entry, () => chat.sendMessage(text, undefined, { target, composerScope }))
+    let isTaken = false
+    const onBeforeMessageSend = () => void (isTaken = true)
+    const { requests } = this.window
+    const isKnown = new Set(requests.keys())
+    void this.#await(
+      entry,
+      () => chat.sendMessage(text, undefined, { target, composerScope, onBeforeMessageSend }),
+      () => isTaken,
+    )
+    if (!isTaken || entry.request) return
+    // It goes out after those before it.
+    const later = () => [...requests].find(([id, sent]) => !isKnown.has(id) && sent.text === text)?.[1]
+    Object.defineProperty(entry, 'request', { get: later })
   }
 
   /** What is typed during a reply waits for its end. */
@@ -123,12 +135,12 @@ export class Person {
     this.window.network.request('POST', address, body).catch(() => {})
   }
 
-  async #await(entry: Typed, send: () => Promise<SendMessageResult>) {
+  async #await(entry: Typed, send: () => Promise<SendMessageResult>, isTaken = () => false) {
     const { requests, page } = this.window
     const asked = requests.size
     const sent = send()
     entry.request = [...requests.values()][asked]
-    if (!entry.request)
+    if (!entry.request && !isTaken())
       this.#keptInPlace.push({ text: entry.text, sessionId: entry.sessionId ?? '', error: '' })
     const result = await sent
     if (!page.isLoaded) return

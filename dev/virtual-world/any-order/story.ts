@@ -137,7 +137,8 @@ export class Story {
   #wasTouched(sessionId: string) {
     const turns = chats(this.network.state).get(sessionId)?.turns ?? []
     const wasWrittenTo = this.people.some(({ typed }) => typed.some((entry) => entry.sessionId === sessionId))
-    return wasWrittenTo || turns.some(({ timestamp }) => timestamp >= '2024-05-06T08')
+    // A chat whose only message was taken back stays for as long as it can't be deleted.
+    return wasWrittenTo || turns.length === 0 || turns.some(({ timestamp }) => timestamp >= '2024-05-06T08')
   }
 
   #compare(person: Person, sessionId: string, when: string) {

@@ -18,6 +18,8 @@ export interface AssistantStream {
   stopping: boolean
   /** The server has answered it as a command, so no run need follow. */
   isAnswered: boolean
+  /** It has not gone out yet: the server takes one message of a chat at a time. */
+  isHeld: boolean
   onModelPreferenceSettled?: () => void
 }
 
@@ -139,6 +141,7 @@ export function createAssistantStreamRegistry({
           viewId: trimmedText(options.viewId) || 'chat',
           stopping: false,
           isAnswered: false,
+          isHeld: false,
           onModelPreferenceSettled: options.onModelPreferenceSettled,
           resolve,
           reject,

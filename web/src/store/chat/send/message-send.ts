@@ -1,6 +1,8 @@
 /** Sends a message, and follows it until its run has ended. */
+import { until } from '@vueuse/core'
 import { resolveApiError } from '@/lib/api-error-text'
 import { requestedSkillRequestsForWire } from '../../chat-list.normalize'
+import type { AssistantStream } from './assistant-streams'
 import { isWebSlashInput } from './commands'
 import { keepTrying } from './keep-trying'
 import { trimmedText } from '@/utils/records'
@@ -63,6 +65,9 @@ export function describeFailure(failure: Error, fallback: string) {
 /** A refused call throws the server's plain answer: it goes along, for the decoder to say why. */
 export const asError = (thrown: unknown) =>
   thrown instanceof Error ? thrown : new StreamFailureError('', 'startup', thrown)
+
+/** One that the server answered as a command may never get a run. */
+const isUnfinished = ({ runId, isAnswered }: AssistantStream) => !!runId || !isAnswered
 
 export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
   const { assistantStreams, firstSend } = deps
@@ -136,6 +141,7 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
     }
 
     if (!deps.ensureWebSocket(botId)) throw notConnected()
+    const isFree = isChatFree(target)
     const completion = assistantStreams.trackAssistantStream({
       invocationId,
       assistantTurn,
@@ -145,9 +151,40 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
       viewId,
       onModelPreferenceSettled: options.onModelPreferenceSettled,
     })
-    if (deps.sendWebSocketMessage(botId, messageFrame(delivery, workdirId))) return completion
+    const frame = messageFrame(delivery, workdirId)
+    if (!isFree) {
+      void sendInTurn(frame, target)
+      return completion
+    }
+    if (deps.sendWebSocketMessage(botId, frame)) return completion
     assistantStreams.discardAssistantStream(invocationId)
     throw notConnected()
+  }
+
+  /** Nothing runs there, and nothing that was sent from here before `invocationId` is still to be done. */
+  function isChatFree({ botId, sessionId }: ChatViewTarget, invocationId?: string) {
+    if (!sessionId) return true
+    const sends = assistantStreams.assistantStreamsForSession(botId, sessionId)
+    const own = sends.findIndex((send) => send.invocationId === invocationId)
+    const earlier = own < 0 ? sends : sends.slice(0, own)
+    return !deps.isSessionStreaming(botId, sessionId) && !earlier.some(isUnfinished)
+  }
+
+  async function sendInTurn(frame: MessageFrame, target: ChatViewTarget) {
+    const { botId } = target
+    const { invocation_id: id } = frame
+    const held = assistantStreams.getAssistantStream(id)
+    if (!held) return
+    held.isHeld = true
+    const isOver = () => assistantStreams.getAssistantStream(id) !== held
+    const isLeft = () => trimmedText(deps.currentBotId.value) !== botId
+    await until(() => isOver() || isLeft() || isChatFree(target, id)).toBe(true, { flush: 'sync' })
+    if (isOver()) return
+    held.isHeld = false
+    // With another bot in front there is no line to this one.
+    if (isLeft() || !deps.sendWebSocketMessage(botId, frame)) {
+      assistantStreams.rejectAssistantStream(id, new StreamFailureError(deps.sendFailedMessage(), 'startup'))
+    }
   }
 
   function messageFrame({ message, invocationId, target }: Delivery, workdirId: string): MessageFrame {

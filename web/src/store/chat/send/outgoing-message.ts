@@ -105,9 +105,11 @@ export function refuseMessage(deps: ChatSendDeps, message: OutgoingMessage): Sen
   const { target, composerScope, activatesSkills } = message
   if (target.sessionId && deps.chatReadOnlyFor(target)) return SILENTLY
   deps.clearCommandEvent(commandScopeOf(message))
+  // What follows a message that has no answer yet goes out after it. During a reply there is the server's queue.
+  const followsMessage = !!target.sessionId && deps.isChatViewUnacknowledged(target)
   const isBusy =
     target.botId === UNBOUND_BOT_ID ||
-    deps.isChatViewStreaming(target, composerScope) ||
+    (!followsMessage && deps.isChatViewStreaming(target, composerScope)) ||
     deps.isCreatingDraft(target) ||
     deps.transcriptForTarget(target).loadingMessages.value
   if (isBusy) return SILENTLY

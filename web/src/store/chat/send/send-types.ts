@@ -32,6 +32,8 @@ export interface ChatSendDeps
       | 'chatView'
       | 'transcriptForTarget'
       | 'isChatViewStreaming'
+      | 'isChatViewUnacknowledged'
+      | 'isSessionStreaming'
       | 'refreshCurrentSession'
       | 'fetchSessionWindow'
       | 'releaseSessionRuntime'

@@ -201,6 +201,59 @@ describe('a message', () => {
     expect(stored().filter(({ text }) => text === 'hello')).toHaveLength(1)
   })
 
+  it.each(['the connection is down', 'the line is dead', 'its answer is late'])(
+    'waits for those before it while %s, and each goes out once',
+    async (trouble) => {
+      const { network } = world
+      if (trouble === 'its answer is late') {
+        network.holdBack = (frame) => (frame.includes('"run_accepted"') ? 3000 : 0)
+      } else {
+        network.isServerUp = false
+        if (trouble === 'the line is dead') network.killLines()
+        else network.cutLines()
+      }
+      const texts = ['one', 'two', 'three']
+      const sent: ReturnType<typeof send>[] = []
+      for (const text of texts) {
+        sent.push(send(text))
+        await pass(300)
+      }
+      expect(shown().filter((line) => texts.includes(line))).toEqual(texts)
+      network.isServerUp = true
+      await pass(90_000)
+      expect(sent.map(({ result }) => result?.ok)).toEqual([true, true, true])
+      const exchanges = texts.flatMap((text) => [text, `> ${text}`])
+      expect(stored().flatMap(({ text }) => text ?? [])).toEqual(['question 1', ...texts])
+      expect(shown()).toEqual([...FIRST, ...exchanges])
+    },
+  )
+
+  it('that waits for another comes back with it when the person goes to another bot', async () => {
+    world.network.isServerUp = false
+    world.network.cutLines()
+    send('one')
+    send('two')
+    await pass(100)
+    world.network.isServerUp = true
+    void window.chat.selectBot(botIds.mira)
+    await pass(30_000)
+    const place = { botId: botIds.atlas, sessionId: 'atlas-short', viewId: 'left' }
+    const returned = window.chat.returnedInputsFor(place, `${botIds.atlas}:left`)
+    expect(returned.map(({ restoreInput }) => restoreInput)).toEqual(['one', 'two'])
+    expect(stored()).toHaveLength(2)
+  })
+
+  it('that waits for another comes back when it is stopped', async () => {
+    world.network.holdBack = (frame) => (frame.includes('"run_accepted"') ? 1000 : 0)
+    send('silence')
+    const waiting = send('two')
+    await pass(2000)
+    window.chat.abort(window.target, { awaitOutcome: true })
+    await pass(3000)
+    expect(waiting.result).toMatchObject({ stage: 'startup', error: '', restoreInput: 'two' })
+    expect([shown(), stored().length]).toEqual([FIRST, 2])
+  })
+
   it('that is refused returns to its composer, wherever the person is by then', async () => {
     const sent = send(' refuse ')
     window.show('atlas-long')

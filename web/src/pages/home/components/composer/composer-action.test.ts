@@ -15,6 +15,7 @@ const idle: ComposerActionInput = {
   localCommand: '',
   goalDraft: false,
   streaming: false,
+  unacknowledged: false,
   awaitingFirstSend: false,
   stopping: false,
   queuePending: false,
@@ -53,6 +54,11 @@ describe('what is meant', () => {
       'more for later',
       { text: 'And then?', streaming: true },
       { kind: 'enqueue', mode: 'follow-up', text: 'And then?' },
+    ],
+    [
+      'another message, before the last one has its answer',
+      { text: 'And then?', streaming: true, unacknowledged: true },
+      { kind: 'send', text: 'And then?', goal: false },
     ],
     [
       'more for now',
@@ -95,6 +101,7 @@ it.each<[Partial<ComposerActionInput>, string]>([
     'errors.session_runtime.session_busy',
   ],
   [{ text: 'Hi', queuePending: true, streaming: true }, 'common.loading'],
+  [{ text: '/queue Hi', unacknowledged: true, streaming: true }, 'common.loading'],
   [
     { text: '/goal', localCommand: 'goal', goalBlocked: true, hasFiles: true },
     'errors.runtime_control.goal_requires_default_mode',

@@ -15,6 +15,8 @@ export interface ComposerActionInput {
   goalDraft: boolean
 
   streaming: boolean
+  /** What was sent last has no answer yet: the next message follows it, since the server has no queue before it. */
+  unacknowledged: boolean
   /** The first message of a new chat is on its way, and not shown yet. */
   awaitingFirstSend: boolean
   stopping: boolean
@@ -104,7 +106,7 @@ function resolveIntent(input: ComposerActionInput): Intent {
   if (command && command.kind !== 'turn') return { kind: 'runtime-command', command }
   const queued = parseSessionQueueCommand(text, input.runtimeCommands)
   if (queued) return { kind: 'enqueue', ...queued }
-  if (input.streaming) return { kind: 'enqueue', mode: 'follow-up', text }
+  if (input.streaming && !input.unacknowledged) return { kind: 'enqueue', mode: 'follow-up', text }
   return { kind: 'send', text, goal: isGoal(input) }
 }
 
@@ -141,7 +143,7 @@ function whyNotQueued(
   if (namedCommand(text, input.runtimeCommands) || mayBeCommand || isGoal(input)) {
     return 'errors.session_runtime.session_busy'
   }
-  return input.queuePending ? 'common.loading' : undefined
+  return input.queuePending || input.unacknowledged ? 'common.loading' : undefined
 }
 
 const setsGoal = (input: ComposerActionInput) => isGoal(input) || GOAL_COMMAND.test(input.text)

@@ -59,8 +59,8 @@ export function useComposerSend(deps: ComposerSendDeps) {
     streaming: pane.streaming,
     awaitingFirstSend: composer.isAwaitingFirstSend,
     stopping: pane.stopping,
-    // The server has no queue for a message that it has not taken yet.
-    queuePending: composer.queueSubmissionGate.pending || pane.unacknowledged,
+    unacknowledged: pane.unacknowledged,
+    queuePending: composer.queueSubmissionGate.pending,
     active: pane.isActive,
     hasBot: pane.botId !== '',
     hasSession: pane.sessionId !== '',
