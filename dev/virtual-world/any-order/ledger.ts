@@ -7,6 +7,8 @@ import type { SentRequest } from '../window'
 export interface Typed {
   text: string
   sessionId: string | null
+  /** The message before it, which makes the chat of both. */
+  first?: { sessionId: string }
   /** None when the store refused it on the spot. */
   request?: SentRequest
   result?: SendMessageResult
@@ -40,8 +42,8 @@ export function ledgerFaults(ledger: Ledger): string[] {
   const returned = receipts.map(({ text }) => text)
 
   /** Its chat was deleted; or the server had taken it, and what it made of it no page was there to hear. */
-  const isExcused = ({ sessionId, request, result, isPageGone }: Typed) =>
-    deleted.has(sessionId ?? request?.sessionId ?? '') ||
+  const isExcused = ({ sessionId, first, request, result, isPageGone }: Typed) =>
+    deleted.has(sessionId ?? request?.sessionId ?? first?.sessionId ?? '') ||
     (isPageGone && request?.isAccepted && !result?.isInputRemembered)
   const givenUp = [...ledger.givenUp, ...typed.filter(isExcused).map(({ text }) => text)]
 
@@ -54,12 +56,15 @@ export function ledgerFaults(ledger: Ledger): string[] {
 
     const receipt = receipts.find((each) => each.text === text)
     if (!receipt || !isUnique(text)) return []
-    const { sessionId, request } = sends[0]!
+    const { sessionId, first, request } = sends[0]!
     // Whoever reads any other reason sends the text again.
     if (kept > 0 && receipt.error && receipt.error !== 'chat.sendOutcomeUnknown') {
       return `"${text}" is said to have failed, and stands there`
     }
-    const isOwnChat = [sessionId ?? '', request?.sessionId].includes(receipt.sessionId)
+    const own = [sessionId ?? '', request?.sessionId, first?.sessionId]
+    // A new chat takes the place of one that somebody deleted.
+    const isReplaced = !receipt.sessionId && own.some((id) => id && deleted.has(id))
+    const isOwnChat = isReplaced || own.includes(receipt.sessionId)
     return isOwnChat ? [] : `"${text}" came back in ${receipt.sessionId || 'a new chat'}`
   })
 }

@@ -106,7 +106,8 @@ export class Person {
     const { chat } = this.window
     if (target.sessionId && chat.isChatViewStreaming(target) && this.chance.oneIn(2)) return this.queue()
     const text = this.#text()
-    const entry: Typed = { text, sessionId: target.sessionId }
+    const first = target.sessionId ? undefined : chat.firstSendFor(target)
+    const entry: Typed = { text, sessionId: target.sessionId, first }
     this.typed.push(entry)
     this.#note(`sends "${text}" to ${target.sessionId ?? 'a new chat'}`)
     const composerScope = `${target.botId}:${target.viewId}`

@@ -93,6 +93,7 @@ export function createChat(surroundings: ChatSurroundings) {
     ...chatViews,
     ...api,
     userScopeGeneration,
+    leaveDeletedSession,
     refreshSessionsList: listRefresh.refreshSessionsList,
     canRefreshIdleSession: views.canRefreshIdleSession,
     async refreshSessionMessages(botId, id) {
@@ -151,19 +152,26 @@ export function createChat(surroundings: ChatSurroundings) {
     connectionLostMessage: texts.userInputConnectionLostMessage,
     resolveErrorMessage: resolveApiErrorMessage,
     showError: surroundings.showError,
+    leaveDeletedSession,
   })
+
+  /** Somebody has deleted it elsewhere, which nothing tells but the server's refusals. */
+  function leaveDeletedSession(botId: string, id: string) {
+    if (!sessions.isDeletedSession(botId, id)) actions.forgetSession(botId, id)
+  }
 
   function stopSessionRuntime(botId: string, id: string) {
     realtime.stopSessionRuntime(botId, id)
     views.bumpProjectionVersion()
   }
 
-  function dropSessionView(botId: string, id: string) {
+  function dropSessionView(botId: string, id: string, isReplaced = false) {
+    if (isReplaced) startupFailures.moveToNewChat(botId, id)
     // Nobody will hear any more of what is still on its way there.
     for (const { invocationId } of assistantStreams.assistantStreamsForSession(botId, id)) {
-      assistantStreams.rejectAssistantStream(invocationId, new StopError('dropped'))
+      assistantStreams.rejectAssistantStream(invocationId, new StopError(isReplaced ? 'unsent' : 'dropped'))
     }
-    startupFailures.releaseSession(botId, id)
+    if (!isReplaced) startupFailures.releaseSession(botId, id)
     chatViews.removeSession(botId, id)
   }
 
@@ -325,9 +333,13 @@ export function createChat(surroundings: ChatSurroundings) {
     cleanupFailedDeferredSession: actions.cleanupFailedDeferredSession,
     startupFailures,
     async isSessionInUse(botId, id) {
+      const isBusy = () => views.hasPendingSend(botId, id) || views.isSessionStreaming(botId, id)
+      if (isBusy()) return true
       const { steer = [], follow_up = [] } = await api.fetchSessionQueues(botId, id)
-      const isWaiting = steer.length + follow_up.length > 0
-      return isWaiting || views.hasPendingSend(botId, id) || views.isSessionStreaming(botId, id)
+      if (steer.length + follow_up.length > 0) return true
+      // What was sent there since may have its reply already.
+      const turns = await views.fetchSessionWindow(botId, id)
+      return turns.length > 0 || isBusy()
     },
     unread,
     createInvocationId,

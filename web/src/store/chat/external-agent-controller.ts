@@ -66,7 +66,8 @@ export function createExternalAgentController(deps: ExternalAgentControllerDeps)
       views.releaseSessionRuntime(currentBotId.value, sessionId.value)
     // First, so that what is cleared is the draft: other panels may go on showing the session.
     selection.showNewChat(choice)
-    views.clearHistoryView()
+    // A first message that is on its way there stays on screen.
+    if (!views.firstSend.entryFor(views.normalizeTarget())) views.clearHistoryView()
   }
 
   const runtimeRegistry = createACPRuntimeRegistry({ selection, transport: api })

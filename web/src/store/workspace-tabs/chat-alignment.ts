@@ -50,7 +50,10 @@ export function createChatAlignment({
     commitWorkbench(updateTabTarget(workbench.value, tab.id, () => target))
   }
 
-  /** Closes the tabs of deleted sessions. The tab whose first message failed goes back to the chat it was. */
+  /**
+   * Closes the tabs of deleted sessions. The tab whose first message failed goes back to the chat it was, and one whose
+   * chat was deleted elsewhere becomes a new chat.
+   */
   function reconcileDeletedChatPanels(botId: string | null = loadedBotId.value ?? chat.currentBotId) {
     if (!ready.value || !botId || botId !== loadedBotId.value) return
     const gone = deleted.ofBot(botId)
@@ -61,7 +64,8 @@ export function createChatAlignment({
     for (const tab of chatTabsOf(next)) {
       const sessionId = tabSessionId(tab)
       if (!sessionId || !gone.has(sessionId)) continue
-      if (latest?.id === sessionId && latest.composerScope === `${botId}:${tab.id}`) {
+      const isReplaced = latest?.isGoneElsewhere || latest?.composerScope === `${botId}:${tab.id}`
+      if (latest?.id === sessionId && isReplaced) {
         next = updateTabTarget(next, tab.id, () => ({ kind: 'chat', sessionId: null, explicitSelection }))
         if (!findGroupOfTab(next.root, tab.id)?.previewTabId) next = markPreviewTab(next, tab.id)
       } else {

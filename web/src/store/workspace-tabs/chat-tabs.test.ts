@@ -143,6 +143,14 @@ describe('a deleted session', () => {
     await remove('a', 'mira:chat:2')
     expect(chats()).toBe('new new*')
   })
+
+  it('that somebody else deleted gives way to a new chat in each of its tabs', async () => {
+    pin('a')
+    pin('b')
+    const tabs = Object.keys(workbench.workbench.tabs)
+    await world.signal('deletedSession', { id: 'b', botId: 'mira', isGoneElsewhere: true })
+    expect([chats(), Object.keys(workbench.workbench.tabs)]).toEqual(['new a new*', tabs])
+  })
 })
 
 describe('what the window had selected', () => {

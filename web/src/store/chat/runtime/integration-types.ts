@@ -46,6 +46,7 @@ export interface RuntimeIntegrationDeps
   sessionList: Pick<SessionList, 'knownSessionSummary' | 'upsertSession'>
   touchSessionInList: SessionList['touchSessionInList']
   onRuntimeSnapshotReconnected: (botId: string, sessionId: string, run: ReconnectedRun) => void
+  leaveDeletedSession: (botId: string, sessionId: string) => void
   decisions: ChatDecisions
   startupFailures: StartupSendFailures
   connectionLostMessage: () => string

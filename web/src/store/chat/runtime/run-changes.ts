@@ -1,5 +1,6 @@
 /** Follows the runs of the sessions that are shown: their words into the transcript, their ends to whoever waits. */
 import type { AssistantStream } from '../send/assistant-streams'
+import { apiErrorStatus } from '@/lib/api-error'
 import { keepTrying } from '../send/keep-trying'
 import { trimmedText } from '@/utils/records'
 import type { RuntimeIntegration, RuntimeIntegrationDeps } from './integration-types'
@@ -115,6 +116,9 @@ export function createRunChanges(deps: RuntimeIntegrationDeps): RunChanges {
     if (!bot || !session) return
     try {
       await deps.loadInitialMessages(bot, session, commit)
+    } catch (failure) {
+      if (apiErrorStatus(failure) !== 404) throw failure
+      deps.leaveDeletedSession(bot, session)
     } finally {
       reattachSends(bot, session)
     }

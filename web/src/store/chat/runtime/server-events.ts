@@ -66,7 +66,7 @@ export function createServerEvents(
     firstSend.admit(invocationId, sessionId, workdirId)
     realtime.bindWebSocketRequestSession(botId, invocationId, sessionId)
     aborts.replayDeferredAbort(invocationId, sessionId)
-    confirmation.revealConfirmedFirstSend(invocationId, sourceBotId)
+    confirmation.openConfirmedChat(invocationId, sourceBotId)
   }
 
   function onRunAccepted(frame: RunAcceptedFrame, sourceBotId: string) {
@@ -80,7 +80,7 @@ export function createServerEvents(
     const accepted = assistantStreams.bindRunId(invocationId, runId, turnId)
     deps.startupFailures.release(invocationId)
     firstSend.accept(invocationId)
-    confirmation.revealConfirmedFirstSend(invocationId, sourceBotId)
+    confirmation.openConfirmedChat(invocationId, sourceBotId)
 
     const sessionId = trimmedText(frame.session_id)
     const botId = botOf(accepted?.botId, sourceBotId)
@@ -104,6 +104,7 @@ export function createServerEvents(
     if (!showsOutput && !hasBegun) deps.removeTurnFromSession(botId, sessionId, assistantTurn)
     const message = deps.resolveErrorMessage(frame, deps.sendFailedMessage())
     reject(stream, new StreamFailureError(message, stage, frame))
+    if (sessionId && trimmedText(frame.code) === SESSION_NOT_FOUND) deps.leaveDeletedSession(botId, sessionId)
   }
 
   /** Deleted elsewhere: its runs are over, and nobody will tell of them. */
@@ -113,6 +114,7 @@ export function createServerEvents(
       const failure = new StreamFailureError(message, 'startup', frame)
       assistantStreams.rejectAssistantStream(invocationId, failure)
     }
+    if (botId && sessionId) deps.leaveDeletedSession(botId, sessionId)
   }
 
   function onError(frame: ErrorFrame, sourceBotId: string) {

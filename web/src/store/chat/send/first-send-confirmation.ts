@@ -10,8 +10,8 @@ import type { SessionSummary } from '../types'
 const FIRST_SEND_CONFIRM_TIMEOUT_MS = 30_000
 
 export interface FirstSendConfirmation {
-  /** Shows the message once the server both accepted its run and made its session. */
-  revealConfirmedFirstSend: (invocationId: string, sourceBotId: string) => void
+  /** Makes the draft a session once the server both accepted the run and made the session. */
+  openConfirmedChat: (invocationId: string, sourceBotId: string) => void
   handleWebSocketClosed: (botId: string) => void
   watchFirstSendConfirmation: (invocationId: string, uploadBytes: number) => () => void
 }
@@ -29,12 +29,12 @@ export function createFirstSendConfirmation(
     assistantStreams.rejectAssistantStream(invocationId, unansweredFailure(deps, wasTransmitted))
   }
 
-  function revealConfirmedFirstSend(invocationId: string, sourceBotId: string) {
+  function openConfirmedChat(invocationId: string, sourceBotId: string) {
     const entry = firstSend.entryForInvocation(invocationId)
-    if (!entry?.accepted || !entry.sessionId || entry.revealed) return
+    if (!entry?.accepted || !entry.sessionId || entry.confirmed) return
     const stream = assistantStreams.getAssistantStream(invocationId)
     const botId = stream?.botId || sourceBotId || trimmedText(currentBotId.value)
-    if (!botId || !firstSend.reveal(invocationId)) return
+    if (!botId || !firstSend.confirm(invocationId)) return
     const viewId = stream?.viewId || focusedViewId.value
     const draft = { botId, sessionId: null, viewId }
     const isInFront = deps.isFocusedTarget(draft)
@@ -51,7 +51,7 @@ export function createFirstSendConfirmation(
   }
 
   return {
-    revealConfirmedFirstSend,
+    openConfirmedChat,
 
     handleWebSocketClosed(botId) {
       for (const invocationId of firstSend.awaitingConfirmationIds()) {

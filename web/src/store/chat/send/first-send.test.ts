@@ -13,7 +13,7 @@ beforeEach(() => {
 const begin = (invocationId: string, viewId = 'view') =>
   firstSend.begin({ botId: 'bot', viewId }, invocationId, ' folder ', () => shown.push(invocationId))
 
-it('holds the message until the server has confirmed it, and shows it once', () => {
+it('follows the message until the server has confirmed it, and shows it again then', () => {
   const isTentative = computed(() => firstSend.isSessionTentative(' session '))
   begin('a')
   expect(firstSend.awaitingConfirmationIds()).toEqual(['a'])
@@ -28,21 +28,22 @@ it('holds the message until the server has confirmed it, and shows it once', () 
   })
   expect([isTentative.value, firstSend.isAwaitingConfirmation('a')]).toEqual([true, true])
 
-  expect([firstSend.reveal(' a '), firstSend.reveal('a'), shown]).toEqual([true, false, ['a']])
-  expect([isTentative.value, firstSend.isRevealed('a'), firstSend.awaitingConfirmationIds()]).toEqual([
+  firstSend.reveal('a')
+  expect([firstSend.confirm(' a '), firstSend.confirm('a'), shown]).toEqual([true, false, ['a', 'a']])
+  expect([isTentative.value, firstSend.isConfirmed('a'), firstSend.awaitingConfirmationIds()]).toEqual([
     false,
     true,
     [],
   ])
   firstSend.finish('a')
-  expect([firstSend.entryFor(target), firstSend.isRevealed('a')]).toEqual([undefined, false])
+  expect([firstSend.entryFor(target), firstSend.isConfirmed('a')]).toEqual([undefined, false])
 })
 
-it('counts a message as sent twice only until it is shown', () => {
+it('counts a message as sent twice only until it is confirmed', () => {
   begin('a')
   firstSend.markResent('a')
   expect(firstSend.isResent('a')).toBe(true)
-  firstSend.reveal('a')
+  firstSend.confirm('a')
   expect(firstSend.isResent('a')).toBe(false)
 })
 
@@ -51,7 +52,7 @@ it('follows one message for each view', () => {
   begin('b', 'other')
   begin('c')
   expect(firstSend.entryFor(target)?.invocationId).toBe('c')
-  expect([firstSend.reveal('a'), firstSend.reveal('b'), shown]).toEqual([false, true, ['b']])
+  expect([firstSend.confirm('a'), firstSend.confirm('b'), shown]).toEqual([false, true, ['b']])
   firstSend.reset()
-  expect([firstSend.reveal('c'), firstSend.entryFor(target)]).toEqual([false, undefined])
+  expect([firstSend.confirm('c'), firstSend.entryFor(target)]).toEqual([false, undefined])
 })

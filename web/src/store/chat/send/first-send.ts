@@ -9,9 +9,12 @@ export interface FirstSendEntry {
   readonly requestedWorkdirId: string
   sessionId: string
   workdirId: string
-  /** The socket closed before the reveal, so the message goes out again. */
+  /** The socket closed before the confirmation, so the message goes out again. */
   resent: boolean
+  /** It is on screen. */
   revealed: boolean
+  /** The server has both accepted it and made its chat. */
+  confirmed: boolean
 }
 
 type ViewOfBot = Pick<ChatViewTarget, 'botId' | 'viewId'>
@@ -21,9 +24,10 @@ export interface FirstSendTracker {
   accept: (invocationId: string) => void
   admit: (invocationId: string, sessionId: string, workdirId?: string) => void
   markResent: (invocationId: string) => void
-  /** Shows the held turns, once; false when there is nothing to show. */
-  reveal: (invocationId: string) => boolean
-  isRevealed: (invocationId: string) => boolean
+  reveal: (invocationId: string) => void
+  /** Also shows what is not on screen yet, or no longer. False when there is nothing to confirm. */
+  confirm: (invocationId: string) => boolean
+  isConfirmed: (invocationId: string) => boolean
   isAwaitingConfirmation: (invocationId: string) => boolean
   isResent: (invocationId: string) => boolean
   awaitingConfirmationIds: () => string[]
@@ -48,13 +52,20 @@ export function createFirstSendTracker(): FirstSendTracker {
 
   function awaiting(invocationId: string) {
     const entry = entryForInvocation(invocationId)
-    return entry?.revealed ? undefined : entry
+    return entry?.confirmed ? undefined : entry
   }
 
   function remove(entry: FirstSendEntry | undefined) {
     if (!entry) return
     entries.delete(entry.key)
     revealSteps.delete(entry.invocationId)
+  }
+
+  function reveal(invocationId: string) {
+    const entry = awaiting(invocationId)
+    if (!entry) return
+    entry.revealed = true
+    revealSteps.get(entry.invocationId)?.()
   }
 
   return {
@@ -70,6 +81,7 @@ export function createFirstSendTracker(): FirstSendTracker {
         workdirId: '',
         resent: false,
         revealed: false,
+        confirmed: false,
       }
       entries.set(key, shallowReactive(entry))
       revealSteps.set(entry.invocationId, onReveal)
@@ -92,26 +104,25 @@ export function createFirstSendTracker(): FirstSendTracker {
       if (entry) entry.resent = true
     },
 
-    reveal(invocationId) {
+    reveal,
+    confirm(invocationId) {
       const entry = awaiting(invocationId)
       if (!entry) return false
-      entry.revealed = true
-      const showTurns = revealSteps.get(entry.invocationId)
-      revealSteps.delete(entry.invocationId)
-      showTurns?.()
+      reveal(invocationId)
+      entry.confirmed = true
       return true
     },
 
-    isRevealed: (invocationId) => entryForInvocation(invocationId)?.revealed ?? false,
+    isConfirmed: (invocationId) => entryForInvocation(invocationId)?.confirmed ?? false,
     isAwaitingConfirmation: (invocationId) => awaiting(invocationId) !== undefined,
     isResent: (invocationId) => awaiting(invocationId)?.resent ?? false,
     awaitingConfirmationIds: () =>
-      [...entries.values()].filter(({ revealed }) => !revealed).map(({ invocationId }) => invocationId),
+      [...entries.values()].filter(({ confirmed }) => !confirmed).map(({ invocationId }) => invocationId),
 
     isSessionTentative(sessionId) {
       const id = sessionId.trim()
       const entry = id && [...entries.values()].find((each) => each.sessionId === id)
-      return !!entry && !entry.revealed
+      return !!entry && !entry.confirmed
     },
 
     requestedWorkdirFor: (invocationId) => entryForInvocation(invocationId)?.requestedWorkdirId ?? '',

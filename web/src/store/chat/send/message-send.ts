@@ -75,7 +75,10 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
   async function deliver(delivery: Delivery): Promise<SendMessageResult> {
     let stopWatching = () => {}
     try {
-      if (!delivery.target.sessionId && delivery.message.isExternalAgent) await makeAgentSession(delivery)
+      if (!delivery.target.sessionId) {
+        if (!delivery.isFirst) await followFirst(delivery)
+        else if (delivery.message.isExternalAgent) await makeAgentSession(delivery)
+      }
       const completion = start(delivery)
       if (!delivery.target.sessionId) {
         const uploadBytes = (delivery.message.attachments ?? []).reduce(
@@ -105,40 +108,69 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
     deps.chatView(delivery.target).clientBorn = true
   }
 
-  /** Adds the optimistic turns and sends the frame; resolves when the run ends. */
-  function start(delivery: Delivery): Promise<void> {
-    const { message, invocationId, isFirst, assistantTurn, target } = delivery
-    const { botId, sessionId, viewId } = target
+  /** The message before it makes the chat, and it goes there as soon as that is made. */
+  async function followFirst(delivery: Delivery) {
+    const { target } = delivery
+    const first = firstSend.entryFor(target)
+    keepInput(delivery)
+    show(delivery)
+    await until(() => first?.confirmed !== false || firstSend.entryFor(target) !== first).toBe(true, {
+      flush: 'sync',
+    })
+    // It comes back together with the one that failed.
+    if (!first?.confirmed) throw new StopError('unsent')
+    delivery.target = { ...target, sessionId: first.sessionId }
+  }
+
+  function keepInput({ message, invocationId: id, target: { botId, sessionId } }: Delivery) {
     const { options, composerScope } = message
+    if (options.restoreDraftOnFailure === false) return
+    deps.startupFailures.keep({
+      id,
+      botId,
+      sessionId: sessionId ?? '',
+      composerScope,
+      ...restorableInput(message),
+    })
+  }
+
+  /** Puts the message on screen, also when its view has started over since. */
+  function show(delivery: Delivery) {
+    const { message, invocationId, assistantTurn, target } = delivery
     const transcript = deps.transcriptForTarget(target)
-    const workdirId = sessionId ? '' : deps.sessionWorkdirIdFor(botId).trim()
-
-    if (options.restoreDraftOnFailure !== false) {
-      const place = { botId, sessionId: sessionId ?? '', composerScope }
-      deps.startupFailures.keep({ id: invocationId, ...place, ...restorableInput(message) })
-    }
-
-    const append = () => {
+    if (!delivery.hasAppended) {
       delivery.hasAppended = true
-      options.onBeforeTurnAppend?.({ ...target })
+      message.options.onBeforeTurnAppend?.({ ...target })
       if (message.activatesSkills) return
       delivery.userTurn = transcript.createOptimisticUserTurn(
         message.prompt,
         message.attachments,
         invocationId,
       )
-      transcript.appendToView(delivery.userTurn, assistantTurn)
     }
+    const { userTurn } = delivery
+    if (userTurn && !deps.transcriptForTurn(userTurn)) transcript.appendToView(userTurn, assistantTurn)
+  }
+
+  /** Shows the message and sends the frame; resolves when the run ends. */
+  function start(delivery: Delivery): Promise<void> {
+    const { message, invocationId, isFirst, assistantTurn, target } = delivery
+    const { botId, sessionId, viewId } = target
+    const { options, composerScope } = message
+    const workdirId = sessionId ? '' : deps.sessionWorkdirIdFor(botId).trim()
+
+    keepInput(delivery)
     if (sessionId) {
       deps.startSessionRuntime(botId, sessionId)
       deps.recordUserSent(botId, sessionId, viewId, isFirst)
     }
-    if (isFirst) firstSend.begin(target, invocationId, workdirId, append)
-    else append()
-    if (isFirst && sessionId) {
+    if (isFirst) firstSend.begin(target, invocationId, workdirId, () => show(delivery))
+    // The run itself shows which skills it activates.
+    if (!isFirst) show(delivery)
+    else if (sessionId) {
       firstSend.admit(invocationId, sessionId)
-      firstSend.reveal(invocationId)
-    }
+      firstSend.confirm(invocationId)
+    } else if (!message.activatesSkills) firstSend.reveal(invocationId)
 
     if (!deps.ensureWebSocket(botId)) throw notConnected()
     const isFree = isChatFree(target)
@@ -211,7 +243,7 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
       ...delivery,
       botId: target.botId,
       sessionId: target.sessionId || assistantStreams.createdSessionIdForInvocation(invocationId),
-      revealedFirstSend: isFirst && firstSend.isRevealed(invocationId),
+      revealedFirstSend: isFirst && firstSend.isConfirmed(invocationId),
     }
     firstSend.finish(invocationId)
     assistantStreams.forgetCreatedSession(invocationId)
@@ -222,7 +254,7 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
   async function fail(delivery: Delivery, failure: Error) {
     const { message, target, isFirst, assistantTurn, hasAppended } = delivery
     const described = describeFailure(failure, deps.sendFailedMessage())
-    const isHeld = isFirst && !firstSend.isRevealed(delivery.invocationId)
+    const isHeld = isFirst && !firstSend.isConfirmed(delivery.invocationId)
     const send = closedSend(delivery)
     const { botId, sessionId, userTurn, composerScope } = send
 
@@ -230,6 +262,10 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
       const isOutcomeUnknown = failure instanceof StreamFailureError && failure.outcomeUnknown
       if (sessionId && !isOutcomeUnknown)
         void deps.cleanupFailedDeferredSession(botId, sessionId, composerScope)
+      for (const turn of [assistantTurn, userTurn]) {
+        if (turn) deps.removeTurnFromSession(botId, sessionId, turn)
+      }
+      if (hasAppended) message.options.onTurnAppendAborted?.()
       return giveBackInput(deps, send, described, '')
     }
     const isStop = isAbortError(failure)
@@ -296,7 +332,7 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
       message,
       invocationId,
       writtenAt: Date.now(),
-      isFirst: !target.sessionId,
+      isFirst: !target.sessionId && !firstSend.entryFor(target),
       assistantTurn: deps.transcriptForTarget(target).createOptimisticAssistantTurn(invocationId),
       target,
       hasAppended: false,

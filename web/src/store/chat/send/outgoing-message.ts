@@ -106,7 +106,7 @@ export function refuseMessage(deps: ChatSendDeps, message: OutgoingMessage): Sen
   if (target.sessionId && deps.chatReadOnlyFor(target)) return SILENTLY
   deps.clearCommandEvent(commandScopeOf(message))
   // What follows a message that has no answer yet goes out after it. During a reply there is the server's queue.
-  const followsMessage = !!target.sessionId && deps.isChatViewUnacknowledged(target)
+  const followsMessage = deps.isChatViewUnacknowledged(target)
   const isBusy =
     target.botId === UNBOUND_BOT_ID ||
     (!followsMessage && deps.isChatViewStreaming(target, composerScope)) ||

@@ -31,6 +31,7 @@ export interface ChatSendDeps
       | 'normalizeTarget'
       | 'chatView'
       | 'transcriptForTarget'
+      | 'transcriptForTurn'
       | 'isChatViewStreaming'
       | 'isChatViewUnacknowledged'
       | 'isSessionStreaming'

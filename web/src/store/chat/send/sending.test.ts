@@ -61,12 +61,12 @@ const restart = () => world.network.restartServer()
 
 describe('the first message of a new chat', () => {
   it.each(['session_created', 'run_accepted'])(
-    'shows once both answers are there, "%s" last',
+    'shows at once, and is a chat when both answers are there, "%s" last',
     async (last) => {
       world.network.holdBack = (frame) => (frame.includes(`"${last}"`) ? 3000 : 0)
       const sent = send('Which berths are free?\nAnd when?')
       await pass(2000)
-      expect(shown()).toEqual([])
+      expect([shown(), window.target.sessionId]).toEqual([['Which berths are free?\nAnd when?', '> '], null])
       expect(window.chat.isChatViewStreaming(window.target)).toBe(true)
       await pass(2000)
       const { sessionId } = window.target
@@ -77,6 +77,37 @@ describe('the first message of a new chat', () => {
       expect(sent.result).toEqual({ ok: true, messageSent: true })
     },
   )
+
+  it('takes along what is sent before its chat is made', async () => {
+    world.network.isServerUp = false
+    world.network.cutLines()
+    await pass(100)
+    const sent = ['one', 'two', 'three'].map((text) => send(text))
+    await pass(5000)
+    window.show('atlas-long')
+    await pass(1000)
+    window.show(null)
+    expect(shown()).toEqual(['one', '> '])
+    world.network.isServerUp = true
+    await pass(60_000)
+    expect(sent.map(({ result }) => result?.ok)).toEqual([true, true, true])
+    expect(stored(window.target.sessionId!).flatMap(({ text }) => text ?? [])).toEqual([
+      'one',
+      'two',
+      'three',
+    ])
+    expect(shown()).toEqual(['one', '> one', 'two', '> two', 'three', '> three'])
+  })
+
+  it('comes back with what was sent after it', async () => {
+    send('refuse')
+    send('two')
+    await pass(3000)
+    const place = { botId: botIds.atlas, sessionId: null, viewId: 'left' }
+    const returned = window.chat.returnedInputsFor(place, `${botIds.atlas}:left`)
+    expect(returned.map(({ restoreInput }) => restoreInput)).toEqual(['refuse', 'two'])
+    expect([shown(), window.target.sessionId]).toEqual([[], null])
+  })
 
   it('leaves people where they have gone meanwhile', async () => {
     send('hello')
@@ -350,6 +381,26 @@ describe('a message', () => {
     await pass(20_000)
     expect(sent.result).toMatchObject({ ok: false, error: 'errors.session.not_found' })
     expect(givenBack()).toBe('silence')
+  })
+
+  it('to a chat that was deleted elsewhere waits in the new chat that takes its place', async () => {
+    chats(world.network.state).delete('atlas-short')
+    send('hello')
+    await pass(1000)
+    expect([window.target.sessionId, window.selection.sessionId.value]).toEqual([null, null])
+    const [returned] = window.chat.returnedInputsFor(window.target, `${botIds.atlas}:left`)
+    expect(returned).toMatchObject({ restoreInput: 'hello', error: 'errors.session.not_found' })
+    expect(window.chat.sessions.value.map(({ id }) => id)).not.toContain('atlas-short')
+  })
+
+  it.each([
+    ['gives way to a new chat when the history says that it is gone', true, null],
+    ['stays while the history can not be read', false, 'atlas-long'],
+  ])('and its chat %s', async (_name, isDeleted, expected) => {
+    if (isDeleted) chats(world.network.state).delete('atlas-long')
+    else world.network.refuses = (address) => address.includes('atlas-long')
+    await openChat('atlas-long')
+    expect(window.target.sessionId).toBe(expected)
   })
 
   it('is refused without a frame while the chat is busy or unknown', async () => {

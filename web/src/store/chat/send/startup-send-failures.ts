@@ -56,6 +56,8 @@ export interface StartupSendFailures {
   clear: (id?: string) => void
   /** The user has deleted the chat, and with it what was on its way there. */
   releaseSession: (botId: string, sessionId: string) => void
+  /** A new chat takes the place of one that is gone: what was written there belongs to it now. */
+  moveToNewChat: (botId: string, sessionId: string) => void
   /** Forgets what is in memory. The device's copies go at a sign-out, and stay over a change of team. */
   reset: () => void
 }
@@ -65,6 +67,8 @@ export function createStartupSendFailures(deps: StartupSendFailuresDeps): Startu
   const onTheirWay = new Map<string, UnsentInput>()
   /** Oldest first. */
   const failures = shallowRef<readonly StartupSendFailure[]>([])
+  /** Chats whose place a new one has taken. */
+  const replacedSessions = new Set<string>()
   const user = createGeneration()
 
   const isKnown = (id: string) => onTheirWay.has(id) || failures.value.some((failure) => failure.id === id)
@@ -80,7 +84,7 @@ export function createStartupSendFailures(deps: StartupSendFailuresDeps): Startu
       id,
       writtenAt: failure.writtenAt ?? Date.now(),
       botId: failure.botId.trim(),
-      sessionId: failure.sessionId.trim(),
+      sessionId: replacedSessions.has(failure.sessionId.trim()) ? '' : failure.sessionId.trim(),
       composerScope: failure.composerScope.trim(),
       restoreAttachments: restoreAttachments?.map((attachment) => ({ ...attachment })),
       restoreRequestedSkills: restoreRequestedSkills && cloneRequestedSkills(restoreRequestedSkills),
@@ -99,6 +103,9 @@ export function createStartupSendFailures(deps: StartupSendFailuresDeps): Startu
     failures.value = failures.value.filter((failure) => !cleared.includes(failure))
     for (const failure of cleared) unsentInputs.remove(failure.id)
   }
+
+  const isOfSession = (botId: string, sessionId: string) => (input: UnsentInput) =>
+    input.botId === botId && input.sessionId === sessionId
 
   const unanswered = (input: UnsentInput) => input.error ?? deps.unansweredMessage(!!input.wasTransmitted)
 
@@ -157,12 +164,17 @@ export function createStartupSendFailures(deps: StartupSendFailuresDeps): Startu
     }),
     clear,
     releaseSession(botId, sessionId) {
-      const isOfSession = (input: UnsentInput) => input.botId === botId && input.sessionId === sessionId
-      for (const { id } of [...onTheirWay.values()].filter(isOfSession)) release(id)
-      for (const { id } of failures.value.filter(isOfSession)) clear(id)
+      const isMeant = isOfSession(botId, sessionId)
+      for (const { id } of [...onTheirWay.values()].filter(isMeant)) release(id)
+      for (const { id } of failures.value.filter(isMeant)) clear(id)
+    },
+    moveToNewChat(botId, sessionId) {
+      replacedSessions.add(sessionId)
+      for (const failure of failures.value.filter(isOfSession(botId, sessionId))) remember(failure)
     },
     reset() {
       user.advance()
+      replacedSessions.clear()
       onTheirWay.clear()
       failures.value = []
     },

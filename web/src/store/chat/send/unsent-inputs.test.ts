@@ -125,14 +125,17 @@ describe('a message without an answer', () => {
     expect(composers.receipts).toMatchObject([{ text: 'refuse', sessionId: CHAT }])
   })
 
-  it('can be stopped, and lets no other message overtake it', async () => {
+  it('can be stopped, and what waits for it comes back as well', async () => {
     await goOffline()
     void send('one')
     expect(window.chat.isChatViewStreaming(window.target)).toBe(true)
-    expect(await send('two')).toEqual({ ok: false, stage: 'startup' })
+    void send('two')
     stop()
     await pass(100)
-    expect(returned()).toEqual([['one', '']])
+    expect(returned()).toEqual([
+      ['one', ''],
+      ['two', ''],
+    ])
   })
 
   it('is not taken back by a stop once it has left the window', async () => {

@@ -35,7 +35,7 @@ function openActions(deps: Partial<SessionActionsDeps> = {}) {
     abort: (target) => void note('abort')(target?.sessionId),
     stopSessionRuntime: () => {},
     clearACPRuntimeStatus: () => {},
-    removeSessionView: views.chatViews.removeSession,
+    removeSessionView: (botId, id) => views.chatViews.removeSession(botId, id),
     pruneViews: views.chatViews.prune,
     refreshSessionsList: note('list'),
     replaceSessionHistory: (botId, id, turns) => views.sessionTranscript(botId, id).replaceHistoryView(turns),

@@ -23,6 +23,8 @@ export interface DeletedSession {
   botId: string
   /** The composer that returns to an empty draft, instead of its tab being closed. */
   composerScope?: string
+  /** Nobody deleted it here: all its tabs go on as new chats. */
+  isGoneElsewhere?: boolean
 }
 
 export interface ForkedSession {
@@ -55,7 +57,8 @@ export interface SessionActionsDeps
   abort: RuntimeAbortController['abort']
   stopSessionRuntime: (botId: string, sessionId: string) => void
   clearACPRuntimeStatus: (botId: string, sessionId: string) => void
-  removeSessionView: (botId: string, sessionId: string) => void
+  /** `isReplaced`: what was written there waits for the new chat in its place. */
+  removeSessionView: (botId: string, sessionId: string, isReplaced: boolean) => void
   pruneViews: () => void
   clearHistoryView: TranscriptController['clearHistoryView']
   refreshSessionsList: (botId: string) => Promise<void>
@@ -78,7 +81,7 @@ export interface SessionActionsDeps
 export interface SessionActions {
   removeSession: (sessionId: string) => Promise<void>
   removeSessions: (sessionIds: readonly string[]) => Promise<{ failed: string[]; error?: unknown }>
-  /** For a session that the server no longer has. */
+  /** For a session that the server no longer has: a new chat takes its place. */
   forgetSession: (botId: string, sessionId: string) => void
   renameSession: (sessionId: string, title: string) => Promise<SessionSummary>
   forkTurn: (turnId: string, options?: { title?: string; target?: ChatViewTargetInput }) => Promise<boolean>
@@ -109,17 +112,18 @@ export function createSessionActions(deps: SessionActionsDeps): SessionActions {
     deps.abort({ botId, sessionId: id, viewId: deps.focusedViewId.value })
 
   /** Removes the session from whatever knows it. The screen goes to an empty draft when it was selected. */
-  function forgetSession(botId: string, id: string, composerScope = '', isBackToDraft = false) {
+  function dropSession(deleted: DeletedSession, isReplaced = false, draftIntent = false) {
+    const { botId, id } = deleted
     deps.unread.remove(id)
     deps.markSessionDeleted(botId, id)
-    deletedSession.raise({ id, botId, ...(composerScope && { composerScope }) })
+    deletedSession.raise(deleted)
     deps.clearACPRuntimeStatus(botId, id)
     deps.stopSessionRuntime(botId, id)
-    deps.removeSessionView(botId, id)
+    deps.removeSessionView(botId, id, isReplaced)
     if (trimmedText(currentBotId.value) !== botId) return
     deps.removeSessionFromList(id)
     if (trimmedText(sessionId.value) !== id) return
-    deps.showNewChat({ draftIntent: isBackToDraft })
+    deps.showNewChat({ draftIntent })
     deps.clearHistoryView()
   }
 
@@ -129,7 +133,7 @@ export function createSessionActions(deps: SessionActionsDeps): SessionActions {
     const botId = selectedBot()
     abortSession(botId, id)
     await deps.deleteSession(botId, id)
-    forgetSession(botId, id)
+    dropSession({ botId, id })
   }
 
   async function removeSessions(sessions: readonly string[]) {
@@ -212,14 +216,14 @@ export function createSessionActions(deps: SessionActionsDeps): SessionActions {
     if (!botId || !id) return
     const composerScope = deps.rescopeSessionCommandEventToComposer(botId, id) || fallbackComposerScope.trim()
     abortSession(botId, id)
-    forgetSession(botId, id, composerScope, true)
+    dropSession({ botId, id, ...(composerScope && { composerScope }) }, true, true)
     await deps.deleteSession(botId, id).catch(() => {})
   }
 
   return {
     removeSession,
     removeSessions,
-    forgetSession,
+    forgetSession: (botId, id) => dropSession({ botId, id, isGoneElsewhere: true }, true),
     renameSession,
     forkTurn,
     cleanupFailedDeferredSession,

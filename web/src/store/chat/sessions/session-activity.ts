@@ -1,5 +1,6 @@
 import { shallowReactive, type ShallowRef, shallowRef } from 'vue'
 import { renderI18nMessage } from '@/i18n/catalogs'
+import { apiErrorStatus } from '@/lib/api-error'
 import { trimmedText } from '@/utils/records'
 import { createGeneration, type IsCurrent } from '@/utils/generation'
 import type { SessionList } from './session-list'
@@ -34,6 +35,7 @@ export interface SessionActivityDeps
   userScopeGeneration: UserScopeGeneration
   fetchSession: (botId: string, sessionId: string) => Promise<SessionSummary>
   fetchSessions: (botId: string, options?: FetchSessionsOptions) => Promise<SessionsPage>
+  leaveDeletedSession: (botId: string, sessionId: string) => void
   refreshSessionsList: (botId: string) => Promise<void>
   canRefreshIdleSession: (botId: string, sessionId: string) => boolean
   /** Does nothing for a session that no view shows. */
@@ -179,8 +181,10 @@ export function createSessionActivity(deps: SessionActivityDeps): SessionActivit
       deps.rememberSession(summary)
       failedSummaries.delete(key)
       return summary
-    } catch {
-      if (isCurrent()) failedSummaries.add(key)
+    } catch (failure) {
+      if (!isCurrent()) return undefined
+      if (apiErrorStatus(failure) === 404) deps.leaveDeletedSession(botId, session)
+      else failedSummaries.add(key)
       return undefined
     }
   }

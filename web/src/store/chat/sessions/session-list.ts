@@ -41,6 +41,7 @@ export interface SessionList {
   removeSessionFromList: (sessionId: string) => void
   touchSessionInList: (sessionId: string, timestamp?: string) => void
   touchKnownSession: (sessionId: string, timestamp?: string) => TouchedSession
+  isDeletedSession: (botId: string, sessionId: string) => boolean
   markSessionDeleted: (botId: string, sessionId: string) => void
   clearDeletedSessionIds: () => void
   clearRememberedSessions: () => void
@@ -219,6 +220,7 @@ export function createSessionList({ currentBotId, sessionId, messages }: Session
     removeSessionFromList,
     touchSessionInList,
     touchKnownSession,
+    isDeletedSession: (botId, id) => isDeleted(id.trim(), botId),
     markSessionDeleted,
     clearDeletedSessionIds,
     clearRememberedSessions,

@@ -125,7 +125,7 @@ export function createViewActivity(deps: ViewActivityDeps): ViewActivity {
 
     isChatViewUnacknowledged(target) {
       const { botId, sessionId, viewId } = normalizeTarget(target)
-      if (!sessionId) return firstSend.entryFor({ botId, viewId })?.accepted === false
+      if (!sessionId) return firstSend.entryFor({ botId, viewId })?.confirmed === false
       const sends = assistantStreams.assistantStreamsForSession(botId, sessionId)
       return sends.some(({ runId, isAnswered }) => !runId && !isAnswered)
     },

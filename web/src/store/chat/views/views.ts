@@ -366,7 +366,12 @@ export function createChatViews(deps: ChatViewsDeps): ChatViews {
       const change = chatViews.bindPanel(panelId, normalizeTarget(target), visible)
       const { view } = change
       followVisibility(change, visible)
-      if (view.kind === 'draft' && view.viewId === focusedViewId.value) hooks.activateDraftExternalAgent(view)
+      if (view.kind === 'draft') {
+        if (view.viewId === focusedViewId.value) hooks.activateDraftExternalAgent(view)
+        // Whoever comes back finds the first message that is on its way.
+        const first = firstSend.entryFor(view)
+        if (first?.revealed) firstSend.reveal(first.invocationId)
+      }
       return view
     },
     setChatViewVisible(panelId, visible) {

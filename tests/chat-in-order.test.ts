@@ -1,0 +1,85 @@
+/** Messages and chats of windows that don't hear of each other, or of the server, for a while. */
+import type { Browser, Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest'
+import { launchBrowser, openSignedIn, startTestServer, type TestServer } from './support/browser'
+import { button, composer, finished, send } from './support/locators'
+
+let server: TestServer
+let browser: Browser
+
+beforeAll(async () => {
+  ;[server, browser] = await Promise.all([startTestServer(), launchBrowser()])
+})
+afterAll(async () => {
+  await browser?.close()
+  await server?.close()
+})
+beforeEach(() => control('reseed'))
+afterEach(() => Promise.all(browser.contexts().map((context) => context.close())))
+
+async function control(command: string, args: object = {}) {
+  const body = JSON.stringify({ do: command, ...args })
+  const answer = await fetch(`${server.url}/__control`, { method: 'POST', body })
+  if (!answer.ok) throw new Error(await answer.text())
+}
+
+const open = () => openSignedIn(browser, server, { path: '/bot/mira', reducedMotion: 'reduce' })
+const prompts = (page: Page) => page.locator('[data-role=user] [data-slot=user-bubble]').allTextContents()
+
+it.each(['an existing', 'a new'])(
+  'sends what was typed offline in %s chat, once and in order',
+  async (kind) => {
+    const page = await open()
+    const before = kind === 'a new' ? [] : ['Hello']
+    if (kind !== 'a new') {
+      await send(page, 'Hello')
+      await finished(page)
+    } else await composer(page).waitFor()
+    await control('fail', { call: 'SOCKET *', times: 1000 })
+    await control('drop')
+    await page.getByText('Connection lost. Reconnecting…').waitFor()
+    await composer(page).focus()
+    const texts = ['one', 'two', 'three']
+    for (const text of texts) {
+      await page.keyboard.type(text)
+      await page.keyboard.press('Enter')
+    }
+    await expect.poll(() => prompts(page)).toEqual([...before, ...texts])
+    expect(await composer(page).inputValue()).toBe('')
+    await control('heal')
+    await expect
+      .poll(() => page.locator('[data-role=assistant]').allTextContents(), { timeout: 30_000 })
+      .toHaveLength(before.length + 3)
+    await finished(page)
+    await page.reload()
+    await expect.poll(() => prompts(page)).toEqual([...before, ...texts])
+  },
+)
+
+it('goes on with an empty chat when another window has deleted the one it shows', async () => {
+  const page = await open()
+  await send(page, 'Hello')
+  await finished(page)
+  const other = await page.context().newPage()
+  await other.goto(page.url())
+  await finished(other)
+  await composer(other).focus()
+  await other.keyboard.type('And then?')
+
+  await page.locator('[data-slot=sidebar-session-row]').first().focus()
+  await page.keyboard.press('Shift+F10')
+  await page.getByRole('menuitem', { name: 'Delete' }).press('Enter')
+  await button(page.getByRole('dialog'), 'Confirm').press('Enter')
+  await expect.poll(() => prompts(page)).toEqual([])
+
+  await other.bringToFront()
+  await composer(other).press('Enter')
+  await other.getByRole('alert').getByText('The conversation was not found.').waitFor()
+  await expect.poll(() => composer(other).inputValue()).toBe('And then?')
+  expect(await prompts(other)).toEqual([])
+  await other.reload()
+  await expect.poll(() => composer(other).inputValue()).toBe('And then?')
+  await composer(other).press('Enter')
+  await finished(other)
+  expect(await prompts(other)).toEqual(['And then?'])
+})
