@@ -40,6 +40,7 @@ beforeEach(() => {
     markAllSessionsStale: note('all stale'),
     fetchSession,
     fetchSessions,
+    leaveDeletedSession: note('gone'),
     refreshSessionsList: async (botId) => note('list')(botId),
     canRefreshIdleSession: () => isIdle,
     refreshSessionMessages(botId: string, id: string) {
