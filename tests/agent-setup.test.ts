@@ -3,11 +3,11 @@ import type { Page } from 'playwright-core'
 import { beforeEach, expect, it } from 'vitest'
 import { agentIds, agents } from '../dev/server/world/agents'
 import { botIds } from '../dev/server/world/bots'
+import { storedOnDevice } from './support/device'
 import { button } from './support/locators'
 import { control, openWorkspace, server } from './support/world'
 
 const ATLAS = '/settings/bots/atlas?tab=agents'
-const onDevice = (page: Page) => page.evaluate(() => JSON.stringify([localStorage, sessionStorage]))
 const stored = (name: string) => [...agents(server.state).values()].find(({ record }) => record.name === name)
 
 async function disconnect(page: Page) {
@@ -85,13 +85,13 @@ it('masks keys and secret launch fields, and keeps them off the device', async (
   const secret = page.getByLabel('API key', { exact: true })
   await secret.fill('pilot-0451')
   expect(await secret.getAttribute('type')).toBe('password')
-  await page.evaluate(() => localStorage.removeItem('tavro:query-cache'))
+  await page.evaluate(() => void indexedDB.deleteDatabase('tavro-large-values'))
   await secret.press('Enter')
   await expect.poll(() => stored('Pilot')?.record.metadata.managed?.api_key).toBe('pilot-0451')
 
   await button(page, 'External Agents').last().click()
   await page.getByRole('group', { name: 'Pilot' }).waitFor()
   expect(await page.getByText('Needs setup').count()).toBe(0)
-  await expect.poll(() => onDevice(page)).toContain('acp-profiles')
-  expect(await onDevice(page)).not.toMatch(/(sk|pilot)-0451/)
+  await expect.poll(() => storedOnDevice(page)).toContain('acp-profiles')
+  expect(await storedOnDevice(page)).not.toMatch(/(sk|pilot)-0451/)
 })

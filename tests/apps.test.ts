@@ -1,5 +1,6 @@
 import { beforeEach, expect, it } from 'vitest'
 import { botIds } from '../dev/server/world/bots'
+import { storedOnDevice } from './support/device'
 import { button } from './support/locators'
 import { control, openWorkspace } from './support/world'
 
@@ -49,8 +50,8 @@ it('takes an app with two connectors from the marketplace to the composer', asyn
   await expect
     .poll(() => page.locator('textarea:visible').first().inputValue())
     .toContain('test the Support desk App')
-  await expect.poll(() => page.evaluate(() => JSON.stringify(localStorage))).toContain('credential_fields')
-  expect(await page.evaluate(() => JSON.stringify([localStorage, sessionStorage]))).not.toContain('trk_0451')
+  await expect.poll(() => storedOnDevice(page)).toContain('credential_fields')
+  expect(await storedOnDevice(page)).not.toContain('trk_0451')
 })
 
 it('finishes an install from the column in the background, although its stream is cut', async () => {

@@ -10,6 +10,7 @@ import { chats } from '../dev/server/world/chats'
 import { mcpServersOf } from '../dev/server/world/mcp'
 import { NORTHWIND } from '../dev/server/world/teams'
 import { workspacePath } from '../dev/server/world/workspace'
+import { storedOnDevice } from './support/device'
 import { button } from './support/locators'
 import { control, openWorkspace, server } from './support/world'
 
@@ -20,9 +21,8 @@ const atlas = () => bots(server.state).get(botIds.atlas)!
 
 /** Everything on the device, once the query cache has been stored with the named key in it. */
 async function storedWith(page: Page, key: string) {
-  const read = () => page.evaluate(() => JSON.stringify([{ ...localStorage }, { ...sessionStorage }]))
-  await expect.poll(read).toContain(key)
-  return read()
+  await expect.poll(() => storedOnDevice(page)).toContain(key)
+  return storedOnDevice(page)
 }
 
 it('connects a platform by token and one by QR code, and stores no secret', async () => {

@@ -4,6 +4,7 @@ import { expect, it } from 'vitest'
 import { catalogOf } from '../dev/server/world/models'
 import { webProvidersOf } from '../dev/server/world/providers/web'
 import { NORTHWIND } from '../dev/server/world/teams'
+import { storedOnDevice } from './support/device'
 import { button } from './support/locators'
 import { openWorkspace, server } from './support/world'
 
@@ -12,10 +13,8 @@ const enable = (page: Page) => page.getByRole('switch', { name: 'Enable', exact:
 const keyField = (page: Page) => page.getByLabel('API Key', { exact: true })
 const storedAs = (name: string) =>
   catalogOf(server.state, NORTHWIND).providers.filter((each) => each.name.startsWith(name))
-const onDevice = (page: Page) =>
-  page.evaluate(() =>
-    JSON.stringify([{ ...localStorage }, { ...sessionStorage }, history.state, location.href]),
-  )
+const onDevice = async (page: Page) =>
+  (await storedOnDevice(page)) + (await page.evaluate(() => JSON.stringify([history.state, location.href])))
 
 async function open(path: string) {
   const page = await openWorkspace({ path: '/api/ping' })

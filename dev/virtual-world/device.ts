@@ -9,7 +9,7 @@ export interface Page {
 
 /** The storage that the windows of one browser share. */
 export class Device {
-  text: string | null = null
+  readonly inputs = new Map<string, unknown>()
   readonly attachments = new Map<string, unknown>()
   readonly #openIds = new Set<string>()
   #opened = 0
@@ -22,9 +22,11 @@ export class Device {
       device: {
         windowId: () => id,
         openWindowIds: async () => new Set(this.#openIds),
-        read: () => this.text,
-        write: (text) => {
-          if (isLoaded) this.text = text
+        read: () => [...this.inputs.values()],
+        write: (key, input) => {
+          if (!isLoaded) return
+          if (input) this.inputs.set(key, structuredClone(input))
+          else this.inputs.delete(key)
         },
         readAttachments: async (key) => this.attachments.get(key),
         writeAttachments: async (key, value) => {

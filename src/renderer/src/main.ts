@@ -11,10 +11,15 @@ import { DesktopServerManagedKey } from '@/lib/desktop-shell'
 import { KEYBOARD_REGISTRY } from '@/lib/keyboard-commands'
 import { followAuthSession } from '@/store/auth/person'
 import { configureProviderIconLoader } from '@/lib/provider-icon-cache'
-import { createQueryCachePersistencePlugin, whenQueryCacheRestored } from '@/lib/query-cache-persistence'
+import {
+  createQueryCachePersistencePlugin,
+  readSavedQueryCache,
+  whenQueryCacheRestored,
+} from '@/lib/query-cache-persistence'
 import { loginRedirectForCurrentRoute, shouldRedirectOnUnauthorized } from '@/lib/return-address'
 import { loadMainSection, standalonePages } from '@/routes/page-loaders'
 import { useWorkspaceTabsStore } from '@/store/workspace-tabs'
+import { loadKeptValues } from '@/utils/kept-values'
 import App from './App.vue'
 import { startChat } from './chat'
 import { installFileDropGuard } from './file-drop-guard'
@@ -32,7 +37,11 @@ async function bootstrap(shell: ShellApi | undefined) {
   installFileDropGuard()
   installSelectionPasteGuard()
   const openHeldAddresses = shell && followShellNavigation(shell, router)
-  const server = await shell?.desktop.getServerStatus()
+  const [server] = await Promise.all([
+    shell?.desktop.getServerStatus(),
+    loadKeptValues(),
+    readSavedQueryCache(),
+  ])
   if (server) configureRuntime({ publicOrigin: server.publicOrigin, wsAuthMode: 'ticket' })
   setupApiClient({ onUnauthorized: openSignIn })
 

@@ -2,7 +2,7 @@
  * The end of a sign-in: every store, cache and stream that holds something of the user resets on it. A sign-in that has
  * only expired takes nothing that the person typed or arranged, since they come back to it.
  */
-import { clearLargeValues } from '@/utils/large-values'
+import { clearKeptValues } from '@/utils/kept-values'
 import { safeLocalRemove, safeSessionRemove } from '@/utils/safe-storage'
 
 export const AUTH_SESSION_CLEARED_EVENT = 'tavro:auth-session-cleared'
@@ -32,7 +32,7 @@ export function notifyAuthSessionCleared(reason: AuthSessionCleared['reason']) {
       safeLocalRemove(key)
       safeSessionRemove(key)
     }
-    clearLargeValues()
+    clearKeptValues()
   }
   window.dispatchEvent(
     new CustomEvent<AuthSessionCleared>(AUTH_SESSION_CLEARED_EVENT, { detail: { reason } }),

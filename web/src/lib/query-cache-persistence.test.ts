@@ -9,37 +9,56 @@ import {
   deepStripSecrets,
   isSecretField,
   QUERY_CACHE_STORAGE_KEY,
+  readSavedQueryCache,
 } from './query-cache-persistence'
 
-function startPage() {
+const device = vi.hoisted(() => new Map<string, unknown>())
+vi.mock('@/utils/large-values', () => ({
+  readLargeValue: async (key: string) => device.get(key),
+  writeLargeValue: async (key: string, value: unknown) => Boolean(device.set(key, value)),
+}))
+
+async function startPage() {
+  await readSavedQueryCache()
   const app = createApp({})
   const pinia = createPinia()
   app.use(pinia).use(PiniaColada, { plugins: [createQueryCachePersistencePlugin()] })
   return app.runWithContext(() => useQueryCache(pinia))
 }
-const saved = () => localStorage.getItem(QUERY_CACHE_STORAGE_KEY)
+const saved = () => device.get(QUERY_CACHE_STORAGE_KEY) as { build: string; entries: string } | undefined
 
 beforeEach(() => {
   cancelPendingQueryCacheSave()
   vi.useFakeTimers()
-  localStorage.clear()
+  device.clear()
 })
 
-it('shows the last known data at the next start, and nothing of what must not be saved', () => {
-  const cache = startPage()
+it('shows the last known data at the next start, and nothing of what must not be saved', async () => {
+  const cache = await startPage()
   cache.setQueryData(['bot', 'b1'], { name: 'Mira', config: { apiKey: 'sk-1', base_url: 'x' } })
   cache.setQueryData(['bot-settings', 'b1'], { secretly: 'large' })
   vi.advanceTimersByTime(1000)
-  expect(saved()).not.toMatch(/sk-1|secretly/)
+  expect(saved()?.entries).not.toMatch(/sk-1|secretly/)
 
-  const next = startPage()
+  const next = await startPage()
   expect(next.getQueryData(['bot', 'b1'])).toEqual({ name: 'Mira', config: { base_url: 'x' } })
   expect(next.getEntries({ key: ['bot', 'b1'] })[0]?.stale).toBe(true)
+
+  device.set(QUERY_CACHE_STORAGE_KEY, { ...saved(), build: 'former' })
+  expect((await startPage()).getEntries()).toEqual([])
 })
 
-it('saves once a second while changes go on', () => {
-  const cache = startPage()
-  const savedCount = () => Object.keys(JSON.parse(saved() ?? '{}')).length
+it('writes nothing while only what is never saved changes', async () => {
+  const cache = await startPage()
+  cache.setQueryData(['runtime-goal', 'b1'], {})
+  cache.setEntryState(cache.getEntries()[0]!, { status: 'success', data: { goal: 1 }, error: null })
+  vi.advanceTimersByTime(5000)
+  expect(device.size).toBe(0)
+})
+
+it('saves once a second while changes go on', async () => {
+  const cache = await startPage()
+  const savedCount = () => Object.keys(JSON.parse(saved()?.entries ?? '{}')).length
   const counts = Array.from({ length: 6 }, (_, i) => {
     cache.setQueryData(['bot', i], { i })
     vi.advanceTimersByTime(400)
@@ -48,18 +67,21 @@ it('saves once a second while changes go on', () => {
   expect(counts).toEqual([0, 0, 3, 3, 5, 5])
 })
 
-it('starts with a copy that can not be read', () => {
-  localStorage.setItem(QUERY_CACHE_STORAGE_KEY, '{broken')
-  expect(() => startPage()).not.toThrow()
+it('starts with a copy that can not be read', async () => {
+  const cache = await startPage()
+  cache.setQueryData(['bot', 'b1'], { name: 'Mira' })
+  vi.advanceTimersByTime(1000)
+  device.set(QUERY_CACHE_STORAGE_KEY, { ...saved(), entries: '{broken' })
+  expect((await startPage()).getEntries()).toEqual([])
 })
 
-it('leaves nothing for the next person', () => {
-  const cache = startPage()
+it('leaves nothing for the next person', async () => {
+  const cache = await startPage()
   cache.setQueryData(['bot', 'b1'], { name: 'Mira' })
   clearQueryCache()
   vi.advanceTimersByTime(5000)
   expect(cache.getQueryData(['bot', 'b1'])).toBeUndefined()
-  expect(saved()).toBeNull()
+  expect(saved()).toBeUndefined()
 })
 
 it('knows secrets by their name', () => {

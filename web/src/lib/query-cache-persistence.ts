@@ -3,14 +3,20 @@
  * What is restored is marked stale and refetched on use.
  */
 import {
+  type EntryKey,
   hydrateQueryCache,
   type PiniaColadaPlugin,
   type QueryCache,
   serializeQueryCache,
 } from '@pinia/colada'
+import { readLargeValue, writeLargeValue } from '@/utils/large-values'
+import { asRecord, asText } from '@/utils/records'
+import { safeLocalRemove } from '@/utils/safe-storage'
 
 export const QUERY_CACHE_STORAGE_KEY = 'tavro:query-cache'
 const SAVE_TO_DISK_DEBOUNCE_MS = 1000
+/** The address of this script names its build, and another build may expect answers of another shape. */
+const BUILD = import.meta.url
 
 /** Volatile, large or credential-bearing families. */
 export const EXCLUDED_QUERY_KEY_HEADS = new Set([
@@ -51,10 +57,11 @@ const SCHEMA_SUBTREE_KEYS = new Set(['config_schema', 'user_config_schema', 'cre
 /** Free-form maps whose values are often credentials under harmless names. */
 const OPAQUE_VALUE_KEYS = new Set(['headers', 'env'])
 
+let savedCopy: unknown
 let activeCache: QueryCache | undefined
 let saveTimer: ReturnType<typeof setTimeout> | undefined
 let saveAgain = false
-let pausedByQuota = false
+let isPaused = false
 let settleRestored: () => void
 const restored = new Promise<void>((resolve) => {
   settleRestored = resolve
@@ -62,22 +69,35 @@ const restored = new Promise<void>((resolve) => {
 
 export const whenQueryCacheRestored = () => restored
 
+/** Before the plugin is installed, which then restores the copy at once. */
+export async function readSavedQueryCache() {
+  savedCopy = await readLargeValue(QUERY_CACHE_STORAGE_KEY)
+  // It lay there before, and took most of the room.
+  safeLocalRemove(QUERY_CACHE_STORAGE_KEY)
+}
+
 export function createQueryCachePersistencePlugin(): PiniaColadaPlugin {
   return ({ queryCache }) => {
     activeCache = queryCache
     restore(queryCache)
     settleRestored()
-    queryCache.$onAction(({ name, after }) => {
-      if (name === 'setEntryState' || name === 'setQueryData' || name === 'remove') after(scheduleSave)
+    // A poll whose answers are never saved must not have the rest written again and again.
+    queryCache.$onAction((action) => {
+      if (action.name === 'setEntryState' || action.name === 'remove') {
+        if (!isExcluded(action.args[0].key)) action.after(scheduleSave)
+      } else if (action.name === 'setQueryData') {
+        if (!isExcluded(action.args[0])) action.after(scheduleSave)
+      }
     })
   }
 }
 
 function restore(queryCache: QueryCache) {
   try {
-    const saved = window.localStorage.getItem(QUERY_CACHE_STORAGE_KEY)
-    if (!saved) return
-    hydrateQueryCache(queryCache, JSON.parse(saved))
+    const { build, entries } = asRecord(savedCopy)
+    savedCopy = undefined
+    if (build !== BUILD) return
+    hydrateQueryCache(queryCache, JSON.parse(asText(entries)))
     for (const entry of queryCache.getEntries()) queryCache.invalidate(entry)
   } catch {
     // A copy that can't be read restores nothing; the next save replaces it.
@@ -85,7 +105,7 @@ function restore(queryCache: QueryCache) {
 }
 
 function scheduleSave() {
-  if (!activeCache || pausedByQuota) return
+  if (!activeCache || isPaused) return
   if (saveTimer !== undefined) {
     saveAgain = true
     return
@@ -100,39 +120,31 @@ function scheduleSave() {
 }
 
 export function saveQueryCacheToDiskNow(queryCache: QueryCache) {
-  if (pausedByQuota) return
-  try {
-    const copy = displaySafeCopy(queryCache)
-    if (Object.keys(copy).length === 0) window.localStorage.removeItem(QUERY_CACHE_STORAGE_KEY)
-    else window.localStorage.setItem(QUERY_CACHE_STORAGE_KEY, JSON.stringify(copy))
-  } catch (error) {
-    if (isQuotaError(error)) {
-      pausedByQuota = true
-      console.warn('[query-cache] storage quota exceeded; persistence paused for this page session')
-    } else {
-      console.warn('[query-cache] save to disk failed', error)
-    }
-  }
+  if (isPaused) return
+  const copy = displaySafeCopy(queryCache)
+  const isEmpty = Object.keys(copy).length === 0
+  void store(isEmpty ? undefined : { build: BUILD, entries: JSON.stringify(copy) })
+}
+
+async function store(copy: { build: string; entries: string } | undefined) {
+  if (await writeLargeValue(QUERY_CACHE_STORAGE_KEY, copy)) return
+  isPaused = true
+  console.warn('[query-cache] storage failed; persistence paused for this page session')
+}
+
+function isExcluded([head]: EntryKey) {
+  return typeof head === 'string' && EXCLUDED_QUERY_KEY_HEADS.has(head)
 }
 
 function displaySafeCopy(queryCache: QueryCache): Record<string, unknown[]> {
   const serialized = serializeQueryCache(queryCache)
   const copy: Record<string, unknown[]> = {}
   for (const entry of queryCache.getEntries({ status: 'success' })) {
-    const head = entry.key[0]
-    if (typeof head === 'string' && EXCLUDED_QUERY_KEY_HEADS.has(head)) continue
+    if (isExcluded(entry.key)) continue
     const [data, ...rest] = serialized[entry.keyHash] ?? []
     copy[entry.keyHash] = [deepStripSecrets(data), ...rest]
   }
   return copy
-}
-
-function isQuotaError(error: unknown): boolean {
-  if (!(error instanceof DOMException)) return false
-  return (
-    ['QuotaExceededError', 'NS_ERROR_DOM_QUOTA_REACHED'].includes(error.name) ||
-    [22, 1014].includes(error.code)
-  )
 }
 
 export function isSecretField(name: string): boolean {
@@ -157,14 +169,14 @@ function withoutValues(field: unknown): unknown {
   return typeof field === 'object' && field !== null ? {} : null
 }
 
-export const removeQueryCacheFromDisk = () => window.localStorage.removeItem(QUERY_CACHE_STORAGE_KEY)
+export const removeQueryCacheFromDisk = () => void writeLargeValue(QUERY_CACHE_STORAGE_KEY, undefined)
 
 /** Before the saved copy is dropped: a save scheduled earlier must not write it again. */
 export function cancelPendingQueryCacheSave() {
   clearTimeout(saveTimer)
   saveTimer = undefined
   saveAgain = false
-  pausedByQuota = false
+  isPaused = false
 }
 
 /** Forgets everything, on disk and in memory: what one account saw is never shown to the next. */

@@ -1,26 +1,48 @@
-/** Keeps values that are too large for local storage. Like `safe-storage` it never fails: trouble reads as empty. */
+/**
+ * The page's own database. It takes values that are too large for local storage, and has a value on the disk at once,
+ * where local storage may take a minute. Like `safe-storage` it never fails: trouble reads as empty.
+ */
 const DATABASE = 'tavro-large-values'
 const STORE = 'values'
+
+/** Stays open, since a page that is being left has no time to open it. */
+let database: IDBDatabase | undefined
 
 function open(): Promise<IDBDatabase> {
   return new Promise((resolve, reject) => {
     const request = indexedDB.open(DATABASE)
     request.addEventListener('upgradeneeded', () => request.result.createObjectStore(STORE))
-    request.addEventListener('success', () => resolve(request.result))
     request.addEventListener('error', () => reject(request.error))
+    request.addEventListener('success', () => {
+      const opened = request.result
+      const forget = () => {
+        if (database === opened) database = undefined
+      }
+      // Left open, it would block the deletion at a sign-out, in this window or another.
+      opened.addEventListener('versionchange', () => {
+        opened.close()
+        forget()
+      })
+      opened.addEventListener('close', forget)
+      database = opened
+      resolve(opened)
+    })
   })
 }
 
-async function withStore(mode: IDBTransactionMode, ask: (store: IDBObjectStore) => IDBRequest) {
+/** Undefined after a failure. */
+async function withStore<Result>(
+  mode: IDBTransactionMode,
+  ask: (store: IDBObjectStore) => () => Result,
+): Promise<Result | undefined> {
   if (typeof indexedDB === 'undefined') return undefined
   try {
-    const database = await open()
-    const transaction = database.transaction(STORE, mode)
-    const request = ask(transaction.objectStore(STORE))
-    // It closes when the transaction is over; left open, it would block the deletion at a sign-out.
-    database.close()
-    return await new Promise<unknown>((resolve, reject) => {
-      transaction.addEventListener('complete', () => resolve(request.result))
+    const transaction = (database ?? (await open())).transaction(STORE, mode, { durability: 'strict' })
+    const answer = ask(transaction.objectStore(STORE))
+    // Else it would wait for the page, which may be gone by then.
+    transaction.commit()
+    return await new Promise((resolve, reject) => {
+      transaction.addEventListener('complete', () => resolve(answer()))
       transaction.addEventListener('abort', () => reject(transaction.error))
     })
   } catch (failure) {
@@ -29,13 +51,37 @@ async function withStore(mode: IDBTransactionMode, ask: (store: IDBObjectStore) 
   }
 }
 
-export const readLargeValue = (key: string) => withStore('readonly', (store) => store.get(key))
+export const readLargeValue = (key: string) =>
+  withStore<unknown>('readonly', (store) => {
+    const request = store.get(key)
+    return () => request.result
+  })
 
-/** `undefined` removes the value. */
-export async function writeLargeValue(key: string, value: unknown) {
-  await withStore('readwrite', (store) => (value === undefined ? store.delete(key) : store.put(value, key)))
+/** The keys that begin with the prefix, and their values. */
+export async function readLargeValues(prefix: string): Promise<[key: string, value: unknown][]> {
+  const found = await withStore('readonly', (store) => {
+    const range = IDBKeyRange.bound(prefix, `${prefix}\uffff`)
+    const [keys, values] = [store.getAllKeys(range), store.getAll(range)]
+    return () => keys.result.map((key, index): [string, unknown] => [String(key), values.result[index]])
+  })
+  return found ?? []
 }
 
+/** `undefined` removes a value. Tells whether all of them are on the disk. */
+export async function writeLargeValues(values: Iterable<readonly [key: string, value: unknown]>) {
+  const isWritten = await withStore('readwrite', (store) => {
+    for (const [key, value] of values) {
+      if (value === undefined) store.delete(key)
+      else store.put(value, key)
+    }
+    return () => true
+  })
+  return isWritten === true
+}
+
+export const writeLargeValue = (key: string, value: unknown) => writeLargeValues([[key, value]])
+
+/** Unlike a removed value, a deleted database leaves nothing in the browser's files. */
 export function clearLargeValues() {
   try {
     globalThis.indexedDB?.deleteDatabase(DATABASE)

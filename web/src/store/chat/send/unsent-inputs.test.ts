@@ -100,7 +100,7 @@ describe('a message without an answer', () => {
     expect(returned()).toEqual([])
     window.show(CHAT)
     await pass(100)
-    expect([device.text, device.attachments.size]).toEqual([null, 0])
+    expect([device.inputs.size, device.attachments.size]).toEqual([0, 0])
   })
 
   it('is left alone by another window while its own is open', async () => {
@@ -110,7 +110,7 @@ describe('a message without an answer', () => {
     await open()
     await pass(10_000)
     expect(returned()).toEqual([])
-    expect(device.text).toBeNull()
+    expect(device.inputs.size).toBe(0)
   })
 
   it('goes to the next composer of its chat when its tab is closed', async () => {
@@ -176,10 +176,10 @@ it('writes nothing back to the device that a sign-out has cleared', async () => 
   window.show('atlas-long')
   await pass(10_000)
   void send('hello')
-  device.text = null
+  device.inputs.clear()
   window.signOut()
   await pass(60_000)
-  expect([device.text, returned()]).toEqual([null, []])
+  expect([device.inputs.size, returned()]).toEqual([0, []])
 })
 
 describe.each([
@@ -216,7 +216,7 @@ it('gives a refused edit to its editor, and to the composer only when that is go
     return pass(5000)
   }
   await edit('fail early', true)
-  expect([returned(), device.text]).toEqual([[], null])
+  expect([returned(), device.inputs.size]).toEqual([[], 0])
   await edit('fail early', false)
   expect(composers.receipts).toMatchObject([{ text: 'fail early' }])
 })

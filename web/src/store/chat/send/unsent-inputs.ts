@@ -1,11 +1,14 @@
 /** What was written and is not known to be on the server, kept on the device so that it outlives the page. */
+import { keepValue, keptValues } from '@/utils/kept-values'
 import { readLargeValue, writeLargeValue } from '@/utils/large-values'
 import { asList, isRecord, parseJson } from '@/utils/records'
-import { safeLocalGet, safeLocalRemove, safeLocalSet } from '@/utils/safe-storage'
+import { safeLocalGet, safeLocalRemove } from '@/utils/safe-storage'
 import { openWindowIds, windowId } from '@/utils/window-identity'
 import type { OutgoingAttachment, RequestedSkill } from '../types'
 
-const STORAGE_KEY = 'chat-unsent-inputs'
+const INPUTS = 'chat-unsent-input:'
+/** Where they lay before, as one list. */
+const FORMER_KEY = 'chat-unsent-inputs'
 
 export interface UnsentInput {
   /** The id of the request that carries it. */
@@ -26,7 +29,7 @@ export interface UnsentInput {
   error?: string
 }
 
-interface StoredInput extends Omit<UnsentInput, 'restoreAttachments'> {
+export interface StoredInput extends Omit<UnsentInput, 'restoreAttachments'> {
   windowId: string
   hasAttachments: boolean
 }
@@ -35,17 +38,25 @@ interface StoredInput extends Omit<UnsentInput, 'restoreAttachments'> {
 export interface InputDevice {
   windowId: () => string
   openWindowIds: () => Promise<ReadonlySet<string>>
-  read: () => string | null
-  write: (text: string | null) => void
+  read: () => unknown[]
+  /** Without an input, what is stored under the id goes. */
+  write: (id: string, input?: StoredInput) => void
   readAttachments: (id: string) => Promise<unknown>
-  writeAttachments: (id: string, attachments: OutgoingAttachment[] | undefined) => Promise<void>
+  writeAttachments: (id: string, attachments: OutgoingAttachment[] | undefined) => Promise<unknown>
 }
 
 export const browserInputDevice: InputDevice = {
   windowId,
   openWindowIds,
-  read: () => safeLocalGet(STORAGE_KEY),
-  write: (text) => (text === null ? safeLocalRemove(STORAGE_KEY) : safeLocalSet(STORAGE_KEY, text)),
+  read() {
+    const former = safeLocalGet(FORMER_KEY)
+    if (former !== null) {
+      for (const input of asList(parseJson(former)).filter(isStoredInput)) keepValue(INPUTS + input.id, input)
+      safeLocalRemove(FORMER_KEY)
+    }
+    return keptValues(INPUTS)
+  },
+  write: (id, input) => keepValue(INPUTS + id, input),
   readAttachments: readLargeValue,
   writeAttachments: writeLargeValue,
 }
@@ -58,11 +69,8 @@ const isStoredInput = (value: unknown): value is StoredInput =>
 export type UnsentInputs = ReturnType<typeof createUnsentInputs>
 
 export function createUnsentInputs(device: InputDevice) {
-  /** Read anew for every change, since other windows write the same list. */
-  function stored(): StoredInput[] {
-    return asList(parseJson(device.read())).filter(isStoredInput)
-  }
-  const store = (list: StoredInput[]) => device.write(list.length > 0 ? JSON.stringify(list) : null)
+  const stored = () => device.read().filter(isStoredInput)
+  const find = (id: string) => stored().find((input) => input.id === id)
 
   async function withAttachments({ hasAttachments, ...input }: StoredInput): Promise<UnsentInput> {
     const attachments = hasAttachments ? await device.readAttachments(input.id) : undefined
@@ -70,22 +78,19 @@ export function createUnsentInputs(device: InputDevice) {
   }
 
   return {
-    has: (id: string) => stored().some((input) => input.id === id),
+    has: (id: string) => find(id) !== undefined,
 
     save({ restoreAttachments = [], ...input }: UnsentInput) {
-      const list = stored()
-      const index = list.findIndex(({ id }) => id === input.id)
+      const isNew = !find(input.id)
       const hasAttachments = restoreAttachments.length > 0
-      const entry = { ...input, windowId: device.windowId(), hasAttachments }
-      store(index < 0 ? [...list, entry] : list.with(index, entry))
-      if (hasAttachments && index < 0) void device.writeAttachments(input.id, restoreAttachments)
+      device.write(input.id, { ...input, windowId: device.windowId(), hasAttachments })
+      if (hasAttachments && isNew) void device.writeAttachments(input.id, restoreAttachments)
     },
 
     remove(id: string) {
-      const list = stored()
-      const removed = list.find((input) => input.id === id)
+      const removed = find(id)
       if (!removed) return
-      store(list.filter((input) => input !== removed))
+      device.write(id)
       if (removed.hasAttachments) void device.writeAttachments(id, undefined)
     },
 

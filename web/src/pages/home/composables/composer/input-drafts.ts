@@ -1,13 +1,13 @@
-/**
- * The unsent texts of all composers of a browser profile. Windows number their tabs alike, so a second record says
- * which window wrote each draft, and in which chat.
- */
-import { asRecord, asText, isSameJson, type OpenRecord, parseJson } from '@/utils/records'
-import { safeLocalGet, safeLocalRemove, safeLocalSet } from '@/utils/safe-storage'
+/** The unsent texts of all composers of a browser profile. Windows number their tabs alike, so each has its own. */
+import { keepValue, keptValues, readKeptValue } from '@/utils/kept-values'
+import { asRecord, asText, parseJson } from '@/utils/records'
+import { safeLocalGet, safeLocalRemove } from '@/utils/safe-storage'
 import { openWindowIds, windowId } from '@/utils/window-identity'
 
-const DRAFTS_KEY = 'chat-input-drafts'
-const OWNERS_KEY = 'chat-input-draft-owners'
+const DRAFTS = 'chat-input-draft:'
+/** Where drafts lay before, by member of two records. */
+const FORMER_DRAFTS_KEY = 'chat-input-drafts'
+const FORMER_OWNERS_KEY = 'chat-input-draft-owners'
 
 /** A composer, and the chat that it shows. */
 export interface DraftPlace {
@@ -16,56 +16,47 @@ export interface DraftPlace {
   sessionId: string
 }
 
-/** Read anew each time: other panes and windows write the same records. */
-function readRecord(storageKey: string): OpenRecord {
-  return asRecord(parseJson(safeLocalGet(storageKey)))
+interface Draft extends DraftPlace {
+  windowId: string
+  text: string
 }
 
-function writeMember(storageKey: string, member: string, value: unknown) {
-  const record = readRecord(storageKey)
-  if (isSameJson(record[member], value)) return
-  if (value === undefined) delete record[member]
-  else record[member] = value
-  if (Object.keys(record).length > 0) safeLocalSet(storageKey, JSON.stringify(record))
-  else safeLocalRemove(storageKey)
+const nameOf = ({ windowId, key }: Pick<Draft, 'windowId' | 'key'>) => `${DRAFTS}${windowId}:${key}`
+
+const keep = (draft: Draft) => keepValue(nameOf(draft), draft.text ? draft : undefined)
+
+function takeOverFormerDrafts() {
+  const texts = parseJson(safeLocalGet(FORMER_DRAFTS_KEY))
+  const owners = asRecord(parseJson(safeLocalGet(FORMER_OWNERS_KEY)))
+  for (const [member, text] of Object.entries(asRecord(texts))) {
+    const owner = asRecord(owners[member])
+    keep({
+      key: asText(owner.key) || member,
+      botId: asText(owner.botId),
+      sessionId: asText(owner.sessionId),
+      // One that names no window belongs to the first that asks for it.
+      windowId: asText(owner.windowId) || windowId(),
+      text: asText(text),
+    })
+  }
+  safeLocalRemove(FORMER_DRAFTS_KEY)
+  safeLocalRemove(FORMER_OWNERS_KEY)
 }
 
-function storedDrafts() {
-  const owners = readRecord(OWNERS_KEY)
-  return Object.entries(readRecord(DRAFTS_KEY)).map(([member, text]) => {
-    // A draft from before there were owners belongs to the first window that asks for it.
-    const owner = owners[member] ? asRecord(owners[member]) : { key: member, windowId: windowId() }
-    return { member, text: asText(text), owner }
-  })
+const ownText = (key: string) => asText(asRecord(readKeptValue(nameOf({ windowId: windowId(), key }))).text)
+
+export function readInputDraft(key: string) {
+  if (safeLocalGet(FORMER_DRAFTS_KEY) !== null) takeOverFormerDrafts()
+  return ownText(key)
 }
-
-const ownDraft = (key: string) =>
-  storedDrafts().find(({ owner }) => owner.key === key && owner.windowId === windowId())
-
-function removeMember(member: string) {
-  writeMember(DRAFTS_KEY, member, undefined)
-  writeMember(OWNERS_KEY, member, undefined)
-}
-
-export const readInputDraft = (key: string) => ownDraft(key)?.text ?? ''
 
 export function saveInputDraft(place: DraftPlace, text: string) {
-  const { key } = place
-  if (!key) return
-  const own = ownDraft(key)?.member
-  if (!text) {
-    if (own) removeMember(own)
-    return
-  }
-  const member = own ?? (key in readRecord(DRAFTS_KEY) ? `${key}@${windowId()}` : key)
-  writeMember(OWNERS_KEY, member, { ...place, windowId: windowId() })
-  writeMember(DRAFTS_KEY, member, text)
+  if (place.key) keep({ ...place, windowId: windowId(), text })
 }
 
 /** Removes the draft of a text that has gone elsewhere, unless it was changed since. */
 export function discardInputDraft(key: string, text: string) {
-  const own = ownDraft(key)
-  if (own?.text.trim() === text.trim()) removeMember(own.member)
+  if (ownText(key).trim() === text.trim()) keepValue(nameOf({ windowId: windowId(), key }), undefined)
 }
 
 /**
@@ -77,16 +68,16 @@ export async function offerLeftDrafts(
   take: (text: string, isSameTab: boolean) => boolean,
 ) {
   const ofOthers = () =>
-    storedDrafts().filter(
-      ({ owner }) =>
-        owner.windowId !== windowId() && owner.botId === place.botId && owner.sessionId === place.sessionId,
+    (keptValues(DRAFTS) as Draft[]).filter(
+      (draft) =>
+        draft.windowId !== windowId() && draft.botId === place.botId && draft.sessionId === place.sessionId,
     )
   if (ofOthers().length === 0) return
   const open = await openWindowIds()
-  const left = ofOthers()
-    .filter(({ owner }) => !open.has(asText(owner.windowId)))
-    .map((draft) => ({ ...draft, isSameTab: draft.owner.key === place.key }))
-    .sort((a, b) => Number(b.isSameTab) - Number(a.isSameTab))
-  const taken = left.find(({ text, isSameTab }) => take(text, isSameTab))
-  if (taken) removeMember(taken.member)
+  const isSameTab = (draft: Draft) => draft.key === place.key
+  const taken = ofOthers()
+    .filter((draft) => !open.has(draft.windowId))
+    .sort((a, b) => Number(isSameTab(b)) - Number(isSameTab(a)))
+    .find((draft) => take(draft.text, isSameTab(draft)))
+  if (taken) keepValue(nameOf(taken), undefined)
 }

@@ -2,6 +2,7 @@ import { flushPromises } from '@vue/test-utils'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { effectScope, ref } from 'vue'
 import { notifyAuthSessionCleared } from '@/lib/auth-session'
+import { clearKeptValues, keptValues } from '@/utils/kept-values'
 import { useComposerDrafts } from './useComposerDrafts'
 import { withTextsReturned } from './useReturnedInputs'
 
@@ -18,6 +19,7 @@ function goToWindow(id: string, ...othersOpen: string[]) {
 
 beforeEach(() => {
   localStorage.clear()
+  clearKeptValues()
   goToWindow('first')
 })
 
@@ -55,10 +57,7 @@ it('keeps a text for each bot and tab', async () => {
   expect(inputText.value).toBe('For Mira')
   close()
   expect(await textOnOpening({ botId: 'atlas' })).toBe('For Atlas')
-  expect(JSON.parse(localStorage.getItem('chat-input-drafts')!)).toEqual({
-    'mira:chat:1': 'For Mira',
-    'atlas:chat:1': 'For Atlas',
-  })
+  expect(await textOnOpening()).toBe('For Mira')
 })
 
 describe('two windows whose tabs have one name', () => {
@@ -84,12 +83,16 @@ describe('two windows whose tabs have one name', () => {
   })
 })
 
-it('reads a draft that names no window, and starts anew when the record can not be read', async () => {
-  localStorage.setItem('chat-input-drafts', JSON.stringify({ 'mira:chat:1': 'From before' }))
+it('takes over what an earlier version has left in local storage', async () => {
+  const former = { 'mira:chat:1': 'From before', 'mira:chat:1@gone': 'About prices' }
+  const owner = { key: 'mira:chat:1', botId: 'mira', sessionId: 'prices', windowId: 'gone' }
+  localStorage.setItem('chat-input-drafts', JSON.stringify(former))
+  localStorage.setItem('chat-input-draft-owners', JSON.stringify({ 'mira:chat:1@gone': owner }))
   expect(await textOnOpening()).toBe('From before')
+  expect(await textOnOpening({ tabId: 'chat:2', sessionId: 'prices' })).toBe('About prices')
+  expect(localStorage.length).toBe(0)
   localStorage.setItem('chat-input-drafts', '["broken"')
-  type('Hello')
-  expect(await textOnOpening()).toBe('Hello')
+  expect(await textOnOpening()).toBe('From before')
 })
 
 it('forgets everything at a sign-out', () => {
@@ -97,7 +100,7 @@ it('forgets everything at a sign-out', () => {
   inputText.value = 'Private'
   notifyAuthSessionCleared('logout')
   expect(inputText.value).toBe('')
-  expect(localStorage.length).toBe(0)
+  expect(keptValues('')).toEqual([])
   close()
 })
 

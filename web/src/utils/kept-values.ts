@@ -1,0 +1,75 @@
+/**
+ * What a person has typed and not sent or saved. It is on the disk within a second, and is read without waiting, since
+ * a copy is in memory. Each value has a key of its own, so that two windows never write over each other's.
+ */
+import { clearLargeValues, readLargeValues, writeLargeValues } from './large-values'
+import { plainCopy } from './records'
+
+const PREFIX = 'kept:'
+/** Somebody who types makes many changes; one write takes them all. */
+const WRITE_DELAY_MS = 500
+
+const values = new Map<string, unknown>()
+const unwritten = new Set<string>()
+let writeTimer: ReturnType<typeof setTimeout> | undefined
+let otherWindows: BroadcastChannel | undefined
+
+function take(key: string, value: unknown) {
+  if (value === undefined) values.delete(key)
+  else values.set(key, value)
+}
+
+/** To be awaited before anything is read. */
+export async function loadKeptValues() {
+  if (typeof indexedDB === 'undefined') return
+  otherWindows = new BroadcastChannel('tavro:kept-values')
+  otherWindows.addEventListener('message', ({ data }: MessageEvent<[string, unknown][] | 'cleared'>) => {
+    if (data === 'cleared') forget()
+    else for (const [key, value] of data) take(key, value)
+  })
+  window.addEventListener('pagehide', write)
+  for (const [key, value] of await readLargeValues(PREFIX)) take(key.slice(PREFIX.length), value)
+}
+
+function write() {
+  clearTimeout(writeTimer)
+  writeTimer = undefined
+  if (unwritten.size === 0) return
+  const changes = [...unwritten].map((key): [string, unknown] => [key, values.get(key)])
+  unwritten.clear()
+  otherWindows?.postMessage(changes)
+  void writeLargeValues(changes.map(([key, value]) => [PREFIX + key, value])).then((isWritten) => {
+    // The next change tries again.
+    if (!isWritten) for (const [key] of changes) unwritten.add(key)
+  })
+}
+
+export const readKeptValue = (key: string) => values.get(key)
+
+/** The values whose keys begin with the prefix. */
+export const keptValues = (prefix: string) =>
+  [...values].filter(([key]) => key.startsWith(prefix)).map(([, value]) => value)
+
+/** `undefined` removes the value. */
+export function keepValue(key: string, value: unknown) {
+  if (value === undefined && !values.has(key)) return
+  take(key, plainCopy(value))
+  unwritten.add(key)
+  // What is gone must not come back, in another window either.
+  if (value === undefined) write()
+  else writeTimer ??= setTimeout(write, WRITE_DELAY_MS)
+}
+
+function forget() {
+  clearTimeout(writeTimer)
+  writeTimer = undefined
+  unwritten.clear()
+  values.clear()
+}
+
+/** Takes the large values along: they are in the same database. */
+export function clearKeptValues() {
+  forget()
+  otherWindows?.postMessage('cleared')
+  clearLargeValues()
+}
