@@ -86,7 +86,7 @@ export function checkFailing(screens: NamedScreen[]) {
     visitor = await openVisitor(browser, server, 'elena')
     await visitor.page.addInitScript(() => {
       if (window !== top) return
-      indexedDB.deleteDatabase('tavro-large-values')
+      Object.defineProperty(window, 'indexedDB', { value: undefined })
       localStorage.clear()
       sessionStorage.clear()
     })

@@ -4,13 +4,26 @@
  */
 const DATABASE = 'tavro-large-values'
 const STORE = 'values'
+/** A part of the browser's storage that can be deleted with its files; elsewhere, what was removed stays readable. */
+const BUCKET = 'tavro'
+
+interface StorageBuckets {
+  open: (name: string) => Promise<{ indexedDB: IDBFactory }>
+  delete: (name: string) => Promise<void>
+}
+
+/** Not every browser has them. */
+const buckets = () => (navigator as { storageBuckets?: StorageBuckets }).storageBuckets
 
 /** Stays open, since a page that is being left has no time to open it. */
 let database: IDBDatabase | undefined
+let clearing: Promise<unknown> | undefined
 
-function open(): Promise<IDBDatabase> {
+async function open(): Promise<IDBDatabase> {
+  await clearing
+  const storage = (await buckets()?.open(BUCKET)) ?? globalThis
   return new Promise((resolve, reject) => {
-    const request = indexedDB.open(DATABASE)
+    const request = storage.indexedDB.open(DATABASE)
     request.addEventListener('upgradeneeded', () => request.result.createObjectStore(STORE))
     request.addEventListener('error', () => reject(request.error))
     request.addEventListener('success', () => {
@@ -18,7 +31,7 @@ function open(): Promise<IDBDatabase> {
       const forget = () => {
         if (database === opened) database = undefined
       }
-      // Left open, it would block the deletion at a sign-out, in this window or another.
+      // Left open, it would block a deletion by another window.
       opened.addEventListener('versionchange', () => {
         opened.close()
         forget()
@@ -81,11 +94,12 @@ export async function writeLargeValues(values: Iterable<readonly [key: string, v
 
 export const writeLargeValue = (key: string, value: unknown) => writeLargeValues([[key, value]])
 
-/** Unlike a removed value, a deleted database leaves nothing in the browser's files. */
 export function clearLargeValues() {
-  try {
-    globalThis.indexedDB?.deleteDatabase(DATABASE)
-  } catch (failure) {
-    console.warn('[large-values] could not be cleared', failure)
-  }
+  if (typeof indexedDB === 'undefined') return
+  database?.close()
+  database = undefined
+  indexedDB.deleteDatabase(DATABASE)
+  clearing = buckets()
+    ?.delete(BUCKET)
+    .catch((failure: unknown) => console.warn('[large-values] could not be cleared', failure))
 }
