@@ -67,7 +67,7 @@ it('leaves no text of a chat in the profile after a sign-out, but the preference
   await expect.poll(() => field.inputValue()).toBe('')
   await page.getByText(sent).first().waitFor()
   await field.fill(draft)
-  await expect.poll(() => page.evaluate(() => JSON.stringify(localStorage))).toContain(draft)
+  await expect.poll(() => filesHolding(userDataFolder, [draft])).not.toEqual([])
   await page.evaluate(() => localStorage.setItem('a-preference', 'kept'))
   await first.close()
   expect(filesHolding(userDataFolder, [draft])).not.toEqual([])

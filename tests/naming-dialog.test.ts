@@ -1,0 +1,19 @@
+import { expect, it } from 'vitest'
+import { button, composer } from './support/locators'
+import { control, openWorkspace } from './support/world'
+
+it('keeps the name of a folder that could not be made', async () => {
+  const page = await openWorkspace({ path: '/bot/mira' })
+  await composer(page).waitFor()
+  await button(page, 'Files').click()
+  await button(page, 'New Folder').first().click()
+  const dialog = page.getByRole('dialog')
+  await page.keyboard.type('Tide tables')
+  await control('fail', { call: 'POST /api/tavro/bots/*/container/fs/mkdir', delay: 2000, status: 503 })
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Escape')
+  await expect.poll(() => button(dialog, 'Cancel').isEnabled()).toBe(true)
+  expect(await dialog.getByRole('textbox').inputValue()).toBe('Tide tables')
+  await page.keyboard.press('Escape')
+  await dialog.waitFor({ state: 'detached' })
+})
