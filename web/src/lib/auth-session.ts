@@ -18,6 +18,7 @@ const USER_SCOPED_STORAGE_KEYS = [
   'chat-input-drafts',
   'chat-input-draft-owners',
   'chat-unsent-inputs',
+  'chat-composer-choices',
   'pinned-bot-ids',
   'bot-order',
   'workspace-working-workdir',

@@ -5,8 +5,10 @@ import type { ComposerActionInput } from '../../components/composer/composer-act
 import { type ComposerCommandsDeps, useComposerCommands } from '../commands/useComposerCommands'
 import { useSessionInfo } from '../composer/context/useSessionInfo'
 import type { ComposerModel } from '../composer/model/useComposerModel'
+import type { ChatPlace } from '../composer/place/useChatPlace'
 import { useAgentChoice } from './useAgentChoice'
 import { useDefaultAgent } from './useDefaultAgent'
+import { useKeptChoices } from './useKeptChoices'
 import { usePaneGoal } from './usePaneGoal'
 import { usePaneRuntime } from './usePaneRuntime'
 import { useUsageNotice } from './useUsageNotice'
@@ -16,11 +18,12 @@ export interface AgentControlsDeps extends Pick<
   'pane' | 'composer' | 'agent' | 'submit'
 > {
   model: ComposerModel
+  place: ChatPlace
 }
 
 export type AgentControls = ReturnType<typeof useAgentControls>
 
-export function useAgentControls({ pane, composer, agent, model, submit }: AgentControlsDeps) {
+export function useAgentControls({ pane, composer, agent, model, place, submit }: AgentControlsDeps) {
   const { t } = useI18n()
   const runtime = usePaneRuntime({
     pane,
@@ -28,8 +31,12 @@ export function useAgentControls({ pane, composer, agent, model, submit }: Agent
     agent,
     unavailableModes: () => model.unavailableRuntimeModes,
   })
+  const kept = useKeptChoices({ pane, composer, agent, place })
   const configPending = computed(
-    () => model.configPending || (runtime.runtimeModeChanging && ('mode' as const)),
+    () =>
+      (kept.isRestoring && ('agent' as const)) ||
+      model.configPending ||
+      (runtime.runtimeModeChanging && ('mode' as const)),
   )
   // Only its compaction is needed here, and not the numbers of the context.
   const sessionInfo = useSessionInfo({
@@ -52,6 +59,7 @@ export function useAgentControls({ pane, composer, agent, model, submit }: Agent
     captureChoices: model.captureChoices,
     isSendBlocked: () => !!configPending.value || model.hasNoModel || sessionInfo.isCompacting,
   })
+  const unavailableReason = computed(() => defaultAgent.defaultExternalAgentComposerError || kept.goneReason)
   const commands = useComposerCommands({
     pane,
     composer,
@@ -73,8 +81,8 @@ export function useAgentControls({ pane, composer, agent, model, submit }: Agent
     /** What is being changed: the agent, its model or its mode. */
     configPending,
     composerUsageNotice: useUsageNotice(pane, agent),
-    /** Why the bot's default agent blocks the send. */
-    unavailableReason: computed(() => defaultAgent.defaultExternalAgentComposerError),
+    /** Why nobody would answer where the message is to go. */
+    unavailableReason,
 
     composerPlaceholder: computed(() => {
       if (pane.streaming) return t('chat.inputPlaceholder')
@@ -90,7 +98,7 @@ export function useAgentControls({ pane, composer, agent, model, submit }: Agent
           goalDraft: goal.goalDraftEnabled,
           goalBlocked: goal.goalExecutionBlockedReason !== '',
           modeChangeDisabled: runtime.runtimeModeDisabled,
-          agentUnavailable: defaultAgent.defaultExternalAgentComposerError !== '',
+          agentUnavailable: unavailableReason.value !== '',
           runtimeCommands: runtime.composerRuntimeCommands,
           runtimeCommandsUnresolved: agent.activeUsesExternalAgentComposer && !runtime.runtimeControlSnapshot,
         }) satisfies Partial<ComposerActionInput>,

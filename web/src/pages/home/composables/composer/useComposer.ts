@@ -1,6 +1,6 @@
 /** What a pane's composer holds, and what went wrong with it last. */
 import { useWindowFocus } from '@vueuse/core'
-import { computed, nextTick, onScopeDispose, proxyRefs, ref, shallowReactive, shallowRef } from 'vue'
+import { computed, nextTick, onScopeDispose, proxyRefs, ref, shallowReactive, shallowRef, watch } from 'vue'
 import { useApiErrorState } from '@/composables/useApiErrorState'
 import { onPersonForgotten } from '@/lib/auth-session'
 import { useChatStore } from '@/store/chat-list'
@@ -22,24 +22,45 @@ export type Composer = ReturnType<typeof useComposer>
 export function useComposer({ pane }: { pane: ChatPane }) {
   const chat = useChatStore()
   const text = ref('')
+  /** Typed while the message before it still stands in `text`. */
+  const following = ref('')
+  const draft = computed({
+    get: () => [text.value, following.value].filter(Boolean).join('\n\n'),
+    set(all) {
+      following.value = ''
+      text.value = all
+    },
+  })
   /** The skills that the next message asks for. */
   const skills = shallowRef<RequestedSkill[]>([])
   const returnedSkillNames = shallowReactive(new Set<string>())
-  const attachments = useComposerAttachments()
   const queueSubmissionGate = shallowReactive(new SessionQueueSubmissionGate())
   const field = shallowRef<HTMLTextAreaElement | null>(null)
   const { inputDraftKey } = useComposerDrafts({
     botId: () => pane.botId,
     tabId: () => pane.target.viewId,
     sessionId: () => pane.target.sessionId ?? '',
-    inputText: text,
+    inputText: draft,
   })
   const scope = computed(() => inputDraftKey.value || SHARED_COMPOSER_SCOPE)
+  const attachments = useComposerAttachments(inputDraftKey.value)
   const { error, setError, setErrorMessage, message } = useApiErrorState()
   /** A message is on its way and still stands here: its files are being read, or it is the first of a new chat. */
   const isSendStarting = ref(false)
   const isAwaitingFirstSend = computed(
     () => isSendStarting.value || (!!pane.firstSend && !pane.firstSend.revealed),
+  )
+
+  /** Enter was pressed before the message could go out. */
+  const isSendHeld = ref(false)
+  const isStanding = computed(() => isSendHeld.value || isAwaitingFirstSend.value)
+  // What failed to go out, or was never sent, is joined with what was typed behind it.
+  watch(
+    isStanding,
+    (stands) => {
+      if (!stands && following.value) draft.value = draft.value
+    },
+    { flush: 'sync' },
   )
 
   /** Moves the keyboard into the text field, once pending changes are drawn. */
@@ -50,7 +71,8 @@ export function useComposer({ pane }: { pane: ChatPane }) {
 
   function takeBack(inputs: StartupSendFailure[]) {
     attachments.restoreAttachments(inputs.flatMap((input) => input.restoreAttachments ?? []))
-    const returnedSkills = inputs.flatMap((input) => input.restoreRequestedSkills ?? [])
+    const takesSkills = !chat.chatTargetFor(pane.target).isExternalAgent
+    const returnedSkills = takesSkills ? inputs.flatMap((input) => input.restoreRequestedSkills ?? []) : []
     for (const { name } of returnedSkills) returnedSkillNames.add(name)
     skills.value = normalizeRequestedSkills([...returnedSkills, ...skills.value])
     for (const { id, queueKey, composerScope, sessionId, restoreInput } of inputs) {
@@ -89,7 +111,7 @@ export function useComposer({ pane }: { pane: ChatPane }) {
     scope: () => scope.value,
     isShown: () => pane.isVisible && !pane.composerReadOnly && pane.botId === chat.currentBotId,
     attention: () => pane.isActive && isWindowFocused.value,
-    text,
+    text: draft,
     onReturned: takeBack,
   })
 
@@ -102,6 +124,13 @@ export function useComposer({ pane }: { pane: ChatPane }) {
 
   return proxyRefs({
     text,
+    /** What the text field shows. It stays open while a message is on its way. */
+    typed: computed({
+      get: () => (isStanding.value ? following.value : text.value),
+      set: (typed) => ((isStanding.value ? following : text).value = typed),
+    }),
+    isStanding,
+    isSendHeld,
     skills,
     field,
     focus,
@@ -124,9 +153,11 @@ export function useComposer({ pane }: { pane: ChatPane }) {
     queueLocalRefresh: ref(0),
     /** Takes what was sent out of the composer, but nothing that was added since. */
     takeOut(sent: { text: string; files: readonly File[]; skills: readonly RequestedSkill[] }) {
-      if (text.value.trim() === sent.text) text.value = ''
+      const isUnchanged = text.value.trim() === sent.text
+      const saved = isUnchanged ? draft.value : sent.text
+      if (isUnchanged) text.value = ''
       // The tab may be closed by now, and then no longer saves its text.
-      discardInputDraft(scope.value, sent.text)
+      discardInputDraft(scope.value, saved)
       attachments.removeFiles(sent.files)
       skills.value = skills.value.filter((skill) => !sent.skills.includes(skill))
     },

@@ -1,6 +1,16 @@
 /** The files that go with the next message. */
-import { computed, onScopeDispose, proxyRefs, ref, shallowReactive, shallowRef, watch } from 'vue'
+import {
+  computed,
+  onScopeDispose,
+  proxyRefs,
+  ref,
+  shallowReactive,
+  type ShallowRef,
+  shallowRef,
+  watch,
+} from 'vue'
 import type { MediaGalleryItem } from '@/components/media-gallery-lightbox/gallery-item'
+import { onPersonForgotten } from '@/lib/auth-session'
 import type { OutgoingAttachment } from '@/store/chat/types'
 import { fileExtension } from '@/utils/paths'
 import { attachmentToFile, fileToAttachment, isMediaFile, isTextLike, isVideoFile } from './attachment-files'
@@ -37,9 +47,19 @@ const countLines = (text: string) => text.split('\n').length
 
 export type ComposerAttachments = ReturnType<typeof useComposerAttachments>
 
-export function useComposerAttachments() {
-  const pendingFiles = shallowRef<readonly File[]>([])
-  const pastedTexts = new WeakMap<File, string>()
+const pastedTexts = new WeakMap<File, string>()
+/** By composer: a pane ends with each change of bot, and its files wait here with its text. */
+const filesByComposer = new Map<string, ShallowRef<readonly File[]>>()
+onPersonForgotten(() => filesByComposer.clear())
+
+function filesOf(scope: string) {
+  const files = filesByComposer.get(scope) ?? shallowRef<readonly File[]>([])
+  if (scope) filesByComposer.set(scope, files)
+  return files
+}
+
+export function useComposerAttachments(scope = '') {
+  const pendingFiles = filesOf(scope)
   const details = shallowReactive(new Map<File, FileDetails>())
   /** What each file was sent as, to know it again when a failed send brings it back. */
   const sentAs = new WeakMap<File, string>()
@@ -72,8 +92,12 @@ export function useComposerAttachments() {
     }
     for (const file of files) if (!details.has(file)) describe(file)
   }
-  watch(pendingFiles, keepDetailsOf, { flush: 'sync' })
-  onScopeDispose(() => keepDetailsOf([]))
+  watch(pendingFiles, keepDetailsOf, { flush: 'sync', immediate: true })
+  onScopeDispose(() => {
+    keepDetailsOf([])
+    // Those that came back are kept on the device, and come back again.
+    pendingFiles.value = pendingFiles.value.filter((file) => !returnedAs.has(file))
+  })
 
   const pendingPreviews = computed(() =>
     pendingFiles.value.map((file, i): PendingAttachmentPreview => {
@@ -131,6 +155,10 @@ export function useComposerAttachments() {
     pendingFiles,
     /** Of the pending files, those that a failed send brought back. */
     returnedAttachments: computed(() => pendingFiles.value.flatMap((file) => returnedAs.get(file) ?? [])),
+    /** The names of those that a reload of the page loses. */
+    unkeptNames: computed(() =>
+      pendingFiles.value.filter((file) => !returnedAs.has(file)).map(({ name }) => name),
+    ),
     pendingPreviews,
     composerPreviewItems,
     composerPreviewIndex,

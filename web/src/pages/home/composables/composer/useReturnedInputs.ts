@@ -33,6 +33,18 @@ function typedAfter(returned: readonly ReturnedText[], text: string): string | u
   return (text + PARAGRAPH).startsWith(beginning) ? text.slice(beginning.length) : undefined
 }
 
+/**
+ * The first message of a new chat stays in the composer until it is on screen, before what was typed since. A goal is
+ * sent with its command.
+ */
+function withoutCopy(typed: string, { restoreInput }: ReturnedText): string {
+  const sent = restoreInput.trim()
+  const copy = [sent, sent.replace(/^\/goal /, '')].find((text) =>
+    (typed.trim() + PARAGRAPH).startsWith(text + PARAGRAPH),
+  )
+  return copy ? typed.trim().slice(copy.length + PARAGRAPH.length) : typed
+}
+
 /** Puts returned texts in the order of writing, before what was typed since. */
 export function withTextsReturned(
   text: string,
@@ -40,15 +52,11 @@ export function withTextsReturned(
   added: readonly ReturnedText[],
 ) {
   const after = typedAfter(earlier, text)
-  const typed = after ?? text
+  const typed = added.reduce(withoutCopy, after ?? text)
   const returned = [...(after === undefined ? [] : earlier), ...added]
     .filter(({ restoreInput }) => restoreInput.trim())
     .sort((a, b) => a.writtenAt - b.writtenAt)
-  // The first message of a new chat stays in the composer until it is on screen; a goal is sent with its command.
-  const isSame = added.some(({ restoreInput }) =>
-    [typed.trim(), `/goal ${typed.trim()}`].includes(restoreInput.trim()),
-  )
-  const parts = [joined(returned), isSame || !typed.trim() ? '' : typed]
+  const parts = [joined(returned), typed.trim() && typed]
   return { returned, text: parts.filter(Boolean).join(PARAGRAPH) }
 }
 

@@ -211,9 +211,12 @@ export function useComposerModel({ pane, agent, place, composer }: ComposerModel
     }
   }
 
+  const hasNoModel = computed(() => isNative.value && !pair.modelId.value.trim())
   const configPending = computed(() => {
     if (agent.activeUsesExternalAgentComposer && agent.agentChanging) return 'agent'
-    return kind.value === 'acp' && (acpConfig.isChanging.value || agent.acp.isPreparing) ? 'model' : false
+    const isResolving = hasNoModel.value && composerModelResolving.value
+    const isPreparing = kind.value === 'acp' && (acpConfig.isChanging.value || agent.acp.isPreparing)
+    return isResolving || isPreparing ? 'model' : false
   })
 
   return proxyRefs({
@@ -237,8 +240,7 @@ export function useComposerModel({ pane, agent, place, composer }: ComposerModel
     modelId: pair.modelId,
     activeModel,
     configPending,
-    /** While the model is still being looked up, a message leaves it to the server. */
-    hasNoModel: computed(() => isNative.value && !pair.modelId.value.trim() && !composerModelResolving.value),
+    hasNoModel,
     /** The permission modes that the chosen model can't run in. */
     unavailableRuntimeModes: computed(() => catalog.value.unavailablePermissionModes ?? []),
     captureChoices,

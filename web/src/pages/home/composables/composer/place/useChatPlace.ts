@@ -133,10 +133,9 @@ function useComputer(deps: {
     initialLoading: computed(() => isLoading.value && !data.value),
     loadFailed: computed(() => !!error.value && !data.value),
     targetId,
-    /** Only a list that has arrived can tell. */
     isMissing: computed(
       () =>
-        !!data.value &&
+        !isLoading.value &&
         (!!folder() || targetId.value !== '') &&
         !targets.value.some(({ target_id }) => target_id === targetId.value),
     ),

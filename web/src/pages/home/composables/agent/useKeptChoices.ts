@@ -1,0 +1,107 @@
+/** Brings back who was to answer a composer's text and where, after a reload or a change of bot; and says when that is gone. */
+import { computed, onWatcherCleanup, proxyRefs, shallowRef, watch } from 'vue'
+import { useI18n } from 'vue-i18n'
+import { useChatStore } from '@/store/chat-list'
+import { workspaceTargetFromSessionMetadata } from '@/utils/workspace-target'
+import { type ComposerChoices, keepChoices, readChoices } from '../composer/kept-choices'
+import type { ChatPlace } from '../composer/place/useChatPlace'
+import type { Composer } from '../composer/useComposer'
+import type { ChatPane } from '../useChatPane'
+import type { PaneAgent } from './usePaneAgent'
+
+export interface KeptChoicesDeps {
+  pane: ChatPane
+  composer: Composer
+  agent: PaneAgent
+  place: ChatPlace
+}
+
+export function useKeptChoices({ pane, composer, agent, place }: KeptChoicesDeps) {
+  const { t } = useI18n()
+  const chat = useChatStore()
+  const sessionId = () => pane.target.sessionId ?? ''
+  const isFocused = () => pane.isActive && pane.botId !== '' && pane.botId === chat.currentBotId
+
+  /** Undefined while it is being read, null once it is back in place. */
+  const left = shallowRef<ComposerChoices | null>()
+  watch(
+    () => composer.scope,
+    async (scope) => {
+      let isSame = true
+      onWatcherCleanup(() => (isSame = false))
+      left.value = undefined
+      const choices = await readChoices(scope)
+      if (isSame) left.value = choices ?? null
+    },
+    { immediate: true },
+  )
+
+  function restoreAgent(input: ComposerChoices['agent']) {
+    const { target } = pane
+    if (input === undefined || pane.firstSend) return
+    if (!isFocused()) {
+      const draft = { ...target, expectedSessionId: null, explicitSelection: true, activate: false } as const
+      if (input) chat.applyDraftViewRequest({ ...draft, input }, false)
+    } else if (input) chat.stageExternalAgentSession(input, {}, target)
+    else chat.resetToEmptyComposer({ explicitSelection: true }, target)
+  }
+
+  function restore(choices: ComposerChoices) {
+    if (choices.sessionId === sessionId()) {
+      if (!choices.sessionId) restoreAgent(choices.agent)
+      const { computer } = choices
+      if (computer) chat.setWorkspaceTargetSelection(pane.target, computer.target_id, computer, 'user')
+    }
+    const lost = choices.files ?? []
+    if (lost.length > 0 && composer.attachments.pendingFiles.length === 0)
+      composer.errorMessage = t('chat.filesLost', { files: lost.join(', ') })
+  }
+
+  // Until the chats are there, the start of the page may still empty the new chat.
+  const isReady = computed(() => !!left.value && !chat.loadingChats && pane.botId === chat.currentBotId)
+  watch(
+    isReady,
+    () => {
+      if (!isReady.value || !left.value) return
+      restore(left.value)
+      left.value = null
+    },
+    { immediate: true },
+  )
+
+  const computer = computed(() => {
+    const { source, targetId, snapshot } = chat.workspaceTargetSelectionFor(pane.target)
+    const recorded = workspaceTargetFromSessionMetadata(chat.chatTargetFor(pane.target).metadata)
+    return source === 'user' && targetId !== recorded?.target_id
+      ? (snapshot ?? { target_id: targetId })
+      : undefined
+  })
+  // A message on its way takes its files along, or brings them back.
+  const files = computed(() => (composer.isAwaitingFirstSend ? [] : composer.attachments.unkeptNames))
+  const isDecided = () => !sessionId() && chat.hasExplicitSessionSelection
+  watch(
+    () =>
+      left.value === null && isFocused()
+        ? {
+            sessionId: sessionId(),
+            agent: isDecided() ? (agent.stagedInput ?? null) : undefined,
+            computer: computer.value,
+            files: files.value,
+          }
+        : undefined,
+    (choices) => choices && keepChoices(composer.scope, choices),
+  )
+
+  return proxyRefs({
+    isRestoring: computed(() => !!left.value),
+    /** Why the message can't go where it was to go. */
+    goneReason: computed(() => {
+      const id = agent.activeIsPendingExternalAgent ? agent.activeBotAgentID : ''
+      const isAgentGone =
+        id !== '' && agent.botAgentsLoaded && !agent.enabledBotAgents.some((each) => each.id === id)
+      if (isAgentGone) return t('errors.bot_agent.unavailable')
+      const { isMissing, loadFailed } = place.computer
+      return computer.value && isMissing && !loadFailed ? t('errors.workspace_target.revoked') : ''
+    }),
+  })
+}

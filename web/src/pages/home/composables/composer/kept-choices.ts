@@ -1,0 +1,56 @@
+/**
+ * What was chosen for the next message of each composer, so that it comes back with the text after a reload or a
+ * restart. Windows number their tabs alike, so each record names its window.
+ */
+import type { ExternalAgentInput, WorkspaceTargetSummary } from '@/store/chat/types'
+import { asRecord, asText, isSameJson, parseJson } from '@/utils/records'
+import { safeLocalGet, safeLocalRemove, safeLocalSet } from '@/utils/safe-storage'
+import { openWindowIds, windowId } from '@/utils/window-identity'
+
+const CHOICES_KEY = 'chat-composer-choices'
+
+export interface ComposerChoices {
+  /** Empty for a new chat. */
+  sessionId: string
+  /** Null for the bot itself; left out while nobody has decided. */
+  agent?: ExternalAgentInput | null
+  computer?: WorkspaceTargetSummary
+  /** The names of the attached files, which are lost with the page. */
+  files?: readonly string[]
+}
+
+interface KeptChoices extends ComposerChoices {
+  scope: string
+  windowId: string
+}
+
+function readAll(): KeptChoices[] {
+  const stored = parseJson(safeLocalGet(CHOICES_KEY))
+  const all = Array.isArray(stored) ? stored.map(asRecord) : []
+  return all.filter((kept) => asText(kept.scope) && asText(kept.windowId)) as unknown as KeptChoices[]
+}
+
+function writeAll(all: readonly KeptChoices[]) {
+  if (all.length > 0) safeLocalSet(CHOICES_KEY, JSON.stringify(all))
+  else safeLocalRemove(CHOICES_KEY)
+}
+
+export function keepChoices(scope: string, choices: ComposerChoices) {
+  const all = readAll()
+  const isOwn = (kept: KeptChoices) => kept.scope === scope && kept.windowId === windowId()
+  const { agent, computer, files } = choices
+  const isChosen = agent !== undefined || !!computer || !!files?.length
+  const own = isChosen ? [{ ...choices, scope, windowId: windowId() }] : []
+  if (!isSameJson(all.filter(isOwn), own)) writeAll([...all.filter((kept) => !isOwn(kept)), ...own])
+}
+
+/** What was chosen in the composer when it was last in front, here or in a window that is closed by now. */
+export async function readChoices(scope: string): Promise<ComposerChoices | undefined> {
+  const ofScope = readAll().filter((kept) => kept.scope === scope)
+  const own = ofScope.find((kept) => kept.windowId === windowId())
+  if (own || ofScope.length === 0) return own
+  const open = await openWindowIds()
+  const left = ofScope.findLast((kept) => !open.has(kept.windowId))
+  if (left) writeAll(readAll().filter((kept) => !isSameJson(kept, left)))
+  return left
+}
