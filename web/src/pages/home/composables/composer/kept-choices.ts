@@ -35,12 +35,16 @@ function writeAll(all: readonly KeptChoices[]) {
   else safeLocalRemove(CHOICES_KEY)
 }
 
-export function keepChoices(scope: string, choices: ComposerChoices) {
+/** In place of those of the former window, if one is named. */
+export function keepChoices(
+  scope: string,
+  { sessionId, agent, computer, files }: ComposerChoices,
+  former = '',
+) {
   const all = readAll()
-  const isOwn = (kept: KeptChoices) => kept.scope === scope && kept.windowId === windowId()
-  const { agent, computer, files } = choices
+  const isOwn = (kept: KeptChoices) => kept.scope === scope && [windowId(), former].includes(kept.windowId)
   const isChosen = agent !== undefined || !!computer || !!files?.length
-  const own = isChosen ? [{ ...choices, scope, windowId: windowId() }] : []
+  const own = isChosen ? [{ scope, windowId: windowId(), sessionId, agent, computer, files }] : []
   if (!isSameJson(all.filter(isOwn), own)) writeAll([...all.filter((kept) => !isOwn(kept)), ...own])
 }
 
@@ -51,6 +55,6 @@ export async function readChoices(scope: string): Promise<ComposerChoices | unde
   if (own || ofScope.length === 0) return own
   const open = await openWindowIds()
   const left = ofScope.findLast((kept) => !open.has(kept.windowId))
-  if (left) writeAll(readAll().filter((kept) => !isSameJson(kept, left)))
+  if (left) keepChoices(scope, left, left.windowId)
   return left
 }

@@ -112,7 +112,9 @@ describe('a returned text', () => {
     ['Lost', ' \n', 'Lost'],
     ['Lost', 'Newer', 'Lost\n\nNewer'],
     ['Lost', 'Lost ', 'Lost'],
+    ['Lost', 'Lost\n\nNewer', 'Lost\n\nNewer'],
     ['/goal Ship it', 'Ship it', '/goal Ship it'],
+    ['/goal Ship it', 'Ship it\n\nNewer', '/goal Ship it\n\nNewer'],
     ['', 'Newer', 'Newer'],
   ])('%j goes before %j', (lost, typed, together) => {
     expect(withTextsReturned(typed, [], [written(lost)]).text).toBe(together)

@@ -1,0 +1,45 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { notifyAuthSessionCleared } from '@/lib/auth-session'
+import { keepChoices, readChoices } from './kept-choices'
+
+const windows = vi.hoisted(() => ({ own: 'a', open: ['a'] }))
+vi.mock('@/utils/window-identity', () => ({
+  windowId: () => windows.own,
+  openWindowIds: async () => new Set(windows.open),
+}))
+const goTo = (own: string, ...others: string[]) => Object.assign(windows, { own, open: [own, ...others] })
+
+const codex = { sessionId: '', agent: { agentId: 'codex', runtime: 'codex' } }
+
+beforeEach(() => {
+  localStorage.clear()
+  goTo('a')
+  keepChoices('atlas:chat:1', codex)
+})
+
+it('gives the choices back to their composer, and to nobody while its window is open', async () => {
+  expect(await readChoices('atlas:chat:1')).toMatchObject(codex)
+  expect(await readChoices('atlas:chat:2')).toBeUndefined()
+  goTo('b', 'a')
+  expect(await readChoices('atlas:chat:1')).toBeUndefined()
+  keepChoices('atlas:chat:1', { sessionId: '', agent: null })
+  goTo('a', 'b')
+  expect(await readChoices('atlas:chat:1')).toMatchObject(codex)
+})
+
+it('hands them to one window after a restart', async () => {
+  goTo('b')
+  expect(await readChoices('atlas:chat:1')).toMatchObject(codex)
+  goTo('c', 'b')
+  expect(await readChoices('atlas:chat:1')).toBeUndefined()
+})
+
+it('forgets what is no longer chosen, and everything at a sign-out', async () => {
+  keepChoices('atlas:chat:1', { sessionId: '', files: [] })
+  expect(localStorage.length).toBe(0)
+  keepChoices('atlas:chat:1', codex)
+  notifyAuthSessionCleared('logout')
+  expect(localStorage.length).toBe(0)
+  localStorage.setItem('chat-composer-choices', '[null, {"scope": 1}]')
+  expect(await readChoices('atlas:chat:1')).toBeUndefined()
+})
