@@ -58,7 +58,8 @@ export function useComposer({ pane }: { pane: ChatPane }) {
   watch(
     isStanding,
     (stands) => {
-      if (!stands && following.value) draft.value = draft.value
+      const all = draft.value
+      if (!stands) draft.value = all
     },
     { flush: 'sync' },
   )
