@@ -11,7 +11,7 @@ import TopUpDialog from '@/pages/billing/components/top-up-dialog.vue'
 import SubscriptionChangeDialog from '@/pages/plans/components/subscription-change-dialog.vue'
 import SubscriptionCheckoutDialog from '@/pages/plans/components/subscription-checkout-dialog.vue'
 import { balanceOf } from '../server/world/billing/books'
-import { click, type Fate, fill, find, openShop, wait } from './shop.fixtures'
+import { click, type Fate, fill, find, openShop, type, wait } from './shop.fixtures'
 
 const [FIRST_SEED = 1, LAST_SEED = 200] = process.env.TAVRO_PAY_SEEDS?.split('-').map(Number) ?? []
 const RESTLESS_STEPS = 14
@@ -51,7 +51,9 @@ it.for(orders)(
     const shop = await openShop(situation, currency, [pick('4242', '4242', '3155')])
     onTestFinished(shop.close)
     const { own, other, said } = shop
-    const pickChannel = () => pick('', '', 'stripe', 'airwallex')
+    // The hosted page takes no amount as small as that in dinars.
+    const hosted = currency === 'KWD' ? '' : 'airwallex-hosted'
+    const pickChannel = () => pick('', '', 'stripe', 'airwallex', hosted)
     let channel = pickChannel()
     const typedAmount = { USD: '19.99', JPY: '1999', KWD: '1.005' }[currency]
     const balanceBefore = balanceOf(own.books)
@@ -85,9 +87,33 @@ it.for(orders)(
     const labelsClicked = new Set<string>()
     const view = () => find('[data-tavro-pay-sheet][data-state="open"]')?.dataset.payView
 
+    const lookBack = () => window.dispatchEvent(new Event('focus'))
+
+    /** On the provider's page, beside the window. */
+    async function payOutside(url: string, cardNumber: string) {
+      if (pick(true, false)) {
+        lookBack()
+        await wait(pick(0, 700, 5000))
+      }
+      if (await shop.payOutside(url, cardNumber)) shop.outside.length = 0
+      lookBack()
+    }
+
+    async function readResult(outcome: string | undefined) {
+      if (outcome === 'confirmed') said.push('success')
+      else if (outcome === 'still-processing') lookBack()
+      else if (outcome !== 'pending') await shop.router.push('/')
+    }
+
     /** The next thing that somebody does who wants to pay. */
     async function goOn(cardNumber: string) {
-      if (currentTeamId.value !== own.team.id) {
+      const result = find('[data-outcome]')
+      const [hostedPage] = shop.outside
+      if (hostedPage) {
+        await payOutside(hostedPage, cardNumber)
+      } else if (result) {
+        await readResult(result.dataset.outcome)
+      } else if (currentTeamId.value !== own.team.id) {
         currentTeamId.value = own.team.id
       } else if (!view()) {
         shop.open.value = true
@@ -115,7 +141,7 @@ it.for(orders)(
         const isOffered = !find('[data-pay-review-view] [role="alert"]')
         return isOffered ? click('[data-pay-method-trigger]') : closeSheet()
       }
-      await fill('[role="spinbutton"]', typedAmount)
+      await type('[role="spinbutton"]', typedAmount, () => pick(0, 0, 0, 100, 500))
       if (find('[data-promo-toggle]') && pick(true, false)) {
         await click('[data-promo-toggle]')
         await fill('#checkout-promo-code', 'HARBOUR25')

@@ -9,6 +9,9 @@ import { type Component, h, ref } from 'vue'
 import { createMemoryHistory, createRouter } from 'vue-router'
 import { i18n, i18nReady } from '@/i18n'
 import { currentTeamId, setupApiClient } from '@/lib/api-client'
+import { DesktopShellKey } from '@/lib/desktop-shell'
+import CheckoutReturn from '@/pages/billing/checkout-return/index.vue'
+import { BILLING_CHECKOUT_RETURN_PATH } from '@/utils/payment-return'
 import type { Call } from '../server/core/call'
 import { Failure, failureBody } from '../server/core/failure'
 import type { Handler } from '../server/core/route'
@@ -92,6 +95,10 @@ export async function openShop(situation: Situation, currency: Currency, cards?:
     vi.spyOn(toast, tone).mockImplementation(() => String(said.push(tone)))
   }
 
+  /** The hosted pages that have opened beside the window, as on the desktop. */
+  const outside: string[] = []
+  vi.spyOn(location, 'assign').mockImplementation((url) => void outside.push(String(url)))
+
   const open = ref(false)
   const router = createRouter({
     history: createMemoryHistory(),
@@ -106,6 +113,7 @@ export async function openShop(situation: Situation, currency: Currency, cards?:
     said,
     open,
     router,
+    outside,
     /** Reads as the own team, past the line. */
     async read<Answer>(path: string) {
       const request = new Request(`${location.origin}/api/v1${path}`, {
@@ -113,14 +121,25 @@ export async function openShop(situation: Situation, currency: Currency, cards?:
       })
       return (await answer(state, request, '').json()) as Answer
     },
+    /** Enters a card on a hosted page. True when it was taken. */
+    async payOutside(url: string, card: string): Promise<boolean> {
+      const secret = new URL(url).searchParams.get('secret')
+      const request = new Request(`${location.origin}/api/v1/stand-in-provider/confirm`, { method: 'POST' })
+      const { decline_code } = await answer(state, request, JSON.stringify({ secret, card })).json()
+      return !decline_code
+    },
     show(dialog: Component, props: object) {
       const model = () =>
         'open' in Object(Reflect.get(dialog, 'props'))
           ? { open: open.value, 'onUpdate:open': (value: boolean) => (open.value = value) }
           : {}
-      const wrapper = mount(() => h(dialog, { ...props, ...model() }), {
+      const isBack = () => router.currentRoute.value.path === BILLING_CHECKOUT_RETURN_PATH
+      const wrapper = mount(() => (isBack() ? h(CheckoutReturn) : h(dialog, { ...props, ...model() })), {
         attachTo: document.body,
-        global: { plugins: [createPinia(), PiniaColada, i18n, router] },
+        global: {
+          plugins: [createPinia(), PiniaColada, i18n, router],
+          provide: { [DesktopShellKey as symbol]: true },
+        },
       })
       unmount = () => wrapper.unmount()
     },
@@ -149,4 +168,19 @@ export async function fill(selector: string, text: string) {
   field.value = text
   field.dispatchEvent(new Event('input', { bubbles: true }))
   await wait()
+}
+
+/** Types key by key into whatever has the focus by then, in place of what the field held. */
+export async function type(selector: string, text: string, pauseMs: () => number) {
+  const field = find<HTMLInputElement>(selector)
+  if (!field || field.disabled) return
+  field.focus()
+  field.select()
+  for (const data of text) {
+    const target = document.activeElement
+    if (!(target instanceof HTMLInputElement) || target.disabled) return
+    target.setRangeText(data, target.selectionStart ?? 0, target.selectionEnd ?? 0, 'end')
+    target.dispatchEvent(new InputEvent('input', { bubbles: true, data, inputType: 'insertText' }))
+    await wait(pauseMs())
+  }
 }

@@ -49,12 +49,15 @@ export function parsePaymentMethodSetupReturnQuery(query: Query) {
 
 const hint = (value: unknown) => firstQueryValue(value).toLowerCase()
 
-/** Anybody can write a hint into an address: it never settles a payment. */
-export const hasNegativeCheckoutReturnHint = (query: Query) =>
+export const hasCancelHint = (query: Query) =>
   hint(query.checkout) === 'cancel' ||
   ['1', 'true'].includes(hint(query.canceled) || hint(query.cancelled)) ||
-  ['cancel_url', 'fail_url'].includes(hint(query.type)) ||
-  ['failed', 'canceled', 'cancelled'].includes(hint(query.redirect_status))
+  hint(query.type) === 'cancel_url' ||
+  ['canceled', 'cancelled'].includes(hint(query.redirect_status))
+
+/** Anybody can write a hint into an address: it never settles a payment. */
+export const hasNegativeCheckoutReturnHint = (query: Query) =>
+  hasCancelHint(query) || hint(query.type) === 'fail_url' || hint(query.redirect_status) === 'failed'
 
 export const hasPositiveCheckoutReturnHint = (query: Query) =>
   !hasNegativeCheckoutReturnHint(query) &&

@@ -59,7 +59,10 @@ export function rememberAutoPurchase(key: string) {
   safeSessionSet(AUTO_PURCHASE_KEY, key)
 }
 
+/** The payer asks for the purchase again, so it may open once more. */
+export const clearAutoPurchase = () => safeSessionRemove(AUTO_PURCHASE_KEY)
+
 export function clearPurchaseContext() {
   clearPurchaseReturn()
-  safeSessionRemove(AUTO_PURCHASE_KEY)
+  clearAutoPurchase()
 }

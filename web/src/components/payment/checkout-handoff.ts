@@ -3,6 +3,7 @@ import { loadAirwallex } from '@/components/payment/provider-kits'
 import { safeHttpsUrl } from '@/composables/api/billing-formatters'
 import type { CheckoutDescriptor } from '@/composables/api/payment-types'
 import { getPublicOrigin } from '@/lib/api-client'
+import { canOpenDesktopExternalUrl, openDesktopExternalUrl } from '@/lib/external-url'
 import { BILLING_CHECKOUT_RETURN_PATH } from '@/utils/payment-return'
 import { trimmedText } from '@/utils/records'
 import type { AirwallexKit, AirwallexOptions } from './kit-types'
@@ -109,6 +110,25 @@ export async function prepareHostedCheckoutRedirect(
   return () => window.location.assign(url)
 }
 
+/**
+ * The desktop window stays, with all that is unsaved or under way in it: the page that the provider's kit goes to opens
+ * in the system's browser. Fails when that does.
+ */
+async function openBesideWindow(leave: () => unknown) {
+  const diversion = new AbortController()
+  const leaving = new Promise<string>((resolve, reject) => {
+    function divert(event: NavigateEvent) {
+      const { url } = event.destination
+      if (new URL(url).host === location.host) return
+      event.preventDefault()
+      resolve(url)
+    }
+    window.navigation.addEventListener('navigate', divert, { signal: diversion.signal })
+    Promise.resolve(leave()).catch(reject)
+  })
+  await openDesktopExternalUrl(await leaving.finally(() => diversion.abort()))
+}
+
 /** True when the payer was sent away. Screens go through `useHostedCheckout`, which also brings them back. */
 export async function performHostedCheckoutRedirect(
   descriptor: CheckoutDescriptor,
@@ -116,6 +136,7 @@ export async function performHostedCheckoutRedirect(
 ) {
   const leave = await prepareHostedCheckoutRedirect(descriptor, options)
   if (!leave || options.isCancelled?.()) return false
-  leave()
+  if (canOpenDesktopExternalUrl()) await openBesideWindow(leave)
+  else leave()
   return true
 }

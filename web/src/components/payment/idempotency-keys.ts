@@ -1,20 +1,32 @@
 /** The keys of orders that may have reached the server. They outlive their dialog and a reload, and all windows share them. */
-import { createGlobalState } from '@vueuse/core'
+import { createGlobalState, promiseTimeout } from '@vueuse/core'
 import { apiErrorStatus, shouldPreserveIdempotencyKeyOnError } from '@/lib/api-error'
 import { randomUUID } from '@/utils/random-uuid'
 import { isRecord, isSameJson, type OpenRecord } from '@/utils/records'
 import { useStoredJson } from '@/utils/stored-json'
+import { mayBePaid } from './find-payment'
 
 /** After this long, the same order is taken for a new wish and no longer for another try. */
 const KEY_LIFE_MS = 15 * 60_000
 /** A key under which money may have moved is kept until the payer has had time to come back to it. */
 const DOUBTFUL_KEY_LIFE_MS = 24 * 3600_000
+/** A call that has not failed by then has ended without this page, as at a reload. */
+const LONGEST_CALL_MS = 150_000
+/** The server writes the ledger a moment after a payment. */
+const LEDGER_DELAY_MS = 3000
 
-export interface OpenOrder {
+interface Doubt {
+  mayHaveCharged: boolean
+  /** The payment that the order has led to, where it is known. */
+  intentId?: string
+  /** When the call failed without an answer. */
+  lostAt?: number
+}
+
+export interface OpenOrder extends Doubt {
   order: OpenRecord
   key: string
   keptAt: number
-  mayHaveCharged: boolean
 }
 
 const isOpenOrder = (value: unknown): value is OpenOrder =>
@@ -39,8 +51,8 @@ const findOrder = (order: OpenRecord) => openOrders().find((each) => isSameJson(
 const othersThan = (order: OpenRecord) => openOrders().filter((each) => !isSameJson(each.order, order))
 
 /** The next sending of this order will be another try under this key. */
-export function keepKey(order: OpenRecord, key: string, { mayHaveCharged }: { mayHaveCharged: boolean }) {
-  useStoredOrders().value = [...othersThan(order), { order, key, keptAt: Date.now(), mayHaveCharged }]
+export function keepKey(order: OpenRecord, key: string, doubt: Doubt) {
+  useStoredOrders().value = [...othersThan(order), { order, key, keptAt: Date.now(), ...doubt }]
 }
 
 export function forgetKey(order: OpenRecord) {
@@ -51,6 +63,20 @@ export function forgetKey(order: OpenRecord) {
 export function markUncharged(order: OpenRecord) {
   const kept = findOrder(order)
   if (kept) keepKey(order, kept.key, { mayHaveCharged: false })
+}
+
+/** Looks whether an order in doubt has led to a payment. If it hasn't, another one can be made at once. */
+export async function clearDoubt(order: OpenRecord) {
+  const kept = findOrder(order)
+  if (!kept?.mayHaveCharged) return
+  const { keptAt, lostAt = keptAt + LONGEST_CALL_MS, intentId } = kept
+  if (!intentId) {
+    if (lostAt > Date.now()) return
+    await promiseTimeout(lostAt + LEDGER_DELAY_MS - Date.now())
+  }
+  const isFound = await mayBePaid(order, keptAt, intentId)
+  // It may have been sent again meanwhile.
+  if (!isFound && findOrder(order)?.keptAt === keptAt) markUncharged(order)
 }
 
 /**
@@ -64,7 +90,9 @@ export async function sendOnce<Answer>(
 ) {
   const earlier = findOrder(order)
   const key = earlier?.key ?? randomUUID()
-  keepKey(order, key, { mayHaveCharged: mayCharge || !!earlier?.mayHaveCharged })
+  const mayHaveCharged = mayCharge || !!earlier?.mayHaveCharged
+  const doubt = { mayHaveCharged, intentId: earlier?.intentId }
+  keepKey(order, key, doubt)
   try {
     const answer = await send(key)
     forgetKey(order)
@@ -72,7 +100,10 @@ export async function sendOnce<Answer>(
   } catch (error) {
     // A try that was turned away for its session or rights says nothing about the try before it.
     const isEarlierTryOpen = !!earlier && [401, 403].includes(apiErrorStatus(error) ?? 0)
-    if (!isEarlierTryOpen && !shouldPreserveIdempotencyKeyOnError(error)) forgetKey(order)
+    if (shouldPreserveIdempotencyKeyOnError(error)) {
+      keepKey(order, key, { ...doubt, lostAt: Date.now() })
+      await clearDoubt(order)
+    } else if (!isEarlierTryOpen) forgetKey(order)
     throw error
   }
 }

@@ -209,7 +209,7 @@ export function usePayment(options: PaymentOptions) {
    */
   async function hasTakenMoney({ intentId, attempt }: PaymentStep): Promise<boolean> {
     const { order, key } = lastSent
-    if (flow === 'topup') keepKey(order, key, { mayHaveCharged: true })
+    if (flow === 'topup') keepKey(order, key, { mayHaveCharged: true, intentId })
     const intent = intentId
       ? await readOrNull((signal) => getPaymentIntent(intentId, attempt.teamId, signal))
       : null

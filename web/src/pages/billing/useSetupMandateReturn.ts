@@ -4,6 +4,7 @@ import { useI18n } from 'vue-i18n'
 import { useRoute, useRouter } from 'vue-router'
 import { isHostedRedirectDescriptor } from '@/components/payment/checkout-handoff'
 import { confirmPatiently, toastSetupOutcome } from '@/components/payment/confirm-setup'
+import { isSetupStillOpen, useOpenSetups } from '@/components/payment/open-setups'
 import { useHostedCheckout } from '@/components/payment/useHostedCheckout'
 import { classifyConfirmPaymentMethodSetup } from '@/composables/api/subscription-rules'
 import { useConfirmPaymentMethodSetup } from '@/composables/api/usePaymentMethods'
@@ -50,6 +51,7 @@ export function useSetupMandateReturn(
   const teamStore = useTeamStore()
   const { mutateAsync: confirmSetup } = useConfirmPaymentMethodSetup()
   const handOff = useHostedCheckout()
+  const openSetups = useOpenSetups()
   const question = useConfirmDialog<void, boolean>()
   const findTeam = (teamId: string) => teamStore.teams.find(({ team_id }) => team_id === teamId)
 
@@ -91,8 +93,13 @@ export function useSetupMandateReturn(
 
   async function finish(setup: SetupReturn, teamId: string) {
     const request = { ...setup, teamId, retryOpenInvoice: await wantsToPay(setup, teamId) }
-    const answer = await confirmPatiently(() => confirmSetup(request), address.isShown)
+    const answer = await confirmPatiently(() => confirmSetup(request), address.isShown).catch((error) => {
+      if (isSetupStillOpen(error)) openSetups.keep(request)
+      throw error
+    })
     const outcome = classifyConfirmPaymentMethodSetup(answer)
+    if (outcome.kind === 'mandate-incomplete') openSetups.keep(request)
+    if (outcome.kind === 'saved-and-paid') clearPurchaseReturn()
     const { checkout, intent_id: intentId } = answer.retry_intent ?? {}
     // Somebody who has gone on to another page meanwhile is not taken away from it.
     const mayLeave = address.isShown()
@@ -116,6 +123,7 @@ export function useSetupMandateReturn(
   async function handle(setup: SetupReturn) {
     const teamId = returnTeamId()
     handled.add(setup.mandateId)
+    openSetups.forget(setup.mandateId)
     try {
       if (mayConfirmFor(teamId)) await finish(setup, teamId)
     } catch (error) {
@@ -133,6 +141,7 @@ export function useSetupMandateReturn(
     },
     { immediate: true },
   )
+  void openSetups.askAll()
 
   return { isAskingToPay: question.isRevealed, answerToPay: question.confirm }
 }

@@ -1,4 +1,5 @@
 import {
+  hasCancelHint,
   hasNegativeCheckoutReturnHint,
   hasPositiveCheckoutReturnHint,
   parsePaymentMethodSetupReturnQuery,
@@ -13,13 +14,13 @@ export function readCheckoutReturn(query: Record<string, unknown>) {
   const intentId = firstQueryValue(query.intent_id)
   const subscriptionInvoiceId = firstQueryValue(query.subscription_invoice_id)
   const flow = firstQueryValue(query.flow).toLowerCase()
-  const isCancelled = query.checkout === 'cancel'
   const isSetup = !!parsePaymentMethodSetupReturnQuery(query)
   const isPastDue = !isSetup && flow === 'past-due'
-  const isSubscription =
-    !isSetup &&
-    !isPastDue &&
-    (!!subscriptionInvoiceId || (flow === 'subscription' && (!isCancelled || !!intentId)))
+  const isPlan = !isSetup && !isPastDue && (!!subscriptionInvoiceId || flow === 'subscription')
+  // Without an intent, the server could only say that some plan is active, perhaps the one that the team had before.
+  const isPlanCancel = isPlan && !intentId && hasCancelHint(query)
+  const isCancelled = isPlanCancel || query.checkout === 'cancel'
+  const isSubscription = isPlan && !isPlanCancel
   const isIntentReturn =
     !isSetup && (!!intentId || isSubscription || (isPastDue && !isCancelled && !!subscriptionInvoiceId))
   return {

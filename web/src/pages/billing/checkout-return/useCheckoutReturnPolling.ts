@@ -101,10 +101,17 @@ export function useCheckoutReturnPolling(
     ),
   })
 
+  const actionIncomplete = (): Outcome => ({
+    state: 'action-incomplete',
+    message: t('billing.checkoutReturn.actionIncomplete'),
+  })
+
+  /** Once for each purchase of this window: a reload or an old link finds none. */
   async function celebrateSubscriptionReturn({ teamId, isCancelled }: Run) {
-    const fallbackName = readExpectedReturnPlan(teamId)?.planName
+    const purchase = readExpectedReturnPlan(teamId)
+    if (!purchase) return
     clearPurchaseContext()
-    const snapshot = await fetchUpgradeCelebrationSnapshot(teamId, fallbackName)
+    const snapshot = await fetchUpgradeCelebrationSnapshot(teamId, purchase.planName)
     if (isCancelled()) return
     upgraded.value = snapshot
     upgradedOpen.value = true
@@ -160,18 +167,19 @@ export function useCheckoutReturnPolling(
       return { state: 'failed', message, failedIntentId: firstText(intent.intent_id, back.intentId) }
     }
     const waitsForPayer = intent.status === 'PAYMENT_INTENT_STATUS_REQUIRES_ACTION' && !back.hasPositiveHint
-    if (!waitsForPayer && !back.hasNegativeHint) return undefined
-    return { state: 'action-incomplete', message: t('billing.checkoutReturn.actionIncomplete') }
+    return waitsForPayer || back.hasNegativeHint ? actionIncomplete() : undefined
   }
 
   async function pollSubscriptionByInvoice(run: Run): Promise<Outcome | undefined> {
+    const { isSubscription, hasNegativeHint } = run.back
+    // The plan that is active may be the one that the team had before.
+    if (isSubscription && hasNegativeHint) return actionIncomplete()
     const subscriptions = await readBefore(run.deadline, (signal) =>
       fetchSubscriptions(run.teamId, { signal }),
     )
     if (run.isCancelled()) return undefined
     if (hasSettled(run, subscriptions)) return planConfirmed(run)
-    if (!run.back.hasNegativeHint) return undefined
-    return { state: 'action-incomplete', message: t('billing.checkoutReturn.actionIncomplete') }
+    return hasNegativeHint ? actionIncomplete() : undefined
   }
 
   async function poll(run: Run): Promise<Outcome | undefined> {

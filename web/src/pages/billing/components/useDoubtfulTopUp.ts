@@ -1,5 +1,5 @@
 import { computed, type Ref, ref, watch } from 'vue'
-import { forgetKey, type OpenOrder, openOrders } from '@/components/payment/idempotency-keys'
+import { clearDoubt, forgetKey, type OpenOrder, openOrders } from '@/components/payment/idempotency-keys'
 import { choiceOf, type Payment } from '@/components/payment/usePayment'
 import { getCurrentTeamId } from '@/lib/api-client'
 
@@ -15,14 +15,25 @@ export function useDoubtfulTopUp(options: {
   const { payment, open, amountMinor } = options
   const isFurtherWanted = ref(false)
 
-  const kept = computed<OpenOrder | undefined>((before) => {
-    // An order that is on its way is not in doubt yet.
-    if (!open.value || payment.submitting.value) return before
-    return openOrders().find(
+  const findDoubtful = () =>
+    openOrders().find(
       ({ order, mayHaveCharged }) =>
         mayHaveCharged && order.flow === 'topup' && order.teamId === getCurrentTeamId(),
     )
-  })
+  // It begins before the dialog opens, so that the payer is asked only about what may really have been paid.
+  watch(
+    [open, getCurrentTeamId],
+    async () => {
+      const doubtful = findDoubtful()
+      if (doubtful) await clearDoubt(doubtful.order)
+    },
+    { immediate: true },
+  )
+
+  const kept = computed<OpenOrder | undefined>((before) =>
+    // An order that is on its way is not in doubt yet.
+    !open.value || payment.submitting.value ? before : findDoubtful(),
+  )
   watch([open, () => kept.value?.key], () => (isFurtherWanted.value = false))
 
   const order = computed(() => kept.value?.order)
@@ -33,6 +44,7 @@ export function useDoubtfulTopUp(options: {
 
   return {
     order,
+    exists: () => !!findDoubtful(),
     isFurtherWanted,
     allowsPaying: computed(() => !order.value || isFurtherWanted.value || isRepeated.value),
     /** Call it right before paying: a further top-up must not get the answer of the former one. */

@@ -1,0 +1,131 @@
+/** Leaving for a provider's page, looking back early, and coming back. */
+import type { Page } from 'playwright-core'
+import { expect, it, onTestFinished } from 'vitest'
+import { startTestShell } from './shell/support'
+import { PAGE_FOLDER } from './support/browser'
+import { openFile, typeAtTheEnd } from './support/files'
+import { browser, control, openWorkspace, server } from './support/world'
+
+const HOSTED = /Airwallex payment page/
+
+async function openShell() {
+  const shell = await startTestShell({ serverUrl: server.url, page: PAGE_FOLDER })
+  onTestFinished(() => shell.close())
+  const { page } = shell
+  await page.getByRole('button', { name: 'Google' }).waitFor()
+  await page.evaluate(async () => {
+    const body = JSON.stringify({ email: 'elena@northwind.test', password: 'northwind' })
+    const headers = { 'Content-Type': 'application/json' }
+    await fetch('/api/v1/auth/login', { method: 'POST', headers, body })
+  })
+  await page.reload()
+  return shell
+}
+
+async function openBilling(page: Page) {
+  await page.getByText('Elena Krüger').first().click()
+  await page.getByRole('menuitem', { name: 'Settings' }).click()
+  await page.getByText('Billing', { exact: true }).click()
+}
+
+const lookBack = (page: Page) => page.evaluate(() => window.dispatchEvent(new Event('focus')))
+
+/** Pays on the provider's page, in a browser that is signed in nowhere. */
+async function finishOutside(url: string) {
+  const outside = await browser.newPage()
+  await outside.goto(url)
+  const sentBack = outside.waitForRequest(`${server.url}/settings/billing?**`)
+  await outside.getByRole('button', { name: 'Pay' }).click()
+  await sentBack
+}
+
+async function chooseMethod(page: Page, name: RegExp) {
+  await page.locator('[data-pay-method-trigger]').click()
+  await page.getByRole('radio', { name }).click()
+}
+
+it('saves a card that is entered after an early look back, with the window on another page by then', async () => {
+  const { page, opened } = await openShell()
+  await openBilling(page)
+  await page.getByRole('button', { name: 'Add payment method' }).click()
+  await page.getByRole('radio', { name: HOSTED }).click()
+  await page.getByRole('button', { name: /^Continue with/ }).click({ noWaitAfter: true })
+  await expect.poll(() => opened, { timeout: 30_000 }).toHaveLength(1)
+  await lookBack(page)
+  await page.getByText('verification is not complete yet').waitFor()
+  await page.getByText('Usage', { exact: true }).first().click()
+  await lookBack(page)
+
+  await finishOutside(opened[0]!)
+  await lookBack(page)
+  await page.getByText('Payment method saved.').waitFor()
+  await page.getByText('Billing', { exact: true }).first().click()
+  await expect.poll(() => page.getByText('•••• 4242').count()).toBe(2)
+})
+
+it('activates a plan without a price that is finished after an early look back', async () => {
+  await control('books', { situation: 'free' })
+  const { page, opened } = await openShell()
+  await openBilling(page)
+  await page.getByRole('button', { name: /^(Upgrade|Change) plan/ }).click()
+  await page.getByRole('button', { name: 'Subscribe' }).first().click()
+  await page.getByRole('button', { name: 'Add promotion code' }).click()
+  await page.getByLabel('Enter promotion code').fill('FIRSTMONTH')
+  await chooseMethod(page, HOSTED)
+  await page.getByRole('button', { name: 'Save payment method & activate' }).click({ noWaitAfter: true })
+  await expect.poll(() => opened, { timeout: 30_000 }).toHaveLength(1)
+  await lookBack(page)
+  await page.getByText('verification is not complete yet').waitFor()
+
+  await finishOutside(opened[0]!)
+  await lookBack(page)
+  await page.getByText('Payment received.').waitFor()
+  expect(await control('books')).toMatchObject({ plan: 'go', charges: [{ amount: 0 }] })
+})
+
+it('opens the page of the provider without a word about an unsaved file, or says that it did not open', async () => {
+  const { page, opened, platform } = await openShell()
+  const questions: string[] = []
+  page.on('dialog', (dialog) => {
+    questions.push(dialog.type())
+    void dialog.dismiss()
+  })
+  await openFile(page, 'harbour/README.md')
+  await typeAtTheEnd(page, 'mine')
+  await openBilling(page)
+  await page.getByRole('button', { name: 'Top up' }).click()
+  await chooseMethod(page, HOSTED)
+  await page.getByRole('button', { name: '$20', exact: true }).click()
+
+  const { openExternal } = platform
+  platform.openExternal = () => Promise.reject(new Error('no browser'))
+  const pay = page.getByRole('button', { name: 'Continue to payment · $20.00' })
+  await pay.click({ noWaitAfter: true })
+  await page.getByRole('alert').filter({ hasText: "couldn't complete the request" }).waitFor()
+  platform.openExternal = openExternal
+  await pay.click({ noWaitAfter: true })
+  await expect.poll(() => opened, { timeout: 30_000 }).toHaveLength(1)
+  await page.locator('[data-tavro-pay-sheet]').waitFor({ state: 'detached' })
+  expect(questions).toEqual([])
+})
+
+it('calls a cancelled purchase cancelled, goes on with it each time, and celebrates the paid one once', async () => {
+  const page = await openWorkspace({ path: '/plans?plan=pro-monthly', reducedMotion: 'no-preference' })
+  for (const hint of ['checkout=cancel', 'canceled=1', 'type=CANCEL_URL']) {
+    await chooseMethod(page, HOSTED)
+    await page.locator('[data-pay-submit]').click()
+    await page.getByRole('heading', { name: 'Stand-in payment page' }).waitFor()
+    await page.goto(`${server.url}/settings/billing/return?subscription_invoice_id=i&flow=subscription&${hint}`)
+    await page.getByText('Checkout was cancelled.').waitFor()
+    await page.getByRole('button', { name: 'Continue purchase' }).click()
+  }
+  await chooseMethod(page, HOSTED)
+  await page.locator('[data-pay-submit]').click()
+  await page.getByRole('button', { name: 'Pay', exact: true }).click()
+  await page.locator('[data-meter="cpu"]').waitFor()
+
+  await page.reload()
+  await page.getByText('Subscription confirmed for').waitFor()
+  await page.waitForTimeout(1000)
+  expect(await page.locator('[data-meter="cpu"]').count()).toBe(0)
+})
