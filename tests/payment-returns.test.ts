@@ -1,15 +1,15 @@
 /** Leaving for a provider's page, looking back early, and coming back. */
 import type { Page } from 'playwright-core'
 import { expect, it, onTestFinished } from 'vitest'
-import { startTestShell } from './shell/support'
+import { startTestShell, type TestShellOptions } from './shell/support'
 import { PAGE_FOLDER } from './support/browser'
 import { openFile, typeAtTheEnd } from './support/files'
 import { browser, control, openWorkspace, server } from './support/world'
 
 const HOSTED = /Airwallex payment page/
 
-async function openShell() {
-  const shell = await startTestShell({ serverUrl: server.url, page: PAGE_FOLDER })
+async function openShell(abilities?: TestShellOptions['abilities']) {
+  const shell = await startTestShell({ serverUrl: server.url, page: PAGE_FOLDER, abilities })
   onTestFinished(() => shell.close())
   const { page } = shell
   await page.getByRole('button', { name: 'Google' }).waitFor()
@@ -44,7 +44,7 @@ async function chooseMethod(page: Page, name: RegExp) {
   await page.getByRole('radio', { name }).click()
 }
 
-it('saves a card that is entered after an early look back, with the window on another page by then', async () => {
+it('saves a card that is entered after an early look back and a reload, with the window on another page', async () => {
   const { page, opened } = await openShell()
   await openBilling(page)
   await page.getByRole('button', { name: 'Add payment method' }).click()
@@ -53,6 +53,8 @@ it('saves a card that is entered after an early look back, with the window on an
   await expect.poll(() => opened, { timeout: 30_000 }).toHaveLength(1)
   await lookBack(page)
   await page.getByText('verification is not complete yet').waitFor()
+  await page.reload()
+  await openBilling(page)
   await page.getByText('Usage', { exact: true }).first().click()
   await lookBack(page)
 
@@ -84,29 +86,49 @@ it('activates a plan without a price that is finished after an early look back',
 })
 
 it('opens the page of the provider without a word about an unsaved file, or says that it did not open', async () => {
-  const { page, opened, platform } = await openShell()
+  let hasBrowser = false
+  const { page, opened } = await openShell(({ openExternal }) => ({
+    openExternal: (url) => (hasBrowser ? openExternal(url) : Promise.reject(new Error('no browser'))),
+  }))
   const questions: string[] = []
   page.on('dialog', (dialog) => {
     questions.push(dialog.type())
     void dialog.dismiss()
   })
-  await openFile(page, 'harbour/README.md')
+  await page.getByRole('button', { name: /^Switch bot/ }).click()
+  await page.getByRole('menuitem', { name: 'Atlas' }).click()
+  await openFile(page, 'harbour/src/berths/allocate.ts')
   await typeAtTheEnd(page, 'mine')
   await openBilling(page)
   await page.getByRole('button', { name: 'Top up' }).click()
   await chooseMethod(page, HOSTED)
   await page.getByRole('button', { name: '$20', exact: true }).click()
 
-  const { openExternal } = platform
-  platform.openExternal = () => Promise.reject(new Error('no browser'))
   const pay = page.getByRole('button', { name: 'Continue to payment · $20.00' })
   await pay.click({ noWaitAfter: true })
   await page.getByRole('alert').filter({ hasText: "couldn't complete the request" }).waitFor()
-  platform.openExternal = openExternal
+  hasBrowser = true
   await pay.click({ noWaitAfter: true })
   await expect.poll(() => opened, { timeout: 30_000 }).toHaveLength(1)
   await page.locator('[data-tavro-pay-sheet]').waitFor({ state: 'detached' })
   expect(questions).toEqual([])
+})
+
+it('lets somebody who stays for an unsaved file go on in the pay sheet', async () => {
+  const page = await openWorkspace({ path: '/bot/atlas' })
+  await openFile(page, 'harbour/src/berths/allocate.ts')
+  await typeAtTheEnd(page, 'mine')
+  await openBilling(page)
+  await page.getByRole('button', { name: 'Top up' }).click()
+  await chooseMethod(page, HOSTED)
+  await page.getByRole('button', { name: '$20', exact: true }).click()
+  page.once('dialog', (dialog) => dialog.dismiss())
+  await page.locator('[data-pay-submit]').click({ noWaitAfter: true })
+  await page.getByText('Payment verification was not completed.').waitFor()
+
+  page.once('dialog', (dialog) => dialog.accept())
+  await page.locator('[data-pay-submit]').click({ noWaitAfter: true })
+  await page.getByRole('heading', { name: 'Stand-in payment page' }).waitFor()
 })
 
 it('calls a cancelled purchase cancelled, goes on with it each time, and celebrates the paid one once', async () => {
@@ -115,7 +137,9 @@ it('calls a cancelled purchase cancelled, goes on with it each time, and celebra
     await chooseMethod(page, HOSTED)
     await page.locator('[data-pay-submit]').click()
     await page.getByRole('heading', { name: 'Stand-in payment page' }).waitFor()
-    await page.goto(`${server.url}/settings/billing/return?subscription_invoice_id=i&flow=subscription&${hint}`)
+    await page.goto(
+      `${server.url}/settings/billing/return?subscription_invoice_id=i&flow=subscription&${hint}`,
+    )
     await page.getByText('Checkout was cancelled.').waitFor()
     await page.getByRole('button', { name: 'Continue purchase' }).click()
   }

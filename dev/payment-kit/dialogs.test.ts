@@ -152,6 +152,31 @@ it.for([
   expect(books.charges.map(({ amount }) => amount)).toEqual(road.charged)
 })
 
+it.for([
+  { found: 'at once', ledgerStatus: undefined },
+  { found: 'at the next opening', ledgerStatus: 503 },
+])('lets another amount be paid when a failed top-up turns out not to exist $found', async (road) => {
+  const { show, books, line } = await shopIn('paid')
+  show(TopUpDialog, {})
+  await click('[aria-haspopup="dialog"]', 100)
+  await fill('[role="spinbutton"]', '20')
+  line.fateOf = (call) => {
+    if (call.endsWith('/topup')) return { outcome: 503 }
+    return call.endsWith('/transactions') ? { outcome: road.ledgerStatus } : {}
+  }
+  await click('[data-pay-submit]', 10_000)
+  const notice = road.ledgerStatus ? '[data-topup-doubt]' : '[data-pay-review-view] [role="alert"]'
+  expect(find(notice)).not.toBeNull()
+
+  line.fateOf = () => ({})
+  await click('[data-slot="dialog-view-header"] > button:last-child', 1000)
+  await click('[aria-haspopup="dialog"]', 1000)
+  expect(find('[data-topup-doubt]')).toBeNull()
+  await fill('[role="spinbutton"]', '25')
+  await click('[data-pay-submit]', 1000)
+  expect(books.charges).toMatchObject([{ amount: 2500 }])
+})
+
 it('does not call an overdue invoice paid on an answer that does not say so', async () => {
   const { show, subscription, said } = await shopIn('past-due')
   show(PastDuePayDialog, { subscription })

@@ -1,6 +1,7 @@
 import { toast } from '@tavro/ui'
 import { flushPromises } from '@vue/test-utils'
 import { afterEach, expect, it, vi } from 'vitest'
+import { notifyAuthSessionCleared } from '@/lib/auth-session'
 import { readPurchaseReturn, rememberPurchaseReturn } from '@/utils/purchase-intent'
 import { rememberPayAfterSetup } from '@/utils/setup-consent'
 import { runOnPage } from './billing-page.fixtures'
@@ -18,24 +19,15 @@ const retried = (status: string) => ({
 afterEach(() => {
   vi.restoreAllMocks()
   sessionStorage.clear()
-  localStorage.clear()
+  // The set-ups that are still open belong to the person.
+  notifyAuthSessionCleared('logout')
 })
 
-function listen() {
+async function comeBack(answers: (object | number)[], { mayManage = true, endsAt = CLEAN } = {}) {
   const said: string[] = []
   for (const tone of ['success', 'info', 'error'] as const) {
     vi.spyOn(toast, tone).mockImplementation((text) => String(said.push(`${tone}: ${text}`)))
   }
-  return said
-}
-
-async function comeBackLater(answer: () => object | number) {
-  const said = listen()
-  return { said, ...(await runOnPage(useSetupMandateReturn, { address: '/settings/usage', answer })) }
-}
-
-async function comeBack(answers: (object | number)[], { mayManage = true, endsAt = CLEAN } = {}) {
-  const said = listen()
   rememberPayAfterSetup('m1')
   const page = await runOnPage(() => useSetupMandateReturn(undefined, mayManage), {
     address: RETURN,
@@ -67,19 +59,20 @@ it('confirms the same mandate again after a passing failure, but not for an addr
   expect(said).toEqual(['success: Payment method saved.'])
 })
 
-it('asks about a set-up at every return to the window until it is done, also after a reload', async () => {
+it('asks about a set-up at every return to the window until it is done', async () => {
   const pending = { mandate_status: 'PAYMENT_MANDATE_STATUS_PENDING' }
-  await comeBack([pending])
-  // As after a reload, with the window on any page.
-  const answers = [pending, 503, retried('SUCCEEDED')]
-  const { said, calls } = await comeBackLater(() => answers.shift()!)
+  const { said, calls, isShown } = await comeBack([pending, pending, 503, retried('SUCCEEDED')])
+  isShown.value = false
   for (let look = 1; look <= 4; look++) {
     window.dispatchEvent(new Event('focus'))
     await flushPromises()
   }
-  expect(said).toEqual([expect.stringMatching(/^success: Payment received/)])
+  expect(said).toEqual([
+    expect.stringMatching(/^error: .* not complete yet/),
+    expect.stringMatching(/^success: Payment received/),
+  ])
   expect(calls.map(({ body }) => body)).toEqual(
-    Array(3).fill({ set_as_default: true, retry_open_invoice: true }),
+    Array(4).fill({ set_as_default: true, retry_open_invoice: true }),
   )
 })
 
