@@ -3,6 +3,7 @@ import { toast } from '@tavro/ui'
 import { computed, ref, shallowRef, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useRouter } from 'vue-router'
+import { useIsShown } from '@/composables/kept-alive'
 import { useDialogMutation } from '@/composables/useDialogMutation'
 import { fetchPlatformUser } from '@/lib/platform-user'
 import { listTeamMembers, TEAM_ROLE_ADMIN, type TeamMember, transferTeamOwnership } from '@/lib/team-api'
@@ -19,6 +20,8 @@ export function useTeamExit(team: () => TeamSummary) {
   const teams = useTeamStore()
   const user = useUserStore()
   const { run } = useDialogMutation()
+  // An answer may come when another page is shown, and a dialog would open on top of that.
+  const isShown = useIsShown()
   const teamId = team().team_id
 
   const running = ref<Step>()
@@ -47,8 +50,9 @@ export function useTeamExit(team: () => TeamSummary) {
     return user.userInfo.id
   }
 
+  /** Without a team left, the route guard knows where the person can go on. */
   function goToRemainingTeam() {
-    void router.push({ name: teams.currentTeamId ? 'home' : 'no-team' })
+    void router.push({ name: 'home' })
   }
 
   async function askToLeave() {
@@ -61,8 +65,9 @@ export function useTeamExit(team: () => TeamSummary) {
       if (!userId) return
       candidates.value = (await listTeamMembers(teamId)).filter(({ user_id }) => user_id !== userId)
       newOwnerId.value = candidates.value[0]?.user_id ?? ''
-      if (candidates.value.some(({ role }) => isOwnerRole(role))) isLeaveOpen.value = true
-      else isTransferOpen.value = true
+      const hasAnotherOwner = candidates.value.some(({ role }) => isOwnerRole(role))
+      const dialog = hasAnotherOwner ? isLeaveOpen : isTransferOpen
+      dialog.value = isShown.value
     })
   }
 
@@ -72,7 +77,7 @@ export function useTeamExit(team: () => TeamSummary) {
       await teams.confirmMembership({ team_id: teamId, role: TEAM_ROLE_ADMIN })
       toast.success(t('teamSettings.transferOwnerSuccess'))
       isTransferOpen.value = false
-      isLeaveOpen.value = true
+      isLeaveOpen.value = isShown.value
     })
 
   const leave = () =>
