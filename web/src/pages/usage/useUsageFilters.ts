@@ -2,6 +2,7 @@ import { getLocalTimeZone, today as todayIn } from '@internationalized/date'
 import { computed, onActivated, shallowRef, watch } from 'vue'
 import { useAddressQuery } from '@/composables/useAddressQuery'
 import { useSyncedQueryParam } from '@/composables/useSyncedQueryParam'
+import { useVisiblePoll } from '@/composables/useVisiblePoll'
 import { currentTeamId } from '@/lib/api-client'
 import type { DayRange } from '@/utils/day-range'
 import { ALL, dayAxis, pageNumber, parseDay } from './usage-rules'
@@ -10,14 +11,11 @@ import { ALL, dayAxis, pageNumber, parseDay } from './usage-rules'
 export function useUsageFilters() {
   const address = useAddressQuery()
   const today = shallowRef(todayIn(getLocalTimeZone()))
-  const defaults = {
-    bot: '',
-    model: ALL,
-    type: ALL,
-    rpage: '1',
+  const lastWeek = () => ({
     from: today.value.subtract({ days: 6 }).toString(),
     to: today.value.add({ days: 1 }).toString(),
-  }
+  })
+  const defaults = { bot: '', model: ALL, type: ALL, rpage: '1', ...lastWeek() }
   const keys = Object.keys(defaults) as (keyof typeof defaults)[]
   const param = (key: keyof typeof defaults) => useSyncedQueryParam(key, defaults[key])
   const params = {
@@ -29,6 +27,14 @@ export function useUsageFilters() {
     to: param('to'),
   }
   const { bot, model, type, rpage, from, to } = params
+
+  /** Defaults don't stand in the address. */
+  function reset(...chosen: typeof keys) {
+    for (const key of chosen) {
+      params[key].value = defaults[key]
+      address.write(key, undefined)
+    }
+  }
 
   const filter = computed(() => ({
     from: from.value,
@@ -65,23 +71,35 @@ export function useUsageFilters() {
   )
 
   // Bots and models belong to a team.
-  watch(
-    currentTeamId,
-    () => {
-      for (const key of ['bot', 'model'] as const) {
-        params[key].value = defaults[key]
-        address.write(key, undefined)
-      }
-    },
-    { flush: 'sync' },
-  )
+  watch(currentTeamId, () => reset('bot', 'model'), { flush: 'sync' })
+
+  /** The bot that nobody but the page has chosen. */
+  let proposedBot = ''
+  /** Chooses a bot for whoever has not, and another one when that bot is gone. */
+  function proposeBot(ids: string[], preferred: string | null | undefined) {
+    if (bot.value && (bot.value !== proposedBot || ids.includes(bot.value))) return
+    proposedBot = ids.find((id) => id === preferred) ?? ids[0] ?? ''
+    if (proposedBot) bot.value = proposedBot
+    else reset('bot')
+  }
+
+  /** The last seven days go on at midnight; days that somebody has chosen stay. */
+  function followToday() {
+    const now = todayIn(getLocalTimeZone())
+    if (now.compare(today.value) === 0) return
+    const isLastWeek = from.value === defaults.from && to.value === defaults.to
+    today.value = now
+    Object.assign(defaults, lastWeek())
+    if (isLastWeek) reset('from', 'to')
+  }
+  useVisiblePoll(followToday, 60_000)
 
   // The page keeps its choices while it is hidden, but the link that leads back to it has none.
   onActivated(() => {
-    today.value = todayIn(getLocalTimeZone())
+    followToday()
     for (const key of keys) if (params[key].value !== defaults[key]) address.write(key, params[key].value)
   })
 
   const days = computed(() => dayAxis(from.value, to.value, today.value))
-  return { bot, model, type, page, filter, range, chooseRange, days, today }
+  return { bot, model, type, page, filter, range, chooseRange, proposeBot, days, today }
 }
