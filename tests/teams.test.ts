@@ -1,0 +1,80 @@
+/** The ways into a team of one's own, and out of the last one. */
+import type { Page } from 'playwright-core'
+import { expect, it } from 'vitest'
+import { button } from './support/locators'
+import { control, openWorkspace, server } from './support/world'
+
+const pathIs = (page: Page, path: string) => page.waitForURL(server.url + path)
+
+async function openCreation() {
+  const page = await openWorkspace({ email: 'kenji@northwind.test' })
+  await page.getByLabel('Team Name').waitFor()
+  return page
+}
+
+async function nameTeam(page: Page, name: string) {
+  await page.getByLabel('Team Name').fill(name)
+  await page.keyboard.press('Enter')
+}
+
+it('leads from the last team to a page that tells what the person can do', async () => {
+  await control('team', { freePlan: true })
+  const member = await openWorkspace({ email: 'tomas@northwind.test', path: '/settings/people' })
+  await button(member, 'Leave team').click()
+  await button(member.getByRole('dialog'), 'Leave team').click()
+  await pathIs(member, '/no-team')
+
+  const owner = await openWorkspace({ path: '/settings/people' })
+  await button(owner, 'Delete team').click()
+  await owner.getByRole('dialog').getByRole('textbox').fill('Northwind')
+  await owner.keyboard.press('Enter')
+  await pathIs(owner, '/create-team')
+  await button(owner, 'Use another account').click()
+  await pathIs(owner, '/login')
+})
+
+it('opens no dialog of the team on top of another page', async () => {
+  const page = await openWorkspace({ path: '/settings/people' })
+  await page.getByText('Members · 3/10').waitFor()
+  await control('fail', { call: 'GET /api/v1/teams/*/members', delay: 1000 })
+  const members = page.waitForResponse('**/members')
+  await button(page, 'Leave team').click()
+  await button(page, 'Appearance').click()
+  await page.getByRole('heading', { name: 'Appearance', level: 1 }).waitFor()
+  await members
+  await button(page, 'General').click()
+  expect(await page.getByRole('dialog').count()).toBe(0)
+
+  await button(page, 'Leave team').click()
+  await control('fail', { call: 'PUT /api/v1/teams/*/owner', delay: 1000 })
+  await button(page, 'Transfer and continue').click()
+  await page.keyboard.press('Escape')
+  await button(page, 'Appearance').click()
+  await page.getByText('Ownership transferred').waitFor()
+  expect(await page.getByRole('dialog').count()).toBe(0)
+})
+
+it('goes on with a new team when only the answer to its creation was lost', async () => {
+  const page = await openCreation()
+  await control('fail', { call: 'POST /api/v1/teams', drop: 'after' })
+  await control('fail', { call: 'GET /api/v1/teams', drop: 'before', times: 9 })
+  await nameTeam(page, 'Harbour')
+  await page.getByText("Couldn't create your team. Please try again.").waitFor()
+  await control('heal')
+  await page.getByLabel('Team ID').fill('another-id')
+  await page.keyboard.press('Enter')
+  await pathIs(page, '/team-provisioning')
+  const { teams } = await (await page.request.get(`${server.url}/api/v1/teams`)).json()
+  expect(teams.map(({ team }: { team: { slug: string } }) => team.slug)).toEqual(['harbour'])
+})
+
+it('leads through the sign-in and back when the session has ended', async () => {
+  const page = await openCreation()
+  await control('expire')
+  await nameTeam(page, 'Harbour')
+  await page.locator('#login-identifier').fill('kenji')
+  await page.keyboard.press('Enter')
+  await page.locator('#password').fill(server.state.options.password)
+  await page.keyboard.press('Enter')
+  await pathIs(page, '/create-team')
+})
