@@ -103,6 +103,15 @@ describe('the totals', () => {
   })
 })
 
+it('prints an invoice whose lists and seller come as null', () => {
+  const nulls = { lines: null, postedReceipts: null, creditNotes: null, refunds: null }
+  const invoice = { seller: null, discounts: null, billing_address: null, buyer_tax_info: null }
+  for (const view of ['invoice', 'receipt'] as const) {
+    const sheet = paper(invoice as unknown as Invoice, { ...(nulls as unknown as PaperInput), view })
+    expect(sheet).toEqual(paper({}, { view }))
+  }
+})
+
 it('lists only the refunds that went through', () => {
   const refunds = [{ amount: 100 }, { amount: 200, status: 'REFUND_STATUS_PENDING' }]
   expect(paper({}, { refunds }).refunds.map(({ amount }) => amount)).toEqual(['$1.00 USD'])

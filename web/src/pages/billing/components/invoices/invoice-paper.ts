@@ -195,7 +195,12 @@ const refundRows = ({ invoice, creditNotes = [], refunds = [] }: PaperInput) => 
     })),
 ]
 
-export function buildPaper(input: PaperInput) {
+/** The defaults above stand in for what is missing, not for what the server sends as null. */
+const withoutNulls = <Fields extends object>(fields: Fields) =>
+  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== null)) as Fields
+
+export function buildPaper(answer: PaperInput) {
+  const input = { ...withoutNulls(answer), invoice: withoutNulls(answer.invoice) }
   const { invoice } = input
   const isReceipt = input.view === 'receipt'
   const receipt = input.postedReceipts?.[0]
