@@ -94,12 +94,28 @@ export function useInvitation() {
     }
   }
 
+  const isMember = async () =>
+    (await teams.ensureLoaded(true).catch(() => [])).some(
+      ({ team_id }) => team_id === invitation.value.team.id,
+    )
+
+  async function accept() {
+    const wasMember = await isMember()
+    try {
+      return workspaceSummary((await acceptInvitationToken(token)).team)
+    } catch (error) {
+      // Perhaps only an answer was lost. The invitation is used up then, and every further try is refused.
+      if (wasMember || !(await isMember())) throw error
+      return invitation.value.team
+    }
+  }
+
   async function acceptInvite() {
     if (!token || accepting.value) return
     accepting.value = true
     let joined
     try {
-      joined = workspaceSummary((await acceptInvitationToken(token)).team)
+      joined = await accept()
     } catch (error) {
       if (isPlatformApiUnauthorizedError(error)) await goToLogin()
       else showFailure(error, t('inviteAccept.acceptFailed'))

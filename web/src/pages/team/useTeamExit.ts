@@ -71,9 +71,19 @@ export function useTeamExit(team: () => TeamSummary) {
     })
   }
 
+  async function handOver() {
+    try {
+      await transferTeamOwnership(teamId, newOwnerId.value)
+    } catch (error) {
+      // Perhaps only an answer was lost. A former owner is refused every further try.
+      const known = (await teams.ensureLoaded(true)).find(({ team_id }) => team_id === teamId)
+      if (!known || isOwnerRole(known.role)) throw error
+    }
+  }
+
   const transfer = () =>
     runStep('transfer', 'teamSettings.transferOwnerFailed', async () => {
-      await transferTeamOwnership(teamId, newOwnerId.value)
+      await handOver()
       await teams.confirmMembership({ team_id: teamId, role: TEAM_ROLE_ADMIN })
       toast.success(t('teamSettings.transferOwnerSuccess'))
       isTransferOpen.value = false
