@@ -92,10 +92,30 @@ it('lets somebody who comes back from signing in go on, instead of restarting in
   expect(windows).toHaveLength(1)
 })
 
-it('opens no window while an update installs', async () => {
-  const { started, windows } = start({ updates: { recoverDesktopUpdate: async () => true } })
+it('opens no window while an update installs, and keeps a link for the one after a failed install', async () => {
+  let recovered: (isInstalling: boolean) => void = () => {}
+  const recoverDesktopUpdate = () => new Promise<boolean>((resolve) => (recovered = resolve))
+  const { started, windows, handled, launchAgain } = start({ updates: { recoverDesktopUpdate } })
+  await vi.waitFor(() => expect(registerDesktopUpdates).toHaveBeenCalled())
+  launchAgain(['/app', LINK])
+  recovered(true)
   await started
   expect(windows).toEqual([])
+
+  launchAgain([])
+  await vi.waitFor(() => expect(windows).toHaveLength(1))
+  windows[0]!.finishLoading()
+  await vi.waitFor(() => expect(handled).toEqual([LINK]))
+})
+
+it('says why it could not take its place as the only instance', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const showMessage = vi.fn(async () => 0)
+  const acquireInstanceLock = () => Promise.reject(new Error('the socket is a folder'))
+  const { started, exits } = start({ platform: { showMessage, acquireInstanceLock } })
+  await started
+  expect(showMessage).toHaveBeenCalledWith(expect.objectContaining({ detail: 'the socket is a folder' }))
+  expect(exits).toEqual([1])
 })
 
 it('hides when it is closed, and a second launch brings it back', async () => {

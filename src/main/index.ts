@@ -28,11 +28,21 @@ export async function startShell(platform: Platform, options: ShellOptions) {
   const crashLog = createCrashLog(platform)
   installMainProcessErrorHandlers(crashLog)
   const storageWipe = createStorageWipe(platform)
+  /** It came while an update was being installed. When that fails, a window comes up after all. */
+  let linkOverInstall: string | undefined
   const proxy = createApiProxy(platform, { onSignOut: storageWipe.schedule })
   const { shell, trust } = createShell(platform, options, (window) => {
     window.onLeaveDocument(() => proxy.abortLiveUpstreamRequests())
     shell.menuShortcuts?.attach(window)
     shell.unsavedFiles.attach(window, shell.quit.isQuitting)
+    const link = linkOverInstall
+    linkOverInstall = undefined
+    if (link)
+      chat.loadRendererThen(
+        window,
+        () => {},
+        () => void dispatchDeepLink(link),
+      )
   })
   const { chat, links, quit, server, tray } = shell
 
@@ -59,12 +69,12 @@ export async function startShell(platform: Platform, options: ShellOptions) {
     if (platform.os !== 'mac' || !platform.createTray) platform.quit()
   })
 
-  if (!(await platform.acquireInstanceLock())) {
-    if (shouldPromptRunningInstall(platform)) showQuitRunningInstancePromptDetached(platform)
-    platform.quit()
-    return
-  }
   try {
+    if (!(await platform.acquireInstanceLock())) {
+      if (shouldPromptRunningInstall(platform)) showQuitRunningInstancePromptDetached(platform)
+      platform.quit()
+      return
+    }
     await platform.whenReady()
     await startUp()
   } catch (error) {
@@ -113,9 +123,13 @@ export async function startShell(platform: Platform, options: ShellOptions) {
   async function openFirstWindow() {
     // A user who comes back from signing in wants the application now, not a restart into its update.
     const linkWaits = deepLinks.hasPending() || deepLinkFromArgv(options.argv) !== undefined
-    const isInstalling = !linkWaits && ((await shell.updates?.recoverDesktopUpdate()) ?? false)
+    const isInstalling =
+      !linkWaits && ((await shell.updates?.recoverDesktopUpdate(deepLinks.whenPending)) ?? false)
     const startupLink = deepLinks.open() ?? deepLinkFromArgv(options.argv)
-    if (isInstalling) return
+    if (isInstalling) {
+      linkOverInstall = startupLink
+      return
+    }
     // An install that failed at once has brought the window up already.
     const window = chat.current() ?? (await chat.openChatWindow(!startupLink))
     if (!startupLink) return

@@ -53,10 +53,10 @@ export function createApiProxy(
 
   async function forgetUser(target: string) {
     onSignOut?.()
-    await platform.clearCookies(target)
-    await platform.clearPageTraces?.().catch((error: unknown) => {
-      console.error('[sign-out] clearing the profile failed', error)
-    })
+    const cleared = await Promise.allSettled([platform.clearCookies(target), platform.clearPageTraces?.()])
+    for (const step of cleared) {
+      if (step.status === 'rejected') console.error('[sign-out] clearing the profile failed', step.reason)
+    }
   }
 
   async function forwardApiRequest(request: Request, baseUrl: string): Promise<Response> {

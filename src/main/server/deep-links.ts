@@ -16,13 +16,18 @@ export function deepLinkFromArgv(argv: readonly string[]): string | undefined {
 export function createDeepLinkQueue(dispatchDeepLink: (link: string) => void) {
   let pendingDeepLink: string | undefined
   let isOpen = false
+  let onPending = () => {}
+  const whenPending = new Promise<void>((resolve) => (onPending = resolve))
 
   return {
     queueOrDispatchDeepLink(raw: string) {
       if (!isDesktopDeepLink(raw)) return
-      if (isOpen) dispatchDeepLink(raw)
-      else pendingDeepLink = raw
+      if (isOpen) return dispatchDeepLink(raw)
+      pendingDeepLink = raw
+      onPending()
     },
+    /** Resolves with the first link that has to wait. */
+    whenPending,
     hasPending: () => pendingDeepLink !== undefined,
     /** From now on links are acted on at once. Answers the one that waited. */
     open(): string | undefined {

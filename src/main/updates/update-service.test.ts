@@ -271,6 +271,16 @@ it('lets the application start when that takes longer than 8 s, and never restar
   expect(desktop.client.quitAndInstall).not.toHaveBeenCalled()
 })
 
+it('lets somebody go on at once who comes back from signing in', async () => {
+  const desktop = fakeClient()
+  const { service } = start(desktop, { saved: { autoUpdate: true, pending } })
+  expect(await service.recoverDesktopUpdate(Promise.resolve())).toBe(false)
+  await later(0)
+  desktop.downloads[0]!.finish()
+  await later(0)
+  expect(desktop.client.quitAndInstall).not.toHaveBeenCalled()
+})
+
 it.each([
   ['is in place by now', { pending: { version: '1.0.0' } }, null, 'idle'],
   ['was tried before', { pending, attemptedVersion: '2.0.0' }, '2.0.0', 'error'],

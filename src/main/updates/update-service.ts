@@ -286,8 +286,11 @@ export function createUpdateService(options: UpdateServiceOptions) {
       return is('installing')
     },
 
-    /** Finishes an update that was downloaded but never installed. True when its install is under way. */
-    async recoverDesktopUpdate(): Promise<boolean> {
+    /**
+     * Finishes an update that was downloaded but never installed. True when its install is under way. The user may want
+     * the application before that.
+     */
+    async recoverDesktopUpdate(isWanted?: Promise<void>): Promise<boolean> {
       const { pending, attemptedVersion, autoUpdate } = settings.current()
       if (!client || !feedUrl || !pending) return false
       try {
@@ -305,7 +308,8 @@ export function createUpdateService(options: UpdateServiceOptions) {
         client.useSavedUpdate(feedUrl, pending)
         let isAwaited = true
         const recovery = recover(client, () => isAwaited).catch(fail)
-        await Promise.race([recovery, new Promise((resolve) => setTimeout(resolve, RECOVERY_TIMEOUT_MS))])
+        const timeout = new Promise((resolve) => setTimeout(resolve, RECOVERY_TIMEOUT_MS))
+        await Promise.race([recovery, timeout, ...(isWanted ? [isWanted] : [])])
         isAwaited = false
         client.useFeed(feedUrl)
       } catch (error) {

@@ -16,7 +16,11 @@ import {
   readSavedQueryCache,
   whenQueryCacheRestored,
 } from '@/lib/query-cache-persistence'
-import { loginRedirectForCurrentRoute, shouldRedirectOnUnauthorized } from '@/lib/return-address'
+import {
+  activeAddress,
+  loginRedirectForCurrentRoute,
+  shouldRedirectOnUnauthorized,
+} from '@/lib/return-address'
 import { loadMainSection, standalonePages } from '@/routes/page-loaders'
 import { useWorkspaceTabsStore } from '@/store/workspace-tabs'
 import { loadKeptValues } from '@/utils/kept-values'
@@ -75,6 +79,6 @@ function loadFirstScreen(shell: ShellApi | undefined) {
 }
 
 function openSignIn() {
-  if (!shouldRedirectOnUnauthorized(router.currentRoute.value.path)) return
+  if (!shouldRedirectOnUnauthorized(activeAddress(router)?.path)) return
   void router.replace(loginRedirectForCurrentRoute(router))
 }

@@ -7,6 +7,7 @@ import { confirmPerson } from '@/store/auth/person'
 import { fetchPlatformUser } from '@/lib/platform-user'
 import { createDesktopRouteGuard } from '@/router-guards/desktop-route-guard'
 import { ensureOnboarding, hasOnboardingInProgress } from '@/router-guards/onboarding-check'
+import { createPatientGuard } from '@/router-guards/patient-guard'
 import { resumeInterruptedCreation } from '@/router-guards/resume-creation'
 import {
   fetchRuntimeState,
@@ -44,18 +45,20 @@ router.onError((error) => {
 })
 
 router.beforeEach(
-  createDesktopRouteGuard({
-    isDev: false,
-    ensureOnboarding,
-    hasOnboardingInProgress,
-    confirmPerson,
-    fetchPlatformUser,
-    fetchRuntimeState: readRuntimeState,
-    resolveTeamRuntimeAccess,
-    resolveTeamGate,
-    useTeamStore,
-    useUserStore,
-  }),
+  createPatientGuard(
+    createDesktopRouteGuard({
+      isDev: false,
+      ensureOnboarding,
+      hasOnboardingInProgress,
+      confirmPerson,
+      fetchPlatformUser,
+      fetchRuntimeState: readRuntimeState,
+      resolveTeamRuntimeAccess,
+      resolveTeamGate,
+      useTeamStore,
+      useUserStore,
+    }),
+  ),
 )
 router.afterEach(resumeInterruptedCreation)
 

@@ -34,6 +34,7 @@ it.each([
   ['/login/', false],
   ['/CONNECT', false],
   ['/oauth/mcp/callback', false],
+  ['/invite/accept', false],
   ['/settings', true],
   ['', true],
 ])('an expired sign-in on %s leads to the sign-in page: %s', (path, expected) =>

@@ -53,26 +53,39 @@ export function buildLoginRedirect(target: unknown): RouteLocationRaw {
   return returnTo ? { path: '/login', query: { return_to: returnTo } } : { path: '/login' }
 }
 
+/** These pages deal with a signed-out person themselves. */
+const OPEN_TO_EVERYBODY = ['/login', '/connect', '/invite/accept']
+
 export function shouldRedirectOnUnauthorized(currentPath: unknown): boolean {
   if (typeof currentPath !== 'string' || !currentPath) return true
   const path = normalizeRoutePath(currentPath)
-  return !['/login', '/connect'].includes(path) && !isAtOrBelow(path, '/oauth')
+  return !OPEN_TO_EVERYBODY.includes(path) && !isAtOrBelow(path, '/oauth')
 }
 
-export function resolveActiveReturnTarget(router: Router): string | undefined {
+interface ActiveAddress {
+  path: string
+  fullPath: string
+  returnTo: unknown
+}
+
+/** Before the first navigation has ended, the page's own address tells where the person is going. */
+export function activeAddress(router: Router): ActiveAddress | undefined {
   const route = router.currentRoute.value
   if (!Array.isArray(route.matched) || route.matched.length > 0) {
-    return headedTo(route.path, route.fullPath, route.query.return_to)
+    return { path: route.path, fullPath: route.fullPath, returnTo: route.query.return_to }
   }
   const { protocol, pathname, search, hash } = window.location
   if (!/^https?:$/.test(protocol)) return undefined
-  return headedTo(pathname, pathname + search + hash, new URLSearchParams(search).get('return_to'))
+  const returnTo = new URLSearchParams(search).get('return_to')
+  return { path: pathname, fullPath: pathname + search + hash, returnTo }
 }
 
 /** On the sign-in and onboarding pages it is where the person was already going. */
-function headedTo(path: string, fullPath: string, returnTo: unknown): string | undefined {
-  if (!['/login', '/onboarding'].includes(normalizeRoutePath(path))) return fullPath
-  return queryText(returnTo) || undefined
+export function resolveActiveReturnTarget(router: Router): string | undefined {
+  const address = activeAddress(router)
+  if (!address) return undefined
+  if (!['/login', '/onboarding'].includes(normalizeRoutePath(address.path))) return address.fullPath
+  return queryText(address.returnTo) || undefined
 }
 
 export const loginRedirectForCurrentRoute = (router: Router) =>

@@ -3,6 +3,7 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { createMemoryHistory, createRouter } from 'vue-router'
 import { createAppRoutes } from '@/routes'
 import { createDesktopRouteGuard } from './desktop-route-guard'
+import { createPatientGuard } from './patient-guard'
 import {
   resolveTeamGate,
   resolveTeamRuntimeAccess,
@@ -11,6 +12,8 @@ import {
 } from './team-runtime-gate'
 
 vi.mock('@/routes/page-loaders')
+
+const unauthorized = { status: 401 }
 
 type Person = {
   signedIn?: boolean
@@ -30,7 +33,7 @@ async function open(address: string, person: Person) {
     currentTeamId: teams[0]?.team_id ?? '',
     setCurrentTeamId: async (id: string) => void (store.currentTeamId = id),
     async ensureLoaded() {
-      if (!signedIn) throw new Error('401')
+      if (!signedIn) throw unauthorized
       return teams
     },
   }
@@ -40,21 +43,23 @@ async function open(address: string, person: Person) {
     if (++steps > 8) throw new Error('redirect storm')
   })
   router.beforeEach(
-    createDesktopRouteGuard({
-      isDev: false,
-      ensureOnboarding: async () => onboarded,
-      hasOnboardingInProgress: () => false,
-      confirmPerson: async () => {},
-      fetchPlatformUser: async () => {
-        if (!signedIn) throw new Error('401')
-        return { team_creation_allowed: mayCreateTeams } as never
-      },
-      fetchRuntimeState: async (teamId) => states[teamId]!,
-      resolveTeamGate,
-      resolveTeamRuntimeAccess,
-      useTeamStore: () => store,
-      useUserStore: () => ({ setWorkspaceCreationAllowed() {} }),
-    }),
+    createPatientGuard(
+      createDesktopRouteGuard({
+        isDev: false,
+        ensureOnboarding: async () => onboarded,
+        hasOnboardingInProgress: () => false,
+        confirmPerson: async () => {},
+        fetchPlatformUser: async () => {
+          if (!signedIn) throw unauthorized
+          return { team_creation_allowed: mayCreateTeams } as never
+        },
+        fetchRuntimeState: async (teamId) => states[teamId]!,
+        resolveTeamGate,
+        resolveTeamRuntimeAccess,
+        useTeamStore: () => store,
+        useUserStore: () => ({ setWorkspaceCreationAllowed() {} }),
+      }),
+    ),
   )
   await router.push(address)
   return { at: router.currentRoute.value.fullPath, team: store.currentTeamId }
@@ -68,6 +73,7 @@ it.each<[string, Person, string]>([
   ['/settings', {}, '/settings/bots'],
   ['/bot/mira/123', { signedIn: false }, '/login?return_to=/bot/mira/123'],
   ['/create-team', { signedIn: false }, '/login?return_to=/create-team'],
+  ['/providers/connect#payload=key', { signedIn: false }, '/login'],
   ['/login', { signedIn: false }, '/login'],
   ['/', { teams: {} }, '/no-team'],
   ['/', { teams: {}, mayCreateTeams: true }, '/create-team'],
@@ -78,6 +84,7 @@ it.each<[string, Person, string]>([
   ['/create-team?intent=new', { mayCreateTeams: true }, '/create-team?intent=new'],
   ['/create-team?intent=new', {}, '/'],
   ['/', { teams: { t1: 'provisioning' } }, '/onboarding'],
+  ['/create-team', { teams: { t1: 'provisioning' } }, '/onboarding'],
   ['/', { teams: { t1: 'provisioning' }, role: 'TEAM_ROLE_MEMBER' }, '/team-provisioning'],
   ['/', { onboarded: false }, '/onboarding'],
   ['/onboarding', {}, '/'],

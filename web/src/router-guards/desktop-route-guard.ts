@@ -1,7 +1,7 @@
 /** Decides before every navigation whether the route may open, or where the person goes instead. */
 import type { RouteLocationNormalized, RouteLocationRaw } from 'vue-router'
 import type { PlatformUser } from '@/lib/platform-user'
-import { normalizeRoutePath } from '@/lib/return-address'
+import { buildLoginRedirect, normalizeRoutePath } from '@/lib/return-address'
 import type { TeamSummary } from '@/store/team'
 import { isAtOrBelow } from '@/utils/paths'
 import type {
@@ -30,12 +30,7 @@ type GuardResult = true | RouteLocationRaw
 const ALWAYS_OPEN = ['login', 'invite-accept', 'no-team', 'desktop-not-found']
 const OPEN_WHILE_PROVISIONING = ['team-provisioning', 'plans', 'billing-checkout-return']
 
-export const loginRoute = (returnTo: string): RouteLocationRaw => ({
-  name: 'login',
-  query: { return_to: returnTo },
-})
-
-export async function isTeamCreationAllowed(
+async function isTeamCreationAllowed(
   deps: Pick<DesktopRouteGuardDeps, 'fetchPlatformUser' | 'useUserStore'>,
 ): Promise<boolean> {
   const { team_creation_allowed: allowed } = await deps.fetchPlatformUser()
@@ -43,6 +38,7 @@ export async function isTeamCreationAllowed(
   return allowed
 }
 
+/** What the server fails to answer is thrown: nobody is signed out because of it. */
 export function createDesktopRouteGuard(deps: DesktopRouteGuardDeps) {
   return async function desktopRouteGuard(to: RouteLocationNormalized): Promise<GuardResult> {
     const path = normalizeRoutePath(to.path)
@@ -50,35 +46,21 @@ export function createDesktopRouteGuard(deps: DesktopRouteGuardDeps) {
     if (isAtOrBelow(path, '/dev')) return deps.isDev || { path: '/' }
     if (path === '/connect' || isAtOrBelow(path, '/oauth') || ALWAYS_OPEN.includes(name)) return true
 
-    let creationAllowed = false
-    if (to.meta.requiresPlatformSession) {
-      try {
-        creationAllowed = await isTeamCreationAllowed(deps)
-      } catch {
-        return loginRoute(to.fullPath)
-      }
-    }
+    const creationAllowed = to.meta.requiresPlatformSession === true && (await isTeamCreationAllowed(deps))
     if (name === 'create-team') return guardTeamCreation(to, creationAllowed)
 
     const teamStore = deps.useTeamStore()
-    try {
-      const started = teamStore.ensureLoaded()
-      await Promise.all([deps.confirmPerson(), started])
-      // The same list, unless somebody else has signed in.
-      const teams = await teamStore.ensureLoaded()
-      if (!teamStore.currentTeamId || teams.length === 0) return await withoutTeam()
-    } catch {
-      return loginRoute(to.fullPath)
-    }
+    await Promise.all([deps.confirmPerson(), teamStore.ensureLoaded()])
+    // The same list, unless somebody else has signed in.
+    const teams = await teamStore.ensureLoaded()
+    if (!teamStore.currentTeamId || teams.length === 0) return withoutTeam()
     if (OPEN_WHILE_PROVISIONING.includes(name)) return true
 
     const toOnboarding = path === '/onboarding'
     const destination = await deps.resolveTeamGate(teamStore, deps.fetchRuntimeState, { toOnboarding })
     if (destination === 'proceed') return true
-    if (destination === 'unauthorized') return { name: 'login' }
-    if (destination === 'create-team') {
-      return withoutTeam().catch(() => loginRoute(to.fullPath))
-    }
+    if (destination === 'unauthorized') return buildLoginRedirect(to.fullPath)
+    if (destination === 'create-team') return withoutTeam()
     if (destination !== 'active') return { name: destination }
 
     if (toOnboarding) {
@@ -92,18 +74,15 @@ export function createDesktopRouteGuard(deps: DesktopRouteGuardDeps) {
   }
 
   async function guardTeamCreation(to: RouteLocationNormalized, allowed: boolean): Promise<GuardResult> {
-    try {
-      const teamStore = deps.useTeamStore()
-      await teamStore.ensureLoaded(true)
-      if (allowed && to.query.intent === 'new') return true
-      const access = await deps.resolveTeamRuntimeAccess(teamStore, deps.fetchRuntimeState)
-      if (access === 'unauthorized') return loginRoute(to.fullPath)
-      if (access === 'active') return { name: 'home' }
-      if (access === 'provisioning') return { name: 'team-provisioning' }
-      // Home would send a person without a usable team straight back here.
-      return allowed || { name: 'no-team' }
-    } catch {
-      return loginRoute(to.fullPath)
-    }
+    const teamStore = deps.useTeamStore()
+    await teamStore.ensureLoaded(true)
+    if (allowed && to.query.intent === 'new') return true
+    const access = await deps.resolveTeamRuntimeAccess(teamStore, deps.fetchRuntimeState)
+    if (access === 'unauthorized') return buildLoginRedirect(to.fullPath)
+    if (access === 'active') return { name: 'home' }
+    // Home knows whether such a person sets the team up or only waits for it.
+    if (access === 'provisioning') return { name: allowed ? 'team-provisioning' : 'home' }
+    // Home would send a person without a usable team straight back here.
+    return allowed || { name: 'no-team' }
   }
 }

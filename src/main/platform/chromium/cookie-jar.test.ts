@@ -61,6 +61,26 @@ it('starts signed out when the file is damaged', () => {
   expect(createCookieJar(file).header(new URL(LOGIN))).toBe('')
 })
 
+it('drops what is no cookie, and goes on with the others', () => {
+  const file = newFile()
+  const good = { name: 'session', value: '1', path: '/', secure: false }
+  const url = new URL('http://good/')
+  const bad = [
+    null,
+    'text',
+    { ...good, path: undefined },
+    { ...good, value: 'a\r\nb' },
+    { ...good, expires: 'x' },
+  ]
+  writeFileSync(file, JSON.stringify({ text: 'session', record: good, nothing: null, good: [...bad, good] }))
+  const jar = createCookieJar(file)
+  for (const host of ['text', 'record', 'nothing']) expect(jar.header(new URL(`http://${host}/`))).toBe('')
+  expect(jar.header(url)).toBe('session=1')
+  jar.store(url, ['theme=dark; Path=/'])
+  expect(jar.header(url)).toBe('session=1; theme=dark')
+  jar.save()
+})
+
 it('encrypts what it keeps where the system has a key, and takes over what it kept before', () => {
   const file = newFile()
   const url = new URL('https://team.example.com/')

@@ -1,4 +1,4 @@
-import { isRecord } from '../../../shared/records'
+import { asList, asRecord } from '../../../shared/records'
 import type { SecureStorage } from '..'
 import { readJsonFile, writeJsonFile } from '../../json-file'
 
@@ -116,14 +116,32 @@ const isPathBelow = (pathname: string, path: string) =>
 /** A damaged file costs a sign-in, not the start. */
 function readSaved(path: string, encryption: SecureStorage | undefined): Record<string, Cookie[]> {
   try {
-    const saved = readJsonFile(path)
-    if (!isRecord(saved)) return {}
+    const saved = asRecord(readJsonFile(path))
     const { sealed } = saved
-    if (typeof sealed !== 'string') return saved as Record<string, Cookie[]>
+    if (typeof sealed !== 'string') return cookiesOnly(saved)
     if (!encryption) throw new Error('the key to it is missing')
-    return JSON.parse(encryption.decrypt(Buffer.from(sealed, 'base64'))) as Record<string, Cookie[]>
+    return cookiesOnly(asRecord(JSON.parse(encryption.decrypt(Buffer.from(sealed, 'base64')))))
   } catch (error) {
     console.error('failed to read the saved sign-in', error)
     return {}
   }
+}
+
+/** A single bad one would spoil the header of every request, those of a new sign-in included. */
+const cookiesOnly = (servers: Record<string, unknown>) =>
+  Object.fromEntries(
+    Object.entries(servers).map(([host, cookies]) => [host, asList(cookies).filter(isCookie)]),
+  )
+
+const isHeaderText = (value: unknown) => typeof value === 'string' && /^[\t\x20-\x7e\x80-\xff]*$/.test(value)
+
+function isCookie(value: unknown): value is Cookie {
+  const { name, value: content, path, secure, expires } = asRecord(value)
+  return (
+    isHeaderText(name) &&
+    isHeaderText(content) &&
+    typeof path === 'string' &&
+    typeof secure === 'boolean' &&
+    ['number', 'undefined'].includes(typeof expires)
+  )
 }

@@ -47,7 +47,6 @@ export function createChromiumPlatform({
   exit = process.exit,
 }: ChromiumPlatformOptions): ChromiumPlatform {
   const userDataFolder = ownFolder ?? defaultUserDataFolder()
-  mkdirSync(userDataFolder, { recursive: true, mode: 0o700 })
   let keptKey: Uint8Array | undefined
   const secureStorage = createSecureStorage(() => keptKey)
   const jar = createCookieJar(join(userDataFolder, 'cookies.json'), () => keptKey && secureStorage)
@@ -58,6 +57,7 @@ export function createChromiumPlatform({
   const requestHandlers = new Map<string, (sender: PageSender, ...args: unknown[]) => unknown>()
   const windows = new Set<ChromiumWindow>()
   let lock: InstanceLock | undefined
+  let isQuitting = false
   let isEnding = false
   let hasEnded = false
   let userAgentSuffix = ''
@@ -72,7 +72,7 @@ export function createChromiumPlatform({
 
   async function end(code: number) {
     if (isEnding) return
-    isEnding = true
+    isQuitting = isEnding = true
     // The browser writes the page's storage when it closes. One that hangs ends with this process.
     const closing = Promise.all([...windows].map((window) => window.end()))
     await Promise.race([closing, new Promise((resolve) => setTimeout(resolve, CLOSE_TIMEOUT_MS).unref())])
@@ -99,7 +99,14 @@ export function createChromiumPlatform({
     windows: () => [...windows],
 
     async acquireInstanceLock() {
-      lock = await acquireInstanceLock(userDataFolder, argv, secondLaunch.emit)
+      mkdirSync(userDataFolder, { recursive: true, mode: 0o700 })
+      lock = await acquireInstanceLock({
+        userDataFolder,
+        argv,
+        onSecondLaunch: secondLaunch.emit,
+        // Without a window that stays, a second launch would bring up one that ends at once.
+        isEnding: () => isQuitting || (windows.size > 0 && [...windows].every((each) => each.isDestroyed())),
+      })
       return lock !== undefined
     },
     onSecondLaunch: (listener) => void secondLaunch.on(listener),
@@ -114,6 +121,7 @@ export function createChromiumPlatform({
     onAllWindowsClosed: (listener) => void allWindowsClosed.on(listener),
     onBeforeQuit: (listener) => void beforeQuit.on(listener),
     quit() {
+      isQuitting = true
       if (!emitPreventable(beforeQuit, {})) void end(0)
     },
     exit: (code) => (isEnding ? endNow(code) : void end(code)),

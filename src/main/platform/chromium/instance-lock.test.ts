@@ -1,29 +1,64 @@
 // @vitest-environment node
-import { spawnSync } from 'node:child_process'
-import { existsSync } from 'node:fs'
+import { spawn, spawnSync } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it, vi } from 'vitest'
-import { acquireInstanceLock } from './instance-lock'
+import { acquireInstanceLock, type InstanceLockOptions } from './instance-lock'
 import { temporaryFolder } from '../../temporary-folder.fixtures'
 
 const newFolder = () => temporaryFolder()
+const acquire = (userDataFolder: string, options: Partial<InstanceLockOptions> = {}) =>
+  acquireInstanceLock({ userDataFolder, argv: [], onSecondLaunch() {}, ...options })
+const listenAnd = (socket: string, act: string) =>
+  `require('net').createServer().listen(${JSON.stringify(socket)}, () => { ${act} })`
 
 it('hands a later launch to the first, until that one ends', async () => {
   const folder = newFolder()
   const onSecondLaunch = vi.fn()
-  const first = await acquireInstanceLock(folder, [], onSecondLaunch)
-  expect(await acquireInstanceLock(folder, ['app', 'a link with "ü"'], () => {})).toBeUndefined()
+  const first = await acquire(folder, { onSecondLaunch })
+  expect(await acquire(folder, { argv: ['app', 'a link with "ü"'] })).toBeUndefined()
   expect(onSecondLaunch).toHaveBeenCalledExactlyOnceWith(['app', 'a link with "ü"'])
   first?.release()
-  expect(await acquireInstanceLock(folder, [], () => {})).toBeDefined()
+  expect(await acquire(folder)).toBeDefined()
+})
+
+it('makes a later launch wait for one that ends, and then start itself', async () => {
+  const folder = newFolder()
+  const onSecondLaunch = vi.fn()
+  const first = await acquire(folder, { onSecondLaunch, isEnding: () => true })
+  const second = acquire(folder)
+  setTimeout(() => first?.release(), 300)
+  expect(await second).toBeDefined()
+  expect(onSecondLaunch).not.toHaveBeenCalled()
 })
 
 it.skipIf(process.platform === 'win32')('takes over from an instance that crashed', async () => {
   const folder = newFolder()
   const socket = join(folder, 'instance.sock')
-  const crash = `require('net').createServer().listen(${JSON.stringify(socket)}, () => process.kill(process.pid, 'SIGKILL'))`
-  spawnSync(process.execPath, ['-e', crash])
+  spawnSync(process.execPath, ['-e', listenAnd(socket, `process.kill(process.pid, 'SIGKILL')`)])
   expect(existsSync(socket)).toBe(true)
-  const locks = await Promise.all([1, 2, 3].map(() => acquireInstanceLock(folder, [], () => {})))
+  const locks = await Promise.all([1, 2, 3].map(() => acquire(folder)))
   expect(locks.filter(Boolean)).toHaveLength(1)
 })
+
+it.skipIf(process.platform === 'win32')(
+  'ends an instance that hangs, but no process by mistake',
+  async () => {
+    const folder = newFolder()
+    const socket = join(folder, 'instance.sock')
+    const hanging = spawn(process.execPath, ['-e', listenAnd(socket, 'for (;;);')])
+    const ended = once(hanging, 'exit')
+    await expect.poll(() => existsSync(socket)).toBe(true)
+    vi.spyOn(console, 'warn').mockImplementation(() => {})
+    const holder = join(folder, 'instance.json')
+
+    writeFileSync(holder, JSON.stringify({ pid: hanging.pid, socket: 'another' }))
+    await expect(acquire(folder, { patienceMs: 300 })).rejects.toThrow('does not answer')
+
+    const { ino, ctimeNs } = statSync(socket, { bigint: true })
+    writeFileSync(holder, JSON.stringify({ pid: hanging.pid, socket: `${ino}:${ctimeNs}` }))
+    expect(await acquire(folder, { patienceMs: 300 })).toBeDefined()
+    expect((await ended)[1]).toBe('SIGKILL')
+  },
+)

@@ -2,32 +2,82 @@ import { statSync, unlinkSync } from 'node:fs'
 import { createHash } from 'node:crypto'
 import { connect, createServer, type Server } from 'node:net'
 import { join } from 'node:path'
+import { setTimeout as setTimeoutAsync } from 'node:timers/promises'
+import { asRecord } from '../../../shared/records'
+import { readJsonFile, writeJsonFile } from '../../json-file'
 
 /** A launch names at most a deep link; anything longer is none of ours. */
 const MAX_MESSAGE_BYTES = 64 * 1024
+/** Longer than any instance needs for an answer, or for its end. */
+const PATIENCE_MS = 10_000
+const RETRY_MS = 100
+const ENDING = 'ending'
 
 export interface InstanceLock {
   release(): void
+}
+
+export interface InstanceLockOptions {
+  userDataFolder: string
+  argv: readonly string[]
+  onSecondLaunch: (argv: string[]) => void
+  /** An instance that ends takes no more launches: the later one waits, and then starts itself. */
+  isEnding?: () => boolean
+  patienceMs?: number
 }
 
 /**
  * One instance for each user-data folder. The first listens on a socket there; a later one hands over its
  * arguments and gets no lock.
  */
-export async function acquireInstanceLock(
-  userDataFolder: string,
-  argv: readonly string[],
-  onSecondLaunch: (argv: string[]) => void,
-): Promise<InstanceLock | undefined> {
+export async function acquireInstanceLock({
+  userDataFolder,
+  argv,
+  onSecondLaunch,
+  isEnding = () => false,
+  patienceMs = PATIENCE_MS,
+}: InstanceLockOptions): Promise<InstanceLock | undefined> {
   const address = socketAddress(userDataFolder)
+  const holderFile = join(userDataFolder, 'instance.json')
+  let deadline = Date.now() + patienceMs
   for (;;) {
-    const server = await listen(address, onSecondLaunch)
-    if (server) return { release: () => server.close() }
+    const server = await listen(address, onSecondLaunch, isEnding)
+    if (server) {
+      nameHolder(holderFile, address)
+      return { release: () => server.close() }
+    }
     const seen = fileMark(address)
-    if (await handOver(address, argv)) return undefined
-    // No instance answers: a crash left the file. Another launch may have replaced it by now, so look again.
-    if (seen && seen === fileMark(address)) unlinkSync(address)
+    const outcome = await handOver(address, argv, deadline - Date.now())
+    if (outcome === 'taken') return undefined
+    if (outcome === 'nobody') {
+      // A crash left the file. Another launch may have replaced it by now, so look again.
+      if (seen && seen === fileMark(address)) unlinkSync(address)
+    } else if (Date.now() < deadline) {
+      await setTimeoutAsync(RETRY_MS)
+    } else {
+      endHolder(holderFile, address)
+      deadline = Date.now() + patienceMs
+    }
   }
+}
+
+/** Says which process holds the socket: one that hangs can't be asked. */
+function nameHolder(file: string, address: string) {
+  try {
+    writeJsonFile(file, { pid: process.pid, socket: fileMark(address) })
+  } catch (error) {
+    console.error('[instance] writing down the process failed', error)
+  }
+}
+
+/** The window of an instance that hangs is of no use to anybody. */
+function endHolder(file: string, address: string) {
+  const { pid, socket } = asRecord(readJsonFile(file))
+  if (typeof pid !== 'number' || pid === process.pid || socket !== fileMark(address)) {
+    throw new Error('Tavro is running already, but does not answer. End it, then start again.')
+  }
+  console.warn(`[instance] process ${pid} does not answer and is ended`)
+  process.kill(pid, 'SIGKILL')
 }
 
 function socketAddress(userDataFolder: string) {
@@ -42,7 +92,11 @@ function fileMark(path: string) {
 }
 
 /** Undefined when another instance has the address. */
-function listen(address: string, onSecondLaunch: (argv: string[]) => void): Promise<Server | undefined> {
+function listen(
+  address: string,
+  onSecondLaunch: (argv: string[]) => void,
+  isEnding: () => boolean,
+): Promise<Server | undefined> {
   return new Promise((resolve, reject) => {
     const server = createServer({ allowHalfOpen: true }, (socket) => {
       let text = ''
@@ -53,6 +107,7 @@ function listen(address: string, onSecondLaunch: (argv: string[]) => void): Prom
         if (text.length > MAX_MESSAGE_BYTES) socket.destroy()
       })
       socket.on('end', () => {
+        if (isEnding()) return socket.end(ENDING)
         socket.end('ok')
         const argv = parseArguments(text)
         if (argv) onSecondLaunch(argv)
@@ -74,14 +129,25 @@ function parseArguments(text: string): string[] | undefined {
   }
 }
 
-/** Whether a running instance took the arguments. */
-function handOver(address: string, argv: readonly string[]): Promise<boolean> {
+/** "busy": there is an instance, but it is about to end, or hangs. */
+function handOver(
+  address: string,
+  argv: readonly string[],
+  limitMs: number,
+): Promise<'taken' | 'nobody' | 'busy'> {
   return new Promise((resolve, reject) => {
+    let answer = ''
     const socket = connect(address, () => socket.end(JSON.stringify(argv)))
-    socket.resume()
-    socket.once('end', () => resolve(true))
+    const timer = setTimeout(() => {
+      resolve('busy')
+      socket.destroy()
+    }, limitMs)
+    socket.setEncoding('utf8')
+    socket.on('data', (text: string) => (answer += text))
+    socket.once('end', () => resolve(answer === ENDING ? 'busy' : 'taken'))
     socket.once('error', (error: NodeJS.ErrnoException) =>
-      ['ECONNREFUSED', 'ENOENT', 'ECONNRESET'].includes(error.code ?? '') ? resolve(false) : reject(error),
+      ['ECONNREFUSED', 'ENOENT', 'ECONNRESET'].includes(error.code ?? '') ? resolve('nobody') : reject(error),
     )
+    socket.once('close', () => clearTimeout(timer))
   })
 }

@@ -1,7 +1,9 @@
-import { mkdirSync, readdirSync, rmSync } from 'node:fs'
+import { mkdirSync, readdirSync, readlinkSync, rmSync } from 'node:fs'
+import { hostname } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as setTimeoutAsync } from 'node:timers/promises'
 import { type BrowserContext, type CDPSession, chromium, type Page } from 'playwright-core'
-import type { AppWindow, Navigation, PageSender, Platform, WindowOptions } from '..'
+import type { AppWindow, Navigation, PageSender, Platform, WindowOptions, WindowPlacement } from '..'
 import { isRecord } from '../../../shared/records'
 import { readJsonFile, writeJsonFile } from '../../json-file'
 import { createSignal, emitPreventable } from '../signal'
@@ -35,6 +37,10 @@ const PREFERENCES = {
   translate: { enabled: false },
 }
 
+/** Between two starts of a page that crashes again and again. */
+const LEAST_LIFE_MS = 5000
+const FORMER_BROWSER_MS = 5000
+
 /** For an embedded frame that got hold of a binding: the browser would count any answer as a click in that frame. */
 const unanswered = () => new Promise<never>(() => {})
 
@@ -48,10 +54,32 @@ function readPreferences(path: string) {
   return PREFERENCES
 }
 
-function prepareProfile(folder: string) {
+/** The browser outlives a shell that was killed for a moment, in which it saves the page's storage. */
+async function formerBrowserEnded(folder: string) {
+  for (let waited = 0; waited < FORMER_BROWSER_MS && isInUse(folder); waited += 100)
+    await setTimeoutAsync(100)
+}
+
+/** The browser leaves a link there that names its computer and its process. */
+function isInUse(folder: string): boolean {
+  try {
+    const [, host, pid] = /^(.*)-(\d+)$/.exec(readlinkSync(join(folder, 'SingletonLock'))) ?? []
+    return host === hostname() && process.kill(Number(pid), 0)
+  } catch {
+    return false
+  }
+}
+
+async function prepareProfile(folder: string) {
   const preferences = join(folder, 'Default', 'Preferences')
   mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 })
-  writeJsonFile(preferences, { ...readPreferences(preferences), ...TRACELESS_PREFERENCES })
+  await formerBrowserEnded(folder)
+  try {
+    writeJsonFile(preferences, { ...readPreferences(preferences), ...TRACELESS_PREFERENCES })
+  } catch (error) {
+    // On a full disk the browser still starts with what stands there.
+    console.error('[profile] writing the preferences of the browser failed', error)
+  }
   removeSpentRecords(folder)
   // This instance alone uses the profile; a lock left by a crash, or by another host name, would hang the start.
   for (const name of readdirSync(folder)) if (name.startsWith('Singleton')) rmSync(join(folder, name))
@@ -99,27 +127,39 @@ export interface ChromiumWindow extends AppWindow {
   end(): Promise<void>
 }
 
-/** A window of the computer's own browser, without its tabs and address bar. */
-export async function openChromiumWindow(options: ChromiumWindowOptions): Promise<ChromiumWindow> {
-  const { profileFolder, server, bridge, permissions, headless, onRequest } = options
-  if (!headless && !hasDisplay()) throw new Error('There is no display to open a window on.')
-  prepareProfile(profileFolder)
+/** The browser and what belongs to its one window. After a crash of the page, another takes its place. */
+type Running = Awaited<ReturnType<typeof start>>
+
+async function start(options: ChromiumWindowOptions) {
+  await prepareProfile(options.profileFolder)
   const context = await launch(options)
   const [page] = context.pages()
   if (!page) throw new Error('the browser opened no window')
   const session = await context.newCDPSession(page)
+  const placement = await followPlacement(session, { width: options.minWidth, height: options.minHeight })
+  return { context, page, session, placement }
+}
+
+/** A window of the computer's own browser, without its tabs and address bar. */
+export async function openChromiumWindow(options: ChromiumWindowOptions): Promise<ChromiumWindow> {
+  const { profileFolder, server, bridge, permissions, headless, onRequest } = options
+  if (!headless && !hasDisplay()) throw new Error('There is no display to open a window on.')
 
   const navigation = createSignal<[Navigation]>()
   const windowOpen = createSignal<[url: string]>()
   const loaded = createSignal()
   const leaveDocument = createSignal()
   const closed = createSignal()
-  const placement = await followPlacement(session, { width: options.minWidth, height: options.minHeight })
+  const placementChanged = createSignal<[WindowPlacement]>()
+  const fullScreenChanged = createSignal<[boolean]>()
   let isLoading = false
+  let address = ''
+  let lastPlacement: WindowPlacement = { ...options, maximized: false }
+  placementChanged.on((placement) => (lastPlacement = placement))
 
   /** The page gets these and no others; every other origin gets none. */
   const grant = (names: PermissionType[]) =>
-    session.send('Browser.grantPermissions', { origin: PAGE_ORIGIN, permissions: names })
+    running.session.send('Browser.grantPermissions', { origin: PAGE_ORIGIN, permissions: names })
 
   let notifying: Promise<unknown> = Promise.resolve()
   /** The page may show no notifications: it has the leave only while the shell acts in its name, one at a time. */
@@ -135,16 +175,18 @@ export async function openChromiumWindow(options: ChromiumWindowOptions): Promis
   let ending: Promise<void> | undefined
   const end = () =>
     (ending ??= (async () => {
-      await context.close().catch(() => {})
+      await running.context.close().catch(() => {})
       removeSpentRecords(profileFolder)
       closed.emit()
     })())
 
   const window: ChromiumWindow = {
-    page,
+    get page() {
+      return running.page
+    },
     end,
-    clearTraces: () => clearTraces(session),
-    clearStorage: () => clearStorage(session),
+    clearTraces: () => clearTraces(running.session),
+    clearStorage: () => clearStorage(running.session),
     contents: {
       isWindow: true,
       onNavigation: (listener) => void navigation.on(listener),
@@ -152,71 +194,106 @@ export async function openChromiumWindow(options: ChromiumWindowOptions): Promis
     },
     async load(url) {
       isLoading = true
+      address = url
       await grant(permissions(window))
-      await page.goto(url, { waitUntil: 'commit' })
+      await running.page.goto(url, { waitUntil: 'commit' })
     },
     isLoading: () => isLoading,
     send(channel, payload) {
-      page
+      running.page
         .evaluate(([name, value]) => globalThis.__tavroReceive?.(name, value), [channel, payload] as const)
         .catch(() => {}) // The document went away meanwhile.
     },
     show() {}, // It was never hidden.
-    notify: (text, onClick) => showNotification(page, text, onClick, withNotifications),
-    focus: () => void reveal(session, page).catch(() => {}),
-    hide: () => void setWindowState(session, 'minimized').catch(() => {}),
-    maximize: () => void setWindowState(session, 'maximized').catch(() => {}),
+    notify: (text, onClick) => showNotification(running.page, text, onClick, withNotifications),
+    focus: () => void reveal(running.session, running.page).catch(() => {}),
+    hide: () => void setWindowState(running.session, 'minimized').catch(() => {}),
+    maximize: () => void setWindowState(running.session, 'maximized').catch(() => {}),
     close: () => void end(),
     isDestroyed: () => ending !== undefined,
-    isFullScreen: placement.isFullScreen,
+    isFullScreen: () => running.placement.isFullScreen(),
     onReadyToShow: (listener) => queueMicrotask(listener),
     onLoaded: loaded.on,
     onLeaveDocument: (listener) => void leaveDocument.on(listener),
-    onPlacementChanged: (listener) => void placement.changed.on(listener),
-    onFullScreenChanged: (listener) => void placement.fullScreenChanged.on(listener),
+    onPlacementChanged: (listener) => void placementChanged.on(listener),
+    onFullScreenChanged: (listener) => void fullScreenChanged.on(listener),
     onClose() {}, // The browser asks nobody.
     onClosed: (listener) => void closed.on(listener),
   }
 
-  page.on('load', () => {
-    isLoading = false
-    loaded.emit()
-  })
-  page.on('close', () => void end())
-  context.on('close', () => void end())
-  context.on('page', (popup) => {
-    windowOpen.emit(popup.url())
-    popup.close().catch(() => {})
-  })
-  if (!headless) await leaveToThePerson(context, page)
+  async function follow({ context, page, session, placement }: Running) {
+    const endUnlessReplaced = () => void (isReplaced || end())
+    placement.changed.on(placementChanged.emit)
+    placement.fullScreenChanged.on(fullScreenChanged.emit)
+    page.on('load', () => {
+      isLoading = false
+      loaded.emit()
+    })
+    page.on('crash', () => void comeBack())
+    page.on('close', endUnlessReplaced)
+    context.on('close', endUnlessReplaced)
+    context.on('page', (popup) => {
+      windowOpen.emit(popup.url())
+      popup.close().catch(() => {})
+    })
+    if (!headless) await leaveToThePerson(context, page)
 
-  await context.addCookies([
-    { ...server.cookie, url: PAGE_ORIGIN, httpOnly: true, secure: true, sameSite: 'Strict' },
-  ])
-  await session.send('Browser.grantPermissions', { permissions: [] })
-  await page.exposeBinding('__tavroRequest', async ({ frame }, channel: string, args: unknown[]) => {
-    if (frame !== page.mainFrame()) return unanswered()
-    const sender = { window, frame: { url: frame.url(), isMainFrame: true } }
-    try {
-      return { value: await onRequest(sender, channel, args) }
-    } catch (error) {
-      return { error: error instanceof Error ? error.message : String(error) }
+    await context.addCookies([
+      { ...server.cookie, url: PAGE_ORIGIN, httpOnly: true, secure: true, sameSite: 'Strict' },
+    ])
+    await session.send('Browser.grantPermissions', { permissions: [] })
+    await page.exposeBinding('__tavroRequest', async ({ frame }, channel: string, args: unknown[]) => {
+      if (frame !== page.mainFrame()) return unanswered()
+      const sender = { window, frame: { url: frame.url(), isMainFrame: true } }
+      try {
+        return { value: await onRequest(sender, channel, args) }
+      } catch (error) {
+        return { error: error instanceof Error ? error.message : String(error) }
+      }
+    })
+    await page.exposeBinding('__tavroWindowOpen', ({ frame }, url: string) =>
+      frame === page.mainFrame() ? windowOpen.emit(url) : unanswered(),
+    )
+    await page.addInitScript(bridge)
+    await guardNavigations(context, page, session, (target) => {
+      if (emitPreventable(navigation, target)) return 'stay'
+      if (target.isMainFrame) leaveDocument.emit()
+      return 'go'
+    })
+    await session.send('Emulation.setFocusEmulationEnabled', { enabled: false })
+    if (!headless) followRealFocus(page, session)
+    if (!headless && process.platform === 'linux') {
+      refocusWhenRestored(session, page).catch(() => {}) // The window has closed.
     }
-  })
-  await page.exposeBinding('__tavroWindowOpen', ({ frame }, url: string) =>
-    frame === page.mainFrame() ? windowOpen.emit(url) : unanswered(),
-  )
-  await page.addInitScript(bridge)
-  await guardNavigations(context, page, session, (target) => {
-    if (emitPreventable(navigation, target)) return 'stay'
-    if (target.isMainFrame) leaveDocument.emit()
-    return 'go'
-  })
-  await session.send('Emulation.setFocusEmulationEnabled', { enabled: false })
-  if (!headless) followRealFocus(page, session)
-  if (!headless && process.platform === 'linux') {
-    refocusWhenRestored(session, page).catch(() => {}) // The window has closed.
   }
+
+  let startedAt = Date.now()
+  let isReplaced = false
+  /** Nothing can be asked of a page that has crashed, not even after a reload: the browser starts anew. */
+  async function comeBack() {
+    console.error('[window] the page has crashed')
+    leaveDocument.emit()
+    // A page that crashes at every start must not keep the computer busy.
+    await setTimeoutAsync(Math.max(0, startedAt + LEAST_LIFE_MS - Date.now()), undefined, { ref: false })
+    if (ending) return
+    const { maximized, ...size } = lastPlacement
+    isReplaced = true
+    try {
+      await running.context.close()
+      running = await start({ ...options, ...size })
+      startedAt = Date.now()
+      await follow(running)
+      isReplaced = false
+      await window.load(address)
+      if (maximized) window.maximize()
+    } catch (error) {
+      console.error('[window] bringing the page back failed', error)
+      void end()
+    }
+  }
+
+  let running = await start(options)
+  await follow(running)
   return window
 }
 

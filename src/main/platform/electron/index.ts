@@ -66,7 +66,8 @@ export function createElectronPlatform({ preload }: { preload: string }): Platfo
     version: app.getVersion(),
     packaged: app.isPackaged,
     get locale() {
-      return app.getLocale()
+      // Asked before the application is ready, it would always answer with English.
+      return app.isReady() ? app.getLocale() : (app.getPreferredSystemLanguages()[0] ?? 'en')
     },
     userDataFolder: app.getPath('userData'),
     logFolder: app.getPath('logs'),

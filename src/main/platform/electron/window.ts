@@ -2,6 +2,8 @@ import { BrowserWindow, dialog, type WebContents, type WebFrameMain } from 'elec
 import type { AppWindow, MessageBox, PageContents, WindowOptions } from '..'
 
 const PLACEMENT_DELAY_MS = 150
+/** Between two starts of a page that crashes again and again. */
+const LEAST_LIFE_MS = 5000
 /** Deeper nests of frames are none of ours. */
 const MAX_ANCESTORS = 16
 /** Chromium's code for a load that another one has replaced. */
@@ -47,6 +49,17 @@ export function openElectronWindow(
   webContents.on('did-fail-load', (_event, code, _text, _url, isMainFrame) => {
     if (isMainFrame && code !== ABORTED) isLoading = false
   })
+  let loadedAt = 0
+  webContents.on('render-process-gone', (_event, { reason }) => {
+    if (reason === 'clean-exit') return
+    // A page that crashes at every start must not keep the computer busy.
+    const wait = Math.max(0, loadedAt + LEAST_LIFE_MS - Date.now())
+    setTimeout(() => {
+      if (browserWindow.isDestroyed()) return
+      loadedAt = Date.now()
+      webContents.reload()
+    }, wait)
+  })
   const window: AppWindow = {
     contents: describeContents(webContents, true),
     keys: {
@@ -91,9 +104,8 @@ export function openElectronWindow(
       return () => void webContents.off('did-finish-load', listener)
     },
     onLeaveDocument(listener) {
-      webContents.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
-        if (isMainFrame && !isSameDocument) listener()
-      })
+      // Told only of the main frame, and only once a new document has come: a navigation may still be refused before.
+      webContents.on('did-navigate', listener)
     },
     onPlacementChanged(listener) {
       let timer: NodeJS.Timeout | undefined

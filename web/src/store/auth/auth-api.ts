@@ -13,7 +13,7 @@ import {
 import { isRecord } from '@/utils/records'
 import { notifyAuthSessionCleared } from '@/lib/auth-session'
 import { expectAnotherPerson } from './person'
-import { jsonBody } from '@/lib/platform-api'
+import { jsonBody, platformApiErrorFromResponse } from '@/lib/platform-api'
 import {
   cancelPendingQueryCacheSave,
   clearQueryCache,
@@ -105,21 +105,26 @@ export async function fetchSaaSAuthConfig(): Promise<SaaSAuthConfig> {
 export function startOAuthSignIn(provider: string, returnTo = `${window.location.origin}/login`) {
   cancelPendingQueryCacheSave()
   removeQueryCacheFromDisk()
+  expectAnotherPerson()
   const path = platformApiUrl(`/auth/oauth/${encodeURIComponent(provider.toLowerCase())}/login`)
   const address = new URL(path, getPublicOrigin())
   address.searchParams.set('return_to', returnTo)
   window.location.assign(address.href)
 }
 
-export async function isPlatformSessionValid(): Promise<boolean> {
-  try {
-    // An offline sign-out is still owed to the server: the old cookie must not sign the user in again.
-    if (safeSessionGet(SIGN_OUT_OWED_KEY) && !(await endSession())) return false
-    return (await platformFetchUnscoped('/users/me', { signal: AbortSignal.timeout(SIGN_IN_TIMEOUT_MS) })).ok
-  } catch {
-    return false
-  }
+/** Whether somebody is signed in. Fails when the server can't tell. */
+export async function hasPlatformSession(): Promise<boolean> {
+  // An offline sign-out is still owed to the server: the old cookie must not sign the user in again.
+  if (safeSessionGet(SIGN_OUT_OWED_KEY) && !(await endSession())) return false
+  const response = await platformFetchUnscoped('/users/me', {
+    signal: AbortSignal.timeout(SIGN_IN_TIMEOUT_MS),
+  })
+  if (!response.ok && response.status !== 401) throw await platformApiErrorFromResponse(response)
+  return response.ok
 }
+
+/** A passing fault ends no session: only the server's word does. */
+export const isPlatformSessionValid = () => hasPlatformSession().catch(() => true)
 
 /** Tells whether the server has heard of the sign-out. */
 async function endSession(): Promise<boolean> {

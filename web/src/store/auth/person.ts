@@ -5,14 +5,22 @@
 import { useChatSelectionStore } from '@/store/chat-selection'
 import { useTeamStore } from '@/store/team'
 import { useUserStore } from '@/store/user'
+import { apiErrorStatus } from '@/lib/api-error'
 import { notifyAuthSessionCleared, onAuthSessionCleared } from '@/lib/auth-session'
-import { fetchPlatformUser } from '@/lib/platform-user'
+import { fetchPlatformUser, type PlatformUser } from '@/lib/platform-user'
 import { clearQueryCache } from '@/lib/query-cache-persistence'
+import { safeLocalGet, safeLocalRemove, safeLocalSet } from '@/utils/safe-storage'
 
+/** "1" from the end of a session until it is known who has signed in: a sign-in may reload the page in between. */
+const PERSON_UNKNOWN_KEY = 'tavro:person-unknown'
+
+let mayBeAnother = safeLocalGet(PERSON_UNKNOWN_KEY) === '1'
 let confirmed = false
 let pending: Promise<void> | undefined
 
 export function expectAnotherPerson() {
+  mayBeAnother = true
+  safeLocalSet(PERSON_UNKNOWN_KEY, '1')
   confirmed = false
   // An answer that is still on its way was meant for the former session.
   pending = undefined
@@ -29,9 +37,16 @@ export function confirmPerson(): Promise<void> {
 }
 
 async function readPerson(isCurrent: () => boolean) {
-  const person = await fetchPlatformUser()
-  if (!isCurrent()) return confirmPerson()
   const userStore = useUserStore()
+  let person: PlatformUser
+  try {
+    person = await fetchPlatformUser()
+  } catch (failure) {
+    // Nobody has signed in since this device last knew the person. The next navigation asks again.
+    if (isCurrent() && !mayBeAnother && userStore.userInfo.id && apiErrorStatus(failure) !== 401) return
+    throw failure
+  }
+  if (!isCurrent()) return confirmPerson()
   const previous = userStore.userInfo.id
   if (previous && person.id && previous !== person.id) {
     // Drafts, pins and every store that holds something of the former person go with the event.
@@ -43,6 +58,8 @@ async function readPerson(isCurrent: () => boolean) {
   userStore.acceptPlatformUser(person)
   useChatSelectionStore().restoreBot(person.id)
   confirmed = true
+  mayBeAnother = false
+  safeLocalRemove(PERSON_UNKNOWN_KEY)
 }
 
 /** Call once, when the stores exist. */

@@ -1,19 +1,12 @@
 import { useRoute } from 'vue-router'
+import { toReturnToParam } from '@/lib/return-address'
 import { OAUTH_SIGNIN_PENDING_KEY, syncBrowserTimezone } from '@/store/auth/browser-timezone'
 import { confirmPerson, expectAnotherPerson } from '@/store/auth/person'
 import { useTeamStore } from '@/store/team'
 import { useUserStore } from '@/store/user'
-import { queryText } from '@/utils/query-values'
 import { safeSessionRemove } from '@/utils/safe-storage'
 import { usePageExit } from '../page-exit'
 import { reportFailure } from './failures'
-
-/** Where the person was going; the sign-in page itself is no place to return to. */
-export function normalizedReturnTo(query: unknown): string | undefined {
-  const address = queryText(query)
-  if (!address.startsWith('/') || address.startsWith('//')) return undefined
-  return address.includes('\\') || /^\/login(?![^/?#])/i.test(address) ? undefined : address
-}
 
 /** What follows once the user is signed in, whichever way. */
 export function useAfterSignIn() {
@@ -32,28 +25,28 @@ export function useAfterSignIn() {
     return teams.length > 0 && Boolean(teamStore.currentTeamId)
   }
 
-  /** Tells whether it came to the end; the page may be left by then. */
-  async function continueAfterAuth({ reportTimezone = false, silent = false }): Promise<boolean> {
+  async function continueAfterAuth({
+    reportTimezone = false,
+    onFailure = (failure: unknown) => reportFailure(failure, 'auth.loginFailed'),
+  }) {
     safeSessionRemove(OAUTH_SIGNIN_PENDING_KEY)
     const report = async (includeTeamAccount: boolean) => {
       if (reportTimezone) await syncBrowserTimezone({ includeTeamAccount })
     }
     try {
       await refreshPlatformUser()
-      const returnTo = normalizedReturnTo(route.query.return_to)
+      const returnTo = toReturnToParam(route.query.return_to)
       if (returnTo) {
         await report(reportTimezone && (await hasTeam().catch(() => false)))
         await leaveTo(returnTo)
-        return true
+        return
       }
       const member = await hasTeam()
       await report(member)
       const withoutTeam = userStore.workspaceCreationAllowed ? 'create-team' : 'no-team'
       await leaveTo({ name: member ? 'home' : withoutTeam })
-      return true
     } catch (failure) {
-      if (!silent) reportFailure(failure, 'auth.loginFailed')
-      return false
+      onFailure(failure)
     }
   }
 

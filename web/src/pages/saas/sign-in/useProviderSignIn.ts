@@ -10,9 +10,9 @@ import { fetchGoogleOneTapConfig, loginWithGoogleOneTap, startOAuthSignIn } from
 import { OAUTH_SIGNIN_PENDING_KEY } from '@/store/auth/browser-timezone'
 import { useDesktopShell } from '@/lib/desktop-shell'
 import { showGoogleOneTap } from '@/lib/google-one-tap'
+import { buildLoginRedirect } from '@/lib/return-address'
 import { firstQueryValue } from '@/utils/query-values'
 import { safeSessionRemove, safeSessionSet } from '@/utils/safe-storage'
-import { normalizedReturnTo } from './after-sign-in'
 import { acceptedFields, reportFailure, showFailure } from './failures'
 import type { SignIn } from './useSignIn'
 
@@ -32,7 +32,9 @@ export function useProviderSignIn(signIn: SignIn) {
     if (signIn.busy.value) return
     oauthLoadingProvider.value = provider
     safeSessionSet(OAUTH_SIGNIN_PENDING_KEY, '1')
-    startOAuthSignIn(provider, window.location.href)
+    // The page's own address, less what no other site may learn.
+    const { href } = router.resolve(buildLoginRedirect(route.query.return_to))
+    startOAuthSignIn(provider, new URL(href, window.location.href).href)
   }
 
   // The page can outlive a provider sign-in: the shell opens it in another window, a browser restores the page
@@ -54,8 +56,7 @@ export function useProviderSignIn(signIn: SignIn) {
       showProviderError(firstQueryValue(reason), { request_id, trace_id })
     }
     // Token, reason and ids must stay neither in the address nor in the history.
-    const returnTo = normalizedReturnTo(return_to)
-    void router.replace({ name: 'login', query: returnTo ? { return_to: returnTo } : {} })
+    void router.replace(buildLoginRedirect(return_to))
   }
 
   function showProviderError(reason: string, ids: Record<string, unknown>) {

@@ -1,6 +1,6 @@
 /** The sign-in form as a state machine: password or mailed code first, second factor last. */
 import { useIntervalFn } from '@vueuse/core'
-import { computed, ref, watch } from 'vue'
+import { computed, onScopeDispose, ref, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { apiErrorReason, apiErrorStatus } from '@/lib/api-error'
 import {
@@ -63,6 +63,23 @@ export function useSignIn() {
     }
   }
 
+  /** The server has accepted the person, but what follows has failed. */
+  let isAccepted = false
+
+  async function followUp() {
+    isAccepted = false
+    await continueAfterAuth({
+      reportTimezone: true,
+      onFailure(failure) {
+        isAccepted = apiErrorStatus(failure) !== 401
+        reportFailure(failure, 'auth.loginFailed')
+      },
+    })
+  }
+
+  /** A code counts once, so the next try repeats only what failed. */
+  const submit = (enter: () => Promise<unknown>) => exclusively(isAccepted ? followUp : enter)
+
   async function onContinue() {
     if (!canContinue.value) return
     if (!isPasswordLogin.value) return onSendCode()
@@ -72,7 +89,7 @@ export function useSignIn() {
   }
 
   const onPasswordLogin = () =>
-    exclusively(async () => {
+    submit(async () => {
       if (!address.value || !password.value) {
         showFailure(t('auth.invalidCredentials'), undefined, t('auth.retryHint'))
         return
@@ -116,7 +133,7 @@ export function useSignIn() {
     })
 
   const onVerifyCode = () =>
-    exclusively(async () => {
+    submit(async () => {
       if (code.value.length < CODE_LENGTH) return
       try {
         await finish(await acceptedFields(verifyLoginEmailCode(address.value, code.value)))
@@ -127,11 +144,11 @@ export function useSignIn() {
     })
 
   const onVerifyMfa = () =>
-    exclusively(async () => {
+    submit(async () => {
       if (mfaCode.value.length < CODE_LENGTH) return
       try {
         await acceptedFields(verifyLoginMfa(mfaToken, mfaCode.value))
-        await continueAfterAuth({ reportTimezone: true })
+        await followUp()
       } catch (failure) {
         mfaCode.value = ''
         if (!showNoticeFor(failure)) reportFailure(failure, 'auth.unified.invalidMfa')
@@ -143,7 +160,7 @@ export function useSignIn() {
     if ((user as { status?: unknown } | undefined)?.status === 'USER_STATUS_PENDING_APPROVAL') {
       return showNotice('pending')
     }
-    await continueAfterAuth({ reportTimezone: true })
+    await followUp()
   }
 
   /** The token is empty where the server knows the half signed-in person by a cookie. */
@@ -167,6 +184,7 @@ export function useSignIn() {
 
   function backToIdentifier() {
     if (loading.value) return
+    isAccepted = false
     step.value = 'identifier'
     noticeKind.value = undefined
     password.value = ''
@@ -174,6 +192,9 @@ export function useSignIn() {
     mfaCode.value = ''
     mfaToken = ''
   }
+
+  // What the last try said must not lie over the workspace.
+  onScopeDispose(clearFailure)
 
   const resendCooldown = ref(0)
   const countdown = useIntervalFn(

@@ -1,15 +1,11 @@
-import { onBeforeUnmount, onMounted, ref } from 'vue'
+import { onBeforeUnmount, onMounted, ref, shallowRef } from 'vue'
 import { useRoute } from 'vue-router'
-import {
-  fetchEnabledOAuthProviders,
-  fetchSaaSAuthConfig,
-  isPlatformSessionValid,
-} from '@/store/auth/auth-api'
+import { fetchEnabledOAuthProviders, fetchSaaSAuthConfig, hasPlatformSession } from '@/store/auth/auth-api'
 import { OAUTH_SIGNIN_PENDING_KEY } from '@/store/auth/browser-timezone'
 import { INVITE_TOKEN_STORAGE_KEY, resolveInvitationToken } from '@/lib/team-api'
+import { toReturnToParam } from '@/lib/return-address'
 import { safeSessionGet } from '@/utils/safe-storage'
 import { firstText } from '@/utils/records'
-import { normalizedReturnTo } from './after-sign-in'
 import { reportFailure } from './failures'
 import { isKnownProvider, type useProviderSignIn } from './useProviderSignIn'
 import type { SignIn } from './useSignIn'
@@ -17,41 +13,48 @@ import type { SignIn } from './useSignIn'
 const RETRY_MS = 4000
 
 /**
- * Asks the server how to sign in, and whether that is needed at all. Without an answer the page offers the e-mail
- * form and goes on asking, so that it puts itself right when the connection is back.
+ * Asks the server how to sign in, and whether that is needed at all. There is no form before it is sure that nobody is
+ * signed in; without an answer the page goes on asking, so that it puts itself right when the connection is back.
  */
 export function useStart(signIn: SignIn, providers: ReturnType<typeof useProviderSignIn>) {
   const route = useRoute()
   const bootReady = ref(false)
+  /** Why it is still unknown whether somebody is signed in. */
+  const failure = shallowRef<unknown>()
+  let reportTimezone = false
   let retry: ReturnType<typeof setTimeout> | undefined
   let left = false
 
-  async function boot(): Promise<boolean> {
+  async function readSettings(): Promise<boolean> {
     const [config, names] = await Promise.all([fetchSaaSAuthConfig(), fetchEnabledOAuthProviders()])
     signIn.loginMethod.value = config.loginMethod
     providers.oauthProviders.value = names.filter(isKnownProvider)
-    bootReady.value = true
     return !config.unanswered
   }
 
-  /** Tells whether the person was signed in; undefined when that is so, but could not be followed up. */
-  async function redirectIfAlreadyLoggedIn(silent: boolean): Promise<boolean | undefined> {
-    if (!(await isPlatformSessionValid())) return false
-    let done: boolean | undefined = true
-    // Skipped if the user has already submitted the form.
-    await signIn.exclusively(async () => {
-      if (left) return
-      const reportTimezone = safeSessionGet(OAUTH_SIGNIN_PENDING_KEY) === '1'
-      done = (await signIn.continueAfterAuth({ reportTimezone, silent })) || undefined
-    })
-    return done
+  /** Whoever is signed in is led on. */
+  async function isSignedOut(): Promise<boolean> {
+    try {
+      if (!(await hasPlatformSession())) return true
+      // Skipped if the user has already submitted the form.
+      await signIn.exclusively(async () => {
+        if (left) return
+        reportTimezone ||= safeSessionGet(OAUTH_SIGNIN_PENDING_KEY) === '1'
+        await signIn.continueAfterAuth({ reportTimezone, onFailure: (reason) => (failure.value = reason) })
+      })
+    } catch (reason) {
+      failure.value = reason
+    }
+    return false
   }
 
-  async function start(again = false) {
-    const [answered, signedIn] = await Promise.all([boot(), redirectIfAlreadyLoggedIn(again)])
-    if (left || signedIn) return
-    if (answered && signedIn === false) void providers.startGoogleOneTap()
-    else retry = setTimeout(() => void start(true), RETRY_MS)
+  async function start() {
+    clearTimeout(retry)
+    const [answered, signedOut] = await Promise.all([readSettings(), isSignedOut()])
+    if (left) return
+    bootReady.value ||= signedOut
+    if (answered && signedOut) void providers.startGoogleOneTap()
+    else retry = setTimeout(() => void start(), RETRY_MS)
   }
 
   async function prefillInvitationEmail() {
@@ -62,13 +65,13 @@ export function useStart(signIn: SignIn, providers: ReturnType<typeof useProvide
       // A late answer must not replace what was typed meanwhile.
       if (email && !signIn.identifier.value && signIn.step.value === 'identifier')
         signIn.identifier.value = email
-    } catch (failure) {
-      reportFailure(failure, 'auth.unified.inviteResolveFailed')
+    } catch (reason) {
+      reportFailure(reason, 'auth.unified.inviteResolveFailed')
     }
   }
 
   onMounted(() => {
-    if (normalizedReturnTo(route.query.return_to)?.startsWith('/invite/accept')) void prefillInvitationEmail()
+    if (toReturnToParam(route.query.return_to)?.startsWith('/invite/accept')) void prefillInvitationEmail()
     void start()
   })
   onBeforeUnmount(() => {
@@ -76,5 +79,5 @@ export function useStart(signIn: SignIn, providers: ReturnType<typeof useProvide
     clearTimeout(retry)
   })
 
-  return { bootReady }
+  return { bootReady, failure, retry: start }
 }
