@@ -105,15 +105,24 @@ it('puts itself right when the server comes back', async () => {
   }
   const stranger = await open('/')
   const elena = await openWorkspace({ path: '/settings/profile' })
-  await stranger.getByPlaceholder('Enter your email').fill('elena')
-  await identifier(elena).waitFor()
+  for (const page of [stranger, elena]) {
+    await page.getByText('The server could not be reached').waitFor()
+    expect(await identifier(page).count()).toBe(0)
+  }
 
   await control('heal')
-  // Still signed in: nothing to do for her.
+  await identifier(stranger).waitFor()
+  await elena.getByText('Elena Krüger').first().waitFor()
   await pathIs(elena, '/settings/profile')
-  await stranger.getByPlaceholder('Enter email or username').waitFor()
-  expect(await identifier(stranger).inputValue()).toBe('elena')
-  await stranger.getByRole('button', { name: 'Sign in with GitHub' }).waitFor()
+})
+
+it('keeps what was typed when it learns late how people sign in', async () => {
+  await control('fail', { call: 'GET /api/v1/auth/config', times: 100, drop: 'before' })
+  const page = await open('/login')
+  await page.getByPlaceholder('Enter your email').fill('elena')
+  await control('heal')
+  await page.getByPlaceholder('Enter email or username').waitFor()
+  expect(await identifier(page).inputValue()).toBe('elena')
 })
 
 it('signs in with a code from the mail, and lets a wrong one be typed anew', async () => {

@@ -94,9 +94,9 @@ it('lets somebody who comes back from signing in go on, instead of restarting in
 
 it('opens no window while an update installs, and keeps a link for the one after a failed install', async () => {
   let recovered: (isInstalling: boolean) => void = () => {}
-  const recoverDesktopUpdate = () => new Promise<boolean>((resolve) => (recovered = resolve))
+  const recoverDesktopUpdate = vi.fn(() => new Promise<boolean>((resolve) => (recovered = resolve)))
   const { started, windows, handled, launchAgain } = start({ updates: { recoverDesktopUpdate } })
-  await vi.waitFor(() => expect(registerDesktopUpdates).toHaveBeenCalled())
+  await vi.waitFor(() => expect(recoverDesktopUpdate).toHaveBeenCalled())
   launchAgain(['/app', LINK])
   recovered(true)
   await started

@@ -1,0 +1,114 @@
+/** What a start, a sign-in and its end make of calls that fail, and what they give away. */
+import type { Page, Request } from 'playwright-core'
+import { expect, it } from 'vitest'
+import { browser, control, openWorkspace, server } from './support/world'
+
+const composer = (page: Page) => page.getByRole('textbox', { name: 'Ask anything' })
+const form = (page: Page) => page.locator('#login-identifier')
+
+async function open(path: string): Promise<Page> {
+  const context = await browser.newContext({ reducedMotion: 'reduce' })
+  const page = await context.newPage()
+  await page.goto(server.url + path)
+  return page
+}
+
+async function enterPassword(page: Page, name: string) {
+  await form(page).click()
+  await page.keyboard.type(name)
+  await page.keyboard.press('Enter')
+  await page.locator('#password').click()
+  await page.keyboard.type(server.state.options.password)
+  await page.keyboard.press('Enter')
+}
+
+it.each([{ status: 500 }, { drop: 'before' }])('signs nobody out because of %o', async (fault) => {
+  const page = await openWorkspace({ path: '/logo.svg' })
+  const seen: string[] = []
+  page.on('framenavigated', (frame) => seen.push(new URL(frame.url()).pathname))
+  for (const call of ['v1/users/me', 'v1/teams', 'v1/teams/*/runtime', 'tavro/users/me', 'tavro/bots']) {
+    await control('fail', { call: `GET /api/${call}`, times: 3, ...fault })
+    await page.goto(`${server.url}/bot/atlas`)
+    await composer(page).waitFor()
+    await control('heal')
+  }
+  expect(seen).not.toContain('/login')
+})
+
+it('says that the server hangs, and goes on when it wakes', async () => {
+  const page = await openWorkspace({ path: '/logo.svg' })
+  await control('fail', { call: 'GET /api/v1/teams', delay: 12_000 })
+  await page.goto(server.url)
+  await page.getByRole('status', { name: 'Loading' }).waitFor()
+  await page.getByText('The server took too long to respond').waitFor()
+  await composer(page).waitFor()
+})
+
+it('lets nobody see the former person, even when a call fails then', async () => {
+  const page = await openWorkspace({ path: '/bot/atlas' })
+  await composer(page).click()
+  await page.keyboard.type('Salaries of 2026')
+  await expect.poll(() => page.evaluate(() => JSON.stringify(localStorage))).toContain('Salaries')
+  await control('expire')
+  await page.reload()
+  await form(page).waitFor()
+  await control('fail', { call: 'GET /api/v1/users/me', times: 2 })
+  await enterPassword(page, 'kenji')
+  await page.getByText('Something went wrong on the server').first().waitFor()
+  // A reload in this moment must not let the workspace open as that of the former person.
+  await page.goto(`${server.url}/bot/atlas`)
+  await page.waitForURL('**/create-team')
+  expect(await page.evaluate(() => JSON.stringify({ ...localStorage, ...sessionStorage }))).not.toMatch(
+    /elena|Salaries/i,
+  )
+})
+
+it('never calls an accepted code wrong: the next try repeats only what failed', async () => {
+  await control('sign-in-settings', { login_method: 'email' })
+  const page = await open('/login')
+  await form(page).click()
+  await page.keyboard.type('elena@northwind.test')
+  await page.keyboard.press('Enter')
+  await page.getByText('We sent a 6-digit code').waitFor()
+  const { email_code: code } = await control('codes', { user: 'elena' })
+  await control('fail', { call: 'GET /api/v1/teams' })
+  await page.keyboard.type(String(code))
+  await page.getByText('Something went wrong on the server').waitFor()
+  await page.getByRole('button', { name: 'Verify' }).click()
+  await composer(page).waitFor()
+  expect(await page.getByText('Something went wrong on the server').count()).toBe(0)
+  expect((await control('calls', { call: 'POST /api/v1/auth/email-code/verify' })).calls).toHaveLength(1)
+})
+
+it('gives the key in an import link to nobody', async () => {
+  const payload = Buffer.from('{"api_key":"sk-secret"}').toString('base64url')
+  const context = await browser.newContext({ reducedMotion: 'reduce' })
+  const page = await context.newPage()
+  const told: string[] = []
+  page.on('request', (request: Request) => told.push(request.url(), request.headers().referer ?? ''))
+  await page.goto(`${server.url}/providers/connect#payload=${payload}`)
+  await form(page).waitFor()
+  expect(page.url()).toBe(`${server.url}/login`)
+
+  // As an older version may have left it in the history.
+  await page.goto(`${server.url}/login?return_to=/providers/connect%23payload=x`)
+  await page.getByRole('button', { name: 'Sign in with Google' }).click()
+  await page.waitForURL('**/auth/oauth/google/login*')
+  expect(new URL(page.url()).searchParams.get('return_to')).toBe(`${server.url}/login`)
+  expect(told.filter((text) => text.replace(/#.*/, '').includes(payload))).toEqual([])
+})
+
+it('shows an invitation to somebody whose sign-in has expired', async () => {
+  const page = await openWorkspace({ path: '/bot/atlas' })
+  await composer(page).waitFor()
+  await control('expire')
+  const [invitation] = (await control('invitations')) as unknown as { email: string; path: string }[]
+  await page.goto(server.url + invitation!.path)
+  await page.getByText(`This invitation is for ${invitation!.email}.`).waitFor()
+  // The workspace behind it learns of the expiry, too.
+  await expect
+    .poll(async () => (await control('calls', { call: 'GET /api/tavro/bots' })).calls)
+    .not.toHaveLength(0)
+  await page.getByRole('button', { name: 'Sign In' }).click()
+  await expect.poll(() => form(page).inputValue()).toBe(invitation!.email)
+})
