@@ -112,3 +112,20 @@ it('shows an invitation to somebody whose sign-in has expired', async () => {
   await page.getByRole('button', { name: 'Sign In' }).click()
   await expect.poll(() => form(page).inputValue()).toBe(invitation!.email)
 })
+
+it('leads back to the same chat, with the text that stood there, after an expired sign-in', async () => {
+  const page = await openWorkspace({ path: '/bot/atlas' })
+  const title = 'Berth allocation test fails on Mondays'
+  const chat = page.getByRole('tab', { name: title, selected: true })
+  await page.getByText(title).last().click()
+  await chat.waitFor()
+  await composer(page).click()
+  await page.keyboard.type('Ask for the tide tables')
+  await control('expire')
+  await control('drop')
+  await form(page).waitFor()
+  await enterPassword(page, 'elena')
+  await chat.waitFor()
+  await expect.poll(() => composer(page).inputValue()).toBe('Ask for the tide tables')
+  await page.waitForURL('**/bot/atlas')
+})

@@ -1,8 +1,11 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, rmSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, it } from 'vitest'
+import { acquireInstanceLock } from '../../src/main/platform/chromium/instance-lock'
+import { PAGE_FOLDER, startTestServer } from '../support/browser'
 import { startApiServer, startTestShell, temporaryFolder } from './support'
 
 const PROGRAM = join(import.meta.dirname, '../../dist/shell/main.js')
@@ -72,6 +75,72 @@ it('runs once for each person, and ends when it is told to', async () => {
   expect(first.program.exitCode).toBeNull()
   first.program.kill('SIGTERM')
   expect((await first.ended).code).toBe(0)
+})
+
+it('opens its window when it is started again while it still ends', async () => {
+  const server = await startApiServer({ '/api/me': (_request, response) => response.end('me') })
+  cleanUps.push(server.close)
+  const folder = userDataFolder()
+  const first = await startTestShell({ serverUrl: server.url, userDataFolder: folder })
+  await first.page.evaluate(() => localStorage.setItem('draft', 'kept'))
+  const closing = first.page.close()
+  // The shell hasn't heard of it yet: this launch finds an instance, which has to open another window.
+  const launched = { userDataFolder: folder, argv: [], onSecondLaunch() {} }
+  expect(await acquireInstanceLock(launched)).toBeUndefined()
+  await closing
+  await expect.poll(() => first.platform.windows()[0]?.endingSince()).toBeUndefined()
+  await expect.poll(() => first.platform.windows()[0]?.page.url()).toBe(`${first.platform.pageOrigin}/`)
+
+  await first.platform.windows()[0]!.page.close()
+  const second = await startTestShell({ serverUrl: server.url, userDataFolder: folder })
+  cleanUps.push(second.close)
+  expect(await first.ended).toBe(0)
+  expect(await second.page.evaluate(() => localStorage.getItem('draft'))).toBe('kept')
+})
+
+it('takes a sign-in link when nobody is signed in', async () => {
+  const server = await startTestServer()
+  cleanUps.push(server.close)
+  const folder = userDataFolder()
+  const { page, close } = await startTestShell({
+    serverUrl: server.url,
+    page: PAGE_FOLDER,
+    userDataFolder: folder,
+  })
+  cleanUps.push(close)
+  await page.getByRole('button', { name: 'Google' }).waitFor()
+  const link = 'tavro-cloud://auth/callback?login=error&reason=denied'
+  const launched = { userDataFolder: folder, argv: [link], onSecondLaunch() {} }
+  expect(await acquireInstanceLock(launched)).toBeUndefined()
+  await page.getByText('Sign-in was cancelled.').waitFor()
+})
+
+it('brings the page back after a crash', async () => {
+  const server = await startApiServer({ '/api/me': (_request, response) => response.end('me') })
+  cleanUps.push(server.close)
+  const { page, platform, close } = await startTestShell({ serverUrl: server.url })
+  cleanUps.push(close)
+  await page.evaluate(() => localStorage.setItem('draft', 'kept'))
+  page.goto('chrome://crash').catch(() => {})
+  const [window] = platform.windows()
+  await expect.poll(() => window!.page !== page).toBe(true)
+  await window!.page.waitForURL(`${platform.pageOrigin}/`)
+  const answers = await window!.page.evaluate(async () => [
+    localStorage.getItem('draft'),
+    await (await fetch('/api/me')).text(),
+    (await globalThis.window.api!.desktop.getServerStatus()).managed,
+  ])
+  expect(answers).toEqual(['kept', 'me', true])
+})
+
+it.skipIf(process.platform === 'win32')('tells why it can be no instance, with a code', async () => {
+  const [withFolder, asFile] = [userDataFolder(), join(userDataFolder(), 'file')]
+  mkdirSync(join(withFolder, 'instance.sock'))
+  writeFileSync(asFile, '')
+  for (const folder of [withFolder, asFile]) {
+    const { code, output } = await launch(folder, { TMPDIR: tmpdir() }).ended
+    expect([code, output]).toEqual([1, expect.stringContaining('startup')])
+  }
 })
 
 it('says why it could not start', async () => {

@@ -13,6 +13,8 @@ import { createSecureStorage, keyFromKeyring } from './secure-storage'
 import type { ChromiumWindow, PermissionType } from './window'
 
 const CLOSE_TIMEOUT_MS = 3000
+/** As long may the browser need to tell that somebody has closed the window. */
+const CLOSE_NEWS_MS = 1000
 
 /** What the shell's rule may grant, and the browser's names for it. Filling the screen needs no leave here. */
 const GRANTABLE: [Pick<PermissionRequest, 'permission' | 'mediaTypes'>, PermissionType][] = [
@@ -57,6 +59,7 @@ export function createChromiumPlatform({
   const requestHandlers = new Map<string, (sender: PageSender, ...args: unknown[]) => unknown>()
   const windows = new Set<ChromiumWindow>()
   let lock: InstanceLock | undefined
+  let launchedAt = -Infinity
   let isQuitting = false
   let isEnding = false
   let hasEnded = false
@@ -103,7 +106,10 @@ export function createChromiumPlatform({
       lock = await acquireInstanceLock({
         userDataFolder,
         argv,
-        onSecondLaunch: secondLaunch.emit,
+        onSecondLaunch(argv) {
+          launchedAt = Date.now()
+          secondLaunch.emit(argv)
+        },
         // Without a window that stays, a second launch would bring up one that ends at once.
         isEnding: () => isQuitting || (windows.size > 0 && [...windows].every((each) => each.isDestroyed())),
       })
@@ -173,7 +179,11 @@ export function createChromiumPlatform({
       windows.add(window)
       window.onClosed(() => {
         windows.delete(window)
-        if (windows.size === 0) allWindowsClosed.emit()
+        if (windows.size > 0) return
+        // Whoever closes the window and starts again at once may find it still there: they want another.
+        const isWanted = !isQuitting && (window.endingSince() ?? 0) - launchedAt < CLOSE_NEWS_MS
+        if (isWanted) secondLaunch.emit([])
+        else allWindowsClosed.emit()
       })
       contentsCreated.emit(window.contents)
       return window

@@ -123,6 +123,8 @@ export interface ChromiumWindow extends AppWindow {
   notify: NonNullable<Platform['notify']>
   clearTraces(): Promise<void>
   clearStorage(): Promise<void>
+  /** When it began to close, in milliseconds since the epoch. */
+  endingSince(): number | undefined
   /** Closes the window and waits until the browser has saved everything. */
   end(): Promise<void>
 }
@@ -173,8 +175,10 @@ export async function openChromiumWindow(options: ChromiumWindowOptions): Promis
   }
 
   let ending: Promise<void> | undefined
+  let endingSince: number | undefined
   const end = () =>
     (ending ??= (async () => {
+      endingSince = Date.now()
       await running.context.close().catch(() => {})
       removeSpentRecords(profileFolder)
       closed.emit()
@@ -185,6 +189,7 @@ export async function openChromiumWindow(options: ChromiumWindowOptions): Promis
       return running.page
     },
     end,
+    endingSince: () => endingSince,
     clearTraces: () => clearTraces(running.session),
     clearStorage: () => clearStorage(running.session),
     contents: {
