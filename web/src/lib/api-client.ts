@@ -3,6 +3,7 @@ import { client } from '@tavro/sdk'
 import { useLocalStorage } from '@vueuse/core'
 import { apiErrorCorrelation, withErrorResponse } from './api-error'
 import { asRecord, isRecord } from '@/utils/records'
+import { dismissFailures, sendRequest } from './api-error-request'
 import { apiErrorFromResponse } from './api-error-text'
 import { notifyAuthSessionCleared } from './auth-session'
 
@@ -67,7 +68,8 @@ function refuseDotSegments(path: unknown) {
   if (values.includes('.') || values.includes('..')) throw new Error('Invalid path value')
 }
 
-export const sdkRawFetch = (): typeof fetch => baseFetch ?? globalThis.fetch.bind(globalThis)
+export const sdkRawFetch = (): typeof fetch => (input, init) =>
+  sendRequest(baseFetch ?? globalThis.fetch, input, init)
 
 /** The transport of every data-plane call: the first 401 ends the session for the whole page. */
 export const reportingFetch: typeof fetch = async (input, init) => {
@@ -83,6 +85,7 @@ export const reportingFetch: typeof fetch = async (input, init) => {
 /** After a successful sign-in the next expiry is reported again. */
 export function resetUnauthorizedNotice() {
   unauthorizedNotified = false
+  dismissFailures()
 }
 
 /** For work that outlives a team switch: its requests go on naming the team in which it began. */
@@ -130,7 +133,7 @@ export function platformRequest(path: string, init: RequestInit, includeTeam: bo
   const headers = new Headers(init.headers)
   const teamId = getCurrentTeamId()
   if (includeTeam && teamId && !headers.has('X-Team-Id')) headers.set('X-Team-Id', teamId)
-  return fetch(platformApiUrl(path), { ...init, headers, credentials: 'include' })
+  return sendRequest(fetch, platformApiUrl(path), { ...init, headers, credentials: 'include' })
 }
 export const platformFetch = (path: string, init: RequestInit = {}) => platformRequest(path, init, true)
 export const platformFetchUnscoped = (path: string, init: RequestInit = {}) =>

@@ -13,6 +13,8 @@ import {
   UserFacingError,
 } from './api-error'
 import { isRecord } from '@/utils/records'
+import { NoAnswerError } from './api-error-request'
+import { isChunkLoadError } from './chunk-load-error'
 
 export type ErrorMessageOptions = { prefixFallback?: boolean }
 export type ResolvedApiError = CorrelationIds & { message: string; code?: string }
@@ -107,9 +109,10 @@ function pickStreamEventMessage(failure: unknown): string | undefined {
   return readFault(event) === 'canceled' ? '' : errorText('internal')
 }
 
-// A request without any answer fails with a type error, and nothing else of ours does.
 const pickNetworkErrorMessage = (failure: unknown) =>
-  failure instanceof TypeError ? renderI18nMessage('common.networkError') : ''
+  failure instanceof NoAnswerError || isChunkLoadError(failure)
+    ? renderI18nMessage('common.networkError')
+    : ''
 
 const isPresent = (value: unknown) =>
   typeof value === 'number' ? Number.isFinite(value) : typeof value === 'string' && value.trim() !== ''

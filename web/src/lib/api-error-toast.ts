@@ -1,9 +1,13 @@
 import { toast, type ToastOptions, useClipboard } from '@tavro/ui'
 import { renderI18nMessage } from '@/i18n/catalogs'
 import { apiErrorCorrelation } from './api-error'
+import { refusedRequest } from './api-error-request'
 import { type ErrorMessageOptions, resolveApiErrorMessage } from './api-error-text'
 
-/** Reports a failure; with an id to quote to support, the toast stays and offers to copy it. */
+/**
+ * Reports a failure that its screen doesn't show by itself. With an id to quote to support, the toast offers to copy it,
+ * and stays until the same request is made again.
+ */
 export function toastApiError(
   failure: unknown,
   fallback: string,
@@ -19,6 +23,7 @@ export function apiErrorToastOptions(failure: unknown, options: ToastOptions = {
   const id = requestId ?? traceId
   if (!id) return options
   return {
+    id: refusedRequest(id),
     ...options,
     duration: 0,
     textAction: copyIdAction(labelIds(requestId ? 'request' : 'trace', [id]), id),
@@ -32,7 +37,12 @@ export function apiErrorBatchToastOptions(failures: unknown[]): ToastOptions {
   const traceIds = distinct(ids.map(({ requestId, traceId }) => (requestId ? undefined : traceId)))
   if (requestIds.length + traceIds.length === 0) return {}
   const label = [labelIds('request', requestIds), labelIds('trace', traceIds)].filter(Boolean).join('; ')
-  return { duration: 0, textAction: copyIdAction(label, [...requestIds, ...traceIds].join('\n')) }
+  const copied = [...requestIds, ...traceIds]
+  return {
+    id: refusedRequest(copied[0]!),
+    duration: 0,
+    textAction: copyIdAction(label, copied.join('\n')),
+  }
 }
 
 const distinct = (ids: (string | undefined)[]) => [...new Set(ids.filter((id) => id !== undefined))]

@@ -9,6 +9,7 @@ import {
   shouldPreserveIdempotencyKeyOnError,
   UserFacingError,
 } from './api-error'
+import { NoAnswerError } from './api-error-request'
 import { apiErrorFromResponse, resolveApiErrorMessage } from './api-error-text'
 import { platformApiErrorFromResponse } from './platform-api'
 
@@ -43,7 +44,7 @@ describe('the text to show', () => {
     ],
     [
       'no answer at all',
-      new TypeError('Failed to fetch'),
+      new NoAnswerError('Failed to fetch'),
       'Network connection failed. Check your connection and try again.',
     ],
     [
@@ -51,6 +52,7 @@ describe('the text to show', () => {
       { code: 403, reason: 'NOT_TEAM_MEMBER', metadata: {} },
       'You are not a member of this workspace',
     ],
+    ['a slip in our own code', new TypeError('x is undefined'), 'Fallback'],
     ['nothing that can be read', undefined, 'Fallback'],
   ])('%s', (_name, failure, expected) => expect(resolveApiErrorMessage(failure, 'Fallback')).toBe(expected))
 

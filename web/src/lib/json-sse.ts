@@ -6,6 +6,7 @@ import { reportingFetch } from './api-client'
 import { parseTavroError, withErrorResponse } from './api-error'
 import { isRecord } from '@/utils/records'
 import { takeTurn } from '@/utils/take-turn'
+import { asNoAnswer } from './api-error-request'
 import { apiErrorFromResponse, resolveApiErrorMessage } from './api-error-text'
 import { renderI18nMessage } from '@/i18n/catalogs'
 
@@ -51,7 +52,7 @@ export async function openJsonSseStream<Event>(
     signal: config.signal,
     fetch: config.paced ? fetchPaced : fetchSSEProblem,
     onSseError: (value) => {
-      failure = { value }
+      failure = { value: asNoAnswer(value) }
     },
     responseValidator: async (data) => {
       if (!config.isEvent(data)) throw new Error(config.invalidEventMessage)

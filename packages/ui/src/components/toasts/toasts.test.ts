@@ -171,3 +171,47 @@ describe('text action', () => {
     expect(status('a')).toBeUndefined()
   })
 })
+
+describe('Escape', () => {
+  const press = (init: KeyboardEventInit = {}) =>
+    document.body.dispatchEvent(
+      new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true, ...init }),
+    )
+
+  it('takes the newest toast away, unless somebody else takes the key', () => {
+    mount(Toaster)
+    toast('a', { id: 'a' })
+    toast('b', { id: 'b' })
+    const take = (event: Event) => event.preventDefault()
+    document.body.addEventListener('keydown', take, { once: true })
+    press()
+    press({ isComposing: true })
+    const dialog = document.body.appendChild(document.createElement('div'))
+    dialog.dataset.dismissableLayer = ''
+    press()
+    dialog.remove()
+    expect(shown()).toEqual(['a', 'b'])
+    press()
+    expect(shown()).toEqual(['a'])
+  })
+})
+
+it('starts below the control that was used last', async () => {
+  const box = (top: number, height: number) => () =>
+    ({ top, height, bottom: top + height, left: 900, right: 1260 }) as DOMRect
+  const field = document.body.appendChild(document.createElement('button'))
+  field.getBoundingClientRect = box(40, 32)
+  mount(Toaster)
+  const list = document.querySelector<HTMLElement>('[data-slot=toaster]')!
+  list.getBoundingClientRect = () => box(16 + (parseInt(list.style.marginTop) || 0), 60)()
+  field.focus()
+  toast('a')
+  await flushPromises()
+  expect(list.style.marginTop).toBe('64px')
+  field.getBoundingClientRect = box(40, 900)
+  field.blur()
+  field.focus()
+  await flushPromises()
+  expect(list.style.marginTop).toBe('')
+  field.remove()
+})

@@ -1,0 +1,45 @@
+import { toast, toasts } from '@tavro/ui'
+import { beforeAll, beforeEach, expect, it } from 'vitest'
+import { loadLocaleMessages } from '@/i18n/catalogs'
+import { reportingFetch, resetUnauthorizedNotice, setupApiClient } from './api-client'
+import { resolveApiErrorMessage } from './api-error-text'
+import { apiErrorToastOptions, toastApiError } from './api-error-toast'
+
+let answers: (() => Response | Promise<Response>)[]
+let sent = 0
+const refusal = () =>
+  Response.json({ status: 500 }, { status: 500, headers: { 'X-Request-ID': `r${++sent}` } })
+const put = async (path: string) => {
+  const response = await reportingFetch(new Request(`http://server.test${path}`, { method: 'PUT' }))
+  if (!response.ok) toastApiError({ requestId: response.headers.get('X-Request-ID') }, 'Failed to save')
+}
+
+beforeAll(() => loadLocaleMessages('en'))
+beforeEach(() => {
+  toast.dismiss()
+  answers = []
+  setupApiClient({ fetch: async () => answers.shift()!() })
+})
+
+it('takes the toast of a failure away when the same request is made again', async () => {
+  answers = [refusal, refusal, refusal, () => new Response()]
+  await put('/providers/1?team_id=a')
+  await put('/providers/2')
+  await put('/providers/1')
+  expect(toasts.map(({ title }) => title)).toEqual(['Failed to save', 'Failed to save'])
+  await put('/providers/1')
+  expect(toasts.map(({ id }) => id)).toEqual(['PUT /providers/2'])
+})
+
+it('takes every failure away after a sign-in, and nothing else', () => {
+  toast.success('Saved')
+  toast.error('Sign in to continue.', apiErrorToastOptions({ requestId: 'other' }))
+  resetUnauthorizedNotice()
+  expect(toasts.map(({ title }) => title)).toEqual(['Saved'])
+})
+
+it('knows a request without an answer from a slip in our own code', async () => {
+  answers = [() => Promise.reject(new TypeError('Failed to fetch'))]
+  const failure: unknown = await put('/x').catch((error: unknown) => error)
+  expect(resolveApiErrorMessage(failure, 'Fallback')).toMatch(/^Network connection failed/)
+})
