@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest'
 import { people } from '../../dev/server/world/accounts'
 import { botIds, bots } from '../../dev/server/world/bots'
 import { launchBrowser, startTestServer, type TestServer } from '../support/browser'
+import { coveredControls } from '../support/covered-controls'
 import { unacceptedFindings } from '../support/findings'
 import { control, navigate } from './program'
 import type { Role, Screen } from './table'
@@ -74,6 +75,7 @@ export function checkOpening(screens: NamedScreen[], role: Role, person: string)
 
     expect.soft(await unfinishedTexts(page)).toEqual([])
     expect.soft(await unacceptedFindings(page)).toEqual([])
+    for (const width of [1280, 800]) expect.soft(await coveredControls(page, width)).toEqual([])
     const isFault = (complaint: string) => !NOT_SET_UP.test(complaint) && !screen.refusals?.test(complaint)
     expect.soft(takeComplaints().filter(isFault)).toEqual([])
   })

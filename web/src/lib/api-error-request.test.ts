@@ -31,6 +31,16 @@ it('takes the toast of a failure away when the same request is made again', asyn
   expect(toasts.map(({ id }) => id)).toEqual(['PUT /providers/2'])
 })
 
+it('keeps the toast of a failed read until a read succeeds', async () => {
+  const read = () => reportingFetch('/list')
+  answers = [refusal, refusal, () => new Response()]
+  toast.error('Failed to load', apiErrorToastOptions(await read()))
+  await read()
+  expect(toasts).toHaveLength(1)
+  await read()
+  expect(toasts).toEqual([])
+})
+
 it('takes every failure away after a sign-in, and nothing else', () => {
   toast.success('Saved')
   toast.error('Sign in to continue.', apiErrorToastOptions({ requestId: 'other' }))

@@ -10,29 +10,30 @@ export class NoAnswerError extends TypeError {
 export const asNoAnswer = (failure: unknown) =>
   failure instanceof TypeError ? new NoAnswerError(failure.message, { cause: failure }) : failure
 
-/** Refused requests, as "METHOD /path", by the id of their answer. */
-const refused = new Map<string, string>()
+/** The id of the latest refusal of each request, by "METHOD /path". */
+const refusals = new Map<string, string>()
 
-/** The request whose answer had this id. A toast under this name leaves when the request is made again. */
-export const refusedRequest = (id: string) => refused.get(id)
+/** The request that was refused with one of these ids. A toast under its name goes when the request is made again. */
+export const refusedRequest = (ids: readonly string[]) =>
+  [...refusals].find(([, id]) => ids.includes(id))?.[0]
+
+function takeBack(request: string) {
+  if (refusals.delete(request)) toast.dismiss(request)
+}
 
 export async function sendRequest(send: typeof fetch, ...[input, init]: Parameters<typeof fetch>) {
   const { method = 'GET', url } =
     input instanceof Request ? input : { method: init?.method, url: String(input) }
-  const name = `${method} ${new URL(url, 'http://page').pathname}`
-  for (const [id, request] of refused) {
-    if (request !== name) continue
-    refused.delete(id)
-    toast.dismiss(name)
-  }
+  const request = `${method} ${new URL(url, 'http://page').pathname}`
+  // What is read again every few seconds is no new try of a person's.
+  if (method !== 'GET') takeBack(request)
   const response = await send(input, init).catch((failure: unknown) => {
     throw asNoAnswer(failure)
   })
-  if (!response.ok) {
-    const { requestId, traceId } = apiErrorCorrelation(response)
-    const id = requestId ?? traceId
-    if (id) refused.set(id, name)
-  }
+  const { requestId, traceId } = apiErrorCorrelation(response)
+  const id = requestId ?? traceId
+  if (response.ok) takeBack(request)
+  else if (id) refusals.set(request, id)
   return response
 }
 

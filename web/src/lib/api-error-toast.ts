@@ -23,7 +23,7 @@ export function apiErrorToastOptions(failure: unknown, options: ToastOptions = {
   const id = requestId ?? traceId
   if (!id) return options
   return {
-    id: refusedRequest(id),
+    id: refusedRequest([id]),
     ...options,
     duration: 0,
     textAction: copyIdAction(labelIds(requestId ? 'request' : 'trace', [id]), id),
@@ -39,7 +39,7 @@ export function apiErrorBatchToastOptions(failures: unknown[]): ToastOptions {
   const label = [labelIds('request', requestIds), labelIds('trace', traceIds)].filter(Boolean).join('; ')
   const copied = [...requestIds, ...traceIds]
   return {
-    id: refusedRequest(copied[0]!),
+    id: refusedRequest(copied),
     duration: 0,
     textAction: copyIdAction(label, copied.join('\n')),
   }

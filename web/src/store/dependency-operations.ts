@@ -34,7 +34,6 @@ import {
 } from './stream-operation-kernel'
 
 export interface DependencyOperation extends StreamOperation, DependencyRequestOptions {
-  teamId: string
   item: WorkspaceDependency
   action: DependencyAction
   resultVersion: string

@@ -6,6 +6,7 @@ import { type QueryCache, useQueryCache } from '@pinia/colada'
 import { toast } from '@tavro/ui'
 import { markRaw, onScopeDispose, shallowReactive } from 'vue'
 import type { Router } from 'vue-router'
+import { getCurrentTeamId } from '@/lib/api-client'
 import { apiErrorCorrelation, type CorrelationIds, hasApiErrorCorrelation } from '@/lib/api-error'
 import { apiErrorToastOptions } from '@/lib/api-error-toast'
 import { onAuthSessionCleared } from '@/lib/auth-session'
@@ -22,6 +23,7 @@ export type OperationLog = { pushLine: (stream: LogLine['stream'], data: string)
 export interface StreamOperation {
   key: string
   botId: string
+  teamId?: string
   status: OperationStatus
   /** Replaced as a whole when lines arrive. */
   lines: readonly LogLine[]
@@ -52,6 +54,9 @@ interface StartOptions<Operation> {
   onBackgroundDone?: (operation: Operation) => void
   create: () => Operation
 }
+
+/** One toast for each operation, which the next try takes away. */
+const toastIdOf = ({ key }: StreamOperation) => `operation ${key}`
 
 /** The ids that an event, a record or a failure carries; nothing when it has none. */
 export const correlationOf = (source: unknown): CorrelationIds | undefined =>
@@ -123,6 +128,7 @@ export function createStreamOperationKernel<Operation extends StreamOperation>(
 
   async function run(operation: Operation) {
     controllers.get(operation.key)?.abort()
+    toast.dismiss(toastIdOf(operation))
     const controller = new AbortController()
     controllers.set(operation.key, controller)
     Object.assign(operation, { status: 'running', lines: [], error: '', errorDetails: undefined })
@@ -149,9 +155,16 @@ export function createStreamOperationKernel<Operation extends StreamOperation>(
   }
 
   function announce(operation: Operation, onDone: ((operation: Operation) => void) | undefined) {
-    const options = apiErrorToastOptions(operation.errorDetails, { duration: ACTIONABLE_TOAST_MS })
+    const options = apiErrorToastOptions(operation.errorDetails, {
+      id: toastIdOf(operation),
+      duration: ACTIONABLE_TOAST_MS,
+    })
     const appsTab = { name: 'bot-detail', params: { botName: operation.botId }, query: { tab: 'apps' } }
-    const action = { label: config.actionLabel(), onClick: () => config.router.push(appsTab) }
+    // The bot can't be opened from another team.
+    const isReachable = (operation.teamId ?? '') === getCurrentTeamId()
+    const action = isReachable
+      ? { label: config.actionLabel(), onClick: () => config.router.push(appsTab) }
+      : undefined
     const description = operation.error
     if (operation.status === 'unknown') {
       toast.warning(config.unknownTitle(operation), { ...options, description, action })

@@ -1,7 +1,5 @@
 import { type CatalogApp, getZindraApps } from '@tavro/sdk'
 import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue'
-import { useI18n } from 'vue-i18n'
-import { toastApiError } from '@/lib/api-error-toast'
 import { createGeneration } from '@/utils/generation'
 
 const pageSize = 50
@@ -10,7 +8,6 @@ export type CatalogPage = ReturnType<typeof useCatalogPage>
 
 /** The apps that match a search term or a category, one page at a time. An empty value loads nothing. */
 export function useCatalogPage(filter: 'q' | 'category', value: () => string) {
-  const { t } = useI18n()
   const page = ref(1)
   const apps = shallowRef<CatalogApp[]>([])
   const total = ref(0)
@@ -35,7 +32,6 @@ export function useCatalogPage(filter: 'q' | 'category', value: () => string) {
       apps.value = []
       total.value = 0
       error.value = failure
-      toastApiError(failure, t('zindra.loadError'))
     }
     loading.value = false
   }

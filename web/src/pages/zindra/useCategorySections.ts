@@ -1,8 +1,6 @@
 import { type AppCategory, type CatalogApp, getZindraApps } from '@tavro/sdk'
 import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
-import { useI18n } from 'vue-i18n'
 import { useAppCategoriesQuery } from '@/composables/api/useApps'
-import { toastApiError } from '@/lib/api-error-toast'
 import { createGeneration } from '@/utils/generation'
 import { browsableCategories } from './category-sections'
 
@@ -18,13 +16,11 @@ async function fetchSection(category: AppCategory): Promise<Section> {
 
 /** The first apps of every category, for the marketplace's home page. */
 export function useCategorySections() {
-  const { t } = useI18n()
   const categories = useAppCategoriesQuery()
   const sections = shallowRef<Section[]>([])
   const isLoadingSections = ref(false)
   const sectionsError = shallowRef<unknown>()
   const loads = createGeneration()
-  const report = (failure: unknown) => toastApiError(failure, t('zindra.loadError'))
 
   async function loadSections() {
     const isCurrent = loads.supersede()
@@ -38,15 +34,11 @@ export function useCategorySections() {
       if (!isCurrent()) return
       sections.value = []
       sectionsError.value = failure
-      report(failure)
     }
     isLoadingSections.value = false
   }
 
   watch(categories.data, loadSections, { immediate: true })
-  watch(categories.error, (failure) => {
-    if (failure) report(failure)
-  })
   onScopeDispose(loads.advance)
 
   return {

@@ -65,16 +65,22 @@ export function useChannelForm({ botId, item, onSaved, onDeleted }: ChannelFormO
     action.value = undefined
   }
 
-  function validateRequired(): boolean {
+  /** After the first try to save: what it lacks, and the field that lacks it unless several would do. */
+  const isChecked = ref(false)
+  const problem = computed(() => {
+    if (!isChecked.value) return undefined
     const missing = firstMissingField(fields.value, credentials)
+    if (missing) {
+      const field = missing.title || missing.key
+      return { key: missing.key, text: t('bots.channels.requiredField', { field }) }
+    }
     const lacksSecret = isFeishuWebhook.value && !hasFeishuWebhookSecret(credentials)
-    if (missing) toast.error(t('bots.channels.requiredField', { field: missing.title || missing.key }))
-    else if (lacksSecret) toast.error(t('bots.channels.feishuWebhookSecretRequired'))
-    return !missing && !lacksSecret
-  }
+    return lacksSecret ? { text: t('bots.channels.feishuWebhookSecretRequired') } : undefined
+  })
 
   async function handleSave() {
-    if (!validateRequired()) return
+    isChecked.value = true
+    if (problem.value) return
     await run('save', 'bots.channels.saveFailed', async () => {
       const submitted = { ...credentials }
       const body = { credentials: credentialsToSend(submitted), disabled: disabled.value }
@@ -123,6 +129,7 @@ export function useChannelForm({ botId, item, onSaved, onDeleted }: ChannelFormO
     disabled,
     configId,
     action,
+    problem,
     isDirty,
     isHydrating,
     isFeishuWebhook,

@@ -51,6 +51,12 @@ export function useMcpEditor({
   )
   /** A new server is created once: its editor is about to be replaced then. */
   const canSave = computed(() => !action.value && (server ? hasChanges.value : !savedSnapshot.value))
+  const isChecked = ref(false)
+  /** What the draft lacks, from the first try to save on. */
+  const problem = computed(() => {
+    const key = isChecked.value ? draftProblem(captureDraft(form)) : undefined
+    return key && t(key)
+  })
   const bodyOf = (draft: McpServerDraft) => buildBody(draft, isActive.value, t('mcp.unnamedServer'))
 
   async function create(draft: McpServerDraft) {
@@ -75,12 +81,9 @@ export function useMcpEditor({
 
   async function handleSave() {
     if (!canSave.value) return
+    isChecked.value = true
+    if (problem.value) return
     const draft = captureDraft(form)
-    const problem = draftProblem(draft)
-    if (problem) {
-      toast.error(t(problem))
-      return
-    }
     action.value = 'save'
     try {
       await (savedSnapshot.value ? update(draft, savedSnapshot.value) : create(draft))
@@ -119,5 +122,15 @@ export function useMcpEditor({
     action.value = undefined
   }
 
-  return { form, isActive, action, hasChanges, canSave, handleSave, handleToggleActive, handleDelete }
+  return {
+    form,
+    isActive,
+    action,
+    hasChanges,
+    canSave,
+    problem,
+    handleSave,
+    handleToggleActive,
+    handleDelete,
+  }
 }

@@ -1,8 +1,6 @@
 import { type MemoryItem, postBotsByBotIdMemorySearch } from '@tavro/sdk'
 import { useTimeoutFn } from '@vueuse/core'
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
-import { useI18n } from 'vue-i18n'
-import { toastApiError } from '@/lib/api-error-toast'
 import { createGeneration } from '@/utils/generation'
 
 const TYPING_PAUSE_MS = 300
@@ -10,10 +8,10 @@ const RESULT_LIMIT = 20
 
 /** The server's search of a bot's memory. Only the answer to the text that is in the box counts. */
 export function useMemorySearch(botId: string) {
-  const { t } = useI18n()
   const searchInput = ref('')
   const searchResults = shallowRef<readonly MemoryItem[]>([])
   const searchStatus = ref<'off' | 'searching' | 'done' | 'failed'>('off')
+  const searchError = shallowRef<unknown>()
   const searches = createGeneration()
   onScopeDispose(searches.advance)
   const delayed = useTimeoutFn(runSearch, TYPING_PAUSE_MS, { immediate: false })
@@ -52,7 +50,7 @@ export function useMemorySearch(botId: string) {
       searchStatus.value = 'done'
     } catch (error) {
       if (!isCurrent()) return
-      toastApiError(error, t('bots.memory.searchFailed'))
+      searchError.value = error
       searchResults.value = []
       searchStatus.value = 'failed'
     }
@@ -62,6 +60,7 @@ export function useMemorySearch(botId: string) {
     searchInput,
     searchResults,
     searchStatus,
+    searchError,
     searchActive: computed(() => searchStatus.value !== 'off'),
     onSearchInput,
     runSearch,

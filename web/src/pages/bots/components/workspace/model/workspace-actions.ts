@@ -32,6 +32,8 @@ export function createWorkspaceActions({ request, t }: WorkspaceContext, state: 
       return true
     } catch (failure) {
       toastApiError(failure, t('bots.container.actionFailed'))
+      // It may have been done all the same, or the workspace may be gone.
+      if (state.container.value) state.loadContainer().catch(() => {})
       return false
     } finally {
       state.action.value = ''

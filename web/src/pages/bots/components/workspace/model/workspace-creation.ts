@@ -1,5 +1,6 @@
 /** Creates a workspace, or deletes it and creates it anew with its data. */
 import type { ContainerCreateRequest, ContainerCreateStreamEvent, ContainerLayerStatus } from '@tavro/sdk'
+import { toast } from '@tavro/ui'
 import { ref, shallowRef } from 'vue'
 import { postBotsByBotIdContainerStream } from '@/composables/api/useContainerStream'
 import { apiErrorStatus, UserFacingError } from '@/lib/api-error'
@@ -80,6 +81,7 @@ export function createWorkspaceCreation(
     isOutcomeOpen.value = false
     form.clear()
     onCreated()
+    toast.success(t('bots.container.createSuccess'))
     await state.loadContainerData(false)
   }
 
