@@ -92,6 +92,7 @@ it('masks keys and secret launch fields, and keeps them off the device', async (
   await button(page, 'External Agents').last().click()
   await page.getByRole('group', { name: 'Pilot' }).waitFor()
   expect(await page.getByText('Needs setup').count()).toBe(0)
+  await page.reload()
   await expect.poll(() => storedOnDevice(page)).toContain('acp-profiles')
   expect(await storedOnDevice(page)).not.toMatch(/(sk|pilot)-0451/)
 })
