@@ -59,6 +59,7 @@ export async function startTestShell({
 }: TestShellOptions) {
   const folder = temporaryFolder()
   const userData = userDataFolder ?? join(folder, 'user')
+  mkdirSync(userData, { recursive: true })
   const rendererDir = typeof files === 'string' ? files : join(folder, 'page')
   if (typeof files !== 'string') {
     mkdirSync(rendererDir)
