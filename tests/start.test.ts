@@ -1,6 +1,7 @@
 /** What a start, a sign-in and its end make of calls that fail, and what they give away. */
 import type { Page, Request } from 'playwright-core'
 import { expect, it } from 'vitest'
+import { storedOnDevice } from './support/device'
 import { browser, control, openWorkspace, server } from './support/world'
 
 const composer = (page: Page) => page.getByRole('textbox', { name: 'Ask anything' })
@@ -48,7 +49,7 @@ it('lets nobody see the former person, even when a call fails then', async () =>
   const page = await openWorkspace({ path: '/bot/atlas' })
   await composer(page).click()
   await page.keyboard.type('Salaries of 2026')
-  await expect.poll(() => page.evaluate(() => JSON.stringify(localStorage))).toContain('Salaries')
+  await expect.poll(() => storedOnDevice(page)).toContain('Salaries')
   await control('expire')
   await page.reload()
   await form(page).waitFor()
@@ -58,9 +59,7 @@ it('lets nobody see the former person, even when a call fails then', async () =>
   // A reload in this moment must not let the workspace open as that of the former person.
   await page.goto(`${server.url}/bot/atlas`)
   await page.waitForURL('**/create-team')
-  expect(await page.evaluate(() => JSON.stringify({ ...localStorage, ...sessionStorage }))).not.toMatch(
-    /elena|Salaries/i,
-  )
+  await expect.poll(() => storedOnDevice(page)).not.toMatch(/elena|Salaries/i)
 })
 
 it('never calls an accepted code wrong: the next try repeats only what failed', async () => {
@@ -72,6 +71,7 @@ it('never calls an accepted code wrong: the next try repeats only what failed', 
   await page.getByText('We sent a 6-digit code').waitFor()
   const { email_code: code } = await control('codes', { user: 'elena' })
   await control('fail', { call: 'GET /api/v1/teams' })
+  await page.locator('[data-slot=input-otp]').click()
   await page.keyboard.type(String(code))
   await page.getByText('Something went wrong on the server').waitFor()
   await page.getByRole('button', { name: 'Verify' }).click()
