@@ -1,6 +1,6 @@
 /** Who gets a key when the page and the native menu both know the chord. Only "Close" is such a chord. */
-import { acceleratorForCommand } from '../../../web/src/lib/keyboard-bindings'
-import { type KeyPress, shortcutKeyFromEvent, toMenuAccelerator } from '../../../web/src/lib/keyboard-combo'
+import { acceleratorForCommand } from '../../shared/keyboard-bindings'
+import { type KeyPress, shortcutKeyFromEvent, toMenuAccelerator } from '../../shared/keyboard-combo'
 import type { AppKeyboardCommand } from '../../shared/keyboard-commands'
 import type { AppWindow, Platform, WindowKey, WindowKeys } from '../platform'
 

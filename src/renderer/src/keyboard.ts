@@ -1,7 +1,7 @@
 import { watchEffect } from 'vue'
 import type { Router } from 'vue-router'
 import type { ShellApi } from '@shared/bridge'
-import { toMenuAccelerator } from '@/lib/keyboard-combo'
+import { toMenuAccelerator } from '@shared/keyboard-combo'
 import { type AppKeyboardCommand, createKeyboardCommandRegistry } from '@/lib/keyboard-commands'
 import { canDispatchKeyboardCommand, selectActiveKeyboardBindings } from '@/lib/keyboard-gate'
 import { connectBrowserKeyboardShortcutsLive, findKeyboardShortcut } from '@/lib/keyboard-listener'

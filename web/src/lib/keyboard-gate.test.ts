@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, it } from 'vitest'
 import type { AppKeyboardCommand } from '@shared/keyboard-commands'
-import { keyboardBindings } from './keyboard-bindings'
+import { keyboardBindings } from '@shared/keyboard-bindings'
 import { canDispatchKeyboardCommand, selectActiveKeyboardBindings } from './keyboard-gate'
 
 const lightbox = '<div role="dialog" data-keyboard-scope="mediaLightbox"></div>'

@@ -1,6 +1,6 @@
 /** When a command may run: never under an open dialog, and on few pages beside the chat. */
 import type { AppKeyboardCommand } from '@shared/keyboard-commands'
-import { type KeyboardBinding, keyboardBindings } from './keyboard-bindings'
+import { type KeyboardBinding, keyboardBindings } from '@shared/keyboard-bindings'
 
 type Place = { name?: unknown; path: string }
 

@@ -1,10 +1,10 @@
 import { describe, expect, it, vi } from 'vitest'
 import type { AppKeyboardCommand } from '@shared/keyboard-commands'
-import { keyboardBindings } from './keyboard-bindings'
-import { chord, type KeyboardPlatform } from './keyboard-combo'
+import { keyboardBindings } from '@shared/keyboard-bindings'
+import { chord, type KeyboardPlatform } from '@shared/keyboard-combo'
 import { createKeyboardCommandRegistry } from './keyboard-commands'
 import { findKeyboardShortcut, handleBrowserKeyboardShortcut } from './keyboard-listener'
-import { press } from './keyboard.fixtures'
+import { press } from '@shared/keyboard.fixtures'
 
 describe('a key press', () => {
   const cases: [keys: string, code: string, platform: KeyboardPlatform, command?: AppKeyboardCommand][] = [

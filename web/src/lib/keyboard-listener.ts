@@ -1,7 +1,12 @@
 /** Turns key presses into commands. */
 import type { AppKeyboardCommand } from '@shared/keyboard-commands'
-import { type KeyboardBinding, resolveKeyboardBinding } from './keyboard-bindings'
-import { canBeShortcut, canonicalKey, type KeyboardPlatform, shortcutKeyFromEvent } from './keyboard-combo'
+import { type KeyboardBinding, resolveKeyboardBinding } from '@shared/keyboard-bindings'
+import {
+  canBeShortcut,
+  canonicalKey,
+  type KeyboardPlatform,
+  shortcutKeyFromEvent,
+} from '@shared/keyboard-combo'
 import { detectPlatform } from './keyboard-platform'
 
 type Dispatcher = { dispatch(command: AppKeyboardCommand): boolean }

@@ -8,7 +8,7 @@ import {
   RESERVED_BROWSER_COMBOS,
   resolveKeyboardBinding,
   TEXT_EDITING_COMBOS,
-} from './keyboard-bindings'
+} from '@shared/keyboard-bindings'
 import {
   type Chord,
   formatKeyCombo,
@@ -16,7 +16,7 @@ import {
   type KeyboardPlatform,
   parseKeyCombo,
   typesCharacterOnMac,
-} from './keyboard-combo'
+} from '@shared/keyboard-combo'
 
 /** Command id to chord, as text. May hold what an older version, another system or a person's hand has written. */
 export type KeyboardOverrides = Readonly<Record<string, string>>

@@ -1,5 +1,5 @@
 import { detectOsFamily } from '@/utils/environment'
-import type { KeyboardPlatform } from './keyboard-combo'
+import type { KeyboardPlatform } from '@shared/keyboard-combo'
 
 export function detectPlatform(): KeyboardPlatform {
   const family = detectOsFamily()

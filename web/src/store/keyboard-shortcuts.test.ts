@@ -1,6 +1,6 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { describe, expect, it, vi } from 'vitest'
-import type { KeyboardPlatform } from '@/lib/keyboard-combo'
+import type { KeyboardPlatform } from '@shared/keyboard-combo'
 import * as keyboardPlatform from '@/lib/keyboard-platform'
 import { useKeyboardShortcutsStore } from './keyboard-shortcuts'
 

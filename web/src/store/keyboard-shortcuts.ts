@@ -1,7 +1,7 @@
 import { defineStore } from 'pinia'
 import { computed } from 'vue'
 import type { AppKeyboardCommand } from '@shared/keyboard-commands'
-import { comboFromBinding, formatKeyCombo, type KeyCombo, parseKeyCombo } from '@/lib/keyboard-combo'
+import { comboFromBinding, formatKeyCombo, type KeyCombo, parseKeyCombo } from '@shared/keyboard-combo'
 import {
   allowsSaving,
   applyKeyboardOverrides,

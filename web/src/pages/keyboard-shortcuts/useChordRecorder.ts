@@ -4,7 +4,7 @@ import { computed, inject, onScopeDispose, shallowRef, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useIsShown } from '@/composables/kept-alive'
 import { DesktopWindowKey } from '@/lib/desktop-shell'
-import { isModifierKey, type KeyCombo, keyCombosFromEvent } from '@/lib/keyboard-combo'
+import { isModifierKey, type KeyCombo, keyCombosFromEvent } from '@shared/keyboard-combo'
 import { detectPlatform } from '@/lib/keyboard-platform'
 
 /** Catches every chord while it is wanted, also those of the native menu. */

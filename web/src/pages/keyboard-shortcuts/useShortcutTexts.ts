@@ -1,6 +1,6 @@
 import { useI18n } from 'vue-i18n'
-import { keyboardBindings } from '@/lib/keyboard-bindings'
-import { type Chord, displayKeyCombo } from '@/lib/keyboard-combo'
+import { keyboardBindings } from '@shared/keyboard-bindings'
+import { type Chord, displayKeyCombo } from '@shared/keyboard-combo'
 import type { KeyboardConflict } from '@/lib/keyboard-overrides'
 import { detectPlatform } from '@/lib/keyboard-platform'
 

@@ -1,6 +1,14 @@
 import type { AppKeyboardCommand, KeyboardCommandRegistry } from '@/lib/keyboard-commands'
 import type { SidebarView, useWorkspaceTabsStore } from '@/store/workspace-tabs'
 
+/** The page's frame, the sidebar, the open file and the lightbox answer these. */
+type AnsweredElsewhere =
+  | 'open-settings'
+  | 'toggle-sidebar'
+  | 'save-active-file'
+  | 'close-current-workspace-tab'
+  | `${string}media-lightbox${string}`
+
 /** Lets the keyboard and the native menu work in the workbench. Answers what takes that back. */
 export function registerWorkbenchCommands(
   registry: Pick<KeyboardCommandRegistry, 'register'>,
@@ -14,7 +22,7 @@ export function registerWorkbenchCommands(
     if (workbench.activeGroupId) workbench.splitGroup(workbench.activeGroupId, direction)
   }
 
-  const actions: Partial<Record<AppKeyboardCommand, () => unknown>> = {
+  const actions: Record<Exclude<AppKeyboardCommand, AnsweredElsewhere>, () => unknown> = {
     'new-chat-session': () => workbench.openDraftChat({ groupId: workbench.activeGroupId }),
     'focus-chat-input': () => workbench.requestChatInputFocus(),
     'show-sessions': () => show('sessions'),

@@ -1,6 +1,5 @@
 /** The one table of commands and their chords, for the page, the web edition and the shell's native menu. */
-// Not through the page's alias, which the shell's build doesn't know.
-import { type AppKeyboardCommand, appKeyboardCommands } from '../../../src/shared/keyboard-commands'
+import { type AppKeyboardCommand, appKeyboardCommands } from './keyboard-commands'
 import { type Chord, chord, type KeyboardPlatform, type KeyCombo, toMenuAccelerator } from './keyboard-combo'
 
 /** Where a command runs. Lightbox commands never run at the same time as the others. */
