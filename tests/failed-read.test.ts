@@ -18,7 +18,7 @@ it('reads the models again on Retry in the form of a new bot, and does not submi
   })
 
   await control('heal')
-  await failure(page, 'Chat Model').getByRole('button').click()
+  await failure(page, 'Chat Model').getByRole('button', { name: 'Retry' }).click()
   await page.getByRole('combobox', { name: 'Chat Model' }).waitFor()
   expect(creations).toEqual([])
   expect(page.url()).toMatch(/\/new$/)
@@ -35,7 +35,7 @@ it('says in the form of a schedule which choices could not be read, and keeps wh
 
   await control('heal')
   for (const label of ['Model', 'Folder']) {
-    await failure(page, label).getByRole('button').click()
+    await failure(page, label).getByRole('button', { name: 'Retry' }).click()
     await page.getByRole('combobox', { name: label, exact: true }).waitFor()
   }
   expect(await page.getByLabel('Task Name').inputValue()).toBe('Tides')

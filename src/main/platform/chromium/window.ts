@@ -231,6 +231,8 @@ export async function openChromiumWindow(options: ChromiumWindowOptions): Promis
     placement.changed.on(placementChanged.emit)
     placement.fullScreenChanged.on(fullScreenChanged.emit)
     page.on('load', () => {
+      // The empty page of the launch may report late, and nobody listens there.
+      if (page.url().endsWith(STARTING_PATH)) return
       isLoading = false
       loaded.emit()
     })
