@@ -1,0 +1,68 @@
+/** Unsaved forms of schedules. Their tabs are made anew after a look at another bot, a reload and a restart. */
+import type { ScheduleRecord } from '@tavro/sdk'
+import { type Ref, watch } from 'vue'
+import { keepValue, keptValues } from '@/utils/kept-values'
+import { isSameJson, plainCopy } from '@/utils/records'
+import { openWindowIds, windowId } from '@/utils/window-identity'
+import { changeOf, changesToFollow, draftOf, type ScheduleDraft } from './schedule-draft'
+
+const HALF_WRITTEN = 'half-written-schedule:'
+
+interface ScheduleTab {
+  botId: string
+  tabId: string
+}
+
+interface HalfWritten extends ScheduleTab {
+  windowId: string
+  draft: ScheduleDraft
+  /** What the server had when it was written; absent for a new schedule. */
+  record?: ScheduleRecord
+}
+
+const nameOf = ({ windowId, botId, tabId }: ScheduleTab & { windowId: string }) =>
+  `${HALF_WRITTEN}${windowId}:${botId}:${tabId}`
+
+/** For a form that was saved or given up. */
+export const forgetHalfWritten = ({ botId, tabId }: ScheduleTab) =>
+  keepValue(nameOf({ windowId: windowId(), botId, tabId }), undefined)
+
+export function useHalfWrittenSchedule(
+  { botId, tabId }: ScheduleTab,
+  draft: Ref<ScheduleDraft>,
+  edited: Readonly<Ref<ScheduleRecord | undefined>>,
+) {
+  const hasNothingToSave = () => isSameJson(changeOf(draft.value), changeOf(draftOf(edited.value)))
+  const found = (keptValues(HALF_WRITTEN) as HalfWritten[]).filter(
+    (kept) => kept.botId === botId && kept.tabId === tabId && kept.record?.id === edited.value?.id,
+  )
+
+  function restore({ draft: written, record }: HalfWritten) {
+    const news = record && edited.value ? changesToFollow(written, record, edited.value) : {}
+    draft.value = plainCopy({ ...draft.value, ...written, ...news })
+  }
+
+  async function takeOverFromClosedWindow() {
+    const open = await openWindowIds()
+    const left = found.find((kept) => !open.has(kept.windowId))
+    if (!left || !hasNothingToSave()) return
+    restore(left)
+    keepValue(nameOf(left), undefined)
+  }
+
+  const own = found.find((kept) => kept.windowId === windowId())
+  if (own) restore(own)
+  else if (found.length > 0) void takeOverFromClosedWindow()
+
+  watch(
+    [draft, edited],
+    () => {
+      if (hasNothingToSave()) forgetHalfWritten({ botId, tabId })
+      else {
+        const kept = { windowId: windowId(), botId, tabId, draft: draft.value, record: edited.value }
+        keepValue(nameOf(kept), kept)
+      }
+    },
+    { deep: true },
+  )
+}
