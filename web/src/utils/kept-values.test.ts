@@ -40,6 +40,18 @@ it('removes in the same write what has gone elsewhere', async () => {
   expect(keptValues('draft:')).toEqual(['Moved'])
 })
 
+it('writes by itself what a full disk has refused, once there is room', async () => {
+  disk.isFull = true
+  keepValue('draft:1', 'Refused')
+  await pass(8000)
+  disk.isFull = false
+  await pass(5000)
+  expect(disk.writes.at(-1)).toEqual([['kept:draft:1', 'Refused']])
+  const { length } = disk.writes
+  await pass(60_000)
+  expect(disk.writes).toHaveLength(length)
+})
+
 it('writes with the next change what a full disk has refused, unless it was forgotten meanwhile', async () => {
   disk.isFull = true
   keepValue('draft:1', 'Refused')

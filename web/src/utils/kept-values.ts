@@ -8,10 +8,13 @@ import { plainCopy } from './records'
 const PREFIX = 'kept:'
 /** Somebody who types makes many changes; one write takes them all. */
 const WRITE_DELAY_MS = 500
+/** A full disk may have room again while nobody types. */
+const RETRY_MS = 5000
 
 const values = new Map<string, unknown>()
 const unwritten = new Set<string>()
 let writeTimer: ReturnType<typeof setTimeout> | undefined
+let retryTimer: ReturnType<typeof setTimeout> | undefined
 let otherWindows: BroadcastChannel | undefined
 
 function take(key: string, value: unknown) {
@@ -39,8 +42,10 @@ function write() {
   unwritten.clear()
   otherWindows?.postMessage(changes)
   void writeLargeValues(changes.map(([key, value]) => [PREFIX + key, value])).then((isWritten) => {
-    // The next change tries again.
-    if (!isWritten) for (const [key] of changes) unwritten.add(key)
+    if (isWritten) return
+    for (const [key] of changes) unwritten.add(key)
+    clearTimeout(retryTimer)
+    retryTimer = setTimeout(write, RETRY_MS)
   })
 }
 
