@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, mkdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { afterEach, expect, it } from 'vitest'
 import { acquireInstanceLock } from '../../src/main/platform/chromium/instance-lock'
 import { PAGE_FOLDER, startTestServer } from '../support/browser'
@@ -131,6 +131,16 @@ it('brings the page back after a crash', async () => {
     (await globalThis.window.api!.desktop.getServerStatus()).managed,
   ])
   expect(answers).toEqual(['kept', 'me', true])
+})
+
+it.each(['browser', 'browser/Default'])('starts over a file in the place of its folder %s', async (name) => {
+  const folder = userDataFolder()
+  const path = join(folder, name)
+  mkdirSync(dirname(path), { recursive: true })
+  writeFileSync(path, 'damaged')
+  const shell = await startTestShell({ serverUrl: 'http://localhost:1', userDataFolder: folder })
+  cleanUps.push(shell.close)
+  expect(await shell.page.title()).toBe('Page')
 })
 
 it.skipIf(process.platform === 'win32')('tells why it can be no instance, with a code', async () => {

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readlinkSync, rmSync } from 'node:fs'
+import { lstatSync, mkdirSync, readdirSync, readlinkSync, rmSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as setTimeoutAsync } from 'node:timers/promises'
@@ -70,9 +70,16 @@ function isInUse(folder: string): boolean {
   }
 }
 
+/** A damaged disk may have left a file in its place, which would stop every start. */
+function makeFolder(path: string) {
+  if (lstatSync(path, { throwIfNoEntry: false })?.isFile()) rmSync(path)
+  mkdirSync(path, { recursive: true, mode: 0o700 })
+}
+
 async function prepareProfile(folder: string) {
   const preferences = join(folder, 'Default', 'Preferences')
-  mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 })
+  makeFolder(folder)
+  makeFolder(join(folder, 'Default'))
   await formerBrowserEnded(folder)
   try {
     writeJsonFile(preferences, { ...readPreferences(preferences), ...TRACELESS_PREFERENCES })
