@@ -10,7 +10,7 @@ const provisionalTitleMaxRunes = 50
 /** A pasted log would keep the search for marks busy for seconds, and a title needs no more than this. */
 const TITLE_SOURCE_LENGTH = 2000
 
-/** Newest first. */
+/** The order of sessions on the screen: newest first. */
 export function sortByRecency<Session extends SessionSummary>(sessions: readonly Session[]): Session[] {
   const changedAt = ({ updated_at, created_at }: SessionSummary) => updated_at || created_at || ''
   return [...sessions].sort((a, b) => {

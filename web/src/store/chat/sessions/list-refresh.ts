@@ -1,12 +1,15 @@
 import { trimmedText } from '@/utils/records'
-import { sortByRecency } from '../../chat-list.utils'
 import type { SessionList } from './session-list'
-import type { ChatSelection, FetchSessionsOptions, SessionsPage } from '../types'
+import type { ChatSelection, FetchSessionsOptions, SessionsPage, SessionSummary } from '../types'
 
 export interface SessionListSnapshotDeps extends Pick<
   SessionList,
   'sessions' | 'replaceSessions' | 'sessionsCursor'
 > {}
+
+/** The server pages by the last change, newest first. Here, what was changed meanwhile stands elsewhere in the list. */
+const inServerOrder = (sessions: readonly SessionSummary[]) =>
+  sessions.toSorted(({ updated_at: a = '' }, { updated_at: b = '' }) => (a === b ? 0 : a < b ? 1 : -1))
 
 /**
  * Makes a first page the head of the list. Older pages that join on to it stay, with their cursor: dropping them
@@ -19,7 +22,7 @@ export function createSessionListSnapshot({
 }: SessionListSnapshotDeps) {
   function loadedAfter({ items, nextCursor }: SessionsPage) {
     const last = items.at(-1)
-    const loaded = sortByRecency(sessions.value)
+    const loaded = inServerOrder(sessions.value)
     const end = loaded.findIndex(({ id, updated_at }) => id === last?.id && updated_at === last.updated_at)
     if (nextCursor === null || end < 0) return []
     const onPage = new Set(items.map(({ id }) => id))

@@ -55,7 +55,7 @@ describe('pages', () => {
   })
 })
 
-it('puts a new or changed session first, and changes both copies of it', () => {
+it('puts a new or changed session first, and knows it so when the list lets go of it', () => {
   list.replaceSessions([session('a'), session('b')])
   list.rememberSession(session('b'))
   list.upsertSession(session('b', { title: 'new' }))
@@ -72,6 +72,16 @@ it('patches only what is listed, in its place', () => {
   list.patchSessionInList('b', { title: 'new' })
   expect(changes(() => list.patchSessionInList('c', { title: 'new' }))).toBe(false)
   expect([ids(), titleOf('b'), titleOf('c')]).toEqual([['a', 'b'], 'new', 'title c'])
+  list.replaceSessions([])
+  expect([titleOf('a'), titleOf('b')]).toEqual([undefined, 'new'])
+})
+
+it('keeps what it knows of a listed session when a folder tells of it late', () => {
+  list.replaceSessions([session('a', { title: 'new' })])
+  list.rememberSession(session('a', { title: 'old' }))
+  expect(titleOf('a')).toBe('new')
+  list.replaceSessions([])
+  expect(titleOf('a')).toBe('new')
 })
 
 it('retitles a session wherever it is known', () => {

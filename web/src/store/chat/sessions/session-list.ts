@@ -1,4 +1,4 @@
-import { computed, type ComputedRef, type Ref, ref, type ShallowRef, shallowRef } from 'vue'
+import { computed, type ComputedRef, type Ref, ref, shallowRef } from 'vue'
 import { messageIdentityId } from '../../chat-list.normalize'
 import { DEFAULT_SESSION_TYPES, isReadOnlySession } from '../../chat-list.utils'
 import { asRecord, trimmedText } from '@/utils/records'
@@ -17,11 +17,11 @@ export interface TouchedSession {
 
 /**
  * What the client knows of the current bot's sessions: those that the server listed, and "remembered" ones that it
- * learnt of in another way. A session that was deleted here comes back through neither.
+ * learnt of in another way. Each has one record. A session that was deleted here comes back through neither.
  */
 export interface SessionList {
   /** Replaced as a whole at every change. */
-  readonly sessions: Readonly<ShallowRef<readonly SessionSummary[]>>
+  readonly sessions: ComputedRef<readonly SessionSummary[]>
   readonly sessionsCursor: Ref<string | null>
   /** The cursor leads on. */
   readonly hasMoreSessions: ComputedRef<boolean>
@@ -55,24 +55,29 @@ export interface SessionList {
   ) => (() => void) | undefined
 }
 
-type Summaries = ReadonlyMap<string, SessionSummary>
-
 export function createSessionList({ currentBotId, sessionId, messages }: SessionListDeps): SessionList {
-  const sessions = shallowRef<readonly SessionSummary[]>([])
-  const listed = computed<Summaries>(() => new Map(sessions.value.map((session) => [session.id, session])))
-  const remembered = shallowRef<Summaries>(new Map())
+  /** One record for each session that is listed or remembered. */
+  const records = shallowRef<ReadonlyMap<string, SessionSummary>>(new Map())
+  const listedIds = shallowRef<ReadonlySet<string>>(new Set())
+  /** These stay known when the list lets go of them. */
+  const rememberedIds = new Set<string>()
   const deletedIdsByBot = new Map<string, Set<string>>()
   const sessionsCursor = ref<string | null>(null)
   const loadingMoreSessions = ref(false)
   let revision = 0
 
-  function list(next: readonly SessionSummary[]) {
-    sessions.value = next
-    revision++
-  }
+  const known = (id: string) => records.value.get(id)
+  const recordsOf = (ids: Iterable<string>) => [...ids].flatMap((id) => known(id) ?? [])
 
-  function remember(next: Summaries) {
-    remembered.value = next
+  const sessions = computed(() => recordsOf(listedIds.value))
+
+  /** Takes over changed records and the ids that are listed now, and forgets what is known no more. */
+  function update(changed: readonly SessionSummary[], listed: Iterable<string> = listedIds.value) {
+    const ids = new Set(listed)
+    const next = new Map([...records.value, ...changed.map((session) => [session.id, session] as const)])
+    for (const id of next.keys()) if (!ids.has(id) && !rememberedIds.has(id)) next.delete(id)
+    records.value = next
+    listedIds.value = ids
     revision++
   }
 
@@ -80,8 +85,6 @@ export function createSessionList({ currentBotId, sessionId, messages }: Session
     deletedIdsByBot.get(trimmedText(botId))?.has(id) ?? false
 
   const isDeletedSession = ({ id, bot_id }: SessionSummary) => isDeleted(id, trimmedText(bot_id) || undefined)
-
-  const known = (id: string) => listed.value.get(id) ?? remembered.value.get(id)
 
   /** Sessions that may be shown, each once and with the title that is known when the server has none yet. */
   function admitted(page: readonly SessionSummary[]): SessionSummary[] {
@@ -94,63 +97,63 @@ export function createSessionList({ currentBotId, sessionId, messages }: Session
 
   function replaceSessions(page: readonly SessionSummary[]) {
     const next = admitted(page)
-    list(next)
+    update(
+      next,
+      next.map(({ id }) => id),
+    )
     return next
   }
 
   function appendSessions(page: readonly SessionSummary[]) {
-    const fresh = admitted(page).filter(({ id }) => !listed.value.has(id))
-    if (fresh.length > 0) list([...sessions.value, ...fresh])
+    const fresh = admitted(page).filter(({ id }) => !listedIds.value.has(id))
+    if (fresh.length > 0) update(fresh, [...listedIds.value, ...fresh.map(({ id }) => id)])
   }
 
   function upsertSession(session: SessionSummary) {
-    for (const next of admitted([session])) {
-      list([next, ...sessions.value.filter(({ id }) => id !== next.id)])
-      if (remembered.value.has(next.id)) rememberSession(next)
-    }
+    for (const next of admitted([session])) update([next], [next.id, ...listedIds.value])
   }
 
+  /** A listed session keeps its record: a folder's page may have been on its way since before the last change. */
   function rememberSession(session: SessionSummary) {
     if (isDeletedSession(session)) return
-    remember(new Map(remembered.value).set(session.id, session))
+    rememberedIds.add(session.id)
+    update(listedIds.value.has(session.id) ? [] : [session])
+  }
+
+  function patchKnownSession(id: string, fields: Partial<SessionSummary>) {
+    const session = known(id)
+    if (session && !isDeletedSession(session)) update([{ ...session, ...fields }])
   }
 
   function patchSessionInList(id: string, fields: Partial<SessionSummary>) {
-    const session = listed.value.get(id)
-    if (!session || isDeletedSession(session)) return
-    const patched = { ...session, ...fields }
-    list(sessions.value.map((each) => (each === session ? patched : each)))
-  }
-
-  function updateKnownSessionTitle(sessionId: string, title: string) {
-    const id = sessionId.trim()
-    if (!id || !title.trim()) return
-    patchSessionInList(id, { title })
-    const session = remembered.value.get(id)
-    if (session) rememberSession({ ...session, title })
+    if (listedIds.value.has(id)) patchKnownSession(id, fields)
   }
 
   function removeSessionFromList(id: string) {
-    if (listed.value.has(id)) list(sessions.value.filter((session) => session.id !== id))
-    if (remembered.value.has(id)) remember(new Map([...remembered.value].filter(([key]) => key !== id)))
+    if (!known(id)) return
+    rememberedIds.delete(id)
+    update(
+      [],
+      [...listedIds.value].filter((listed) => listed !== id),
+    )
   }
 
   function touchSessionInList(id: string, timestamp?: string) {
-    const session = listed.value.get(id)
-    if (session && isNewer(timestamp, session)) patchSessionInList(id, { updated_at: timestamp })
+    if (listedIds.value.has(id)) touchKnownSession(id, timestamp)
   }
 
   function touchKnownSession(sessionId: string, timestamp?: string): TouchedSession {
     const id = sessionId.trim()
-    const source = listed.value.has(id) ? 'listed' : remembered.value.has(id) ? 'remembered' : 'unknown'
-    if (source === 'listed') touchSessionInList(id, timestamp)
-    const session = known(id)
-    if (!session) return { source, session: null, visibleInRecents: false }
-    const touched =
-      source === 'remembered' && isNewer(timestamp, session) ? { ...session, updated_at: timestamp } : session
-    if (touched !== session) rememberSession(touched)
-    const type = trimmedText(touched.type) || 'chat'
-    return { source, session: touched, visibleInRecents: DEFAULT_SESSION_TYPES.includes(type) }
+    const before = known(id)
+    if (!before) return { source: 'unknown', session: null, visibleInRecents: false }
+    if (isNewer(timestamp, before)) patchKnownSession(id, { updated_at: timestamp })
+    const session = known(id) ?? before
+    const type = trimmedText(session.type) || 'chat'
+    return {
+      source: listedIds.value.has(id) ? 'listed' : 'remembered',
+      session,
+      visibleInRecents: DEFAULT_SESSION_TYPES.includes(type),
+    }
   }
 
   function markSessionDeleted(botId: string, sessionId: string) {
@@ -167,7 +170,9 @@ export function createSessionList({ currentBotId, sessionId, messages }: Session
   }
 
   function clearRememberedSessions() {
-    if (remembered.value.size > 0) remember(new Map())
+    if (rememberedIds.size === 0) return
+    rememberedIds.clear()
+    update([])
   }
 
   function updateForkAnchorForReplacedMessage(
@@ -187,9 +192,8 @@ export function createSessionList({ currentBotId, sessionId, messages }: Session
     function moveAnchor(messageId: string) {
       const session = known(id)
       if (!session) return
-      const metadata = withForkAnchor(session, messageId)
-      patchSessionInList(id, { metadata })
-      rememberSession({ ...session, metadata })
+      rememberSession(session)
+      patchKnownSession(id, { metadata: withForkAnchor(session, messageId) })
     }
     moveAnchor(inherited)
     return () => moveAnchor(anchor)
@@ -203,10 +207,7 @@ export function createSessionList({ currentBotId, sessionId, messages }: Session
     hasMoreSessions: computed(() => sessionsCursor.value !== null),
     loadingMoreSessions,
     activeSession,
-    knownSessions: computed(() => [
-      ...sessions.value,
-      ...[...remembered.value.values()].filter(({ id }) => !listed.value.has(id)),
-    ]),
+    knownSessions: computed(() => recordsOf(new Set([...listedIds.value, ...rememberedIds]))),
     activeChatReadOnly: computed(() => !!activeSession.value && isReadOnlySession(activeSession.value)),
     activeChatCanFork: computed(() => activeSession.value?.type === 'chat'),
     replaceSessions,
@@ -214,9 +215,11 @@ export function createSessionList({ currentBotId, sessionId, messages }: Session
     upsertSession,
     rememberSession,
     knownSessionSummary: (id) => known(trimmedText(id)),
-    hasListedSession: (id) => listed.value.has(id.trim()),
+    hasListedSession: (id) => listedIds.value.has(id.trim()),
     patchSessionInList,
-    updateKnownSessionTitle,
+    updateKnownSessionTitle(id, title) {
+      if (title.trim()) patchKnownSession(id.trim(), { title })
+    },
     removeSessionFromList,
     touchSessionInList,
     touchKnownSession,
