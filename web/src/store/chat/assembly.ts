@@ -206,29 +206,23 @@ export function createChat(surroundings: ChatSurroundings) {
   const targets = createChatTargets({ ...selection, ...views, ...sessions, ...orchestration })
 
   const bootstrap = createChatBootstrap({
-    ...selection,
-    ...selectRequests,
-    ...views,
-    ...listRefresh,
-    ...realtime,
-    ...sessions,
-    ...activity,
-    ...api,
-    ...staging,
-    ...defaults,
+    selection,
+    selectRequests,
+    views,
+    sessions,
+    workdirSessions,
+    listRefresh,
+    activity,
+    realtime,
+    bots,
+    fsBeacon,
+    staging,
+    orchestration,
+    defaults,
+    api,
     userScopeGeneration,
-    // A message that was sent meanwhile has opened the WebSocket already, and its answers come over that one.
-    startWebSocket: (botId) => void realtime.ensureWebSocket(botId),
-    resetSessionActivity: activity.reset,
-    ensureBot: bots.ensureBot,
     visibleSessionIds: (botId) => [...chatViews.visibleSessionIds(botId), ...sessionsWithSends(botId)],
     releasePreviousSession: (botId, id) => views.releaseHiddenSessionView(chatViews.getSession(botId, id)),
-    clearFsForBotSwitch: fsBeacon.clearFsForBotSwitch,
-    clearRememberedSessions() {
-      sessions.clearRememberedSessions()
-      workdirSessions.reset()
-    },
-    resetToEmptyComposer: orchestration.resetToEmptyComposer,
   })
 
   /** Whoever still waits there learns of the end of the run only when the session is followed again. */

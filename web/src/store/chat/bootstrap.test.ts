@@ -1,7 +1,8 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
-import { ref, shallowRef } from 'vue'
+import { computed, ref, shallowRef } from 'vue'
 import { createGeneration } from '@/utils/generation'
 import { type ChatBootstrap, type ChatBootstrapDeps, createChatBootstrap } from './bootstrap'
+import { type Changes, withChanges } from './chat.fixtures'
 import { createFrontChat } from './front-chat'
 import { createSessionList, type SessionList } from './sessions/session-list'
 import { pendingAnswer } from './transcript/transcript.fixtures'
@@ -28,38 +29,47 @@ const note =
   (...details: unknown[]) =>
     void calls.push([name, ...details].join(' ').trim())
 
-function open(deps: Partial<ChatBootstrapDeps> = {}) {
+function open(changes: Changes<ChatBootstrapDeps> = {}) {
   list = createSessionList({ currentBotId, sessionId, messages: ref([]) })
-  bootstrap = createChatBootstrap({
-    ...createFrontChat(selection),
-    ...list,
-    bumpSelectSessionRequest: selections.supersede,
-    currentSelectSessionRequest: selections.begin,
+  const deps: ChatBootstrapDeps = {
+    selection: createFrontChat(selection),
+    selectRequests: {
+      bumpSelectSessionRequest: selections.supersede,
+      currentSelectSessionRequest: selections.begin,
+    },
+    views: {
+      prepareForInitialization: note('prepare'),
+      clearHistoryView: () => note('empty')(),
+      markHistoryEmpty: note('new agent chat'),
+    },
+    sessions: list,
+    workdirSessions: { reset() {} },
+    listRefresh: { resetRefreshCoordinator() {} },
+    activity: { ensureSessionSummary: async () => undefined, reset() {} },
+    realtime: {
+      stopStreams: note('stop'),
+      stopWebSocket() {},
+      ensureWebSocket: (botId) => !note('socket')(botId),
+      startSessionRuntime: note('follow'),
+      startBotSessionsActivityStream() {},
+    },
+    bots: { ensureBot: async () => (currentBotId.value ??= 'first') },
+    fsBeacon: { clearFsForBotSwitch() {} },
+    staging: {
+      pendingExternalAgentSessionInput: computed(() => staged.value),
+      clearPendingExternalAgentSession: () => (staged.value = null),
+    },
+    orchestration: { resetToEmptyComposer: (options) => note('composer')(JSON.stringify(options)) },
+    defaults: {
+      defaultRuntimeIsExternalAgent: async () => false,
+      stageFromSettings: async (isNewest) => note('default agent')(isNewest() ? 'in time' : 'overtaken'),
+    },
+    api: { fetchSessions: async (botId) => pageOf(`${botId} 1`, `${botId} 2`) },
     userScopeGeneration: generation,
-    prepareForInitialization: note('prepare'),
-    clearHistoryView: () => note('empty')(),
-    markHistoryEmpty: note('new agent chat'),
-    resetRefreshCoordinator: () => {},
-    resetSessionActivity: () => {},
-    stopStreams: note('stop'),
-    stopWebSocket: () => {},
-    startWebSocket: note('socket'),
-    startSessionRuntime: note('follow'),
-    startBotSessionsActivityStream: () => {},
-    ensureSessionSummary: async () => undefined,
-    ensureBot: async () => (currentBotId.value ??= 'first'),
-    fetchSessions: async (botId) => pageOf(`${botId} 1`, `${botId} 2`),
     visibleSessionIds: () => [],
     releasePreviousSession: note('release'),
-    clearFsForBotSwitch: () => {},
-    clearRememberedSessions: list.clearRememberedSessions,
-    pendingExternalAgentSessionInput: staged,
-    clearPendingExternalAgentSession: () => (staged.value = null),
-    defaultRuntimeIsExternalAgent: async () => false,
-    resetToEmptyComposer: (options) => note('composer')(JSON.stringify(options)),
-    stageFromSettings: async (isNewest) => note('default agent')(isNewest() ? 'in time' : 'overtaken'),
-    ...deps,
-  })
+  }
+  bootstrap = createChatBootstrap(withChanges(deps, changes))
 }
 
 beforeEach(() => {
@@ -87,7 +97,7 @@ describe('bringing a bot up', () => {
   })
 
   it('succeeds for a team without bots', async () => {
-    open({ ensureBot: async () => null })
+    open({ bots: { ensureBot: async () => null } })
     sessionId.value = 'old'
     await bootstrap.initialize()
     expect([sessionId.value, calls]).toEqual([null, ['prepare', 'stop', 'empty']])
@@ -95,7 +105,7 @@ describe('bringing a bot up', () => {
 
   it('fails with what the server said, and can be tried again', async () => {
     const fetchSessions = vi.fn(async () => pageOf('a 1')).mockRejectedValueOnce(new Error('down'))
-    open({ fetchSessions })
+    open({ api: { fetchSessions } })
     await expect(Promise.all([bootstrap.initialize(), bootstrap.initialize()])).rejects.toThrow('down')
     expect(bootstrap.loadingChats.value).toBe(false)
     await bootstrap.initialize()
@@ -106,7 +116,9 @@ describe('bringing a bot up', () => {
     'turns to a bot that was selected meanwhile (%s)',
     async (outcome) => {
       const first = pendingAnswer<SessionsPage>()
-      open({ fetchSessions: (botId) => (botId === 'a' ? first.promise : Promise.resolve(pageOf('b 1'))) })
+      open({
+        api: { fetchSessions: (botId) => (botId === 'a' ? first.promise : Promise.resolve(pageOf('b 1'))) },
+      })
       const done = bootstrap.initialize()
       await vi.waitFor(() => expect(count('prepare')).toBe(1))
       await Promise.resolve()
@@ -121,8 +133,10 @@ describe('bringing a bot up', () => {
   it('never connects a bot that was left at the last moment', async () => {
     const agent = pendingAnswer<void>()
     open({
-      defaultRuntimeIsExternalAgent: async (botId) => botId === 'a',
-      stageFromSettings: () => agent.promise,
+      defaults: {
+        defaultRuntimeIsExternalAgent: async (botId) => botId === 'a',
+        stageFromSettings: () => agent.promise,
+      },
     })
     const done = bootstrap.initialize()
     await new Promise((resolve) => setTimeout(resolve))
@@ -134,11 +148,13 @@ describe('bringing a bot up', () => {
 
   it('asks nothing twice when it settled the bot itself', async () => {
     open({
-      async ensureBot() {
-        currentBotId.value = 'found'
-        // The change reaches the watcher while the answer is on its way.
-        void bootstrap.initialize()
-        return 'found'
+      bots: {
+        async ensureBot() {
+          currentBotId.value = 'found'
+          // The change reaches the watcher while the answer is on its way.
+          void bootstrap.initialize()
+          return 'found'
+        },
       },
     })
     currentBotId.value = 'gone'
@@ -148,7 +164,7 @@ describe('bringing a bot up', () => {
 
   it('ends without a trace after a sign-out', async () => {
     const page = pendingAnswer<SessionsPage>()
-    open({ fetchSessions: () => page.promise })
+    open({ api: { fetchSessions: () => page.promise } })
     const old = bootstrap.initialize()
     await Promise.resolve()
     generation.advance()
@@ -203,9 +219,12 @@ describe('the chat that opens', () => {
   ])('%s', async (_name, start, opened, call) => {
     const { selected = null, explicit = false, known = false, listed = ['a 1'] } = start
     open({
-      fetchSessions: async () => pageOf(...listed),
-      defaultRuntimeIsExternalAgent: async () => start.agentDefault === true,
-      ensureSessionSummary: async (_bot, id) => list.knownSessionSummary(id) ?? (known ? { id } : undefined),
+      api: { fetchSessions: async () => pageOf(...listed) },
+      defaults: { defaultRuntimeIsExternalAgent: async () => start.agentDefault === true },
+      activity: {
+        ensureSessionSummary: async (_bot, id) =>
+          list.knownSessionSummary(id) ?? (known ? { id } : undefined),
+      },
     })
     sessionId.value = selected
     explicitSelection.value = explicit
@@ -217,8 +236,10 @@ describe('the chat that opens', () => {
   it('is the one that is clicked while the old one is looked for', async () => {
     const old = pendingAnswer<undefined>()
     open({
-      ensureSessionSummary: (_bot, id) => (id === 'old' ? old.promise : Promise.resolve({ id })),
-      fetchSessions: async () => pageOf(),
+      activity: {
+        ensureSessionSummary: (_bot, id) => (id === 'old' ? old.promise : Promise.resolve({ id })),
+      },
+      api: { fetchSessions: async () => pageOf() },
     })
     sessionId.value = 'old'
     explicitSelection.value = true
@@ -248,8 +269,8 @@ it('moves to another bot with nothing of the old one', async () => {
 })
 
 it('selects a session, and follows it unless it was selected', async () => {
-  const asked = vi.fn<ChatBootstrapDeps['ensureSessionSummary']>(async () => undefined)
-  open({ ensureSessionSummary: asked })
+  const asked = vi.fn<ChatBootstrapDeps['activity']['ensureSessionSummary']>(async () => undefined)
+  open({ activity: { ensureSessionSummary: asked } })
   await bootstrap.selectSession(' one ', { explicitSelection: false })
   expect([sessionId.value, explicitSelection.value, draftIntent.value]).toEqual(['one', false, false])
   await bootstrap.selectSession('two')

@@ -1,52 +1,50 @@
 import { ref, type Ref } from 'vue'
-import type { IsCurrent } from '@/utils/generation'
+import type { ChatBots } from './bots'
 import type { ExternalAgentController } from './external-agent-controller'
 import type { FrontChat } from './front-chat'
+import type { ChatApi } from './limited-reads'
+import type { FsChangeBeacon } from './runtime/fs-beacon'
 import type { ChatRefreshCoordinator } from './sessions/list-refresh'
 import { trimmedText } from '@/utils/records'
 import type { ChatRealtimeController } from './runtime/realtime'
 import type { SessionActivity } from './sessions/session-activity'
 import type { SessionList } from './sessions/session-list'
-import type {
-  FetchSessionsOptions,
-  SelectSessionRequests,
-  SessionsPage,
-  UserScopeGeneration,
-  ExternalAgentInput,
-} from './types'
+import type { WorkdirSessions } from './sessions/workdir-sessions'
+import type { SelectSessionRequests, UserScopeGeneration } from './types'
 import type { ChatViews } from './views/views'
 
-export interface ChatBootstrapDeps
-  extends
-    FrontChat,
-    SelectSessionRequests,
-    Pick<ChatViews, 'prepareForInitialization' | 'clearHistoryView' | 'markHistoryEmpty'>,
-    Pick<ChatRefreshCoordinator, 'resetRefreshCoordinator'>,
-    Pick<
-      ChatRealtimeController,
-      | 'stopStreams'
-      | 'startWebSocket'
-      | 'stopWebSocket'
-      | 'startSessionRuntime'
-      | 'startBotSessionsActivityStream'
-    >,
-    Pick<SessionList, 'replaceSessions' | 'sessionsCursor' | 'knownSessionSummary'>,
-    Pick<SessionActivity, 'ensureSessionSummary'> {
+export interface ChatBootstrapDeps {
+  selection: FrontChat
+  selectRequests: SelectSessionRequests
+  views: Pick<ChatViews, 'prepareForInitialization' | 'clearHistoryView' | 'markHistoryEmpty'>
+  sessions: Pick<
+    SessionList,
+    'replaceSessions' | 'sessionsCursor' | 'knownSessionSummary' | 'clearRememberedSessions'
+  >
+  workdirSessions: Pick<WorkdirSessions, 'reset'>
+  listRefresh: Pick<ChatRefreshCoordinator, 'resetRefreshCoordinator'>
+  activity: Pick<SessionActivity, 'ensureSessionSummary' | 'reset'>
+  realtime: Pick<
+    ChatRealtimeController,
+    | 'stopStreams'
+    | 'ensureWebSocket'
+    | 'stopWebSocket'
+    | 'startSessionRuntime'
+    | 'startBotSessionsActivityStream'
+  >
+  bots: Pick<ChatBots, 'ensureBot'>
+  fsBeacon: Pick<FsChangeBeacon, 'clearFsForBotSwitch'>
+  staging: Pick<
+    ExternalAgentController['staging'],
+    'pendingExternalAgentSessionInput' | 'clearPendingExternalAgentSession'
+  >
+  orchestration: Pick<ExternalAgentController['orchestration'], 'resetToEmptyComposer'>
+  defaults: Pick<ExternalAgentController['defaults'], 'defaultRuntimeIsExternalAgent' | 'stageFromSettings'>
+  api: Pick<ChatApi, 'fetchSessions'>
   userScopeGeneration: UserScopeGeneration
-  resetSessionActivity: SessionActivity['reset']
-  ensureBot: () => Promise<string | null>
-  fetchSessions: (botId: string, options?: FetchSessionsOptions) => Promise<SessionsPage>
   visibleSessionIds: (botId: string) => string[]
   /** Lets go of the session that was shown before, unless it is still on screen or running. */
   releasePreviousSession: (botId: string, sessionId: string) => void
-  clearFsForBotSwitch: () => void
-  /** Also forgets the sessions of the working folders. */
-  clearRememberedSessions: () => void
-  pendingExternalAgentSessionInput: Readonly<Ref<ExternalAgentInput | null>>
-  clearPendingExternalAgentSession: () => void
-  defaultRuntimeIsExternalAgent: (botId: string) => Promise<boolean>
-  resetToEmptyComposer: ExternalAgentController['orchestration']['resetToEmptyComposer']
-  stageFromSettings: (isNewestSelection: IsCurrent) => Promise<void>
 }
 
 export interface ChatBootstrap {
@@ -69,7 +67,9 @@ interface Run {
 }
 
 export function createChatBootstrap(deps: ChatBootstrapDeps): ChatBootstrap {
-  const { currentBotId, sessionId, explicitSelection, showSession, showNewChat, userScopeGeneration } = deps
+  const { selectRequests, views, sessions, activity, realtime, bots, staging, defaults } = deps
+  const { userScopeGeneration } = deps
+  const { currentBotId, sessionId, explicitSelection, showSession, showNewChat } = deps.selection
   const loadingChats = ref(false)
   const sessionsLoadFailed = ref(false)
   let running: Run | undefined
@@ -95,7 +95,7 @@ export function createChatBootstrap(deps: ChatBootstrapDeps): ChatBootstrap {
         run.mustRepeat = false
         run.botId = undefined
         quiesce()
-        const botId = await deps.ensureBot()
+        const botId = await bots.ensureBot()
         if (!isSameUser()) return
         if (!botId) return showNoBot()
         run.botId = botId
@@ -113,83 +113,88 @@ export function createChatBootstrap(deps: ChatBootstrapDeps): ChatBootstrap {
   }
 
   function quiesce() {
-    deps.prepareForInitialization()
-    deps.resetRefreshCoordinator()
-    deps.resetSessionActivity()
-    deps.stopStreams()
-    deps.stopWebSocket()
+    views.prepareForInitialization()
+    deps.listRefresh.resetRefreshCoordinator()
+    activity.reset()
+    realtime.stopStreams()
+    realtime.stopWebSocket()
   }
 
   function showNoBot() {
     emptyList()
     showNewChat()
-    deps.clearPendingExternalAgentSession()
-    deps.clearHistoryView()
+    staging.clearPendingExternalAgentSession()
+    views.clearHistoryView()
   }
 
   function emptyList() {
     sessionsLoadFailed.value = false
-    deps.replaceSessions([])
-    deps.sessionsCursor.value = null
+    sessions.replaceSessions([])
+    sessions.sessionsCursor.value = null
   }
 
   /** `hasMovedOn`: the person is with another bot by now, or gone. */
   async function bringUpBot(botId: string, hasMovedOn: () => boolean) {
-    const answers = Promise.all([deps.fetchSessions(botId), deps.defaultRuntimeIsExternalAgent(botId)])
+    const answers = Promise.all([
+      deps.api.fetchSessions(botId),
+      defaults.defaultRuntimeIsExternalAgent(botId),
+    ])
     const answer = await answers.catch((failure: unknown) => {
       if (!hasMovedOn()) throw failure
     })
     if (!answer || hasMovedOn()) return
     const [page, prefersExternalAgent] = answer
     sessionsLoadFailed.value = false
-    const listed = deps.replaceSessions(page.items)
-    deps.sessionsCursor.value = page.nextCursor
-    deps.startBotSessionsActivityStream(botId)
+    const listed = sessions.replaceSessions(page.items)
+    sessions.sessionsCursor.value = page.nextCursor
+    realtime.startBotSessionsActivityStream(botId)
 
     const isRestored = await isChosenSessionKnown(botId, hasMovedOn)
     if (hasMovedOn()) return
     await settleFocusedView(isRestored, listed.length > 0, prefersExternalAgent)
     if (hasMovedOn()) return
 
-    deps.startWebSocket(botId)
+    // A message that was sent meanwhile has opened the WebSocket already, and its answers come over that one.
+    realtime.ensureWebSocket(botId)
     for (const id of new Set([trimmedText(sessionId.value), ...deps.visibleSessionIds(botId)])) {
-      if (id) deps.startSessionRuntime(botId, id)
+      if (id) realtime.startSessionRuntime(botId, id)
     }
   }
 
   async function isChosenSessionKnown(botId: string, hasMovedOn: () => boolean): Promise<boolean> {
     const chosen = sessionId.value
     if (!chosen || !explicitSelection.value) return false
-    const summary = await deps.ensureSessionSummary(botId, chosen)
+    const summary = await activity.ensureSessionSummary(botId, chosen)
     const isOvertaken = sessionId.value !== chosen && !hasMovedOn()
     return isOvertaken ? isChosenSessionKnown(botId, hasMovedOn) : summary !== undefined
   }
 
   async function settleFocusedView(isRestored: boolean, hasSessions: boolean, prefersExternalAgent: boolean) {
     const isDraft = !sessionId.value
-    if (isDraft && deps.pendingExternalAgentSessionInput.value) return deps.markHistoryEmpty()
-    if (isDraft && explicitSelection.value) return deps.clearHistoryView()
+    if (isDraft && staging.pendingExternalAgentSessionInput.value) return views.markHistoryEmpty()
+    if (isDraft && explicitSelection.value) return views.clearHistoryView()
     if (prefersExternalAgent && !explicitSelection.value) {
       showNewChat()
-      return deps.stageFromSettings(deps.currentSelectSessionRequest())
+      return defaults.stageFromSettings(selectRequests.currentSelectSessionRequest())
     }
-    const isKnown = isRestored || (hasSessions && deps.knownSessionSummary(sessionId.value))
+    const isKnown = isRestored || (hasSessions && sessions.knownSessionSummary(sessionId.value))
     if (isKnown && sessionId.value) return showSession(sessionId.value)
     showNewChat()
-    deps.clearHistoryView()
+    views.clearHistoryView()
   }
 
   async function selectBot(id: string) {
     const botId = id.trim()
     if (!botId || botId === selectedBot()) return
-    deps.bumpSelectSessionRequest()
-    deps.clearPendingExternalAgentSession()
-    deps.clearFsForBotSwitch()
-    deps.resetSessionActivity()
+    selectRequests.bumpSelectSessionRequest()
+    staging.clearPendingExternalAgentSession()
+    deps.fsBeacon.clearFsForBotSwitch()
+    activity.reset()
     emptyList()
     currentBotId.value = botId
     showNewChat()
-    deps.clearRememberedSessions()
+    sessions.clearRememberedSessions()
+    deps.workdirSessions.reset()
     await initialize()
   }
 
@@ -197,17 +202,17 @@ export function createChatBootstrap(deps: ChatBootstrapDeps): ChatBootstrap {
     const session = id.trim()
     if (!session) return
     const previous = trimmedText(sessionId.value)
-    const isNewestSelection = deps.bumpSelectSessionRequest()
-    deps.clearPendingExternalAgentSession()
+    const isNewestSelection = selectRequests.bumpSelectSessionRequest()
+    staging.clearPendingExternalAgentSession()
     showSession(session, options.explicitSelection !== false || undefined)
 
     const botId = selectedBot()
     if (!botId) return
     if (session !== previous) {
       if (previous) deps.releasePreviousSession(botId, previous)
-      deps.startSessionRuntime(botId, session)
+      realtime.startSessionRuntime(botId, session)
     }
-    await deps.ensureSessionSummary(botId, session, isNewestSelection)
+    await activity.ensureSessionSummary(botId, session, isNewestSelection)
   }
 
   function endRun() {
@@ -223,16 +228,19 @@ export function createChatBootstrap(deps: ChatBootstrapDeps): ChatBootstrap {
     selectSession,
     selectDraft(options = {}) {
       const isExplicit = options.explicitSelection === true
-      deps.resetToEmptyComposer({
+      deps.orchestration.resetToEmptyComposer({
         clearPendingExternalAgent: false,
         explicitSelection: isExplicit,
         draftIntent: true,
       })
-      if (!isExplicit) void deps.stageFromSettings(deps.currentSelectSessionRequest())
+      if (!isExplicit) void defaults.stageFromSettings(selectRequests.currentSelectSessionRequest())
     },
     async createNewSession(options = {}) {
-      if (!(await deps.ensureBot())) return
-      deps.resetToEmptyComposer({ explicitSelection: options.explicitSelection === true, draftIntent: true })
+      if (!(await bots.ensureBot())) return
+      deps.orchestration.resetToEmptyComposer({
+        explicitSelection: options.explicitSelection === true,
+        draftIntent: true,
+      })
     },
     reset() {
       endRun()

@@ -76,3 +76,16 @@ export const delta = (
 export const written = (content: string, id = 0): RuntimeDelta => ({
   message_appends: [{ id, type: 'text', content }],
 })
+
+/** What a test changes of a factory's collaborators: single members of each. */
+export type Changes<Deps> = {
+  [Name in keyof Deps]?: Deps[Name] extends (...args: never) => unknown ? Deps[Name] : Partial<Deps[Name]>
+}
+
+export const withChanges = <Deps extends object>(deps: Deps, changes: Changes<Deps>): Deps => {
+  const changed = Object.entries(changes).map(([name, change]) => {
+    const part: unknown = deps[name as keyof Deps]
+    return [name, typeof part === 'object' ? { ...part, ...(change as object) } : change]
+  })
+  return { ...deps, ...Object.fromEntries(changed) }
+}
