@@ -309,23 +309,23 @@ export function createChat(surroundings: ChatSurroundings) {
     refreshACPRuntimeFor: runtimeRegistry.refreshACPRuntimeFor,
   })
   const send = createChatSend({
-    ...selection,
-    ...views,
-    ...routing,
-    ...commandEvents,
-    ...sessions,
-    ...realtime,
-    ...orchestration,
-    userScopeGeneration,
+    selection,
+    views,
+    assistantStreams,
+    firstSend,
+    routing,
+    targets,
+    sessions,
+    actions,
+    realtime,
+    integration,
+    agents,
     commands,
-    commandErrorMessage: texts.commandErrorMessage,
-    isExternalAgentTarget: (target) => targets.targetFor(target).isExternalAgent,
-    chatReadOnlyFor: targets.readOnlyFor,
-    ensureChatViewSession: agents.sessions.ensureChatViewSession,
-    sessionWorkdirIdFor: (botId) => workdirs.sessionWorkdirIdFor(botId, { externalAgent: false }),
-    watchFirstSendConfirmation: integration.watchFirstSendConfirmation,
-    cleanupFailedDeferredSession: actions.cleanupFailedDeferredSession,
+    commandEvents,
     startupFailures,
+    unread,
+    userScopeGeneration,
+    sessionWorkdirIdFor: (botId) => workdirs.sessionWorkdirIdFor(botId, { externalAgent: false }),
     async isSessionInUse(botId, id) {
       const isBusy = () => views.hasPendingSend(botId, id) || views.isSessionStreaming(botId, id)
       if (isBusy()) return true
@@ -335,8 +335,8 @@ export function createChat(surroundings: ChatSurroundings) {
       const turns = await views.fetchSessionWindow(botId, id)
       return turns.length > 0 || isBusy()
     },
-    unread,
     createInvocationId,
+    commandErrorMessage: texts.commandErrorMessage,
     sendFailedMessage: texts.sendFailedMessage,
   })
 

@@ -70,7 +70,7 @@ export const asError = (thrown: unknown) =>
 const isUnfinished = ({ runId, isAnswered }: AssistantStream) => !!runId || !isAnswered
 
 export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
-  const { assistantStreams, firstSend } = deps
+  const { views, routing, realtime, assistantStreams, firstSend } = deps
 
   async function deliver(delivery: Delivery): Promise<SendMessageResult> {
     let stopWatching = () => {}
@@ -85,7 +85,7 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
           (sum, file) => sum + file.base64.length,
           0,
         )
-        stopWatching = deps.watchFirstSendConfirmation(delivery.invocationId, uploadBytes)
+        stopWatching = deps.integration.watchFirstSendConfirmation(delivery.invocationId, uploadBytes)
       }
       await completion
     } catch (thrown) {
@@ -95,7 +95,7 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
       const result = await fail(delivery, asError(thrown))
       // No run will end here that would let go of a session that nobody looks at.
       const { botId, sessionId } = delivery.target
-      if (sessionId) deps.releaseSessionRuntime(botId, sessionId)
+      if (sessionId) views.releaseSessionRuntime(botId, sessionId)
       return result
     }
     stopWatching()
@@ -103,9 +103,12 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
   }
 
   async function makeAgentSession(delivery: Delivery) {
-    delivery.target = await deps.ensureChatViewSession(delivery.target, delivery.message.prompt)
+    delivery.target = await deps.agents.sessions.ensureChatViewSession(
+      delivery.target,
+      delivery.message.prompt,
+    )
     if (!delivery.target.sessionId) throw new Error(failureMessage('sessionNotSelected'))
-    deps.chatView(delivery.target).clientBorn = true
+    views.chatView(delivery.target).clientBorn = true
   }
 
   /** The message before it makes the chat, and it goes there as soon as that is made. */
@@ -137,7 +140,7 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
   /** Puts the message on screen, also when its view has started over since. */
   function show(delivery: Delivery) {
     const { message, invocationId, assistantTurn, target } = delivery
-    const transcript = deps.transcriptForTarget(target)
+    const transcript = views.transcriptForTarget(target)
     if (!delivery.hasAppended) {
       delivery.hasAppended = true
       message.options.onBeforeTurnAppend?.({ ...target })
@@ -149,7 +152,7 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
       )
     }
     const { userTurn } = delivery
-    if (userTurn && !deps.transcriptForTurn(userTurn)) transcript.appendToView(userTurn, assistantTurn)
+    if (userTurn && !views.transcriptForTurn(userTurn)) transcript.appendToView(userTurn, assistantTurn)
   }
 
   /** Shows the message and sends the frame; resolves when the run ends. */
@@ -161,8 +164,8 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
 
     keepInput(delivery)
     if (sessionId) {
-      deps.startSessionRuntime(botId, sessionId)
-      deps.recordUserSent(botId, sessionId, viewId, isFirst)
+      realtime.startSessionRuntime(botId, sessionId)
+      views.recordUserSent(botId, sessionId, viewId, isFirst)
     }
     if (isFirst) firstSend.begin(target, invocationId, workdirId, () => show(delivery))
     // The run itself shows which skills it activates.
@@ -172,7 +175,7 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
       firstSend.confirm(invocationId)
     } else if (!message.activatesSkills) firstSend.reveal(invocationId)
 
-    if (!deps.ensureWebSocket(botId)) throw notConnected()
+    if (!realtime.ensureWebSocket(botId)) throw notConnected()
     const isFree = isChatFree(target)
     const completion = assistantStreams.trackAssistantStream({
       invocationId,
@@ -188,7 +191,7 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
       void sendInTurn(frame, target)
       return completion
     }
-    if (deps.sendWebSocketMessage(botId, frame)) return completion
+    if (realtime.sendWebSocketMessage(botId, frame)) return completion
     assistantStreams.discardAssistantStream(invocationId)
     throw notConnected()
   }
@@ -199,7 +202,7 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
     const sends = assistantStreams.assistantStreamsForSession(botId, sessionId)
     const own = sends.findIndex((send) => send.invocationId === invocationId)
     const earlier = own < 0 ? sends : sends.slice(0, own)
-    return !deps.isSessionStreaming(botId, sessionId) && !earlier.some(isUnfinished)
+    return !views.isSessionStreaming(botId, sessionId) && !earlier.some(isUnfinished)
   }
 
   async function sendInTurn(frame: MessageFrame, target: ChatViewTarget) {
@@ -209,12 +212,12 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
     if (!held) return
     held.isHeld = true
     const isOver = () => assistantStreams.getAssistantStream(id) !== held
-    const isLeft = () => trimmedText(deps.currentBotId.value) !== botId
+    const isLeft = () => trimmedText(deps.selection.currentBotId.value) !== botId
     await until(() => isOver() || isLeft() || isChatFree(target, id)).toBe(true, { flush: 'sync' })
     if (isOver()) return
     held.isHeld = false
     // With another bot in front there is no line to this one.
-    if (isLeft() || !deps.sendWebSocketMessage(botId, frame)) {
+    if (isLeft() || !realtime.sendWebSocketMessage(botId, frame)) {
       assistantStreams.rejectAssistantStream(id, new StreamFailureError(deps.sendFailedMessage(), 'startup'))
     }
   }
@@ -261,9 +264,9 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
     if (isHeld) {
       const isOutcomeUnknown = failure instanceof StreamFailureError && failure.outcomeUnknown
       if (sessionId && !isOutcomeUnknown)
-        void deps.cleanupFailedDeferredSession(botId, sessionId, composerScope)
+        void deps.actions.cleanupFailedDeferredSession(botId, sessionId, composerScope)
       for (const turn of [assistantTurn, userTurn]) {
-        if (turn) deps.removeTurnFromSession(botId, sessionId, turn)
+        if (turn) routing.removeTurnFromSession(botId, sessionId, turn)
       }
       if (hasAppended) message.options.onTurnAppendAborted?.()
       return giveBackInput(deps, send, described, '')
@@ -272,10 +275,10 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
     // An external agent's first message is on screen before the server has accepted it.
     const stage = isFirst && assistantTurn.runtimeRunId ? 'stream' : stageOf(failure, assistantTurn)
     const keepsTurn = !isStop && stage === 'stream'
-    deps.finalizeStreamFailure(assistantTurn, botId, sessionId, failure, keepsTurn)
+    routing.finalizeStreamFailure(assistantTurn, botId, sessionId, failure, keepsTurn)
     if (isStop) return stopped(send, failure)
     if (stage === 'stream') return { ok: false, stage, ...described }
-    if (userTurn?.__optimistic) deps.removeTurnFromSession(botId, sessionId, userTurn)
+    if (userTurn?.__optimistic) routing.removeTurnFromSession(botId, sessionId, userTurn)
     if (hasAppended) message.options.onTurnAppendAborted?.()
     return giveBackInput(deps, send, described, target.sessionId ?? '')
   }
@@ -288,7 +291,8 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
     if (outcome === 'unsent') return undoStoppedSend(deps, send)
     if (outcome === 'open') void followStopped(send)
     const undone = outcome === 'ended' ? await settle(send) : undefined
-    if (!undone && send.sessionId === trimmedText(deps.sessionId.value)) deps.unread.markRead(send.sessionId)
+    if (!undone && send.sessionId === trimmedText(deps.selection.sessionId.value))
+      deps.unread.markRead(send.sessionId)
     return undone ?? ({ ok: false, stage: 'stream', error: '' } as const)
   }
 
@@ -333,7 +337,7 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
       invocationId,
       writtenAt: Date.now(),
       isFirst: !target.sessionId && !firstSend.entryFor(target),
-      assistantTurn: deps.transcriptForTarget(target).createOptimisticAssistantTurn(invocationId),
+      assistantTurn: views.transcriptForTarget(target).createOptimisticAssistantTurn(invocationId),
       target,
       hasAppended: false,
       isSameUser,

@@ -36,8 +36,8 @@ export function readMessage(
 ): OutgoingMessage {
   const prompt = text.trim()
   const requestedSkills = normalizeRequestedSkills(options.requestedSkills)
-  const target = deps.normalizeTarget(options.target)
-  const isExternalAgent = deps.isExternalAgentTarget(target)
+  const target = deps.views.normalizeTarget(options.target)
+  const isExternalAgent = deps.targets.targetFor(target).isExternalAgent
   const isSkillCommand = isWebSlashInput(prompt) && !quickActionIDForSlash(prompt) && !isExternalAgent
   return {
     text,
@@ -69,7 +69,7 @@ const refusal = (message: OutgoingMessage, error: string): SendMessageResult => 
 
 function commandRefusal(deps: ChatSendDeps, message: OutgoingMessage, code: string): SendMessageResult {
   const text = deps.commandErrorMessage(code)
-  deps.showCommandError(code, text, commandScopeOf(message))
+  deps.commandEvents.showCommandError(code, text, commandScopeOf(message))
   return refusal(message, text)
 }
 
@@ -102,18 +102,23 @@ function resultOfCommand(message: OutgoingMessage, outcome: SlashCommandOutcome)
 
 /** Why the message can't be sent now; none when it can. */
 export function refuseMessage(deps: ChatSendDeps, message: OutgoingMessage): SendMessageResult | undefined {
+  const { views } = deps
   const { target, composerScope, activatesSkills } = message
-  if (target.sessionId && deps.chatReadOnlyFor(target)) return SILENTLY
-  deps.clearCommandEvent(commandScopeOf(message))
+  if (target.sessionId && deps.targets.readOnlyFor(target)) return SILENTLY
+  deps.commandEvents.clearCommandEvent(commandScopeOf(message))
   // What follows a message that has no answer yet goes out after it. During a reply there is the server's queue.
-  const followsMessage = deps.isChatViewUnacknowledged(target)
+  const followsMessage = views.isChatViewUnacknowledged(target)
   const isBusy =
     target.botId === UNBOUND_BOT_ID ||
-    (!followsMessage && deps.isChatViewStreaming(target, composerScope)) ||
-    deps.isCreatingDraft(target) ||
-    deps.transcriptForTarget(target).loadingMessages.value
+    (!followsMessage && views.isChatViewStreaming(target, composerScope)) ||
+    views.isCreatingDraft(target) ||
+    views.transcriptForTarget(target).loadingMessages.value
   if (isBusy) return SILENTLY
-  if (!target.sessionId && activatesSkills && deps.pendingExternalAgentStateFor(target)) {
+  if (
+    !target.sessionId &&
+    activatesSkills &&
+    deps.agents.orchestration.pendingExternalAgentStateFor(target)
+  ) {
     return { ...commandRefusal(deps, message, 'slash.skill_activation_unsupported'), composerScope }
   }
   return undefined

@@ -4,15 +4,14 @@ import type { CommandEventRegistry } from './command-events'
 import type { ChatCommands } from './commands'
 import type { ExternalAgentController } from '../external-agent-controller'
 import type { FirstSendTracker } from './first-send'
+import type { RuntimeIntegration } from '../runtime/integration-types'
 import type { ChatRealtimeController } from '../runtime/realtime'
-import type { SessionActions } from '../sessions/session-actions'
 import type { SessionList } from '../sessions/session-list'
 import type { StartupSendFailures } from './startup-send-failures'
 import type { StopOutcomeDeps } from './stop-outcome'
 import type { TranscriptRouting } from '../transcript/transcript-routing'
 import type {
   ChatSelection,
-  ChatViewTargetInput,
   EditOptions,
   OutgoingAttachment,
   RunOptions,
@@ -21,48 +20,47 @@ import type {
   UnreadSessions,
   UserScopeGeneration,
 } from '../types'
+import type { ChatTargets } from '../views/targets'
 import type { ChatViews } from '../views/views'
 
-export interface ChatSendDeps
-  extends
-    Readonly<Pick<ChatSelection, 'currentBotId' | 'sessionId'>>,
-    Pick<
-      ChatViews,
-      | 'normalizeTarget'
-      | 'chatView'
-      | 'transcriptForTarget'
-      | 'transcriptForTurn'
-      | 'isChatViewStreaming'
-      | 'isChatViewUnacknowledged'
-      | 'isSessionStreaming'
-      | 'refreshCurrentSession'
-      | 'fetchSessionWindow'
-      | 'releaseSessionRuntime'
-      | 'recordUserSent'
-    >,
-    Pick<CommandEventRegistry, 'showCommandError' | 'clearCommandEvent'>,
-    Pick<SessionList, 'updateForkAnchorForReplacedMessage'>,
-    Pick<ChatRealtimeController, 'startSessionRuntime' | 'ensureWebSocket' | 'sendWebSocketMessage'>,
-    Pick<SessionActions, 'cleanupFailedDeferredSession'>,
-    TranscriptRouting {
-  userScopeGeneration: UserScopeGeneration
-  commands: ChatCommands
-  /** The catalog text of a command error's code. */
-  commandErrorMessage: (code: string) => string
-  isExternalAgentTarget: (target?: ChatViewTargetInput) => boolean
-  chatReadOnlyFor: (target?: ChatViewTargetInput) => boolean
-  isCreatingDraft: ChatViews['isCreatingDraft']
-  pendingExternalAgentStateFor: ExternalAgentController['orchestration']['pendingExternalAgentStateFor']
-  ensureChatViewSession: ExternalAgentController['sessions']['ensureChatViewSession']
-  /** The working folder of a new chat with the platform's own model; empty for none. */
-  sessionWorkdirIdFor: (botId: string) => string
+export interface ChatSendDeps extends StopOutcomeDeps {
+  selection: Readonly<Pick<ChatSelection, 'currentBotId' | 'sessionId'>>
+  views: Pick<
+    ChatViews,
+    | 'normalizeTarget'
+    | 'chatView'
+    | 'transcriptForTarget'
+    | 'transcriptForTurn'
+    | 'isChatViewStreaming'
+    | 'isChatViewUnacknowledged'
+    | 'isSessionStreaming'
+    | 'isCreatingDraft'
+    | 'refreshCurrentSession'
+    | 'fetchSessionWindow'
+    | 'releaseSessionRuntime'
+    | 'recordUserSent'
+  >
   assistantStreams: AssistantStreamRegistry
   firstSend: FirstSendTracker
-  watchFirstSendConfirmation: (invocationId: string, uploadBytes: number) => () => void
+  routing: TranscriptRouting
+  targets: Pick<ChatTargets, 'targetFor' | 'readOnlyFor'>
+  sessions: Pick<SessionList, 'updateForkAnchorForReplacedMessage'>
+  realtime: Pick<ChatRealtimeController, 'startSessionRuntime' | 'ensureWebSocket' | 'sendWebSocketMessage'>
+  integration: Pick<RuntimeIntegration, 'watchFirstSendConfirmation'>
+  agents: {
+    orchestration: Pick<ExternalAgentController['orchestration'], 'pendingExternalAgentStateFor'>
+    sessions: Pick<ExternalAgentController['sessions'], 'ensureChatViewSession'>
+  }
+  commands: ChatCommands
+  commandEvents: Pick<CommandEventRegistry, 'showCommandError' | 'clearCommandEvent'>
   startupFailures: Pick<StartupSendFailures, 'keep' | 'release' | 'remember'>
-  isSessionInUse: StopOutcomeDeps['isSessionInUse']
   unread: Pick<UnreadSessions, 'markRead'>
+  userScopeGeneration: UserScopeGeneration
+  /** The working folder of a new chat with the platform's own model; empty for none. */
+  sessionWorkdirIdFor: (botId: string) => string
   createInvocationId: () => string
+  /** The catalog text of a command error's code. */
+  commandErrorMessage: (code: string) => string
   sendFailedMessage: () => string
 }
 

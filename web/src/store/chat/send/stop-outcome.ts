@@ -3,9 +3,9 @@ import { cloneRequestedSkills } from '../../chat-list.normalize'
 import type { SessionActions } from '../sessions/session-actions'
 import type { StartupSendFailures } from './startup-send-failures'
 import { PAGE_SIZE } from '../transcript/transcript-paging'
+import type { TranscriptRouting } from '../transcript/transcript-routing'
 import type {
   ChatAssistantTurn,
-  ChatMessage,
   ChatUserTurn,
   ChatViewTarget,
   OutgoingAttachment,
@@ -15,6 +15,7 @@ import type {
   UIMessage,
   UITurn,
 } from '../types'
+import type { ChatViews } from '../views/views'
 
 interface Exchange {
   botId: string
@@ -40,10 +41,9 @@ export interface StoppedSend extends Exchange {
 }
 
 export interface StopOutcomeDeps {
-  refreshCurrentSession: (botId?: string, sessionId?: string) => Promise<void>
-  fetchSessionWindow: (botId: string, sessionId: string) => Promise<UITurn[]>
-  removeTurnFromSession: (botId: string, sessionId: string, turn: ChatMessage) => void
-  cleanupFailedDeferredSession: SessionActions['cleanupFailedDeferredSession']
+  views: Pick<ChatViews, 'refreshCurrentSession' | 'fetchSessionWindow'>
+  routing: Pick<TranscriptRouting, 'removeTurnFromSession'>
+  actions: Pick<SessionActions, 'cleanupFailedDeferredSession'>
   /** Something else is going on in the session, or waits for its turn there. */
   isSessionInUse: (botId: string, sessionId: string) => Promise<boolean>
   startupFailures: Pick<StartupSendFailures, 'remember'>
@@ -59,7 +59,7 @@ export async function settleStoppedSend(
 ): Promise<SendMessageResult | undefined> {
   const { botId, sessionId } = send
   if (!sessionId) return undoStoppedSend(deps, send)
-  await deps.refreshCurrentSession(botId, sessionId)
+  await deps.views.refreshCurrentSession(botId, sessionId)
   const dropped = await findDropped(deps, send)
   if (!dropped) return undefined
   return undoStoppedSend(deps, { ...send, revealedFirstSend: send.revealedFirstSend && dropped.isChatEmpty })
@@ -67,12 +67,12 @@ export async function settleStoppedSend(
 
 /** Tells of an exchange that the history lacks; nothing of one that it has. */
 export async function findDropped(
-  { fetchSessionWindow }: Pick<StopOutcomeDeps, 'fetchSessionWindow'>,
+  { views }: Pick<StopOutcomeDeps, 'views'>,
   { botId, sessionId, assistantTurn, isSameUser }: Exchange,
 ): Promise<{ isChatEmpty: boolean } | undefined> {
   if (!isSameUser() || assistantTurn.messages.some(isOutput)) return undefined
   // Asked for itself: the view may have started over, so that what it shows proves nothing.
-  const stored = await fetchSessionWindow(botId, sessionId)
+  const stored = await views.fetchSessionWindow(botId, sessionId)
   return isSameUser() && isMissing(assistantTurn, stored) ? { isChatEmpty: stored.length === 0 } : undefined
 }
 
@@ -89,11 +89,11 @@ function isMissing({ turnId, turnPosition = Infinity }: ChatAssistantTurn, store
 export async function undoStoppedSend(deps: StopOutcomeDeps, send: StoppedSend): Promise<SendMessageResult> {
   const { botId, sessionId, assistantTurn, userTurn, composerScope, options, revealedFirstSend } = send
   for (const turn of [assistantTurn, userTurn]) {
-    if (turn) deps.removeTurnFromSession(botId, sessionId, turn)
+    if (turn) deps.routing.removeTurnFromSession(botId, sessionId, turn)
   }
   // The chat that was made for the message goes with it, but not with what was written there since.
   const isChatUndone = revealedFirstSend && !(await deps.isSessionInUse(botId, sessionId).catch(() => true))
-  if (isChatUndone) await deps.cleanupFailedDeferredSession(botId, sessionId, composerScope)
+  if (isChatUndone) await deps.actions.cleanupFailedDeferredSession(botId, sessionId, composerScope)
   if (!send.isSameUser()) return { ok: false, stage: 'startup', error: '' }
   options.onTurnAppendAborted?.()
   return giveBackInput(deps, send, { error: '' }, isChatUndone ? '' : sessionId)

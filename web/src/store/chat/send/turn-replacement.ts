@@ -32,26 +32,30 @@ interface Replacement {
 export function createTurnReplacement(
   deps: ChatSendDeps,
 ): Pick<ChatSend, 'retryLatestAssistant' | 'editLatestUser'> {
-  const { assistantStreams } = deps
+  const { views, routing, realtime, assistantStreams } = deps
 
   /** The chat, when its latest turn may be replaced now. */
   function replaceableChat(requested: ChatViewTargetInput | undefined) {
-    const target = deps.normalizeTarget(requested)
+    const target = views.normalizeTarget(requested)
     const { sessionId } = target
-    if (!sessionId || deps.chatReadOnlyFor(target) || deps.isChatViewStreaming(target)) return undefined
-    const transcript = deps.transcriptForTarget(target)
+    if (!sessionId || deps.targets.readOnlyFor(target) || views.isChatViewStreaming(target)) return undefined
+    const transcript = views.transcriptForTarget(target)
     return transcript.loadingMessages.value ? undefined : { ...target, sessionId, transcript }
   }
 
   async function replace(replacement: Replacement): Promise<SendMessageResult> {
     const { botId, sessionId, replaced, userTurn, assistantTurn, frame, options } = replacement
-    const transcript = deps.transcriptForTarget({ ...options.target, botId, sessionId })
+    const transcript = views.transcriptForTarget({ ...options.target, botId, sessionId })
     const isSameUser = deps.userScopeGeneration.begin()
-    const undoForkAnchor = deps.updateForkAnchorForReplacedMessage(sessionId, replaced, transcript.messages)
+    const undoForkAnchor = deps.sessions.updateForkAnchorForReplacedMessage(
+      sessionId,
+      replaced,
+      transcript.messages,
+    )
     const made = userTurn ? [userTurn, assistantTurn] : [assistantTurn]
     const oldTurns = transcript.replaceTailFromTurn(replaced, made)
     try {
-      if (!deps.ensureWebSocket(botId)) throw notConnected()
+      if (!realtime.ensureWebSocket(botId)) throw notConnected()
       const completion = assistantStreams.trackAssistantStream({
         invocationId: frame.invocation_id,
         assistantTurn,
@@ -60,30 +64,30 @@ export function createTurnReplacement(
         sessionId,
         onModelPreferenceSettled: options.onModelPreferenceSettled,
       })
-      if (!deps.sendWebSocketMessage(botId, frame)) {
+      if (!realtime.sendWebSocketMessage(botId, frame)) {
         assistantStreams.discardAssistantStream(frame.invocation_id)
         throw notConnected()
       }
       await completion
     } catch (thrown) {
       const failure = asError(thrown)
-      const showsOutput = deps.hasVisibleAssistantBlocks(assistantTurn)
+      const showsOutput = routing.hasVisibleAssistantBlocks(assistantTurn)
       const stage =
         failure instanceof StreamFailureError ? failure.stage : failureStage(assistantTurn, true, showsOutput)
       if (!isSameUser()) return { ok: false, stage, error: '' }
       if (stage === 'startup') {
         undoForkAnchor?.()
-        deps.restoreTailFromOptimistic(botId, sessionId, userTurn, assistantTurn, oldTurns)
-      } else deps.finalizeStreamFailure(assistantTurn, botId, sessionId, failure, false)
+        routing.restoreTailFromOptimistic(botId, sessionId, userTurn, assistantTurn, oldTurns)
+      } else routing.finalizeStreamFailure(assistantTurn, botId, sessionId, failure, false)
       // A stop can come too late: the server may have replaced the turns all the same.
-      void keepTrying(() => deps.refreshCurrentSession(botId, sessionId), isSameUser)
+      void keepTrying(() => views.refreshCurrentSession(botId, sessionId), isSameUser)
       return { ok: false, stage, ...describeFailure(failure, deps.sendFailedMessage()) }
     }
     // It may have been stopped elsewhere before the reply began: the old turns are there again then.
     let isDropped = false
     const exchange = { botId, sessionId, assistantTurn, isSameUser }
     await keepTrying(async () => (isDropped = (await findDropped(deps, exchange)) !== undefined), isSameUser)
-    await deps
+    await views
       .refreshCurrentSession(botId, sessionId)
       .catch((error: unknown) => console.error('Failed to refresh session messages:', error))
     return isDropped ? { ok: false, stage: 'startup', error: '' } : { ok: true }
