@@ -25,29 +25,33 @@ function openCommands() {
   const events = createCommandEventRegistry({ currentBotId, sessionId: ref(null) })
   let newest = 0
   const commands = createChatCommands({
-    ...events,
-    currentBotId,
+    selection: { currentBotId },
+    views: {
+      isFocusedTarget: () => true,
+      normalizeTarget: (given) => ({
+        viewId: 'view',
+        sessionId: null,
+        botId: currentBotId.value ?? UNBOUND_BOT_ID,
+        ...given,
+      }),
+    },
+    targets: { targetFor: () => target as ChatTarget },
+    bots: { ensureBot: () => selectBot() },
+    agents: {
+      beginDraftViewCommand() {
+        const own = ++newest
+        return { isCurrent: () => own === newest, finish: () => {} }
+      },
+      requestDraftView(given: ChatViewTargetInput, input: ExternalAgentInput | null, activate) {
+        const { agentId, sessionMode, botAgentId } = input ?? {}
+        drafts.push([given.botId, agentId, sessionMode, botAgentId, activate].filter(Boolean).join(' '))
+      },
+      defaults: { settingsForAgent },
+      runtimeRegistry: { refreshACPRuntimeFor },
+    },
+    commandEvents: events,
+    api: { executeQuickAction },
     userScopeGeneration: generation,
-    isFocusedTarget: () => true,
-    normalizeTarget: (given) => ({
-      viewId: 'view',
-      sessionId: null,
-      botId: currentBotId.value ?? UNBOUND_BOT_ID,
-      ...given,
-    }),
-    chatTargetFor: () => target as ChatTarget,
-    ensureBot: () => selectBot(),
-    beginDraftViewCommand() {
-      const own = ++newest
-      return { isCurrent: () => own === newest, finish: () => {} }
-    },
-    requestDraftView(given: ChatViewTargetInput, input: ExternalAgentInput | null, activate) {
-      const { agentId, sessionMode, botAgentId } = input ?? {}
-      drafts.push([given.botId, agentId, sessionMode, botAgentId, activate].filter(Boolean).join(' '))
-    },
-    settingsForAgent,
-    refreshACPRuntimeFor,
-    executeQuickAction,
   })
   return { events, commands }
 }

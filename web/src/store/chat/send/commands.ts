@@ -1,36 +1,35 @@
 import { apiErrorCorrelation } from '@/lib/api-error'
 import { resolveApiErrorMessage } from '@/lib/api-error-text'
 import { DIRECT_BOT_AGENT_RUNTIMES, isDirectBotAgentRuntime } from '@/utils/bot-agent-runtimes'
+import type { ChatBots } from '../bots'
 import type { CommandEventRegistry } from './command-events'
 import type { ExternalAgentController } from '../external-agent-controller'
 import { createInvocationId } from '../ids'
+import type { ChatApi } from '../limited-reads'
 import { failureMessage, commandActionErrorMessage, commandErrorMessage } from '../messages'
 import { trimmedText } from '@/utils/records'
 import type {
   ChatSelection,
-  ChatTarget,
-  ChatViewTarget,
   ChatViewTargetInput,
   CommandEvent,
   OutgoingAttachment,
-  QuickActionOptions,
   UserScopeGeneration,
 } from '../types'
-import { UNBOUND_BOT_ID } from '../views/views'
+import type { ChatTargets } from '../views/targets'
+import { type ChatViews, UNBOUND_BOT_ID } from '../views/views'
 
-export interface ChatCommandsDeps
-  extends
-    Readonly<Pick<ChatSelection, 'currentBotId'>>,
-    Pick<CommandEventRegistry, 'showCommandError' | 'rememberCommandEvent'>,
-    Pick<ExternalAgentController, 'beginDraftViewCommand' | 'requestDraftView'> {
+export interface ChatCommandsDeps {
+  selection: Readonly<Pick<ChatSelection, 'currentBotId'>>
+  views: Pick<ChatViews, 'isFocusedTarget' | 'normalizeTarget'>
+  targets: Pick<ChatTargets, 'targetFor'>
+  bots: Pick<ChatBots, 'ensureBot'>
+  agents: Pick<ExternalAgentController, 'beginDraftViewCommand' | 'requestDraftView'> & {
+    defaults: Pick<ExternalAgentController['defaults'], 'settingsForAgent'>
+    runtimeRegistry: Pick<ExternalAgentController['runtimeRegistry'], 'refreshACPRuntimeFor'>
+  }
+  commandEvents: Pick<CommandEventRegistry, 'showCommandError' | 'rememberCommandEvent'>
+  api: Pick<ChatApi, 'executeQuickAction'>
   userScopeGeneration: UserScopeGeneration
-  isFocusedTarget: (target?: ChatViewTargetInput) => boolean
-  normalizeTarget: (target?: ChatViewTargetInput) => ChatViewTarget
-  chatTargetFor: (target?: ChatViewTargetInput) => ChatTarget
-  ensureBot: () => Promise<string | null>
-  settingsForAgent: ExternalAgentController['defaults']['settingsForAgent']
-  refreshACPRuntimeFor: ExternalAgentController['runtimeRegistry']['refreshACPRuntimeFor']
-  executeQuickAction: (botId: string, actionId: string, options?: QuickActionOptions) => Promise<CommandEvent>
 }
 
 /** "none": not a command of this client, so the text goes on as a message. */
@@ -63,13 +62,13 @@ const refused = (message: string, failure?: unknown): SlashCommandOutcome => ({
 const AGENT_COMMANDS = DIRECT_BOT_AGENT_RUNTIMES.map((runtime) => `/new ${runtime}`).join(', ')
 
 export function createChatCommands(deps: ChatCommandsDeps): ChatCommands {
-  const { userScopeGeneration, normalizeTarget, beginDraftViewCommand, requestDraftView } = deps
+  const { views, agents, commandEvents, userScopeGeneration } = deps
 
   /** The bot of a chat, or the one that a chat without a bot would get. */
   async function botFor(target: ChatViewTargetInput): Promise<string> {
-    const { botId } = normalizeTarget(target)
+    const { botId } = views.normalizeTarget(target)
     if (botId !== UNBOUND_BOT_ID) return botId
-    return trimmedText(await deps.ensureBot().catch(() => null))
+    return trimmedText(await deps.bots.ensureBot().catch(() => null))
   }
 
   async function handleWebNewCommand(
@@ -81,7 +80,7 @@ export function createChatCommands(deps: ChatCommandsDeps): ChatCommands {
     if (!command) return { kind: 'none' }
     const { mode, agentId } = command
     const isSameUser = userScopeGeneration.begin()
-    const isActivated = deps.isFocusedTarget(target)
+    const isActivated = views.isFocusedTarget(target)
     if (attachments?.length) return refused('Attachments are not supported with /new')
     if (!agentId && mode === 'discuss') {
       return refused('Discuss External Agent sessions require an agent, for example /new discuss codex')
@@ -93,20 +92,20 @@ export function createChatCommands(deps: ChatCommandsDeps): ChatCommands {
     }
 
     // Also for an empty draft: an earlier command that still waits for this view is overtaken.
-    const draftCommand = beginDraftViewCommand(target)
+    const draftCommand = agents.beginDraftViewCommand(target)
     try {
       if (!agentId) {
-        requestDraftView(target, null, isActivated)
+        agents.requestDraftView(target, null, isActivated)
         return HANDLED
       }
       const botId = await botFor(target)
       if (!botId) return refused(failureMessage('botNotReady'))
-      const defaults = await deps.settingsForAgent(botId, agentId).catch(() => ({}))
+      const defaults = await agents.defaults.settingsForAgent(botId, agentId).catch(() => ({}))
       const isCurrent =
-        isSameUser() && trimmedText(deps.currentBotId.value) === botId && draftCommand.isCurrent()
+        isSameUser() && trimmedText(deps.selection.currentBotId.value) === botId && draftCommand.isCurrent()
       if (isCurrent) {
         const input = { ...defaults, agentId, runtime: agentId, sessionMode: mode || 'chat' } as const
-        requestDraftView({ ...normalizeTarget(target), botId }, input, isActivated)
+        agents.requestDraftView({ ...views.normalizeTarget(target), botId }, input, isActivated)
       }
       return HANDLED
     } finally {
@@ -121,17 +120,17 @@ export function createChatCommands(deps: ChatCommandsDeps): ChatCommands {
     target?: ChatViewTargetInput,
   ): Promise<SlashCommandOutcome> {
     if (!isWebSlashInput(text) || hasRequestedSkills) return { kind: 'none' }
-    const { botId, sessionId } = normalizeTarget(target)
+    const { botId, sessionId } = views.normalizeTarget(target)
     if (botId === UNBOUND_BOT_ID) return refused(failureMessage('botNotSelected'))
     const actionId = quickActionIDForSlash(text)
     if (!actionId) return { kind: 'none' }
 
     const scope = { botId, sessionId: sessionId ?? undefined, composerScope: composerScope.trim() || 'chat' }
-    const { kind, isExternalAgent } = deps.chatTargetFor(target)
+    const { kind, isExternalAgent } = deps.targets.targetFor(target)
     const isSameUser = userScopeGeneration.begin()
     let answer: CommandEvent
     try {
-      answer = await deps.executeQuickAction(botId, actionId, {
+      answer = await deps.api.executeQuickAction(botId, actionId, {
         invocationId: createInvocationId(),
         composerScope: scope.composerScope,
         sessionId: scope.sessionId,
@@ -141,14 +140,14 @@ export function createChatCommands(deps: ChatCommandsDeps): ChatCommands {
     } catch (failure) {
       if (!isSameUser()) return HANDLED
       const message = resolveApiErrorMessage(failure, commandErrorMessage('generic'))
-      deps.showCommandError('generic', message, scope, failure)
+      commandEvents.showCommandError('generic', message, scope, failure)
       return refused(message, failure)
     }
     if (!isSameUser()) return HANDLED
-    deps.rememberCommandEvent(answer, scope)
+    commandEvents.rememberCommandEvent(answer, scope)
     if (answer.type === 'command_error') return refused(commandActionErrorMessage(answer), answer)
     if (actionId === 'permission' && sessionId) {
-      await deps.refreshACPRuntimeFor(botId, sessionId).catch(() => {})
+      await agents.runtimeRegistry.refreshACPRuntimeFor(botId, sessionId).catch(() => {})
     }
     return HANDLED
   }

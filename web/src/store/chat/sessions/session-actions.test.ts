@@ -1,6 +1,7 @@
 import { beforeAll, describe, expect, it } from 'vitest'
 import { loadLocaleMessages } from '@/i18n/catalogs'
 import { createGeneration } from '@/utils/generation'
+import { type Changes, withChanges } from '../chat.fixtures'
 import { createSessionActions, type SessionActionsDeps } from './session-actions'
 import { createSessionList } from './session-list'
 import { exchanges, keys, pendingAnswer } from '../transcript/transcript.fixtures'
@@ -10,7 +11,7 @@ import { BOT, openViews } from '../views/views.fixtures'
 beforeAll(() => loadLocaleMessages('en'))
 
 /** The actions over real views and a real list: "a" and "b" are listed, and "a" is selected. */
-function openActions(deps: Partial<SessionActionsDeps> = {}) {
+function openActions(changes: Changes<SessionActionsDeps> = {}) {
   const { views, front, currentBotId, sessionId, explicitSelection, draftIntent, history } = openViews()
   const list = createSessionList({ currentBotId, sessionId, messages: views.messages })
   /** What reached the server and the other parts, in order. */
@@ -25,32 +26,35 @@ function openActions(deps: Partial<SessionActionsDeps> = {}) {
   front.showSession('a', true)
   history.set('fork', exchanges(1, 1))
 
-  const actions = createSessionActions({
-    ...views,
-    ...list,
-    ...front,
-    userScopeGeneration: scope,
-    chatReadOnlyFor: () => false,
-    chatCanForkFor: (target) => list.knownSessionSummary(target?.sessionId)?.type === 'chat',
-    abort: (target) => void note('abort')(target?.sessionId),
-    stopSessionRuntime: () => {},
-    clearACPRuntimeStatus: () => {},
-    removeSessionView: (botId, id) => views.chatViews.removeSession(botId, id),
-    pruneViews: views.chatViews.prune,
-    refreshSessionsList: note('list'),
-    replaceSessionHistory: (botId, id, turns) => views.sessionTranscript(botId, id).replaceHistoryView(turns),
-    rescopeSessionCommandEventToComposer: () => '',
-    deleteSession: note('delete'),
-    updateSessionTitle: async (_bot, id, title) => ({ id, title, updated_at: '2024' }),
-    async forkSessionFromTurn(botId, source, turn) {
-      await note('fork')(botId, source, turn)
-      return { id: 'fork', title: 'Copy', type: 'chat' }
+  const deps: SessionActionsDeps = {
+    selection: front,
+    views,
+    chatViews: views.chatViews,
+    targets: {
+      readOnlyFor: () => false,
+      canForkFor: (target) => list.knownSessionSummary(target?.sessionId)?.type === 'chat',
+    },
+    sessions: list,
+    listRefresh: { refreshSessionsList: note('list') },
+    integration: { abort: (target) => void note('abort')(target?.sessionId) },
+    runtimeRegistry: { clearACPRuntimeStatus() {} },
+    commandEvents: { rescopeSessionCommandEventToComposer: () => '' },
+    api: {
+      deleteSession: note('delete'),
+      updateSessionTitle: async (_bot, id, title) => ({ id, title, updated_at: '2024' }),
+      async forkSessionFromTurn(botId, source, turn) {
+        await note('fork')(botId, source, turn)
+        return { id: 'fork', title: 'Copy', type: 'chat' }
+      },
     },
     unread: { remove: (id) => void note('read')(id) },
+    userScopeGeneration: scope,
+    stopSessionRuntime() {},
+    removeSessionView: (botId, id) => views.chatViews.removeSession(botId, id),
     forkFailedMessage: () => 'Failed to fork',
     reportApiError: (_failure, fallback) => void note('toast')(fallback),
-    ...deps,
-  })
+  }
+  const actions = createSessionActions(withChanges(deps, changes))
   const ids = () => list.sessions.value.map(({ id }) => id)
   return { actions, views, list, ids, currentBotId, sessionId, explicitSelection, draftIntent, calls, scope }
 }
@@ -69,14 +73,18 @@ describe('deleting', () => {
   })
 
   it('changes nothing when the server refuses', async () => {
-    const { actions, ids, sessionId } = openActions({ deleteSession: () => Promise.reject(new Error('no')) })
+    const { actions, ids, sessionId } = openActions({
+      api: { deleteSession: () => Promise.reject(new Error('no')) },
+    })
     await expect(actions.removeSession('a')).rejects.toThrow('no')
     expect([ids(), sessionId.value, actions.deletedSession.value]).toEqual([['a', 'b'], 'a', null])
   })
 
   it('leaves the sessions of another bot alone', async () => {
     const answer = pendingAnswer<void>()
-    const { actions, ids, currentBotId, sessionId } = openActions({ deleteSession: () => answer.promise })
+    const { actions, ids, currentBotId, sessionId } = openActions({
+      api: { deleteSession: () => answer.promise },
+    })
     const done = actions.removeSession('a')
     currentBotId.value = 'other'
     answer.resolve()
@@ -87,9 +95,11 @@ describe('deleting', () => {
   it('takes several one by one, the open one last, and tells which ones are left', async () => {
     const deleted: string[] = []
     const { actions, ids } = openActions({
-      async deleteSession(_bot, id) {
-        deleted.push(id)
-        if (id === 'b' || id === 'x') throw new Error(`not ${id}`)
+      api: {
+        async deleteSession(_bot, id) {
+          deleted.push(id)
+          if (id === 'b' || id === 'x') throw new Error(`not ${id}`)
+        },
       },
     })
     const outcome = await actions.removeSessions(['a', ' b ', '', 'a', 'x'])
@@ -136,14 +146,18 @@ describe('forking', () => {
   })
 
   it('opens the copy also when its turns cannot be read yet', async () => {
-    const { actions, calls } = openActions({ fetchSessionWindow: () => Promise.reject(new Error('offline')) })
+    const { actions, calls } = openActions({
+      views: { fetchSessionWindow: () => Promise.reject(new Error('offline')) },
+    })
     expect(await actions.forkTurn('turn', { target: { viewId: 'tab' } })).toBe(true)
     expect(actions.forkedSessionRequested.value).toMatchObject({ sessionId: 'fork', activate: false })
     expect(calls).not.toContain('toast Failed to fork')
   })
 
   it('says when it failed, and can be tried again', async () => {
-    const { actions, calls } = openActions({ forkSessionFromTurn: () => Promise.reject(new Error('no')) })
+    const { actions, calls } = openActions({
+      api: { forkSessionFromTurn: () => Promise.reject(new Error('no')) },
+    })
     expect([await actions.forkTurn('turn'), await actions.forkTurn('turn')]).toEqual([false, false])
     expect(calls).toEqual(['toast Failed to fork', 'toast Failed to fork'])
   })
@@ -170,7 +184,7 @@ describe('forking', () => {
 
   it('changes nothing here after a sign-out', async () => {
     const answer = pendingAnswer<SessionSummary>()
-    const { actions, ids, scope } = openActions({ forkSessionFromTurn: () => answer.promise })
+    const { actions, ids, scope } = openActions({ api: { forkSessionFromTurn: () => answer.promise } })
     const done = actions.forkTurn('turn')
     scope.advance()
     answer.resolve({ id: 'fork' })
@@ -180,7 +194,7 @@ describe('forking', () => {
 
 it('takes back the session of a failed first message, and returns to its composer', async () => {
   const { actions, ids, sessionId, draftIntent, calls } = openActions({
-    deleteSession: () => Promise.reject(new Error('offline')),
+    api: { deleteSession: () => Promise.reject(new Error('offline')) },
   })
   await actions.cleanupFailedDeferredSession(BOT, 'a', ' bot:tab ')
   expect([ids(), sessionId.value, draftIntent.value]).toEqual([['b'], null, true])

@@ -1,20 +1,22 @@
-import type { Ref } from 'vue'
 import type { CommandEventRegistry } from '../send/command-events'
 import { trimmedText } from '@/utils/records'
+import type { ExternalAgentController } from '../external-agent-controller'
 import type { FrontChat } from '../front-chat'
+import type { ChatApi } from '../limited-reads'
 import type { RuntimeAbortController } from '../runtime/runtime-abort'
+import type { ChatRefreshCoordinator } from './list-refresh'
 import type { SessionList } from './session-list'
 import { createSignal } from '../signal'
-import type { TranscriptController } from '../transcript/transcript'
 import type {
   ChatViewTargetInput,
   ReportApiError,
   SessionSummary,
   Signal,
-  UITurn,
   UnreadSessions,
   UserScopeGeneration,
 } from '../types'
+import type { ChatTargets } from '../views/targets'
+import type { ChatViewRegistry } from '../views/view-registry'
 import { type ChatViews, UNBOUND_BOT_ID } from '../views/views'
 import { failureMessage } from '../messages'
 
@@ -37,42 +39,39 @@ export interface ForkedSession {
   activate: boolean
 }
 
-export interface SessionActionsDeps
-  extends
-    Pick<FrontChat, 'currentBotId' | 'sessionId' | 'showNewChat'>,
-    Pick<ChatViews, 'normalizeTarget' | 'isFocusedTarget' | 'chatView' | 'isChatViewStreaming'>,
-    Pick<
-      SessionList,
-      | 'markSessionDeleted'
-      | 'removeSessionFromList'
-      | 'patchSessionInList'
-      | 'upsertSession'
-      | 'rememberSession'
-    >,
-    Pick<CommandEventRegistry, 'rescopeSessionCommandEventToComposer'> {
-  focusedViewId: Readonly<Ref<string>>
+export interface SessionActionsDeps {
+  selection: Pick<FrontChat, 'currentBotId' | 'sessionId' | 'showNewChat'>
+  views: Pick<
+    ChatViews,
+    | 'normalizeTarget'
+    | 'isFocusedTarget'
+    | 'chatView'
+    | 'isChatViewStreaming'
+    | 'focusedViewId'
+    | 'clearHistoryView'
+    | 'fetchSessionWindow'
+    | 'sessionTranscript'
+  >
+  chatViews: Pick<ChatViewRegistry, 'prune'>
+  targets: Pick<ChatTargets, 'readOnlyFor' | 'canForkFor'>
+  sessions: Pick<
+    SessionList,
+    | 'markSessionDeleted'
+    | 'removeSessionFromList'
+    | 'patchSessionInList'
+    | 'upsertSession'
+    | 'rememberSession'
+  >
+  listRefresh: Pick<ChatRefreshCoordinator, 'refreshSessionsList'>
+  integration: Pick<RuntimeAbortController, 'abort'>
+  runtimeRegistry: Pick<ExternalAgentController['runtimeRegistry'], 'clearACPRuntimeStatus'>
+  commandEvents: Pick<CommandEventRegistry, 'rescopeSessionCommandEventToComposer'>
+  api: Pick<ChatApi, 'deleteSession' | 'updateSessionTitle' | 'forkSessionFromTurn'>
+  unread: Pick<UnreadSessions, 'remove'>
   userScopeGeneration: UserScopeGeneration
-  chatReadOnlyFor: (target?: ChatViewTargetInput) => boolean
-  chatCanForkFor: (target?: ChatViewTargetInput) => boolean
-  abort: RuntimeAbortController['abort']
   stopSessionRuntime: (botId: string, sessionId: string) => void
-  clearACPRuntimeStatus: (botId: string, sessionId: string) => void
   /** `isReplaced`: what was written there waits for the new chat in its place. */
   removeSessionView: (botId: string, sessionId: string, isReplaced: boolean) => void
-  pruneViews: () => void
-  clearHistoryView: TranscriptController['clearHistoryView']
-  refreshSessionsList: (botId: string) => Promise<void>
-  fetchSessionWindow: (botId: string, sessionId: string) => Promise<UITurn[]>
-  replaceSessionHistory: (botId: string, sessionId: string, turns: readonly UITurn[]) => void
-  deleteSession: (botId: string, sessionId: string) => Promise<void>
-  updateSessionTitle: (botId: string, sessionId: string, title: string) => Promise<SessionSummary>
-  forkSessionFromTurn: (
-    botId: string,
-    sessionId: string,
-    turnId: string,
-    options?: { title?: string },
-  ) => Promise<SessionSummary>
-  unread: Pick<UnreadSessions, 'remove'>
   forkFailedMessage: () => string
   reportApiError: ReportApiError
 }
@@ -97,7 +96,8 @@ export interface SessionActions {
 }
 
 export function createSessionActions(deps: SessionActionsDeps): SessionActions {
-  const { currentBotId, sessionId, userScopeGeneration, chatView } = deps
+  const { views, sessions, api, userScopeGeneration } = deps
+  const { currentBotId, sessionId, showNewChat } = deps.selection
   const deletedSession = createSignal<DeletedSession>()
   const forkedSession = createSignal<ForkedSession>()
   const runningForks = new Set<string>()
@@ -109,22 +109,22 @@ export function createSessionActions(deps: SessionActionsDeps): SessionActions {
   }
 
   const abortSession = (botId: string, id: string) =>
-    deps.abort({ botId, sessionId: id, viewId: deps.focusedViewId.value })
+    deps.integration.abort({ botId, sessionId: id, viewId: views.focusedViewId.value })
 
   /** Removes the session from whatever knows it. The screen goes to an empty draft when it was selected. */
   function dropSession(deleted: DeletedSession, isReplaced = false, draftIntent = false) {
     const { botId, id } = deleted
     deps.unread.remove(id)
-    deps.markSessionDeleted(botId, id)
+    sessions.markSessionDeleted(botId, id)
     deletedSession.raise(deleted)
-    deps.clearACPRuntimeStatus(botId, id)
+    deps.runtimeRegistry.clearACPRuntimeStatus(botId, id)
     deps.stopSessionRuntime(botId, id)
     deps.removeSessionView(botId, id, isReplaced)
     if (trimmedText(currentBotId.value) !== botId) return
-    deps.removeSessionFromList(id)
+    sessions.removeSessionFromList(id)
     if (trimmedText(sessionId.value) !== id) return
-    deps.showNewChat({ draftIntent })
-    deps.clearHistoryView()
+    showNewChat({ draftIntent })
+    views.clearHistoryView()
   }
 
   async function removeSession(session: string) {
@@ -132,14 +132,14 @@ export function createSessionActions(deps: SessionActionsDeps): SessionActions {
     if (!id) return
     const botId = selectedBot()
     abortSession(botId, id)
-    await deps.deleteSession(botId, id)
+    await api.deleteSession(botId, id)
     dropSession({ botId, id })
   }
 
-  async function removeSessions(sessions: readonly string[]) {
+  async function removeSessions(sessionIds: readonly string[]) {
     const botId = selectedBot()
     const selected = trimmedText(sessionId.value)
-    const ids = new Set(sessions.map((id) => id.trim()).filter(Boolean))
+    const ids = new Set(sessionIds.map((id) => id.trim()).filter(Boolean))
     // The open one goes last, so that the screen changes once.
     if (ids.delete(selected)) ids.add(selected)
     const failed: string[] = []
@@ -159,38 +159,39 @@ export function createSessionActions(deps: SessionActionsDeps): SessionActions {
   async function renameSession(session: string, newTitle: string) {
     const [id, title] = [session.trim(), newTitle.trim()]
     if (!id) throw new Error(failureMessage('sessionNotSelected'))
-    const renamed = await deps.updateSessionTitle(selectedBot(), id, title)
+    const renamed = await api.updateSessionTitle(selectedBot(), id, title)
     const { updated_at } = renamed
-    deps.patchSessionInList(id, { title: renamed.title || title, ...(updated_at && { updated_at }) })
+    sessions.patchSessionInList(id, { title: renamed.title || title, ...(updated_at && { updated_at }) })
     return renamed
   }
 
   async function forkTurn(turnId: string, options: { title?: string; target?: ChatViewTargetInput } = {}) {
-    const target = deps.normalizeTarget(options.target)
+    const target = views.normalizeTarget(options.target)
     const { botId, viewId, sessionId: source } = target
     const turn = turnId.trim()
     if (botId === UNBOUND_BOT_ID || !source || !turn) return false
-    if (deps.chatReadOnlyFor(target) || !deps.chatCanForkFor(target)) return false
-    if (deps.isChatViewStreaming(target) || chatView(target).transcript.loadingMessages.value) return false
+    if (deps.targets.readOnlyFor(target) || !deps.targets.canForkFor(target)) return false
+    if (views.isChatViewStreaming(target) || views.chatView(target).transcript.loadingMessages.value)
+      return false
     const key = `${botId}:${source}:${turn}`
     if (runningForks.has(key)) return false
 
     const isSameUser = userScopeGeneration.begin()
     const hasMovedOn = () => !isSameUser() || trimmedText(currentBotId.value) !== botId
-    const activate = deps.isFocusedTarget(target)
+    const activate = views.isFocusedTarget(target)
     runningForks.add(key)
     try {
-      const fork = await deps.forkSessionFromTurn(botId, source, turn, { title: options.title })
+      const fork = await api.forkSessionFromTurn(botId, source, turn, { title: options.title })
       if (hasMovedOn()) return true
-      deps.upsertSession(fork)
-      deps.rememberSession(fork)
-      void deps.refreshSessionsList(botId)
+      sessions.upsertSession(fork)
+      sessions.rememberSession(fork)
+      void deps.listRefresh.refreshSessionsList(botId)
       // The fork is made: without its turns it opens all the same, and reads them itself.
-      const turns = await deps.fetchSessionWindow(botId, fork.id).catch(() => undefined)
+      const turns = await views.fetchSessionWindow(botId, fork.id).catch(() => undefined)
       if (hasMovedOn()) return true
       if (turns) {
-        deps.replaceSessionHistory(botId, fork.id, turns)
-        chatView({ ...target, sessionId: fork.id }).clientBorn = true
+        views.sessionTranscript(botId, fork.id).replaceHistoryView(turns)
+        views.chatView({ ...target, sessionId: fork.id }).clientBorn = true
       }
       forkedSession.raise({
         botId,
@@ -201,7 +202,7 @@ export function createSessionActions(deps: SessionActionsDeps): SessionActions {
         explicitSelection: true,
         activate,
       })
-      deps.pruneViews()
+      deps.chatViews.prune()
       return true
     } catch (failure) {
       if (isSameUser()) deps.reportApiError(failure, deps.forkFailedMessage())
@@ -214,10 +215,11 @@ export function createSessionActions(deps: SessionActionsDeps): SessionActions {
   async function cleanupFailedDeferredSession(bot: string, session: string, fallbackComposerScope = '') {
     const [botId, id] = [bot.trim(), session.trim()]
     if (!botId || !id) return
-    const composerScope = deps.rescopeSessionCommandEventToComposer(botId, id) || fallbackComposerScope.trim()
+    const composerScope =
+      deps.commandEvents.rescopeSessionCommandEventToComposer(botId, id) || fallbackComposerScope.trim()
     abortSession(botId, id)
     dropSession({ botId, id, ...(composerScope && { composerScope }) }, true, true)
-    await deps.deleteSession(botId, id).catch(() => {})
+    await api.deleteSession(botId, id).catch(() => {})
   }
 
   return {
