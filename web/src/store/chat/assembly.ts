@@ -79,23 +79,22 @@ export function createChat(surroundings: ChatSurroundings) {
   const { chatViews, assistantStreams, firstSend } = views
   const routing = createTranscriptRouting(views)
   const sessions = createSessionList({ ...selection, messages: views.messages })
-  const workdirSessions = createWorkdirSessions({ ...selection, ...sessions, ...api, userScopeGeneration })
+  const workdirSessions = createWorkdirSessions({ selection, sessions, api, userScopeGeneration })
   const listRefresh = createChatRefreshCoordinator({
-    ...selection,
-    ...sessions,
-    ...api,
+    selection,
+    sessions,
+    api,
     applySessionsSnapshot: createSessionListSnapshot(sessions),
   })
   const activity = createSessionActivity({
-    ...selection,
-    ...selectRequests,
-    ...sessions,
-    ...chatViews,
-    ...api,
+    selection,
+    sessions,
+    listRefresh,
+    chatViews,
+    views,
+    api,
     userScopeGeneration,
     leaveDeletedSession,
-    refreshSessionsList: listRefresh.refreshSessionsList,
-    canRefreshIdleSession: views.canRefreshIdleSession,
     async refreshSessionMessages(botId, id) {
       if (chatViews.getSession(botId, id)) await views.refreshCurrentSession(botId, id)
     },
@@ -103,8 +102,8 @@ export function createChat(surroundings: ChatSurroundings) {
     reportApiError,
   })
   const bots = createChatBots({
-    ...selection,
-    ...api,
+    selection,
+    api,
     userScopeGeneration,
     selectBot: (botId) => bootstrap.selectBot(botId),
     forgetChats(botId) {
@@ -203,7 +202,7 @@ export function createChat(surroundings: ChatSurroundings) {
     refreshAppliedHook: sessions.touchSessionInList,
     ensureVisibleSummary: activity.ensureVisibleSessionSummary,
   })
-  const targets = createChatTargets({ ...selection, ...views, ...sessions, ...orchestration })
+  const targets = createChatTargets({ selection, views, sessions, orchestration })
 
   const bootstrap = createChatBootstrap({
     selection,
@@ -336,12 +335,8 @@ export function createChat(surroundings: ChatSurroundings) {
     sendFailedMessage: texts.sendFailedMessage,
   })
 
-  const recovery = createInitializeRecovery({
-    ...selection,
-    initialize: bootstrap.initialize,
-    reportApiError,
-  })
-  bindBotIdInitializeWatch({ ...selection, ...recovery, resetUserScopedState })
+  const recovery = createInitializeRecovery({ selection, bootstrap, reportApiError })
+  bindBotIdInitializeWatch({ selection, recovery, resetUserScopedState })
   const stopListening = surroundings.onAuthSessionCleared(() =>
     resetUserScopedState({ clearSelection: true }),
   )

@@ -23,9 +23,9 @@ function openBots(selected: string | null, bots = '') {
   answer = async () => listOf(bots)
   forgotten = []
   return createChatBots({
-    currentBotId,
+    selection: { currentBotId },
+    api: { fetchBots: () => answer() },
     userScopeGeneration: generation,
-    fetchBots: () => answer(),
     selectBot: async (botId) => {
       currentBotId.value = botId
     },

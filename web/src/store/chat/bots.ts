@@ -1,11 +1,13 @@
 import { type ShallowRef, shallowRef } from 'vue'
 import { isPendingBot } from '../chat-list.normalize'
 import { trimmedText } from '@/utils/records'
+import type { ChatApi } from './limited-reads'
 import type { BotRecord, ChatSelection, UserScopeGeneration } from './types'
 
-export interface ChatBotsDeps extends Pick<ChatSelection, 'currentBotId'> {
+export interface ChatBotsDeps {
+  selection: Pick<ChatSelection, 'currentBotId'>
+  api: Pick<ChatApi, 'fetchBots'>
   userScopeGeneration: UserScopeGeneration
-  fetchBots: () => Promise<BotRecord[]>
   selectBot: (botId: string) => Promise<void>
   /** Lets go of the chats that were loaded of a deleted bot. */
   forgetChats: (botId: string) => void
@@ -21,7 +23,8 @@ export interface ChatBots {
 }
 
 export function createChatBots(deps: ChatBotsDeps): ChatBots {
-  const { currentBotId, userScopeGeneration } = deps
+  const { api, userScopeGeneration } = deps
+  const { currentBotId } = deps.selection
   const bots = shallowRef<readonly BotRecord[]>([])
   /** Reads are numbered: an older answer serves until a newer one is there, and never replaces it. */
   let latestRead = 0
@@ -32,7 +35,7 @@ export function createChatBots(deps: ChatBotsDeps): ChatBots {
     const isSameUser = userScopeGeneration.begin()
     const read = ++latestRead
     try {
-      const answer = await deps.fetchBots()
+      const answer = await api.fetchBots()
       if (!isSameUser()) return false
       if (read > shownRead) {
         shownRead = read

@@ -18,10 +18,12 @@ afterEach(() => vi.useRealTimers())
 
 const openRecovery = () =>
   createInitializeRecovery({
-    currentBotId,
-    async initialize() {
-      attempts.push(`${currentBotId.value} ${Date.now() / 1000}`)
-      if (failures-- > 0) throw new Error('down')
+    selection: { currentBotId },
+    bootstrap: {
+      async initialize() {
+        attempts.push(`${currentBotId.value} ${Date.now() / 1000}`)
+        if (failures-- > 0) throw new Error('down')
+      },
     },
     reportApiError: (failure) => toasts.push(failure),
   })
@@ -57,8 +59,8 @@ it('tries and reports for two callers as for one', async () => {
 it('brings up every bot that is selected, and starts over without one', async () => {
   const seen: string[] = []
   bindBotIdInitializeWatch({
-    currentBotId,
-    initializeWithRetry: async (botId) => void seen.push(botId),
+    selection: { currentBotId },
+    recovery: { initializeWithRetry: async (botId) => void seen.push(botId) },
     resetUserScopedState: () => seen.push('reset'),
   })
   for (const botId of ['b', null]) {

@@ -4,13 +4,15 @@ import { trimmedText } from '@/utils/records'
 import { backoffMs } from '@shared/backoff'
 import { promiseTimeout } from '@vueuse/core'
 import { createGeneration, type IsCurrent } from '@/utils/generation'
+import type { ChatBootstrap } from './bootstrap'
 import type { ChatSelection, ReportApiError } from './types'
 
 export const INITIALIZE_RETRY_INITIAL_DELAY_MS = 1000
 export const INITIALIZE_RETRY_MAX_DELAY_MS = 30_000
 
-export interface InitializeRecoveryDeps extends Readonly<Pick<ChatSelection, 'currentBotId'>> {
-  initialize: () => Promise<void>
+export interface InitializeRecoveryDeps {
+  selection: Readonly<Pick<ChatSelection, 'currentBotId'>>
+  bootstrap: Pick<ChatBootstrap, 'initialize'>
   reportApiError: ReportApiError
 }
 
@@ -21,7 +23,7 @@ export interface InitializeRecovery {
 }
 
 export function createInitializeRecovery(deps: InitializeRecoveryDeps): InitializeRecovery {
-  const selectedBot = () => trimmedText(deps.currentBotId.value)
+  const selectedBot = () => trimmedText(deps.selection.currentBotId.value)
   const calls = createGeneration()
   let newest = Promise.resolve()
 
@@ -30,7 +32,7 @@ export function createInitializeRecovery(deps: InitializeRecoveryDeps): Initiali
       // A later call goes on for both, so that nothing is tried or reported twice.
       if (!isNewest()) return newest
       try {
-        return await deps.initialize()
+        return await deps.bootstrap.initialize()
       } catch (failure) {
         if (selectedBot() !== botId || !isNewest()) continue
         if (failures === 1) console.error('Chat initialize failed; retrying with backoff:', failure)
@@ -50,17 +52,18 @@ export function createInitializeRecovery(deps: InitializeRecoveryDeps): Initiali
   return { initializeWithRetry, initializeWithRecovery: () => initializeWithRetry(selectedBot()) }
 }
 
-export interface BotIdInitializeWatchDeps
-  extends Readonly<Pick<ChatSelection, 'currentBotId'>>, Pick<InitializeRecovery, 'initializeWithRetry'> {
+export interface BotIdInitializeWatchDeps {
+  selection: Readonly<Pick<ChatSelection, 'currentBotId'>>
+  recovery: Pick<InitializeRecovery, 'initializeWithRetry'>
   resetUserScopedState: () => void
 }
 
 /** Brings the chat up for whichever bot is selected, now and at each change. */
 export function bindBotIdInitializeWatch(deps: BotIdInitializeWatchDeps): void {
   watch(
-    deps.currentBotId,
+    deps.selection.currentBotId,
     (botId) => {
-      if (trimmedText(botId)) void deps.initializeWithRetry(trimmedText(botId))
+      if (trimmedText(botId)) void deps.recovery.initializeWithRetry(trimmedText(botId))
       else deps.resetUserScopedState()
     },
     { immediate: true },

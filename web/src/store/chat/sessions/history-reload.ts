@@ -1,15 +1,15 @@
 import { renderI18nMessage } from '@/i18n/catalogs'
 import { apiErrorStatus } from '@/lib/api-error'
+import type { ChatApi } from '../limited-reads'
 import type { ChatSelection, ReportApiError, UserScopeGeneration } from '../types'
 import type { ChatViewRegistry } from '../views/view-registry'
 import type { SessionActions } from './session-actions'
-import type { SessionActivityDeps } from './session-activity'
 import type { SessionList } from './session-list'
 import type { WorkdirSessions } from './workdir-sessions'
 
 export interface HistoryReloadDeps {
   selection: Pick<ChatSelection, 'currentBotId'>
-  api: Pick<SessionActivityDeps, 'fetchSession' | 'fetchSessions'>
+  api: Pick<ChatApi, 'fetchSession' | 'fetchSessions'>
   sessions: Pick<SessionList, 'replaceSessions' | 'sessionsCursor'>
   workdirSessions: Pick<WorkdirSessions, 'reload'>
   chatViews: Pick<ChatViewRegistry, 'entries' | 'markAllSessionsStale'>

@@ -19,13 +19,15 @@ beforeEach(() => {
   requests = []
   list = createSessionList({ currentBotId, sessionId: ref(null), messages: ref([]) })
   coordinator = createChatRefreshCoordinator({
-    currentBotId,
-    currentSessionListRevision: list.currentSessionListRevision,
-    applySessionsSnapshot: createSessionListSnapshot(list),
-    fetchSessions() {
-      requests.push(pendingAnswer())
-      return requests.at(-1)!.promise
+    selection: { currentBotId },
+    sessions: list,
+    api: {
+      fetchSessions() {
+        requests.push(pendingAnswer())
+        return requests.at(-1)!.promise
+      },
     },
+    applySessionsSnapshot: createSessionListSnapshot(list),
   })
 })
 

@@ -1,6 +1,7 @@
 import { trimmedText } from '@/utils/records'
+import type { ChatApi } from '../limited-reads'
 import type { SessionList } from './session-list'
-import type { ChatSelection, FetchSessionsOptions, SessionsPage, SessionSummary } from '../types'
+import type { ChatSelection, SessionsPage, SessionSummary } from '../types'
 
 export interface SessionListSnapshotDeps extends Pick<
   SessionList,
@@ -36,9 +37,10 @@ export function createSessionListSnapshot({
   }
 }
 
-export interface ChatRefreshCoordinatorDeps
-  extends Readonly<Pick<ChatSelection, 'currentBotId'>>, Pick<SessionList, 'currentSessionListRevision'> {
-  fetchSessions: (botId: string, options?: FetchSessionsOptions) => Promise<SessionsPage>
+export interface ChatRefreshCoordinatorDeps {
+  selection: Readonly<Pick<ChatSelection, 'currentBotId'>>
+  sessions: Pick<SessionList, 'currentSessionListRevision'>
+  api: Pick<ChatApi, 'fetchSessions'>
   applySessionsSnapshot: (page: SessionsPage) => void
 }
 
@@ -55,7 +57,9 @@ interface Refresh {
 }
 
 export function createChatRefreshCoordinator(deps: ChatRefreshCoordinatorDeps): ChatRefreshCoordinator {
-  const { currentBotId, currentSessionListRevision, fetchSessions, applySessionsSnapshot } = deps
+  const { api, applySessionsSnapshot } = deps
+  const { currentBotId } = deps.selection
+  const { currentSessionListRevision } = deps.sessions
   const refreshes = new Map<string, Refresh>()
 
   async function refresh(botId: string, own: Refresh) {
@@ -63,7 +67,7 @@ export function createChatRefreshCoordinator(deps: ChatRefreshCoordinatorDeps): 
       do {
         own.isDirty = false
         const revision = currentSessionListRevision()
-        const page = await fetchSessions(botId)
+        const page = await api.fetchSessions(botId)
         if (refreshes.get(botId) !== own || trimmedText(currentBotId.value) !== botId) return
         // What was changed here while the page was on its way is newer than the page.
         own.isDirty ||= revision !== currentSessionListRevision()

@@ -32,17 +32,14 @@ beforeEach(() => {
     (...details: unknown[]) =>
       void calls.push([name, ...details].join(' '))
   activity = createSessionActivity({
-    ...list,
-    currentBotId,
-    sessionId,
+    selection: { currentBotId, sessionId },
+    sessions: list,
+    listRefresh: { refreshSessionsList: async (botId) => note('list')(botId) },
+    chatViews: { markSessionStale: note('stale'), markAllSessionsStale: note('all stale') },
+    views: { canRefreshIdleSession: () => isIdle },
+    api: { fetchSession, fetchSessions },
     userScopeGeneration: generation,
-    markSessionStale: note('stale'),
-    markAllSessionsStale: note('all stale'),
-    fetchSession,
-    fetchSessions,
     leaveDeletedSession: note('gone'),
-    refreshSessionsList: async (botId) => note('list')(botId),
-    canRefreshIdleSession: () => isIdle,
     refreshSessionMessages(botId: string, id: string) {
       note('messages')(botId, id)
       return refreshSessionMessages()

@@ -3,41 +3,39 @@ import { renderI18nMessage } from '@/i18n/catalogs'
 import { apiErrorStatus } from '@/lib/api-error'
 import { trimmedText } from '@/utils/records'
 import { createGeneration, type IsCurrent } from '@/utils/generation'
+import type { ChatApi } from '../limited-reads'
+import type { ChatRefreshCoordinator } from './list-refresh'
 import type { SessionList } from './session-list'
 import type {
   ChatSelection,
-  FetchSessionsOptions,
   ReportApiError,
   SessionActivityEvent,
-  SessionsPage,
   SessionSummary,
   UserScopeGeneration,
 } from '../types'
 import type { ChatViewRegistry } from '../views/view-registry'
+import type { ChatViews } from '../views/views'
 
-export interface SessionActivityDeps
-  extends
-    Readonly<Pick<ChatSelection, 'currentBotId' | 'sessionId'>>,
-    Pick<
-      SessionList,
-      | 'knownSessionSummary'
-      | 'rememberSession'
-      | 'appendSessions'
-      | 'hasListedSession'
-      | 'touchKnownSession'
-      | 'updateKnownSessionTitle'
-      | 'currentSessionListRevision'
-      | 'sessionsCursor'
-      | 'hasMoreSessions'
-      | 'loadingMoreSessions'
-    >,
-    Pick<ChatViewRegistry, 'markSessionStale' | 'markAllSessionsStale'> {
+export interface SessionActivityDeps {
+  selection: Readonly<Pick<ChatSelection, 'currentBotId' | 'sessionId'>>
+  sessions: Pick<
+    SessionList,
+    | 'knownSessionSummary'
+    | 'rememberSession'
+    | 'appendSessions'
+    | 'hasListedSession'
+    | 'touchKnownSession'
+    | 'updateKnownSessionTitle'
+    | 'currentSessionListRevision'
+    | 'sessionsCursor'
+    | 'loadingMoreSessions'
+  >
+  listRefresh: Pick<ChatRefreshCoordinator, 'refreshSessionsList'>
+  chatViews: Pick<ChatViewRegistry, 'markSessionStale' | 'markAllSessionsStale'>
+  views: Pick<ChatViews, 'canRefreshIdleSession'>
+  api: Pick<ChatApi, 'fetchSession' | 'fetchSessions'>
   userScopeGeneration: UserScopeGeneration
-  fetchSession: (botId: string, sessionId: string) => Promise<SessionSummary>
-  fetchSessions: (botId: string, options?: FetchSessionsOptions) => Promise<SessionsPage>
   leaveDeletedSession: (botId: string, sessionId: string) => void
-  refreshSessionsList: (botId: string) => Promise<void>
-  canRefreshIdleSession: (botId: string, sessionId: string) => boolean
   /** Does nothing for a session that no view shows. */
   refreshSessionMessages: (botId: string, sessionId: string) => Promise<void>
   /** Catch up when the window becomes visible again. */
@@ -72,7 +70,9 @@ export interface SessionActivity {
 const summaryKey = (botId: string, sessionId: string) => `${botId.trim()}\0${sessionId.trim()}`
 
 export function createSessionActivity(deps: SessionActivityDeps): SessionActivity {
-  const { currentBotId, sessionId, userScopeGeneration, refreshSessionsList } = deps
+  const { sessions, chatViews, api, userScopeGeneration } = deps
+  const { currentBotId, sessionId } = deps.selection
+  const { refreshSessionsList } = deps.listRefresh
   const scheduleActivityRevisions = shallowRef<Readonly<Record<string, number>>>({})
   const compactingSessions = shallowRef<Readonly<Record<string, readonly string[]>>>({})
   /** Compactions that were started here. */
@@ -121,19 +121,24 @@ export function createSessionActivity(deps: SessionActivityDeps): SessionActivit
     raiseScheduleRevision(botId)
     void refreshSessionsList(botId)
     const id = trimmedText(session)
-    if (includesMessages && id && isSelectedSession(botId, id) && deps.canRefreshIdleSession(botId, id)) {
+    if (
+      includesMessages &&
+      id &&
+      isSelectedSession(botId, id) &&
+      deps.views.canRefreshIdleSession(botId, id)
+    ) {
       void refreshMessages(botId, id)
     }
   }
 
   function handleTouched(botId: string, session: string, { reason, updated_at }: SessionActivityEvent) {
     if (!session) return
-    deps.markSessionStale(botId, session)
+    chatViews.markSessionStale(botId, session)
     const isOpenSchedule =
-      isSelectedSession(botId, session) && deps.knownSessionSummary(session)?.type === 'schedule'
+      isSelectedSession(botId, session) && sessions.knownSessionSummary(session)?.type === 'schedule'
     // Nobody follows these runs, so that only the history has their turns.
     if (reason === 'background_task' || isOpenSchedule) void refreshMessages(botId, session)
-    const { source, visibleInRecents } = deps.touchKnownSession(session, updated_at)
+    const { source, visibleInRecents } = sessions.touchKnownSession(session, updated_at)
     if (source === 'unknown' || (source === 'remembered' && visibleInRecents)) void refreshSessionsList(botId)
   }
 
@@ -146,8 +151,8 @@ export function createSessionActivity(deps: SessionActivityDeps): SessionActivit
         connectedBots.add(botId)
         return
       case 'session_invalidated':
-        if (session) deps.markSessionStale(botId, session)
-        else deps.markAllSessionsStale(botId)
+        if (session) chatViews.markSessionStale(botId, session)
+        else chatViews.markAllSessionsStale(botId)
         return
       case 'session_compaction':
         compactingSessions.value = { ...compactingSessions.value, [botId]: event.session_ids ?? [] }
@@ -158,7 +163,7 @@ export function createSessionActivity(deps: SessionActivityDeps): SessionActivit
         raiseScheduleRevision(botId)
         return
       case 'dropped':
-        deps.markAllSessionsStale(botId)
+        chatViews.markAllSessionsStale(botId)
         raiseScheduleRevision(botId)
         void refreshSessionsList(botId)
         return
@@ -166,19 +171,19 @@ export function createSessionActivity(deps: SessionActivityDeps): SessionActivit
         handleTouched(botId, session, event)
         return
       case 'session_title_changed':
-        deps.updateKnownSessionTitle(session, trimmedText(event.title))
+        sessions.updateKnownSessionTitle(session, trimmedText(event.title))
         return
       default:
-        if (session && !deps.hasListedSession(session)) void refreshSessionsList(botId)
+        if (session && !sessions.hasListedSession(session)) void refreshSessionsList(botId)
     }
   }
 
   async function readSummary(botId: string, session: string, isCurrent: () => boolean) {
     const key = summaryKey(botId, session)
     try {
-      const summary = await deps.fetchSession(botId, session)
+      const summary = await api.fetchSession(botId, session)
       if (!isCurrent()) return undefined
-      deps.rememberSession(summary)
+      sessions.rememberSession(summary)
       failedSummaries.delete(key)
       return summary
     } catch (failure) {
@@ -192,7 +197,7 @@ export function createSessionActivity(deps: SessionActivityDeps): SessionActivit
   /** With every new attempt the earlier failure is forgotten. */
   function recallSummary(botId: string, session: string) {
     failedSummaries.delete(summaryKey(botId, session))
-    return deps.knownSessionSummary(session)
+    return sessions.knownSessionSummary(session)
   }
 
   async function ensureSessionSummary(bot: string, id: string, isNewestSelection: IsCurrent = () => true) {
@@ -218,7 +223,7 @@ export function createSessionActivity(deps: SessionActivityDeps): SessionActivit
   }
 
   async function loadMoreSessions() {
-    const { sessionsCursor, loadingMoreSessions, currentSessionListRevision } = deps
+    const { sessionsCursor, loadingMoreSessions, currentSessionListRevision } = sessions
     const botId = trimmedText(currentBotId.value)
     const cursor = sessionsCursor.value
     if (!botId || !cursor || loadingMoreSessions.value) return
@@ -228,11 +233,11 @@ export function createSessionActivity(deps: SessionActivityDeps): SessionActivit
     loadingMoreSessions.value = true
     const isCurrent = () => isNewest() && isSameUser() && isSelectedBot(botId)
     try {
-      const page = await deps.fetchSessions(botId, { cursor })
+      const page = await api.fetchSessions(botId, { cursor })
       // A list that changed meanwhile is asked for again while its end is on screen.
       const isUnchanged = cursor === sessionsCursor.value && revision === currentSessionListRevision()
       if (!isCurrent() || !isUnchanged) return
-      deps.appendSessions(page.items)
+      sessions.appendSessions(page.items)
       sessionsCursor.value = page.nextCursor
     } catch (failure) {
       if (isCurrent()) deps.reportApiError(failure, renderI18nMessage('chat.sessionsLoadFailed'))
@@ -280,7 +285,7 @@ export function createSessionActivity(deps: SessionActivityDeps): SessionActivit
       compactingSessions.value = {}
       for (const state of [ownCompactions, summaryRequests, messageRefreshes, connectedBots]) state.clear()
       pageRequests.advance()
-      deps.loadingMoreSessions.value = false
+      sessions.loadingMoreSessions.value = false
       if (userScope) failedSummaries.clear()
     },
   }

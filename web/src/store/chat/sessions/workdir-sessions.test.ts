@@ -20,13 +20,15 @@ beforeEach(() => {
   asked = []
   list = createSessionList({ currentBotId, sessionId: ref(null), messages: shallowRef([]) })
   folders = createWorkdirSessions({
-    ...list,
-    currentBotId,
+    selection: { currentBotId },
+    sessions: list,
+    api: {
+      fetchSessions: (_botId, options) =>
+        new Promise((answer, fail) => {
+          asked.push({ options, answer, fail })
+        }),
+    },
     userScopeGeneration: userScope,
-    fetchSessions: (_botId, options) =>
-      new Promise((answer, fail) => {
-        asked.push({ options, answer, fail })
-      }),
   })
 })
 

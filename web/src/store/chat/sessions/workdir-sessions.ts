@@ -3,21 +3,15 @@ import { apiErrorCorrelation, type CorrelationIds, hasApiErrorCorrelation } from
 import { sortByRecency } from '../../chat-list.utils'
 import { trimmedText } from '@/utils/records'
 import { createGeneration } from '@/utils/generation'
+import type { ChatApi } from '../limited-reads'
 import type { SessionList } from './session-list'
-import type {
-  ChatSelection,
-  FetchSessionsOptions,
-  SessionsPage,
-  SessionSummary,
-  UserScopeGeneration,
-} from '../types'
+import type { ChatSelection, SessionSummary, UserScopeGeneration } from '../types'
 
-export interface WorkdirSessionsDeps
-  extends
-    Readonly<Pick<ChatSelection, 'currentBotId'>>,
-    Pick<SessionList, 'sessions' | 'rememberSession' | 'knownSessionSummary'> {
+export interface WorkdirSessionsDeps {
+  selection: Readonly<Pick<ChatSelection, 'currentBotId'>>
+  sessions: Pick<SessionList, 'sessions' | 'rememberSession' | 'knownSessionSummary'>
+  api: Pick<ChatApi, 'fetchSessions'>
   userScopeGeneration: UserScopeGeneration
-  fetchSessions: (botId: string, options?: FetchSessionsOptions) => Promise<SessionsPage>
 }
 
 export interface WorkdirSessionsState {
@@ -47,7 +41,9 @@ interface Folder extends Omit<WorkdirSessionsState, 'hasMore'> {
 const EMPTY_STATE: Folder = { sessionIds: [], loading: false, loaded: false, cursor: null, error: false }
 
 export function createWorkdirSessions(deps: WorkdirSessionsDeps): WorkdirSessions {
-  const { currentBotId, sessions, rememberSession, knownSessionSummary, userScopeGeneration } = deps
+  const { api, userScopeGeneration } = deps
+  const { currentBotId } = deps.selection
+  const { sessions, rememberSession, knownSessionSummary } = deps.sessions
   const folders = shallowRef<ReadonlyMap<string, Folder>>(new Map())
   const folderLists = createGeneration()
 
@@ -83,7 +79,7 @@ export function createWorkdirSessions(deps: WorkdirSessionsDeps): WorkdirSession
     const isSameUser = userScopeGeneration.begin()
     patchFolder(id, { loading: true, error: false, errorDetails: undefined })
     try {
-      const page = await deps.fetchSessions(botId, { workdirId: id, cursor: next === 'more' ? cursor : null })
+      const page = await api.fetchSessions(botId, { workdirId: id, cursor: next === 'more' ? cursor : null })
       const isLate = !isSameUser() || botId !== trimmedText(currentBotId.value)
       if (!isCurrent() || isLate) return
       page.items.forEach(rememberSession)

@@ -16,14 +16,17 @@ beforeEach(() => {
   sessionId.value = null
   list = createSessionList({ currentBotId, sessionId, messages: ref([]) })
   targets = createChatTargets({
-    currentBotId,
-    explicitSelection: ref(true),
-    focusedViewId,
-    knownSessionSummary: list.knownSessionSummary,
-    normalizeTarget: (target) => ({ botId: 'bot', viewId: 'tab', sessionId: sessionId.value, ...target }),
-    pendingExternalAgentStateFor({ viewId = '' }) {
-      const input = staged.get(viewId)
-      return input && { input, metadata: { agent: input.agentId }, runtimeStatus: null, ensuring: false }
+    selection: { currentBotId, explicitSelection: ref(true) },
+    views: {
+      focusedViewId,
+      normalizeTarget: (target) => ({ botId: 'bot', viewId: 'tab', sessionId: sessionId.value, ...target }),
+    },
+    sessions: list,
+    orchestration: {
+      pendingExternalAgentStateFor({ viewId = '' } = {}) {
+        const input = staged.get(viewId)
+        return input && { input, metadata: { agent: input.agentId }, runtimeStatus: null, ensuring: false }
+      },
     },
   })
 })

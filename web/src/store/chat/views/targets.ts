@@ -1,23 +1,17 @@
-import { computed, type ComputedRef, type Ref } from 'vue'
+import { computed, type ComputedRef } from 'vue'
 import { isDirectBotAgentRuntime } from '@/utils/bot-agent-runtimes'
 import { isAgentRuntimeType, isReadOnlySession, normalizedRuntimeType } from '../../chat-list.utils'
 import { asRecord, trimmedText } from '@/utils/records'
 import type { SessionList } from '../sessions/session-list'
-import type {
-  ChatSelection,
-  ChatTarget,
-  ChatViewTarget,
-  ChatViewTargetInput,
-  PendingExternalAgentState,
-} from '../types'
+import type { ExternalAgentController } from '../external-agent-controller'
+import type { ChatSelection, ChatTarget, ChatViewTargetInput } from '../types'
+import type { ChatViews } from './views'
 
-export interface ChatTargetsDeps
-  extends
-    Readonly<Pick<ChatSelection, 'currentBotId' | 'explicitSelection'>>,
-    Pick<SessionList, 'knownSessionSummary'> {
-  focusedViewId: Readonly<Ref<string>>
-  normalizeTarget: (target?: ChatViewTargetInput) => ChatViewTarget
-  pendingExternalAgentStateFor: (target: ChatViewTargetInput) => PendingExternalAgentState | undefined
+export interface ChatTargetsDeps {
+  selection: Readonly<Pick<ChatSelection, 'currentBotId' | 'explicitSelection'>>
+  views: Pick<ChatViews, 'focusedViewId' | 'normalizeTarget'>
+  sessions: Pick<SessionList, 'knownSessionSummary'>
+  orchestration: Pick<ExternalAgentController['orchestration'], 'pendingExternalAgentStateFor'>
 }
 
 export interface ChatTargets {
@@ -29,20 +23,20 @@ export interface ChatTargets {
 }
 
 export function createChatTargets(deps: ChatTargetsDeps): ChatTargets {
-  const { normalizeTarget, knownSessionSummary } = deps
+  const { selection, views, sessions, orchestration } = deps
 
   function targetFor(target?: ChatViewTargetInput): ChatTarget {
-    const meant = normalizeTarget(target)
+    const meant = views.normalizeTarget(target)
     const isFocusedView =
-      meant.viewId === deps.focusedViewId.value && meant.botId === trimmedText(deps.currentBotId.value)
+      meant.viewId === views.focusedViewId.value && meant.botId === trimmedText(selection.currentBotId.value)
     const common = {
       sessionId: meant.sessionId,
       session: null,
       isPendingExternalAgent: false,
-      explicitSelection: isFocusedView && deps.explicitSelection.value,
+      explicitSelection: isFocusedView && selection.explicitSelection.value,
     }
     if (meant.sessionId) {
-      const session = knownSessionSummary(meant.sessionId) ?? null
+      const session = sessions.knownSessionSummary(meant.sessionId) ?? null
       const runtimeType = session ? normalizedRuntimeType(session) : 'unknown'
       return {
         ...common,
@@ -53,7 +47,7 @@ export function createChatTargets(deps: ChatTargetsDeps): ChatTargets {
         metadata: { ...asRecord(session?.metadata), ...asRecord(session?.runtime_metadata) },
       }
     }
-    const staged = deps.pendingExternalAgentStateFor(meant)
+    const staged = orchestration.pendingExternalAgentStateFor(meant)
     if (!staged) {
       return { ...common, kind: 'draft-native', runtimeType: 'model', isExternalAgent: false, metadata: {} }
     }
