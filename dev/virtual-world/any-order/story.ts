@@ -80,7 +80,8 @@ export class Story {
     for (let round = 0; round < 20; round++) {
       await clock.advance(20_000)
       const running = [...chats(network.state).keys()].flatMap((id) => activeRun(network.state, id) ?? [])
-      if (running.length === 0) break
+      // A message that waits for its turn may start a run when all others have ended.
+      if (running.length === 0 && this.#hangingCalls().length === 0) break
       for (const run of running) run.stop()
     }
     await clock.advance(60_000)

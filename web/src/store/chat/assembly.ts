@@ -69,16 +69,19 @@ export function createChat(surroundings: ChatSurroundings) {
   const fsBeacon = createFsChangeBeacon(selection)
   const tasks = createBackgroundTaskTracker()
   const views = createChatViews({
-    ...selection,
-    ...tasks,
-    ...fsBeacon,
+    currentBotId,
+    sessionId,
+    showSession: selection.showSession,
+    rememberBackgroundTask: tasks.rememberBackgroundTask,
+    applyPendingBackgroundEventsToTool: tasks.applyPendingBackgroundEventsToTool,
+    bumpFsChangedAtIfFsMutation: fsBeacon.bumpFsChangedAtIfFsMutation,
     fetchMessages: api.fetchMessagesUI,
     locateMessage: api.locateMessageUI,
     reportApiError,
   })
   const { chatViews, assistantStreams, firstSend } = views
   const routing = createTranscriptRouting(views)
-  const sessions = createSessionList({ ...selection, messages: views.messages })
+  const sessions = createSessionList({ currentBotId, sessionId, messages: views.messages })
   const workdirSessions = createWorkdirSessions({ selection, sessions, api, userScopeGeneration })
   const listRefresh = createChatRefreshCoordinator({
     selection,

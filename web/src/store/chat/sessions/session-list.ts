@@ -71,7 +71,7 @@ export function createSessionList({ currentBotId, sessionId, messages }: Session
 
   const sessions = computed(() => recordsOf(listedIds.value))
 
-  /** Takes over changed records and the ids that are listed now, and forgets what is known no more. */
+  /** Takes over changed records and the ids that are listed now, and forgets what is neither listed nor remembered. */
   function update(changed: readonly SessionSummary[], listed: Iterable<string> = listedIds.value) {
     const ids = new Set(listed)
     const next = new Map([...records.value, ...changed.map((session) => [session.id, session] as const)])
@@ -97,10 +97,8 @@ export function createSessionList({ currentBotId, sessionId, messages }: Session
 
   function replaceSessions(page: readonly SessionSummary[]) {
     const next = admitted(page)
-    update(
-      next,
-      next.map(({ id }) => id),
-    )
+    const ids = next.map(({ id }) => id)
+    update(next, ids)
     return next
   }
 
@@ -132,10 +130,8 @@ export function createSessionList({ currentBotId, sessionId, messages }: Session
   function removeSessionFromList(id: string) {
     if (!known(id)) return
     rememberedIds.delete(id)
-    update(
-      [],
-      [...listedIds.value].filter((listed) => listed !== id),
-    )
+    const others = [...listedIds.value].filter((listed) => listed !== id)
+    update([], others)
   }
 
   function touchSessionInList(id: string, timestamp?: string) {
