@@ -56,6 +56,22 @@ it.each(['an existing', 'a new'])(
   },
 )
 
+it('sends what was typed while the chat of an external agent was being made, in order', async () => {
+  const page = await openSignedIn(browser, server, { path: '/bot/atlas', reducedMotion: 'reduce' })
+  await button(page, /Tavro$/).click()
+  await page.getByRole('menuitemradio', { name: 'Claude Code' }).click()
+  await control('fail', { call: 'POST /api/tavro/bots/*/sessions', delay: 1000 })
+  await composer(page).focus()
+  const texts = ['one', 'two', 'three']
+  for (const text of texts) {
+    await page.keyboard.type(text)
+    await page.keyboard.press('Enter')
+  }
+  await page.keyboard.type('four')
+  await expect.poll(() => prompts(page), { timeout: 30_000 }).toEqual(texts)
+  expect(await composer(page).inputValue()).toBe('four')
+})
+
 it('goes on with an empty chat when another window has deleted the one it shows', async () => {
   const page = await open()
   await send(page, 'Hello')

@@ -39,6 +39,25 @@ it('forks a chat at a reply, and leads back to where it came from', async () => 
   await expect.poll(() => replies(page).count()).toBe(2)
 })
 
+it('leaves the terminal in front that was opened before the fork was there', async () => {
+  await control('pace', { factor: 0 })
+  const page = await openWorkspace({ path: '/bot/mira' })
+  await say(page, 'kept')
+  await replies(page).first().hover()
+  await replies(page).first().getByRole('button', { name: 'More' }).click()
+  await page.getByRole('menuitem').click()
+  await control('fail', { call: 'POST /api/tavro/bots/*/sessions/*/fork', delay: 1500 })
+  const isForked = page.waitForResponse('**/fork')
+  await page.getByRole('textbox', { name: 'New session name' }).press('Enter')
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Alt+Shift+X')
+  await isForked
+  await page.getByRole('tab', { name: 'kept fork' }).waitFor()
+  await page.getByRole('tab', { name: /^mira/, selected: true }).waitFor()
+  await page.keyboard.press('Alt+Shift+Enter')
+  await page.getByRole('tab', { name: 'kept fork', selected: true }).waitFor()
+})
+
 it('jumps by the rail, and steps through the pictures of a chat', async () => {
   await control('pace', { factor: 0 })
   const page = await openWorkspace({ path: '/bot/mira' })

@@ -6,9 +6,10 @@ import { watch } from 'vue'
 import { findGroupOfTab, keepOpenTab, type TabOf, updateTabTarget } from '@/workbench'
 import type { ChatAlignment } from './chat-alignment'
 import type { WorkbenchChat } from './chat-port'
-import { type DeletedSessions, isDraftChat, tabSessionId } from './chat-sessions'
+import { chatTabForSession, type DeletedSessions, isDraftChat, tabSessionId } from './chat-sessions'
 import type { ChatTabs } from './chat-tabs'
 import type { Commit } from './commit'
+import type { FollowFrontChat } from './front-chat'
 import type { LayoutState } from './layout-state'
 import type { OpenTab } from './open-tabs'
 
@@ -16,6 +17,7 @@ export interface ChatSignalsDeps {
   chat: WorkbenchChat
   layout: LayoutState
   deleted: DeletedSessions
+  followFrontChat: FollowFrontChat
   commit: Commit
   openTab: OpenTab
   chatTabs: ChatTabs
@@ -29,6 +31,7 @@ export function followChatSignals({
   chat,
   layout: { workbench, activeId, activeBotId },
   deleted,
+  followFrontChat,
   commit: { commitWorkbench },
   openTab,
   chatTabs: { newChatTab, openSessionChatFromView },
@@ -91,7 +94,11 @@ export function followChatSignals({
     () => chat.forkedSessionRequested,
     (signal) => {
       const tab = signal && tabOf(signal)
-      if (tab) openSessionChatFromView({ ...signal, activate: signal.activate && tab.id === activeId.value })
+      if (!tab) return
+      const { sessionId, expectedSessionId, activate } = signal
+      const wasInFront = activate && chat.sessionId === expectedSessionId
+      openSessionChatFromView({ ...signal, activate: activate && tab.id === activeId.value })
+      if (wasInFront) followFrontChat(chatTabForSession(workbench.value, sessionId)?.id)
     },
     AT_ONCE,
   )

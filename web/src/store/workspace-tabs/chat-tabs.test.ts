@@ -183,14 +183,18 @@ describe('what the window had selected', () => {
   })
 })
 
-it('shows the fork that took the place of its chat behind a terminal', async () => {
-  open('a')
+it.each([
+  ['in the place of its chat', () => open('a'), 'fork* terminal:1'],
+  ['in a tab of its own', () => pin('a'), 'a terminal:1 fork*'],
+])('shows the fork that opened %s behind a terminal', async (_, openSource, expected) => {
+  openSource()
   const fork = { botId: 'mira', viewId: 'chat:1', expectedSessionId: 'a', sessionId: 'fork', title: '' }
   workbench.openTerminal()
   await world.signal('forkedSessionRequested', { ...fork, explicitSelection: true, activate: true })
+  expect(workbench.activeId).toBe('terminal:1')
   expect(world.chat.sessionId).toBe('fork')
   workbench.requestChatInputFocus()
-  expect(chats()).toBe('fork* terminal:1')
+  expect(chats()).toBe(expected)
 })
 
 it('keeps the agent that was chosen for a new chat when a new chat is asked for', async () => {

@@ -31,13 +31,16 @@ export function createFrontChatFollower({
 }: FrontChatDeps) {
   let front: { botId: string | null; tabId: string | null } = { botId: null, tabId: null }
 
-  /** Selects the chat in front, unless it is selected. Each change of the layout ends here. */
-  return function followFrontChat() {
+  /**
+   * Selects the chat in front, unless it is selected. Each change of the layout ends here. `behindTabId`: a chat that was
+   * opened to be in front, while a file or a terminal lies over the chats.
+   */
+  return function followFrontChat(behindTabId?: string) {
     const selected = chat.sessionId?.trim() || null
     const botId = loadedBotId.value
     // Two bots' tabs may have the same ids.
     const formerTabId = front.botId === botId ? front.tabId : null
-    const tab = frontChat(workbench.value, { tabId: formerTabId, sessionId: selected })
+    const tab = frontChat(workbench.value, { tabId: behindTabId ?? formerTabId, sessionId: selected })
     front = { botId, tabId: tab?.id ?? null }
     if (!tab) {
       if (selected) chat.resetToEmptyComposer({ clearPendingExternalAgent: false })

@@ -22,13 +22,19 @@ export type Composer = ReturnType<typeof useComposer>
 export function useComposer({ pane }: { pane: ChatPane }) {
   const chat = useChatStore()
   const text = ref('')
-  /** Typed while the message before it still stands in `text`. */
+  /** Entered while the message before them still stands in `text`. They go out after it, one by one. */
+  const entered = shallowRef<readonly string[]>([])
+  /** Typed behind all of these. */
   const following = ref('')
+  /** The text was entered before it could go out. */
+  const isSendHeld = ref(false)
   const draft = computed({
-    get: () => [text.value, following.value].filter(Boolean).join('\n\n'),
+    get: () => [text.value, ...entered.value, following.value].filter(Boolean).join('\n\n'),
     set(all) {
+      entered.value = []
       following.value = ''
       text.value = all
+      isSendHeld.value = false
     },
   })
   /** The skills that the next message asks for. */
@@ -51,18 +57,36 @@ export function useComposer({ pane }: { pane: ChatPane }) {
     () => isSendStarting.value || (!!pane.firstSend && !pane.firstSend.revealed),
   )
 
-  /** Enter was pressed before the message could go out. */
-  const isSendHeld = ref(false)
   const isStanding = computed(() => isSendHeld.value || isAwaitingFirstSend.value)
-  // What failed to go out, or was never sent, is joined with what was typed behind it.
   watch(
     isStanding,
     (stands) => {
-      const all = draft.value
-      if (!stands) draft.value = all
+      if (stands) return
+      const [next, ...others] = entered.value
+      if (text.value || next === undefined) {
+        // What failed to go out, or was never sent, is joined with what was typed behind it.
+        const all = draft.value
+        draft.value = all
+        return
+      }
+      entered.value = others
+      text.value = next
+      isSendHeld.value = true
     },
     { flush: 'sync' },
   )
+
+  function enterBehind() {
+    if (following.value.trim()) entered.value = [...entered.value, following.value]
+    following.value = ''
+  }
+
+  /** What was entered and did not go out yet can be changed again. */
+  function takeBackEntered() {
+    following.value = [...entered.value, following.value].filter(Boolean).join('\n\n')
+    entered.value = []
+    isSendHeld.value = false
+  }
 
   /** Moves the keyboard into the text field, once pending changes are drawn. */
   async function focus() {
@@ -131,7 +155,13 @@ export function useComposer({ pane }: { pane: ChatPane }) {
       set: (typed) => ((isStanding.value ? following : text).value = typed),
     }),
     isStanding,
+    /** What the person has entered, and can no longer change. */
+    standingText: computed(() =>
+      isStanding.value ? [text.value, ...entered.value].filter(Boolean).join('\n\n') : '',
+    ),
     isSendHeld,
+    enterBehind,
+    takeBackEntered,
     skills,
     field,
     focus,

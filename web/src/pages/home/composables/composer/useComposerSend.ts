@@ -115,7 +115,14 @@ export function useComposerSend(deps: ComposerSendDeps) {
 
   const handleSend = (source: 'button' | 'submit' = 'submit') =>
     dispatchComposerAction(action.value, source, {
-      enqueue: (queued) => executeComposerEnqueue(queued),
+      enqueue({ mode, text }) {
+        // The reply may end before the queue has the text. Only "/queue" and "/steer" insist on it.
+        const isPlain = text === composer.text.trim()
+        return executeComposerEnqueue(
+          { mode, text },
+          isPlain ? () => executeComposerSend({ text }) : undefined,
+        )
+      },
       send: ({ text, goal }) =>
         sendOnce({ text, goal, onTurnAppend: goal ? controls.goal.beginGoalSend() : undefined }),
       'local-command': controls.commands.executeLocalComposerCommand,

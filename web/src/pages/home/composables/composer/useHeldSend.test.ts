@@ -2,59 +2,62 @@ import { expect, it, vi } from 'vitest'
 import { nextTick, reactive } from 'vue'
 import { useHeldSend } from './useHeldSend'
 
+const store = vi.hoisted(() => ({ chat: {} as object }))
 vi.mock('vue-i18n', () => ({ useI18n: () => ({ t: (key: string) => key }) }))
+vi.mock('@/store/chat-list', () => ({ useChatStore: () => store.chat }))
 
-/** A composer in which "hello" was entered while its model was still being looked up. `behind` takes its place. */
-async function entered(behind = '') {
+/** A composer in which "hello" and the texts `behind` it were entered while its model was still being looked up. */
+async function entered(...behind: string[]) {
   const sent: string[] = []
-  const pane = reactive({
-    target: { botId: 'mira', sessionId: null as string | null, viewId: 'tab' },
-    firstSend: undefined,
-  })
+  const chat = reactive({ draftPromoted: null as object | null })
+  store.chat = chat
+  const pane = reactive({ target: { botId: 'mira', sessionId: null as string | null, viewId: 'tab' } })
+  const waiting = ['hello', ...behind]
   const composer = reactive({
-    text: 'hello',
-    typed: 'hello',
     isSendHeld: false,
-    isAwaitingFirstSend: false,
     get isStanding(): boolean {
-      return this.isSendHeld || this.isAwaitingFirstSend
+      return this.isSendHeld
+    },
+    enterBehind: vi.fn(),
+    takeBackEntered() {
+      waiting.length = 0
+      composer.isSendHeld = false
     },
   })
   const send = reactive({
     button: { busy: false },
     reason: 'common.loading',
     async handleSend() {
-      if (send.reason || !composer.text) return
-      sent.push(composer.text)
-      composer.text = sent.length === 1 ? behind : ''
+      if (send.reason) return
+      sent.push(waiting.shift()!)
+      // The composer puts the next one in its place.
+      if (waiting.length > 0) void Promise.resolve().then(() => (composer.isSendHeld = true))
     },
   })
   const { submit } = useHeldSend({ pane, composer, send } as unknown as Parameters<typeof useHeldSend>[0])
   submit()
   await nextTick()
   expect([sent, composer.isSendHeld]).toEqual([[], true])
-  return { pane, composer, send, sent, submit }
+  return { chat, pane, composer, send, sent, submit }
 }
 type Scene = Awaited<ReturnType<typeof entered>>
+
+const showSession = ({ pane, send }: Scene) => {
+  pane.target = { ...pane.target, sessionId: 'made' }
+  send.reason = ''
+}
 
 it.each<[string, (scene: Scene) => unknown, string[]]>([
   ['it can go out', ({ send }) => (send.reason = ''), ['hello']],
   ['something else is missing', ({ send }) => (send.reason = 'chat.composer.selectModel'), []],
+  ['the tab shows another chat', showSession, []],
   [
-    'the tab shows another chat',
-    ({ pane, send }) => {
-      pane.target = { ...pane.target, sessionId: 'other' }
-      send.reason = ''
+    'its new chat has become a session',
+    (scene) => {
+      scene.chat.draftPromoted = { botId: 'mira', viewId: 'tab', sessionId: 'made' }
+      showSession(scene)
     },
-    [],
-  ],
-  [
-    'another text came back before it',
-    ({ composer, send }) => {
-      composer.text = 'lost\n\nhello'
-      send.reason = ''
-    },
-    [],
+    ['hello'],
   ],
 ])('ends the wait of an Enter when %s', async (_, change, expected) => {
   const scene = await entered()
@@ -63,15 +66,10 @@ it.each<[string, (scene: Scene) => unknown, string[]]>([
   expect([scene.sent, scene.composer.isSendHeld]).toEqual([expected, false])
 })
 
-it.each([
-  ['next', ['hello', 'next']],
-  ['next and more', ['hello']],
-])('sends what was entered behind a waiting message, unless it was changed: %s', async (behind, expected) => {
-  const { composer, send, sent, submit } = await entered(behind)
-  composer.typed = 'next'
+it('sends what was entered behind a waiting message after it', async () => {
+  const { composer, send, sent, submit } = await entered('next', 'last')
   submit()
+  expect(composer.enterBehind).toHaveBeenCalledOnce()
   send.reason = ''
-  await nextTick()
-  await nextTick()
-  expect(sent).toEqual(expected)
+  await vi.waitFor(() => expect(sent).toEqual(['hello', 'next', 'last']))
 })
