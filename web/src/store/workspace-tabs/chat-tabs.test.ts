@@ -185,10 +185,16 @@ describe('what the window had selected', () => {
 
 it.each([
   ['in the place of its chat', () => open('a'), 'fork* terminal:1'],
-  ['in a tab of its own', () => pin('a'), 'a terminal:1 fork*'],
+  ['in a tab of its own', () => pin('a'), 'fork* a terminal:1'],
 ])('shows the fork that opened %s behind a terminal', async (_, openSource, expected) => {
   openSource()
-  const fork = { botId: 'mira', viewId: 'chat:1', expectedSessionId: 'a', sessionId: 'fork', title: '' }
+  const fork = {
+    botId: 'mira',
+    viewId: workbench.activeId!,
+    expectedSessionId: 'a',
+    sessionId: 'fork',
+    title: '',
+  }
   workbench.openTerminal()
   await world.signal('forkedSessionRequested', { ...fork, explicitSelection: true, activate: true })
   expect(workbench.activeId).toBe('terminal:1')

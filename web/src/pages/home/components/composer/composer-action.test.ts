@@ -101,6 +101,7 @@ it.each<[Partial<ComposerActionInput>, string]>([
     'errors.session_runtime.session_busy',
   ],
   [{ text: 'Hi', queuePending: true, streaming: true }, 'common.loading'],
+  [{ text: 'Hi', queuePending: true }, 'common.loading'],
   [{ text: '/queue Hi', unacknowledged: true, streaming: true }, 'common.loading'],
   [
     { text: '/goal', localCommand: 'goal', goalBlocked: true, hasFiles: true },

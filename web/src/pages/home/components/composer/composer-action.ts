@@ -166,6 +166,8 @@ function whyNoCommand(
 
 function whyNotSent(input: ComposerActionInput): ComposerBlockedReason | undefined {
   if (setsGoal(input) && (input.hasFiles || input.hasSkills)) return 'chat.goal.textOnly'
+  // The text before it is on its way to the queue.
+  if (input.queuePending) return 'common.loading'
   if (input.configPending) {
     return input.configPending === 'mode' ? 'chat.composer.modeChanging' : 'common.loading'
   }
