@@ -1,5 +1,5 @@
 /** Sets up the generated client, and builds the URLs, team header and socket tickets of all other requests. */
-import { client } from '@tavro/sdk'
+import { client, getUsersMe } from '@tavro/sdk'
 import { useLocalStorage } from '@vueuse/core'
 import { apiErrorCorrelation, withErrorResponse } from './api-error'
 import { asRecord, isRecord } from '@/utils/records'
@@ -80,6 +80,14 @@ export const reportingFetch: typeof fetch = async (input, init) => {
     onUnauthorized?.()
   }
   return response
+}
+
+/**
+ * For a 401 of the control plane, which a wrong password gets as well. The data plane knows whether the session has
+ * ended, and its answer is reported.
+ */
+export function confirmSession() {
+  if (!unauthorizedNotified) void getUsersMe()
 }
 
 /** After a successful sign-in the next expiry is reported again. */

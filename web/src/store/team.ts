@@ -123,7 +123,9 @@ export const useTeamStore = defineStore('team', () => {
   // All tabs share the current team. One that only changed its header would show one team and write to another.
   useEventListener(window, 'storage', ({ key, oldValue, newValue, isTrusted }) => {
     // This tab's own writes come as made-up events, and signing in or out resets the page by itself.
-    if (key !== CURRENT_TEAM_STORAGE_KEY || !isTrusted || !oldValue || !newValue || !loaded.value) return
+    if (key !== CURRENT_TEAM_STORAGE_KEY || !isTrusted || !oldValue || !loaded.value) return
+    // The last team is gone. The start knows where the person can go on.
+    if (!newValue) return window.location.replace('/')
     Promise.all([switchTo(newValue), ensureLoaded(!isMine(newValue))]).catch((error: unknown) =>
       console.warn('[team] following another tab failed', error),
     )
@@ -150,8 +152,11 @@ export const useTeamStore = defineStore('team', () => {
 
   async function endMembership(teamId: string, path: string) {
     const response = await platformFetchUnscoped(path, { method: 'DELETE' })
-    // 404: somebody else was faster, which is just as well.
-    if (!response.ok && response.status !== 404) throw await platformApiErrorFromResponse(response)
+    if (!response.ok) {
+      const error = await platformApiErrorFromResponse(response)
+      // Somebody else was faster, or the answer to an earlier try was lost: just as well.
+      if (error.status !== 404 && error.reason !== 'NOT_TEAM_MEMBER') throw error
+    }
     teams.value = teams.value.filter((team) => team.team_id !== teamId)
     if (currentTeamId.value === teamId) await switchTo(teams.value[0]?.team_id ?? '')
   }

@@ -79,6 +79,17 @@ export async function clearDoubt(order: OpenRecord) {
   if (!isFound && findOrder(order)?.keptAt === keptAt) markUncharged(order)
 }
 
+const callsUnderWay = new Map<string, Promise<unknown>>()
+
+/** A try under the key of a call that has no answer yet waits for that one, lest its outcome be told twice. */
+export function joinCall<Answer>(key: string, call: () => Promise<Answer>): Promise<Answer> {
+  const underWay = callsUnderWay.get(key) as Promise<Answer> | undefined
+  if (underWay) return underWay
+  const sent = call().finally(() => callsUnderWay.delete(key))
+  callsUnderWay.set(key, sent)
+  return sent
+}
+
 /**
  * Sends an order under its idempotency key. The same order gets the same key until the server has clearly answered it,
  * so trying again never pays twice. `order` is everything that makes it this order, the team included.

@@ -32,7 +32,7 @@ import { createGeneration, type IsCurrent } from '@/utils/generation'
 import { buildBillingCheckoutReturnPath } from '@/utils/payment-return'
 import { firstText } from '@/utils/records'
 import { isHostedRedirectDescriptor } from './checkout-handoff'
-import { forgetKey, keepKey, markUncharged, sendOnce } from './idempotency-keys'
+import { forgetKey, joinCall, keepKey, markUncharged, sendOnce } from './idempotency-keys'
 import type { CheckoutMountResult, PaySelection } from './pay-sheet-types'
 import { useUnknownOutcome } from './useUnknownOutcome'
 
@@ -148,12 +148,14 @@ export function usePayment(options: PaymentOptions) {
       await request.prepare?.(attempt)
       if (!attempt.isCurrent()) return
       const order = { flow, ...request.order, ...choice }
+      const sent = { order, key: '' }
       const send = (key: string) => {
-        lastSent = { order, key }
-        return request.call({ ...choice, idempotencyKey: key })
+        lastSent = Object.assign(sent, { key })
+        return joinCall(key, () => request.call({ ...choice, idempotencyKey: key }))
       }
       const answer = await sendOnce(order, send, { mayCharge })
       if (attempt.isCurrent()) await request.onAnswer(answer, attempt)
+      else if (answer.status !== 'SUCCEEDED') await leaveUnseen(answer.intent_id, attempt, sent)
     } catch (error) {
       if (shouldPreserveIdempotencyKeyOnError(error)) uncertainTeamId = attempt.teamId
       if (attempt.isCurrent() && !request.onFailure?.(error)) failWith(error)
@@ -207,8 +209,10 @@ export function usePayment(options: PaymentOptions) {
    * the provider's answer was lost. The server refuses to sell a plan twice, but not to top up twice; so a top-up that
    * is still open keeps its key, and making it again leads back to the same payment.
    */
-  async function hasTakenMoney({ intentId, attempt }: PaymentStep): Promise<boolean> {
-    const { order, key } = lastSent
+  async function hasTakenMoney(
+    { intentId, attempt }: Pick<PaymentStep, 'intentId' | 'attempt'>,
+    { order, key } = lastSent,
+  ): Promise<boolean> {
     if (flow === 'topup') keepKey(order, key, { mayHaveCharged: true, intentId })
     const intent = intentId
       ? await readOrNull((signal) => getPaymentIntent(intentId, attempt.teamId, signal))
@@ -217,6 +221,12 @@ export function usePayment(options: PaymentOptions) {
     if (isTaken || isPaymentIntentSettled(intent?.status)) forgetKey(order)
     else if (intent) markUncharged(order)
     return isTaken
+  }
+
+  /** For a step that came after the payer had gone: an earlier try may have been paid by now. */
+  async function leaveUnseen(intentId = '', attempt: Attempt, sent: typeof lastSent) {
+    const isSentAgain = lastSent !== sent && lastSent.key === sent.key
+    if (!isSentAgain && (await hasTakenMoney({ intentId, attempt }, sent))) reportUnknownOutcome(attempt.teamId)
   }
 
   async function cancelStep() {
