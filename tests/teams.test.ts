@@ -33,6 +33,30 @@ it('leads from the last team to a page that tells what the person can do', async
   await pathIs(owner, '/login')
 })
 
+it('lets go of a team whose deletion was never answered, in every window', async () => {
+  await control('team', { freePlan: true })
+  const page = await openWorkspace({ path: '/settings/people' })
+  const other = await page.context().newPage()
+  await other.goto(`${server.url}/settings/people`)
+  await other.getByText('Members · 3/10').waitFor()
+
+  await button(page, 'Delete team').click()
+  await page.getByRole('dialog').getByRole('textbox').fill('Northwind')
+  // The browser itself repeats a call whose connection was cut.
+  await control('fail', { call: 'DELETE /api/v1/teams/*', drop: 'after' })
+  await page.keyboard.press('Enter')
+  await Promise.all([pathIs(page, '/create-team'), pathIs(other, '/create-team')])
+})
+
+it('leads to the sign-in when only the control plane has said that the session ended', async () => {
+  await control('books', { situation: 'free' })
+  const page = await openWorkspace({ path: '/plans' })
+  await button(page, 'Subscribe').first().waitFor()
+  await control('expire')
+  await button(page, 'Subscribe').first().click()
+  await pathIs(page, '/login?return_to=/plans')
+})
+
 it('opens no dialog of the team on top of another page', async () => {
   const page = await openWorkspace({ path: '/settings/people' })
   await page.getByText('Members · 3/10').waitFor()

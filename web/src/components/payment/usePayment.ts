@@ -226,7 +226,8 @@ export function usePayment(options: PaymentOptions) {
   /** For a step that came after the payer had gone: an earlier try may have been paid by now. */
   async function leaveUnseen(intentId = '', attempt: Attempt, sent: typeof lastSent) {
     const isSentAgain = lastSent !== sent && lastSent.key === sent.key
-    if (!isSentAgain && (await hasTakenMoney({ intentId, attempt }, sent))) reportUnknownOutcome(attempt.teamId)
+    if (!isSentAgain && (await hasTakenMoney({ intentId, attempt }, sent)))
+      reportUnknownOutcome(attempt.teamId)
   }
 
   async function cancelStep() {
