@@ -1,3 +1,5 @@
+import type { KeyPress } from '../../shared/keyboard-combo'
+
 /** An event whose usual consequence the listener may call off. */
 export interface Preventable {
   preventDefault(): void
@@ -44,13 +46,7 @@ export interface PageContents {
 }
 
 /** A key pressed or released, before the page or the native menu hears of it. */
-export interface WindowKey extends Preventable {
-  readonly key: string
-  readonly code: string
-  readonly ctrlKey: boolean
-  readonly metaKey: boolean
-  readonly altKey: boolean
-  readonly shiftKey: boolean
+export interface WindowKey extends Preventable, KeyPress {
   readonly isAutoRepeat: boolean
   readonly isComposing: boolean
 }
