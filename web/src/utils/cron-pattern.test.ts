@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { i18n, prepareLocale } from '@/i18n'
 import {
   defaultScheduleFormState,
   describeCron,
@@ -58,11 +59,40 @@ it('accepts five fields and no other number', () => {
   expect(patterns.filter(isValidCron)).toEqual(['0 9 * * MON-FRI'])
 })
 
-it('words a pattern in each language, and nothing that it cannot read', () => {
-  expect(describeCron('0 17 * * 1', 'en')).toMatch(/17:00.*Monday/)
-  expect(describeCron('0 17 * * 1', 'zh-CN')).toContain('星期一')
-  expect(describeCron('0 17 * * 1', 'ja')).toContain('月曜日')
-  expect(describeCron('soon', 'en')).toBeUndefined()
+const describe = (pattern: string, locale: string) => describeCron(pattern, locale, i18n.global.t)
+
+it.each([
+  ['*/1 * * * *', 'Every minute', '每 1 分钟', '1分ごと'],
+  ['*/5 * * * *', 'Every 5 minutes', '每 5 分钟', '5分ごと'],
+  ['15 * * * *', 'Every hour at minute 15', '每小时第 15 分钟', '毎時15分'],
+  ['30 7 * * *', 'Every day at 07:30', '每天 07:30', '毎日 07:30'],
+  ['0 9,17 * * *', 'Every day at 09:00 and 17:00', '每天 09:00、17:00', '毎日 09:00、17:00'],
+  ['0 9 * * 0,1', 'Every Monday and Sunday at 09:00', '每周一、周日 09:00', '毎週月曜日、日曜日 09:00'],
+  ['0 9 * * 1-5', 'Every Monday through Friday at 09:00', '每周一至周五 09:00', '毎週月曜日〜金曜日 09:00'],
+  ['0 9 * * 0,1,2,3,4,5,6', 'Every day at 09:00', '每天 09:00', '毎日 09:00'],
+  ['0 8 1 * *', 'Every month on day 1 at 08:00', '每月 1 日 08:00', '毎月1日 08:00'],
+  ['0 8 1,15 * *', 'Every month on days 1 and 15 at 08:00', '每月 1、15 日 08:00', '毎月1、15日 08:00'],
+  ['0 9 24 12 *', 'Every year on Dec 24 at 09:00', '每年12月24日 09:00', '毎年12月24日 09:00'],
+])('words %s in each language', async (pattern, ...expected) => {
+  const words = []
+  for (const locale of ['en', 'zh', 'ja'] as const) {
+    await prepareLocale(locale)
+    i18n.global.locale.value = locale
+    words.push(describe(pattern, locale))
+  }
+  expect(words).toEqual(expected)
+})
+
+it('words any other pattern once the describer is there, and nothing that it cannot read', async () => {
+  expect(describe('0 9 L * *', 'ja')).toBeUndefined()
+  await expect.poll(() => describe('0 9 L * *', 'ja')).toBe('09:00、月の最終日に')
+  expect(describe('0 */2 * * 1-5', 'zh')).toBe('整点，每隔 2 小时，星期一至星期五')
+  expect(describe('0 */2 * * *', 'en')).toBe('On the hour, every 2 hours')
+  expect(['soon', '', '0 9 * *'].map((pattern) => describe(pattern, 'en'))).toEqual([
+    undefined,
+    undefined,
+    undefined,
+  ])
 })
 
 it.each([

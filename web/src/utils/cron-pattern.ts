@@ -1,8 +1,7 @@
 /** Five-field cron patterns: to and from the schedule form, in words, and as the instants at which they fire. */
 import { CronExpressionParser } from 'cron-parser'
-import cronstrue from 'cronstrue'
-import 'cronstrue/locales/ja.js'
-import 'cronstrue/locales/zh_CN.js'
+import { shallowRef } from 'vue'
+import { type Translate, wordsFor } from './cron-pattern-words'
 
 export type ScheduleMode = 'minutes' | 'hourly' | 'daily' | 'weekly' | 'monthly' | 'yearly' | 'advanced'
 
@@ -128,14 +127,36 @@ export const fromCron = (pattern: string): ScheduleFormState => ({
   ...(readShape(fieldsOf(pattern)) ?? { mode: 'advanced', advancedPattern: pattern.trim() }),
 })
 
-export function describeCron(pattern: string, language: string): string | undefined {
-  if (!pattern.trim()) return undefined
-  const locale = language.startsWith('zh') ? 'zh_CN' : language.startsWith('ja') ? 'ja' : 'en'
+const describeAny = shallowRef<(pattern: string, locale: string) => string>()
+
+/** "1-5" as the list that the form would write. */
+const spellOut = (weekdays: string) =>
+  weekdays.replace(/^([0-6])-([0-6])$/, (_range, first: string, last: string) =>
+    WEEKDAY_KEYS.flatMap((_key, day) => (day >= Number(first) && day <= Number(last) ? day : [])).join(),
+  )
+
+/**
+ * Nothing for what can't be read: callers then show the pattern itself. So they do for a moment with the first pattern
+ * that the form doesn't write, whose describer has to be loaded.
+ */
+export function describeCron(pattern: string, locale: string, t: Translate): string | undefined {
+  const fields = fieldsOf(pattern)
+  const state = fromCron([...fields.slice(0, -1), spellOut(fields.at(-1) ?? '')].join(' '))
+  if (state.mode !== 'advanced') return wordsFor(state, locale, t)
+  if (!isValidCron(pattern)) return undefined
+  if (!describeAny.value) void loadDescriber()
   try {
-    return cronstrue.toString(pattern.trim(), { locale, use24HourTimeFormat: true, verbose: false })
+    return describeAny.value?.(pattern.trim(), locale)
   } catch {
-    // Callers show the pattern itself instead.
     return undefined
+  }
+}
+
+async function loadDescriber() {
+  try {
+    describeAny.value = (await import('./cron-pattern-describer')).describeAny
+  } catch (error) {
+    console.warn('[schedule] loading the describer of patterns failed', error)
   }
 }
 

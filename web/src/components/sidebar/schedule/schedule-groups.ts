@@ -18,7 +18,7 @@ export interface ScheduleGroup {
 interface Viewer {
   now: Date
   locale: string
-  t: (key: string) => string
+  t: (key: string, values?: Record<string, unknown>) => string
 }
 
 const WEEK_MS = 7 * 86_400_000
@@ -27,9 +27,9 @@ const WEEK_MS = 7 * 86_400_000
 export const pinnedSessionId = ({ run_target, target_session_id }: ScheduleRecord) =>
   run_target === 'existing_session' ? trimmedText(target_session_id) : ''
 
-const cardOf = (item: ScheduleRecord, locale: string, timeLabel = ''): ScheduleCard => ({
+const cardOf = (item: ScheduleRecord, { locale, t }: Viewer, timeLabel = ''): ScheduleCard => ({
   item,
-  description: firstText(item.description, describeCron(item.pattern ?? '', locale), item.pattern),
+  description: firstText(item.description, describeCron(item.pattern ?? '', locale, t), item.pattern),
   timeLabel,
 })
 
@@ -38,7 +38,9 @@ function groupLabel(date: Date, { now, locale, t }: Viewer): string {
   if (date.toDateString() === now.toDateString()) return t('bots.schedule.today')
   if (date.toDateString() === tomorrow.toDateString()) return t('bots.schedule.tomorrow')
   const isSoon = date.getTime() - now.getTime() < WEEK_MS
-  return date.toLocaleDateString(locale, isSoon ? { weekday: 'short' } : { month: 'short', day: 'numeric' })
+  if (!isSoon) return date.toLocaleDateString(locale, { month: 'short', day: 'numeric' })
+  // The short Japanese name of Monday, alone, reads as "month".
+  return date.toLocaleDateString(locale, { weekday: locale.startsWith('ja') ? 'long' : 'short' })
 }
 
 export function groupSchedules(
@@ -48,7 +50,7 @@ export function groupSchedules(
 ): ScheduleGroup[] {
   const { now, locale, t } = viewer
   if (!timezone) {
-    const cards = schedules.map((item) => cardOf(item, locale))
+    const cards = schedules.map((item) => cardOf(item, viewer))
     return cards.length > 0 ? [{ key: 'schedule', label: t('bots.schedule.title'), cards }] : []
   }
 
@@ -60,7 +62,7 @@ export function groupSchedules(
   for (const { item, run } of upcoming) {
     const key = run.toDateString()
     const group = groups.get(key) ?? { key, label: groupLabel(run, viewer), cards: [] }
-    group.cards.push(cardOf(item, locale, clock.format(run)))
+    group.cards.push(cardOf(item, viewer, clock.format(run)))
     groups.set(key, group)
   }
   return [...groups.values()]
