@@ -2,6 +2,7 @@ import { PanePlaceholder } from '@tavro/ui'
 import { type Component, defineAsyncComponent, type FunctionalComponent, h } from 'vue'
 import { renderI18nMessage } from '@/i18n/catalogs'
 import { withStylesheetRecovery } from '@/lib/chunk-load-error'
+import { afterWidgetWords } from './widget-words'
 
 function placeholder(textKey: string, loading: boolean): FunctionalComponent {
   const Placeholder: FunctionalComponent = () =>
@@ -13,7 +14,7 @@ function placeholder(textKey: string, loading: boolean): FunctionalComponent {
 /** For components that bring the editor widget with them: its code is loaded when they are first drawn. */
 export const lazyEditorComponent = <Loaded extends Component>(load: () => Promise<{ default: Loaded }>) =>
   defineAsyncComponent<Loaded>({
-    loader: withStylesheetRecovery(load),
+    loader: withStylesheetRecovery(afterWidgetWords(load)),
     loadingComponent: placeholder('common.loading', true),
     errorComponent: placeholder('common.loadFailed', false),
   })
