@@ -1,4 +1,5 @@
 /** What the card of a failed reply says and offers. */
+import { joinSentences } from '@/i18n/join-sentences'
 import { apiErrorCorrelation, parseTavroError } from '@/lib/api-error'
 import { asRecord, isRecord, trimmedText } from '@/utils/records'
 import { isRelayRefusalCode, relayRefusalAction, relayRefusalResetsAt } from './relay-refusal'
@@ -62,13 +63,11 @@ export function errorCard({ message, error, managedModel, role, locale, t }: Err
 
   return {
     title: t(`chat.errorActions.titles.${titleKey}`),
-    description: [
+    description: joinSentences(
       message,
       time && t('relayRefusal.resetsAt', { time }),
       relay?.kind === 'contact-admin' && t('relayRefusal.contactAdmin'),
-    ]
-      .filter(Boolean)
-      .join(' '),
+    ),
     relay,
     isBillingWarning,
     isProviderFixable: !relay && managedModel === false && BYOK_PROVIDER_CODES.has(code),
