@@ -3,6 +3,7 @@ import type { ContainerFileEntry } from '@tavro/sdk'
 import { toast } from '@tavro/ui'
 import { computed, ref } from 'vue'
 import { isContainerFileNotFound, type WorkspaceFilesApi } from '@/composables/api/workspace-files-api'
+import { i18n } from '@/i18n'
 import { renderI18nMessage } from '@/i18n/catalogs'
 import { UserFacingError } from '@/lib/api-error'
 import { apiErrorBatchToastOptions, toastApiError } from '@/lib/api-error-toast'
@@ -121,10 +122,15 @@ export function useFileOperations({ api, listing, selection, canWrite, openFile 
     }
     isDeletingSelection.value = false
     selection.entries.clear()
-    const counts = { failed: errors.length, total: chosen.length }
-    if (errors.length > 0)
-      toast.error(text('batchDeletePartialFailed', counts), apiErrorBatchToastOptions(errors))
-    else toast.success(text('deleteSuccess'))
+    if (errors.length > 0) {
+      const total = chosen.length
+      const message = i18n.global.t(
+        'bots.files.batchDeletePartialFailed',
+        { failed: errors.length, total },
+        total,
+      )
+      toast.error(message, apiErrorBatchToastOptions(errors))
+    } else toast.success(text('deleteSuccess'))
     listing.reloadAndBroadcast()
     return true
   }

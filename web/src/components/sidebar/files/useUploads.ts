@@ -3,6 +3,7 @@ import { toast } from '@tavro/ui'
 import { useTimeoutFn } from '@vueuse/core'
 import { computed, ref, shallowRef } from 'vue'
 import type { WorkspaceFilesApi } from '@/composables/api/workspace-files-api'
+import { i18n } from '@/i18n'
 import { renderI18nMessage } from '@/i18n/catalogs'
 import { apiErrorBatchToastOptions, toastApiError } from '@/lib/api-error-toast'
 import { readDroppedContents } from '@/utils/dropped-files'
@@ -72,9 +73,10 @@ export function useUploads({ api, listing, canWrite, openFileInput, openFolderIn
     linger.start()
 
     const failed = errors.length + unreadable
-    if (failed > 0)
-      toast.error(text('uploadPartialFailed', { failed, total }), apiErrorBatchToastOptions(errors))
-    else toast.success(text(successKey))
+    if (failed > 0) {
+      const message = i18n.global.t('bots.files.uploadPartialFailed', { failed, total }, total)
+      toast.error(message, apiErrorBatchToastOptions(errors))
+    } else toast.success(text(successKey))
     listing.reloadAndBroadcast()
   }
 

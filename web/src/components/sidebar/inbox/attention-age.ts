@@ -21,6 +21,7 @@ export function attentionAge(
   return Math.floor(elapsed / step.ms).toLocaleString(locale, {
     style: 'unit',
     unit: step.unit,
-    unitDisplay: 'narrow',
+    // The narrow Japanese units are Latin letters: 5m reads as metres.
+    unitDisplay: locale.startsWith('ja') ? 'short' : 'narrow',
   })
 }
