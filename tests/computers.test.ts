@@ -36,7 +36,7 @@ it('connects a computer, allows one bot on it, reconnects it and removes it', as
   await page.getByText('Online', { exact: true }).waitFor()
 
   await page.getByRole('button', { name: 'Disconnect' }).click()
-  await dialog.getByText('This also removes access for 1 bot(s).').waitFor()
+  await dialog.getByText('This also removes access for 1 bot.').waitFor()
   await dialog.getByRole('button', { name: 'Disconnect' }).click()
   await page.getByText('No computers connected').waitFor()
   expect(computerAccess(server.state).size).toBe(0)
