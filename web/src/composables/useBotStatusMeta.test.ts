@@ -6,6 +6,7 @@ it.each([
   [{ status: 'creating', check_state: 'issue' }, 'Creating', 'secondary'],
   [{ status: 'failed', check_state: 'issue' }, 'Create failed', 'destructive'],
   [{ is_active: true, check_state: 'issue', check_issue_count: 3 }, '3 issues', 'destructive'],
+  [{ check_state: 'issue', check_issue_count: 1 }, '1 issue', 'destructive'],
   [{ check_state: 'issue' }, 'Has issues', 'destructive'],
   [{ is_active: true }, 'Active', 'default'],
   [undefined, 'Inactive', 'secondary'],

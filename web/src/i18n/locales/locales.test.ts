@@ -43,6 +43,13 @@ it.each(languages)('%s has the same texts to fill in as English', (_language, te
   ).toEqual([])
 })
 
+it('has a singular for each English count that can be one', () => {
+  const SEVERAL_ONLY = ['chat.lifecycle.loadOlder', 'chat.lifecycle.turnCount', 'chat.tools.fileCount']
+  const isCount = (text: string) => /\{(count|n)\} [a-z ]*[a-z]{2}s\b(?<!\bas)|\(s\)/.test(text)
+  const missing = breaking(english, (text) => isPlural(text) || !isCount(text))
+  expect(missing.map(([key]) => key)).toEqual(SEVERAL_ONLY)
+})
+
 it.each([['en', english] as [string, Texts], ...languages])(
   '%s holds nothing that the message format would take for syntax',
   (_language, texts) => {
