@@ -110,6 +110,25 @@ it.each([
   expect(calls).not.toContain('POST invitations')
 })
 
+it.each([
+  { answer: 504, next: 409, isKnown: false, sent: [true] },
+  { answer: 504, next: 409, isKnown: false, isListLost: true, sent: [false, true] },
+  { answer: 409, next: 409, isKnown: false, sent: [false, false] },
+  { answer: 504, next: 409, isKnown: true, sent: [false, false] },
+])('lists the invitation before it speaks of a conflict: %j', async (road) => {
+  const invited = { invitations: [{ invitation_id: 'i', email: 'a@b.c', status: 'PENDING' }] }
+  const { answers } = serve({ 'GET invitations': road.isKnown ? invited : {} })
+  const people = await usePeople()
+  await people.loadWorkspaceData()
+  answers['POST invitations'] = road.answer
+  answers['GET invitations'] = road.isListLost ? 504 : invited
+  const sent = [await people.submitInvite('A@b.c')]
+  answers['POST invitations'] = road.next
+  answers['GET invitations'] = invited
+  if (!sent[0]) sent.push(await people.submitInvite('A@b.c'))
+  expect([sent, people.pendingInvitations.value.length]).toEqual([road.sent, 1])
+})
+
 it('changes a row only when the server agrees', async () => {
   const { answers } = serve({ 'PATCH max': {}, 'DELETE max': 403 })
   const { loadWorkspaceData, members, onMemberRoleChange, removeMember } = await usePeople()
