@@ -8,7 +8,7 @@ import { runOnPage } from './billing-page.fixtures'
 import { useSetupMandateReturn } from './useSetupMandateReturn'
 
 const RETURN =
-  '/settings/billing?setup_mandate_id=m1&retry_open_invoice=1&setup_intent_client_secret=s&keep=1'
+  '/settings/billing?setup_mandate_id=m1&retry_open_invoice=1&setup_intent_client_secret=s&type=SUCCESS_URL&keep=1'
 const CLEAN = '/settings/billing?keep=1'
 const SAVED = { mandate_status: 'PAYMENT_MANDATE_STATUS_ACTIVE' }
 const retried = (status: string) => ({

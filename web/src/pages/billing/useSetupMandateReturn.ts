@@ -32,6 +32,7 @@ const RETURN_PARAMETERS = [
   'flow',
   'team_id',
   'redirect_status',
+  'type',
   'setup_intent',
   'setup_intent_client_secret',
 ]
