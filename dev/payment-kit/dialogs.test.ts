@@ -152,6 +152,54 @@ it.for([
   expect(books.charges.map(({ amount }) => amount)).toEqual(road.charged)
 })
 
+/** Goes to the hosted page, looks back at the window too early, and leaves the page with the result. */
+async function lookBackEarly({ router, outside }: Awaited<ReturnType<typeof shopIn>>) {
+  await click('[data-pay-method-trigger]')
+  await click('[data-channel-provider="airwallex-hosted"]', 1000)
+  await click('[data-pay-submit]', 1000)
+  window.dispatchEvent(new Event('focus'))
+  await wait(1000)
+  expect(find('[data-outcome]')?.dataset.outcome).toBe('action-incomplete')
+  await router.push('/')
+  await wait(15_000)
+  return outside[0]!
+}
+
+it('tells of a top-up that is paid on its page after an early look back, and until then sells no other', async () => {
+  const shop = await shopIn('paid')
+  shop.show(TopUpDialog, {})
+  await click('[aria-haspopup="dialog"]', 100)
+  await fill('[role="spinbutton"]', '20')
+  const page = await lookBackEarly(shop)
+
+  await click('[aria-haspopup="dialog"]', 1000)
+  expect(find('[data-topup-doubt]')?.textContent).toContain('$20.00 with Airwallex payment page')
+  await fill('[role="spinbutton"]', '25')
+  expect(find('[data-pay-submit]')?.disabled).toBe(true)
+
+  await shop.payOutside(page, '4242424242424242')
+  window.dispatchEvent(new Event('focus'))
+  await wait(5000)
+  window.dispatchEvent(new Event('focus'))
+  await wait(5000)
+  expect([shop.said, find('[data-topup-doubt]')]).toEqual([['success'], null])
+  expect(shop.books.charges).toHaveLength(1)
+})
+
+it('tells of a plan that is paid on its page after an early look back, and before another order', async () => {
+  const shop = await shopIn('free')
+  shop.show(SubscriptionCheckoutDialog, { card: shop.card })
+  await wait(100)
+  const page = await lookBackEarly(shop)
+  shop.open.value = true
+  await wait(1000)
+  expect(find('[data-open-payment]')?.textContent).toContain('was not completed')
+  await shop.payOutside(page, '4242424242424242')
+  window.dispatchEvent(new Event('focus'))
+  await wait(5000)
+  expect([shop.said, find('[data-open-payment]')]).toEqual([['success'], null])
+})
+
 it.for([
   { found: 'at once', ledgerStatus: undefined },
   { found: 'at the next opening', ledgerStatus: 503 },

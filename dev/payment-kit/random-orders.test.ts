@@ -11,6 +11,7 @@ import TopUpDialog from '@/pages/billing/components/top-up-dialog.vue'
 import SubscriptionChangeDialog from '@/pages/plans/components/subscription-change-dialog.vue'
 import SubscriptionCheckoutDialog from '@/pages/plans/components/subscription-checkout-dialog.vue'
 import { balanceOf } from '../server/world/billing/books'
+import { CHANNELS } from '../server/world/billing/catalog'
 import { click, type Fate, fill, find, openShop, type, wait } from './shop.fixtures'
 
 const [FIRST_SEED = 1, LAST_SEED = 200] = process.env.TAVRO_PAY_SEEDS?.split('-').map(Number) ?? []
@@ -97,6 +98,7 @@ it.for(orders)(
       if (pick(true, false)) {
         lookBack()
         await wait(pick(0, 700, 5000))
+        if (pick(true, false)) await shop.router.push('/')
       }
       if (await shop.payOutside(url, cardNumber)) shop.outside.length = 0
       lookBack()
@@ -111,7 +113,8 @@ it.for(orders)(
     /** The next thing that somebody does who wants to pay. */
     async function goOn(cardNumber: string) {
       const result = find('[data-outcome]')
-      const [hostedPage] = shop.outside
+      // The provider's page stays open behind whoever turns to the window again.
+      const hostedPage = pick(true, true, false) && shop.outside.at(-1)
       if (hostedPage) {
         await payOutside(hostedPage, cardNumber)
       } else if (result) {
@@ -139,7 +142,7 @@ it.for(orders)(
       if (selected === undefined) return closeSheet()
       // Whoever reads that a top-up may have been charged can try what they like, but comes back to its method.
       const doubt = find('[data-topup-doubt]')?.textContent
-      if (doubt && !isLineBad) channel = /Stripe|Airwallex/.exec(doubt)?.[0].toLowerCase() ?? ''
+      if (doubt && !isLineBad) channel = CHANNELS.findLast((each) => doubt.includes(each.name))?.code ?? ''
       if (channel ? selected !== `provider:${channel}` : !selected.startsWith('instrument:')) {
         const isOffered = !find('[data-pay-review-view] [role="alert"]')
         return isOffered ? click('[data-pay-method-trigger]') : closeSheet()

@@ -19,6 +19,8 @@ interface Doubt {
   mayHaveCharged: boolean
   /** The payment that the order has led to, where it is known. */
   intentId?: string
+  /** Its provider's own page is open, and may take the money at any time. */
+  isHosted?: boolean
   /** When the call failed without an answer. */
   lostAt?: number
 }
@@ -59,6 +61,11 @@ export function forgetKey(order: OpenRecord) {
   useStoredOrders().value = othersThan(order)
 }
 
+/** The payment is over, however it ended. */
+export function forgetPaymentKeys(intentId: string) {
+  useStoredOrders().value = openOrders().filter((each) => each.intentId !== intentId)
+}
+
 /** The order is known to have taken no money so far. A key that it has stays. */
 export function markUncharged(order: OpenRecord) {
   const kept = findOrder(order)
@@ -68,7 +75,8 @@ export function markUncharged(order: OpenRecord) {
 /** Looks whether an order in doubt has led to a payment. If it hasn't, another one can be made at once. */
 export async function clearDoubt(order: OpenRecord) {
   const kept = findOrder(order)
-  if (!kept?.mayHaveCharged) return
+  // `open-payments.ts` asks about a payment on its provider's page.
+  if (!kept?.mayHaveCharged || kept.isHosted) return
   const { keptAt, lostAt = keptAt + LONGEST_CALL_MS, intentId } = kept
   if (!intentId) {
     if (lostAt > Date.now()) return
@@ -102,7 +110,7 @@ export async function sendOnce<Answer>(
   const earlier = findOrder(order)
   const key = earlier?.key ?? randomUUID()
   const mayHaveCharged = mayCharge || !!earlier?.mayHaveCharged
-  const doubt = { mayHaveCharged, intentId: earlier?.intentId }
+  const doubt = { mayHaveCharged, intentId: earlier?.intentId, isHosted: earlier?.isHosted }
   keepKey(order, key, doubt)
   try {
     const answer = await send(key)

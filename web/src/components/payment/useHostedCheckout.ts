@@ -7,6 +7,7 @@ import { useDesktopShell } from '@/lib/desktop-shell'
 import { BILLING_CHECKOUT_RETURN_PATH } from '@/utils/payment-return'
 import { clearPurchaseReturn } from '@/utils/purchase-intent'
 import { type HandOffOptions, performHostedCheckoutRedirect } from './checkout-handoff'
+import { useOpenPayments } from './open-payments'
 
 const next = (target: EventTarget | undefined, name: string) =>
   new Promise((resolve) => target?.addEventListener(name, resolve, { once: true }))
@@ -23,6 +24,7 @@ export function useHostedCheckout() {
   const router = useRouter()
   const { t, locale } = useI18n()
   const isDesktop = useDesktopShell()
+  const openPayments = useOpenPayments()
 
   return async function handOff(descriptor: CheckoutDescriptor, options: HandOffOptions): Promise<boolean> {
     const path = options.returnPath || BILLING_CHECKOUT_RETURN_PATH
@@ -30,9 +32,16 @@ export function useHostedCheckout() {
     // A purchase that was left at the plans is not what a method is added for elsewhere.
     if (!isPayment && router.currentRoute.value.name !== 'plans') clearPurchaseReturn()
     // Another team may be the current one by then, here and in the system's browser.
-    const team = new URLSearchParams({ team_id: getCurrentTeamId() })
+    const teamId = getCurrentTeamId()
+    const team = new URLSearchParams({ team_id: teamId })
     const returnPath = `${path}${path.includes('?') ? '&' : '?'}${team}`
     const comeBack = () => router.push(returnPath)
+
+    function keepPayment(firstReturn?: Promise<unknown>) {
+      const { searchParams } = new URL(path, location.origin)
+      const intentId = isPayment && searchParams.get('intent_id')
+      if (intentId) openPayments.keep({ intentId, flow: searchParams.get('flow') ?? '', teamId }, firstReturn)
+    }
 
     const stayed = next(window.navigation, 'navigateerror')
     const hasLeft = await performHostedCheckoutRedirect(descriptor, {
@@ -42,9 +51,10 @@ export function useHostedCheckout() {
     })
     if (!hasLeft) return false
     if (isDesktop) {
-      void next(window, 'focus').then(comeBack)
+      keepPayment(next(window, 'focus').then(comeBack))
       return true
     }
+    keepPayment()
     const refuse = () => {
       throw new UserFacingError(
         t(isPayment ? 'billing.checkoutReturn.actionIncomplete' : 'errors.PAYMENT_METHOD_SETUP_INCOMPLETE'),

@@ -165,11 +165,15 @@ export function usePayment(options: PaymentOptions) {
   }
 
   function beginStep(answer: CheckoutResult & { checkout: CheckoutDescriptor }, attempt: Attempt) {
+    const intentId = firstText(answer.intent_id, answer.checkout.intent_id)
+    // The provider's page stays open beside the window: the same top-up made again has to lead back to it.
+    if (flow === 'topup' && isHostedRedirectDescriptor(answer.checkout))
+      keepKey(lastSent.order, lastSent.key, { mayHaveCharged: true, intentId, isHosted: true })
     confirming.value = false
     step.value = {
       checkout: answer.checkout,
       status: answer.status ?? '',
-      intentId: firstText(answer.intent_id, answer.checkout.intent_id),
+      intentId,
       invoiceId: answer.invoice_id ?? '',
       mandateId: answer.mandate_id ?? '',
       attempt,
@@ -282,7 +286,9 @@ export function usePayment(options: PaymentOptions) {
     },
     onCheckoutFailed(error: Error) {
       // An embedded element shows its own error, and stays for another card.
-      if (isHostedRedirectDescriptor(step.value?.checkout)) failWith(error)
+      if (!isHostedRedirectDescriptor(step.value?.checkout)) return
+      markUncharged(lastSent.order)
+      failWith(error)
     },
     onCheckoutCancelled: cancelStep,
     onCheckoutUnconfirmed() {

@@ -142,7 +142,6 @@ export function useSetupMandateReturn(
     },
     { immediate: true },
   )
-  void openSetups.askAll()
 
   return { isAskingToPay: question.isRevealed, answerToPay: question.confirm }
 }

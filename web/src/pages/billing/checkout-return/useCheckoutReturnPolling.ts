@@ -7,6 +7,7 @@ import {
   invalidateTeamBillingCache,
   schedulePostSettlementBillingRefresh,
 } from '@/composables/api/billing-cache'
+import { useOpenPayments } from '@/components/payment/open-payments'
 import type { Subscription, WalletTransactionsPage } from '@/composables/api/billing-types'
 import type { PaymentIntent } from '@/composables/api/payment-types'
 import {
@@ -83,6 +84,7 @@ export function useCheckoutReturnPolling(
   const { t } = useI18n()
   const queryCache = useQueryCache()
   const teamStore = useTeamStore()
+  const openPayments = useOpenPayments()
   const runs = createGeneration()
 
   const outcome = shallowRef<Outcome>({ state: 'pending' })
@@ -212,7 +214,10 @@ export function useCheckoutReturnPolling(
     if (!teamId || !current.value.isIntentReturn) return
     const deadline = Date.now() + TOPUP_POLL_TIMEOUT_MS
     const found = await poll({ back: current.value, teamId, deadline, isCancelled: () => !isCurrent() })
-    if (found && isCurrent()) outcome.value = found
+    if (!found || !isCurrent()) return
+    outcome.value = found
+    if (found.state === 'confirmed' || (found.state === 'failed' && !found.error))
+      openPayments.forget(current.value.intentId)
   }
 
   async function retryPollTopup() {
@@ -230,7 +235,10 @@ export function useCheckoutReturnPolling(
       if (['action-incomplete', 'still-processing'].includes(outcome.value.state)) await retryPollTopup()
     })
   }
-  onScopeDispose(runs.advance)
+  onScopeDispose(() => {
+    runs.advance()
+    void openPayments.askAll()
+  })
 
   return {
     outcome,

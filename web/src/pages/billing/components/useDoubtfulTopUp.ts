@@ -32,7 +32,7 @@ export function useDoubtfulTopUp(options: {
 
   const kept = computed<OpenOrder | undefined>((before) =>
     // An order that is on its way is not in doubt yet.
-    !open.value || payment.submitting.value ? before : findDoubtful(),
+    !open.value || payment.submitting.value || payment.step.value ? before : findDoubtful(),
   )
   watch([open, () => kept.value?.key], () => (isFurtherWanted.value = false))
 
