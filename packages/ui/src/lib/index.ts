@@ -1,2 +1,3 @@
 export { cn, type ClassValue } from './cn'
+export { inPlainMarks, readFigure } from './figures'
 export { surfaceEdgeClass } from './surface'

@@ -2,6 +2,7 @@
  * Amounts that people type. They are written in the form of the system's language, like all amounts of the page, and
  * read in the same one: "1.500" is fifteen hundred where the page writes "12,50", and one and a half elsewhere.
  */
+import { inPlainMarks, readFigure } from '@tavro/ui'
 import {
   creditMicrosToInput,
   currencyMinorUnitDigits,
@@ -9,39 +10,6 @@ import {
   minorToMajorAmount,
 } from './billing-formatters'
 import type { Int64 } from './billing-types'
-
-const THOUSANDS = /^[1-9]\d{0,2}(?:([., '])(?:\d{2,3}\1)*\d{3})?$/
-
-/** Keeps what a keyboard or an input method writes differently from the page from making a difference. */
-const inPlainMarks = (text: string) =>
-  text
-    .normalize('NFKC')
-    .replace(/\p{Cf}/gu, '')
-    .replace(/\s/g, ' ')
-    .replace(/[’‘ʼ`٬]/g, "'")
-    .replaceAll('。', '.')
-    .replaceAll('、', ',')
-
-/**
- * Plain decimal text, "1234.56", of a figure in any usual form; undefined when it is none. A single mark with three
- * digits behind it can mean two things: then it is what the given format makes of it.
- */
-function readFigure(text: string, shownAs: Intl.NumberFormat): string | undefined {
-  const signsOf = (figure: number, type: string) =>
-    shownAs.formatToParts(figure).flatMap((part) => (part.type === type ? [...part.value] : []))
-  const ownDigits = signsOf(9876543210, 'integer').reverse()
-  const plain = inPlainMarks(text).replace(/\p{Nd}/gu, (digit) =>
-    ownDigits.includes(digit) ? String(ownDigits.indexOf(digit)) : digit,
-  )
-  const point = /[.,٫](?=\d*$)/.exec(plain)?.[0]
-  const isFraction =
-    !!point &&
-    plain.split(point).length === 2 &&
-    (signsOf(0.5, 'decimal').includes(point) || !THOUSANDS.test(plain))
-  const [whole = '', ...fraction] = isFraction ? plain.split(point) : [plain]
-  if (!/\d/.test(plain) || !(/^\d*$/.test(whole) || THOUSANDS.test(whole))) return undefined
-  return [whole.replace(/\D/g, ''), ...fraction].join('.')
-}
 
 function moneyFormat(currency: string, locale?: string, currencyDisplay = 'narrowSymbol') {
   const digits = currencyMinorUnitDigits(currency)
@@ -57,6 +25,14 @@ function moneyFormat(currency: string, locale?: string, currencyDisplay = 'narro
 
 export const writeMoney = (minorUnits: Int64, currency: string, locale?: string) =>
   moneyFormat(currency, locale).format(minorToMajorAmount(minorUnits, currency))
+
+/** For a field that is being edited, where a currency sign would stand in the way of the next digit. */
+export function writePlainMoney(minorUnits: Int64, currency: string, locale?: string) {
+  const major = minorToMajorAmount(minorUnits, currency)
+  const digits = Number.isInteger(major) ? 0 : currencyMinorUnitDigits(currency)
+  const fraction = { minimumFractionDigits: digits, maximumFractionDigits: digits }
+  return new Intl.NumberFormat(locale, { ...fraction, useGrouping: false }).format(major)
+}
 
 /** In minor units. Undefined also for an amount that is finer than the currency, or too large to be exact. */
 export function readMoney(text: string, currency: string, locale?: string): number | undefined {

@@ -125,6 +125,37 @@ it('lets the number field keep its own defaults and limits', async () => {
   expect(field.find('[data-slot=number-field-suffix]').text()).toBe('GiB')
 })
 
+/** Key by key, so that the field can refuse one. */
+function typeInto(field: HTMLInputElement, text: string) {
+  field.value = ''
+  for (const data of text) {
+    const key = { bubbles: true, cancelable: true, inputType: 'insertText', data }
+    if (!field.dispatchEvent(new InputEvent('beforeinput', key))) continue
+    field.value += data
+    field.dispatchEvent(new InputEvent('input', key))
+  }
+}
+
+it.each([
+  ['de-DE', '0,5', 0.5],
+  ['de-DE', '1.5', 1.5],
+  ['de-DE', '1.500', 1500],
+  ['de-DE', '-2.5', -2.5],
+  ['en-US', '0,5', 0.5],
+  ['en-US', '1,500', 1500],
+  ['en-US', '1.5x', 1.5],
+])('reads in %s the typed number %s as %d, with grouping or without', async (locale, typed, number) => {
+  for (const useGrouping of [true, false]) {
+    const field = mount(NumberField, {
+      props: { modelValue: 7, locale, stepSnapping: false, formatOptions: { useGrouping } },
+    })
+    const input = field.find('input')
+    typeInto(input.element, typed)
+    await input.trigger('blur')
+    expect(field.emitted('update:modelValue')).toEqual([[number]])
+  }
+})
+
 it('draws a code into its slots, and nothing beyond them', () => {
   const code = mount({
     components: { InputOTP, InputOTPSlot },
