@@ -32,6 +32,18 @@ it.for([
   },
 )
 
+it('takes a digit at the end of an amount that the system writes with the sign behind it', async () => {
+  const page = await openBilling('de-DE', 'ja')
+  await page.getByRole('button', { name: 'チャージ' }).click()
+  await page.locator('[data-preset-amount="20"]').click()
+  await page.getByRole('spinbutton').click()
+  await page.keyboard.press('End')
+  await page.keyboard.type('5')
+  await page.locator('[data-topup-submit]:enabled', { hasText: '205,00 $' }).waitFor()
+  await page.keyboard.press('Tab')
+  expect(await page.getByRole('spinbutton').inputValue()).toMatch(/^205,00\s\$$/)
+})
+
 it('begins a new amount in a field that holds one, and keeps it when a read fails', async () => {
   const page = await openBilling('fr-FR', 'en')
   await page.getByRole('button', { name: 'Top up' }).click()
