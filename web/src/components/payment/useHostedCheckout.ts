@@ -1,3 +1,4 @@
+import { promiseTimeout } from '@vueuse/core'
 import { useI18n } from 'vue-i18n'
 import { useRouter } from 'vue-router'
 import type { CheckoutDescriptor } from '@/composables/api/payment-types'
@@ -8,6 +9,8 @@ import { BILLING_CHECKOUT_RETURN_PATH } from '@/utils/payment-return'
 import { clearPurchaseReturn } from '@/utils/purchase-intent'
 import { type HandOffOptions, performHostedCheckoutRedirect } from './checkout-handoff'
 import { useOpenPayments } from './open-payments'
+
+const STAYING_MS = 100
 
 const next = (target: EventTarget | undefined, name: string) =>
   new Promise((resolve) => target?.addEventListener(name, resolve, { once: true }))
@@ -37,11 +40,11 @@ export function useHostedCheckout() {
     const returnPath = `${path}${path.includes('?') ? '&' : '?'}${team}`
     const comeBack = () => router.push(returnPath)
 
-    function keepPayment(firstReturn?: Promise<unknown>) {
-      const { searchParams } = new URL(path, location.origin)
-      const intentId = isPayment && searchParams.get('intent_id')
-      if (intentId) openPayments.keep({ intentId, flow: searchParams.get('flow') ?? '', teamId }, firstReturn)
-    }
+    const { searchParams } = new URL(path, location.origin)
+    const intentId = (isPayment && searchParams.get('intent_id')) || ''
+    const flow = searchParams.get('flow') ?? ''
+    const keepPayment = (firstReturn?: Promise<unknown>) =>
+      intentId && openPayments.keep({ intentId, flow, teamId }, firstReturn)
 
     const stayed = next(window.navigation, 'navigateerror')
     const hasLeft = await performHostedCheckoutRedirect(descriptor, {
@@ -55,12 +58,14 @@ export function useHostedCheckout() {
       return true
     }
     keepPayment()
-    const refuse = () => {
+    // A page that does leave reports the same error as its last act, and no timer of it fires any more.
+    const hasStayed = stayed.then(() => promiseTimeout(STAYING_MS)).then(() => true)
+    if (await Promise.race([next(window, 'pageshow').then(() => false), hasStayed])) {
+      openPayments.forget(intentId)
       throw new UserFacingError(
         t(isPayment ? 'billing.checkoutReturn.actionIncomplete' : 'errors.PAYMENT_METHOD_SETUP_INCOMPLETE'),
       )
     }
-    await Promise.race([next(window, 'pageshow'), stayed.then(refuse)])
     await comeBack()
     return true
   }
