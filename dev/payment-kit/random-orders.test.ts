@@ -147,10 +147,11 @@ it.for(orders)(
         const isOffered = !find('[data-pay-review-view] [role="alert"]')
         return isOffered ? click('[data-pay-method-trigger]') : closeSheet()
       }
-      await type('[role="spinbutton"]', typedAmount, () => pick(0, 0, 0, 100, 500))
-      // Whoever reads another amount on the button types it again.
       const wanted = formatMoney(Number(typedAmount.replace('.', '')), currency)
-      if (name === 'top-up' && !find('[data-pay-submit]')?.textContent.includes(wanted)) return
+      const showsAmount = () => name !== 'top-up' || !!find('[data-pay-submit]')?.textContent.includes(wanted)
+      // Whoever reads another amount on the button types it again.
+      if (!showsAmount()) await type('[role="spinbutton"]', typedAmount, () => pick(0, 0, 0, 100, 500))
+      if (!showsAmount()) return
       if (find('[data-promo-toggle]') && pick(true, false)) {
         await click('[data-promo-toggle]')
         await fill('#checkout-promo-code', 'HARBOUR25')
