@@ -1,40 +1,68 @@
-import { useEventListener } from '@vueuse/core'
+import { useEventListener, useTimeoutFn } from '@vueuse/core'
 import { nextTick, ref, watch } from 'vue'
 import type { ToastRecord } from './store'
 
 const GAP = 8
+const REACH = 64
+const SETTLING_MS = 1000
+const CONTROLS = 'a[href], button, input, textarea, select, [tabindex="0"]'
 
 /**
- * How far the toasts start below their place, so that none lies on the control that somebody uses: after a failure it is
- * the one that tries again. A control that leaves no room below it, such as an editor, is no obstacle.
+ * How far the toasts start below their place, so that they lie on no control. Where that can't be had they leave free at
+ * least the one that was used last: after a failure it is the one that tries again.
  */
 export function useGiveWay(list: () => HTMLElement | undefined, toasts: readonly ToastRecord[]) {
   const offset = ref(0)
   let used: Element | undefined
 
   function measure() {
-    const stack = list()?.getBoundingClientRect()
-    const control = used?.getBoundingClientRect()
-    offset.value = stack && control ? roomAbove(stack, control) : 0
+    const stack = list()
+    if (!stack || toasts.length === 0) return (offset.value = 0)
+    const { top, height, left } = stack.getBoundingClientRect()
+    const start = top - offset.value
+
+    /** What begins well before the toasts, such as a card or a row, can be pressed there. */
+    const isUnder = ({ height: tall, right, left: x }: DOMRect) =>
+      tall > 0 && right > left && x > left - REACH
+    /** Whether a press at its middle would reach it, were there no toasts. */
+    function isInReach(control: Element) {
+      const { left: x, top: y, width, height: tall } = control.getBoundingClientRect()
+      const hits = document.elementsFromPoint(x + width / 2, y + tall / 2)
+      const hit = hits.find((element) => !stack!.contains(element))
+      return hit !== undefined && control.contains(hit) && control.checkVisibility({ opacityProperty: true })
+    }
+    const boxOf = (control: Element) => control.getBoundingClientRect()
+    const usedBoxes = used ? [boxOf(used)].filter(isUnder) : []
+    const boxes = [...document.querySelectorAll(CONTROLS)]
+      .filter((control) => !stack.contains(control) && isUnder(boxOf(control)) && isInReach(control))
+      .map(boxOf)
+      .concat(usedBoxes)
+    const starts = [start, ...boxes.map(({ bottom }) => bottom + GAP)]
+      .filter((place) => place >= start && place + height <= window.innerHeight)
+      .toSorted((a, b) => a - b)
+    const freeOf = (obstacles: DOMRect[]) =>
+      starts.find((place) => !obstacles.some((box) => box.top < place + height && box.bottom > place))
+
+    offset.value = (freeOf(boxes) ?? freeOf(usedBoxes) ?? start) - start
   }
 
-  function roomAbove(stack: DOMRect, control: DOMRect) {
-    const top = stack.top - offset.value
-    const bottom = top + stack.height
-    const isCovered = control.top < bottom && control.bottom > top && control.right > stack.left
-    const moved = control.bottom + GAP - top
-    return isCovered && control.height > 0 && bottom + moved <= window.innerHeight ? moved : 0
+  // Once more for what is still loading, such as the page that somebody has just opened.
+  const later = useTimeoutFn(measure, SETTLING_MS, { immediate: false })
+  function place() {
+    measure()
+    later.start()
   }
 
   // A control that is disabled while it works loses the focus, so the last one that had it counts.
   useEventListener(document, 'focusin', ({ target }) => {
     if (!(target instanceof Element) || list()?.contains(target)) return
     used = target
-    measure()
+    place()
   })
+  useEventListener(window, 'resize', place)
   watch(
     () => [...toasts],
-    () => nextTick(measure),
+    () => nextTick(place),
   )
   return offset
 }

@@ -103,6 +103,15 @@ describe('countdown', () => {
   })
 })
 
+it('puts the text into a region that was there before', async () => {
+  mount(Toaster)
+  const region = document.querySelector('[aria-live=polite]')!
+  toast('Saved')
+  await nextTick()
+  expect(region.textContent).toBe('Saved')
+  expect(region.querySelectorAll('[aria-live], [role=status], [role=alert]')).toHaveLength(0)
+})
+
 it('gives the focus back when the focused toast goes', async () => {
   const field = document.body.appendChild(document.createElement('input'))
   mount(Toaster)
@@ -136,7 +145,7 @@ describe('text action', () => {
     failureLabel: 'Not copied',
     onClick,
   })
-  const status = (id: string) => card(id).querySelector('p [role=status]')?.textContent
+  const status = (id: string) => card(id).querySelector('[data-outcome]')?.textContent
 
   it.each([
     ['works', async () => true, 'Copied', undefined],
@@ -196,22 +205,40 @@ describe('Escape', () => {
   })
 })
 
-it('starts below the control that was used last', async () => {
-  const box = (top: number, height: number) => () =>
-    ({ top, height, bottom: top + height, left: 900, right: 1260 }) as DOMRect
-  const field = document.body.appendChild(document.createElement('button'))
-  field.getBoundingClientRect = box(40, 32)
+it('lies on no control, or at least not on the one that was used last', async () => {
+  const box =
+    (top: number, height: number, left = 900) =>
+    () =>
+      ({ top, height, bottom: top + height, left, right: 1260, width: 1260 - left }) as DOMRect
+  const add = (place: () => DOMRect) => {
+    const control = document.body.appendChild(document.createElement('button'))
+    control.getBoundingClientRect = place
+    control.checkVisibility = () => true
+    return control
+  }
+  const row = add(box(20, 40, 300))
+  const save = add(box(40, 32))
+  const next = add(box(90, 32))
+  const controls = [row, save, next]
+  document.elementsFromPoint = (_x, y) => {
+    const inside = controls.filter((control) => {
+      const { top, bottom } = control.getBoundingClientRect()
+      return top <= y && y <= bottom
+    })
+    return [...inside, document.body]
+  }
   mount(Toaster)
   const list = document.querySelector<HTMLElement>('[data-slot=toaster]')!
   list.getBoundingClientRect = () => box(16 + (parseInt(list.style.marginTop) || 0), 60)()
-  field.focus()
+  const placeFor = async (control: HTMLElement) => {
+    control.blur()
+    control.focus()
+    await flushPromises()
+    return list.style.marginTop
+  }
   toast('a')
-  await flushPromises()
-  expect(list.style.marginTop).toBe('64px')
-  field.getBoundingClientRect = box(40, 900)
-  field.blur()
-  field.focus()
-  await flushPromises()
-  expect(list.style.marginTop).toBe('')
-  field.remove()
+  expect(await placeFor(save)).toBe('114px')
+  next.getBoundingClientRect = box(90, 600)
+  expect(await placeFor(row)).toBe('')
+  for (const control of controls) control.remove()
 })
