@@ -1,6 +1,7 @@
 import { renderI18nMessage } from '@/i18n/catalogs'
 import {
   apiErrorCorrelation,
+  apiErrorStatus,
   collectErrorRecords,
   type CorrelationIds,
   type ErrorArgs,
@@ -33,6 +34,8 @@ const clientStatusCodes: Record<number, string> = {
   429: 'http.too_many_requests',
 }
 
+const VALUE_REFUSALS = new Set([400, 409, 422])
+
 /** Reasons with several wordings, and the argument that chooses between them. */
 const REASON_SUBKEY_ARG: Record<string, string> = {
   PAYMENT_DECLINED: 'decline_reason',
@@ -64,6 +67,12 @@ export function resolveApiErrorMessage(
   // Some languages end the fallback with a full stop, which must not stand before the colon.
   return options.prefixFallback ? `${fallback.replace(/[.。]$/, '')}: ${detail}` : detail
 }
+
+/** What is wrong with the value that was entered, to be shown at its field. Empty when something else has failed. */
+export const resolveValueRefusal = (failure: unknown, fallback: string) =>
+  failure instanceof UserFacingError || VALUE_REFUSALS.has(apiErrorStatus(failure) ?? 0)
+    ? resolveApiErrorMessage(failure, fallback)
+    : ''
 
 export function resolveApiError(
   failure: unknown,
@@ -109,10 +118,15 @@ function pickStreamEventMessage(failure: unknown): string | undefined {
   return readFault(event) === 'canceled' ? '' : errorText('internal')
 }
 
-const pickNetworkErrorMessage = (failure: unknown) =>
-  failure instanceof NoAnswerError || isChunkLoadError(failure)
-    ? renderI18nMessage('common.networkError')
-    : ''
+function pickNetworkErrorMessage(failure: unknown): string {
+  if (failure instanceof NoAnswerError || isChunkLoadError(failure))
+    return renderI18nMessage('common.networkError')
+  if (failure instanceof DOMException && failure.name === 'TimeoutError')
+    return renderI18nMessage('desktopConnection.errors.timeout')
+  // Only reading an answer throws this: something else than the server has sent it.
+  if (failure instanceof SyntaxError) return renderI18nMessage('desktopConnection.errors.invalid-response')
+  return ''
+}
 
 const isPresent = (value: unknown) =>
   typeof value === 'number' ? Number.isFinite(value) : typeof value === 'string' && value.trim() !== ''

@@ -53,6 +53,12 @@ describe('the text to show', () => {
       'You are not a member of this workspace',
     ],
     ['a slip in our own code', new TypeError('x is undefined'), 'Fallback'],
+    ['a silent server', new DOMException('', 'TimeoutError'), 'The server took too long to respond'],
+    [
+      'an answer of somebody else',
+      new SyntaxError('Unexpected token <'),
+      'This address did not return a Tavro server response',
+    ],
     ['nothing that can be read', undefined, 'Fallback'],
   ])('%s', (_name, failure, expected) => expect(resolveApiErrorMessage(failure, 'Fallback')).toBe(expected))
 

@@ -4,6 +4,7 @@ import { defineStore } from 'pinia'
 import { ref } from 'vue'
 import { LATEST_RELEASE_API_URL, LATEST_RELEASE_URL } from '@/constants/project'
 import { renderI18nMessage } from '@/i18n/catalogs'
+import { sendRequest } from '@/lib/api-error-request'
 import { safeHttpUrl } from '@/lib/external-url'
 import { asRecord, asText } from '@/utils/records'
 import { isSemverVersion, normalizeVersion } from '@/utils/version'
@@ -23,7 +24,7 @@ export const useUpdateStore = defineStore('update', () => {
     checking.value = true
     try {
       await capabilities.load()
-      const response = await fetch(LATEST_RELEASE_API_URL, { credentials: 'omit' })
+      const response = await sendRequest(fetch, LATEST_RELEASE_API_URL, { credentials: 'omit' })
       if (!response.ok) throw new Error(`HTTP ${response.status}`)
       const release = asRecord(await response.json())
       const versions = [asText(release.tag_name), capabilities.serverVersion]

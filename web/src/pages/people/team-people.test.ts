@@ -1,4 +1,3 @@
-import { toast } from '@tavro/ui'
 import { flushPromises } from '@vue/test-utils'
 import { afterEach, expect, it, vi } from 'vitest'
 import { mountWithAnswers } from '@/lib/answering-server.fixtures'
@@ -102,11 +101,10 @@ it.each([
   ['a@b.c', 2, 'Seat limit reached (2/2). Upgrade your plan to invite more members.'],
 ])('refuses to invite %j with %i seats', async (email, limit, reason) => {
   const { calls } = serve({ 'GET tavro': seatsOf(limit) })
-  const errors = vi.spyOn(toast, 'error')
   const people = await usePeople()
   await people.loadWorkspaceData()
   expect(await people.submitInvite(email)).toBe(false)
-  expect(errors.mock.calls).toEqual([[reason]])
+  expect(people.inviteProblem.value).toBe(reason)
   expect(calls).not.toContain('POST invitations')
 })
 

@@ -33,6 +33,8 @@ export function useTeamPeople(teamId: string, canManage: () => boolean) {
   const { run } = useDialogMutation()
   const inviteLink = useInviteLink(teamId)
   const loadError = useApiErrorState()
+  /** What is wrong with the address that was to be invited. */
+  const inviteProblem = ref('')
   /** Unknown until a read has succeeded. */
   const members = shallowRef<TeamMember[]>()
   const invitations = shallowRef<TeamInvitation[]>([])
@@ -140,7 +142,7 @@ export function useTeamPeople(teamId: string, canManage: () => boolean) {
     const email = typed.trim()
     const obstacle = inviteObstacle(email)
     if (obstacle) {
-      toast.error(obstacle)
+      inviteProblem.value = obstacle
       return false
     }
     return run(() => invite(email), {
@@ -165,5 +167,6 @@ export function useTeamPeople(teamId: string, canManage: () => boolean) {
     removeMember,
     cancelInvitation,
     submitInvite,
+    inviteProblem,
   }
 }

@@ -25,7 +25,7 @@ beforeEach(async () => {
 afterEach(() => vi.useRealTimers())
 
 /** Each request takes 10 ms; those for a path with "bad" in it fail. */
-function pane(failure: object = { code: 'workspace.unreachable', status: 503 }) {
+function pane(failure: object = { code: 'workspace.unreachable', status: 503 }, answers: object = {}) {
   let running = 0
   const request = (name: string) => async (path: string) => {
     requests.push(`${name} ${path}`)
@@ -39,6 +39,7 @@ function pane(failure: object = { code: 'workspace.unreachable', status: 503 }) 
   const api = {
     ...createWorkspaceFilesApi('mira'),
     ...Object.fromEntries(names.map((name) => [name, request(name)])),
+    ...answers,
   }
   return effectScope().run(() => {
     const changes = { fsChangedAt: 0, markFsChanged() {} }
@@ -59,7 +60,7 @@ async function finish(work: Promise<unknown>) {
   return work
 }
 
-it('tries an unreachable workspace once when polling, and three times with one toast on request', async () => {
+it('tries an unreachable workspace once when polling, and three times on request; only the pane says so', async () => {
   const { listing } = pane()
   await finish(listing.safeListDirectory('/data/bad'))
   expect([requests.length, toasts, listing.treeLoadError.value]).toEqual([
@@ -70,7 +71,7 @@ it('tries an unreachable workspace once when polling, and three times with one t
 
   listing.reload({ notifyOnError: true })
   await finish(Promise.all([listing.safeListDirectory('/data/bad'), listing.safeListDirectory('/data/bad2')]))
-  expect([requests.length, toasts.length]).toEqual([7, 1])
+  expect([requests.length, toasts.length]).toEqual([7, 0])
   await finish(listing.safeListDirectory('/data'))
   expect(listing.treeLoadError.value).toBe('')
 })
@@ -82,6 +83,29 @@ it.each([
 ])('writes a new file only where none is known to be (%s, %o)', async (name, failure, writes) => {
   await finish(pane(failure).handleNewFile(name))
   expect(requests.includes(`write /data/${name}`)).toBe(writes)
+})
+
+it.each([
+  ['a lost answer', new TypeError('Failed to fetch'), ['/data/new'], true],
+  ['a repeat that finds the file gone', { status: 404 }, ['/data/new'], true],
+  ['a lost request', new TypeError('Failed to fetch'), ['/data/old'], false],
+  ['a refusal', { status: 409 }, ['/data/old', '/data/new'], false],
+])('knows from the files whether a rename took place: %s', async (_case, failure, files, isDone) => {
+  const { handleRename, nameProblem } = pane(
+    {},
+    {
+      rename: () => Promise.reject(failure),
+      stat: async (path: string) => {
+        if (!files.includes(path)) throw { status: 404 }
+      },
+    },
+  )
+  expect(await finish(handleRename('/data/old', 'new'))).toBe(isDone)
+  const isRefused = 'status' in failure && !isDone
+  expect([nameProblem.value !== '', toasts]).toEqual([
+    isRefused,
+    isRefused ? [] : [isDone ? 'Renamed successfully' : 'Failed to rename'],
+  ])
 })
 
 it('deletes a selection past a failure, and not what went with its folder', async () => {

@@ -6,7 +6,6 @@ import { useVisiblePoll } from '@/composables/useVisiblePoll'
 import { renderI18nMessage } from '@/i18n/catalogs'
 import { isApiErrorCode } from '@/lib/api-error'
 import { resolveApiErrorMessage } from '@/lib/api-error-text'
-import { toastApiError } from '@/lib/api-error-toast'
 import { WORKSPACE_ROOT } from '@/utils/workspace-files'
 
 const FILE_TREE_POLL_MS = 2000
@@ -29,7 +28,7 @@ export function useFileListing({ api, changes, isActive, isBusy }: FileListingDe
   const revealPath = ref<string | null>(null)
   const treeLoadError = ref('')
   let runningListings = 0
-  /** A refresh that the user asked for tries harder, and reports its failure, once. */
+  /** A refresh that the user asked for tries harder. */
   let notifyNextLoadError = false
 
   async function listWithRetries(path: string, attempts: number) {
@@ -51,9 +50,7 @@ export function useFileListing({ api, changes, isActive, isBusy }: FileListingDe
       if (path === WORKSPACE_ROOT) notifyNextLoadError = false
       return entries
     } catch (error) {
-      const fallback = renderI18nMessage('bots.files.loadFailed')
-      treeLoadError.value = resolveApiErrorMessage(error, fallback)
-      if (notifyNextLoadError) toastApiError(error, fallback)
+      treeLoadError.value = resolveApiErrorMessage(error, renderI18nMessage('bots.files.loadFailed'))
       notifyNextLoadError = false
       return undefined
     } finally {
@@ -62,7 +59,11 @@ export function useFileListing({ api, changes, isActive, isBusy }: FileListingDe
   }
 
   function reload({ notifyOnError }: ReloadOptions = {}) {
-    if (notifyOnError) notifyNextLoadError = true
+    if (notifyOnError) {
+      notifyNextLoadError = true
+      // A failure that comes again is seen, and read out, again.
+      treeLoadError.value = ''
+    }
     refreshKey.value += 1
   }
 

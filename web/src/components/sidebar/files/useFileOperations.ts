@@ -5,7 +5,8 @@ import { computed, ref } from 'vue'
 import { isContainerFileNotFound, type WorkspaceFilesApi } from '@/composables/api/workspace-files-api'
 import { i18n } from '@/i18n'
 import { renderI18nMessage } from '@/i18n/catalogs'
-import { UserFacingError } from '@/lib/api-error'
+import { isApiErrorAnswered, UserFacingError } from '@/lib/api-error'
+import { resolveValueRefusal } from '@/lib/api-error-text'
 import { apiErrorBatchToastOptions, toastApiError } from '@/lib/api-error-toast'
 import { downloadBlob } from '@/lib/download'
 import { joinPath, parentPath, WORKSPACE_ROOT } from '@/utils/workspace-files'
@@ -24,68 +25,106 @@ export interface FileOperationsDeps {
 
 const text = (key: string, args?: Record<string, unknown>) => renderI18nMessage(`bots.files.${key}`, args)
 
+const NAMING = new Set(['newFile', 'mkdir', 'rename'])
+
 export function useFileOperations({ api, listing, selection, canWrite, openFile }: FileOperationsDeps) {
   const isExtracting = ref(false)
   const isArchiving = ref(false)
   const isDeletingSelection = ref(false)
+  /** What is wrong with the name that was entered last. */
+  const nameProblem = ref('')
 
+  async function exists(path: string) {
+    try {
+      await api.stat(path)
+      return true
+    } catch (error) {
+      if (isContainerFileNotFound(error)) return false
+      throw error
+    }
+  }
+
+  /** `isDone` looks at the files: after a lost answer only they tell whether the change was made. */
   async function change(
     name: 'newFile' | 'mkdir' | 'rename' | 'delete' | 'extract',
     work: () => Promise<unknown>,
+    isDone: () => Promise<boolean>,
   ) {
     if (!canWrite()) return false
+    nameProblem.value = ''
     try {
       await work()
     } catch (error) {
-      toastApiError(error, text(`${name}Failed`))
-      return false
+      const isOpen = !isApiErrorAnswered(error) || isContainerFileNotFound(error)
+      if (!isOpen || !(await isDone().catch(() => false))) {
+        const fallback = text(`${name}Failed`)
+        if (NAMING.has(name)) nameProblem.value = resolveValueRefusal(error, fallback)
+        if (!nameProblem.value) toastApiError(error, fallback)
+        return false
+      }
     }
     toast.success(text(`${name}Success`))
     listing.reloadAndBroadcast()
     return true
   }
 
-  async function refuseTakenPath(path: string) {
-    try {
-      await api.stat(path)
-    } catch (error) {
-      if (isContainerFileNotFound(error)) return
-      throw error
-    }
-    throw new UserFacingError(renderI18nMessage('errors.workspace_file.already_exists'))
+  async function handleNewFile(name: string) {
+    const path = joinPath(WORKSPACE_ROOT, name)
+    let isFree = false
+    const isCreated = await change(
+      'newFile',
+      async () => {
+        // A write would empty a file of that name.
+        isFree = !(await exists(path))
+        if (!isFree) throw new UserFacingError(renderI18nMessage('errors.workspace_file.already_exists'))
+        await api.write(path, '')
+      },
+      async () => isFree && exists(path),
+    )
+    if (isCreated) openFile(path)
+    return isCreated
   }
 
-  const handleNewFile = (name: string) =>
-    change('newFile', async () => {
-      const path = joinPath(WORKSPACE_ROOT, name)
-      // A write would empty a file of that name.
-      await refuseTakenPath(path)
-      await api.write(path, '')
-      openFile(path)
-    })
+  async function handleMkdir(folder: string, name: string) {
+    const path = joinPath(folder, name)
+    const isCreated = await change(
+      'mkdir',
+      () => api.mkdir(path),
+      () => exists(path),
+    )
+    if (isCreated && folder !== WORKSPACE_ROOT) await listing.navigateTo(folder)
+    return isCreated
+  }
 
-  const handleMkdir = (folder: string, name: string) =>
-    change('mkdir', async () => {
-      await api.mkdir(joinPath(folder, name))
-      if (folder !== WORKSPACE_ROOT) await listing.navigateTo(folder)
-    })
+  async function handleRename(path: string, name: string) {
+    const target = joinPath(parentPath(path), name)
+    const isRenamed = await change(
+      'rename',
+      () => api.rename(path, target),
+      async () => !(await exists(path)) && (await exists(target)),
+    )
+    if (isRenamed) selection.entries.delete(path)
+    return isRenamed
+  }
 
-  const handleRename = (path: string, name: string) =>
-    change('rename', async () => {
-      await api.rename(path, joinPath(parentPath(path), name))
-      selection.entries.delete(path)
-    })
-
-  const handleDelete = ({ path = '', isDir = false }: ContainerFileEntry) =>
-    change('delete', async () => {
-      await api.remove(path, isDir)
-      selection.entries.delete(path)
-    })
+  async function handleDelete({ path = '', isDir = false }: ContainerFileEntry) {
+    const isDeleted = await change(
+      'delete',
+      () => api.remove(path, isDir),
+      async () => !(await exists(path)),
+    )
+    if (isDeleted) selection.entries.delete(path)
+    return isDeleted
+  }
 
   async function handleExtract({ path }: ContainerFileEntry) {
     if (!path || isExtracting.value) return
     isExtracting.value = true
-    await change('extract', () => api.extract(path))
+    await change(
+      'extract',
+      () => api.extract(path),
+      async () => false,
+    )
     isExtracting.value = false
   }
 
@@ -137,6 +176,7 @@ export function useFileOperations({ api, listing, selection, canWrite, openFile 
 
   return {
     isBusy: computed(() => isExtracting.value || isArchiving.value || isDeletingSelection.value),
+    nameProblem,
     handleNewFile,
     handleMkdir,
     handleRename,

@@ -1,6 +1,5 @@
 import { toast } from '@tavro/ui'
 import { renderI18nMessage } from '@/i18n/catalogs'
-import { UserFacingError } from '@/lib/api-error'
 import { apiErrorToastOptions, toastApiError } from '@/lib/api-error-toast'
 import { platformApiErrorFromResponse } from '@/lib/platform-api'
 import { asRecord } from '@/utils/records'
@@ -10,13 +9,6 @@ export async function acceptedFields(answer: Promise<Response>): Promise<Record<
   const response = await answer
   if (!response.ok) throw await platformApiErrorFromResponse(response)
   return asRecord(await response.json().catch(() => undefined))
-}
-
-/** Adds the words for a server that stayed silent, and for one that is none of ours. */
-function explain(failure: unknown): unknown {
-  const isTimeout = failure instanceof DOMException && failure.name === 'TimeoutError'
-  const text = isTimeout ? 'timeout' : failure instanceof SyntaxError ? 'invalid-response' : undefined
-  return text ? new UserFacingError(renderI18nMessage(`desktopConnection.errors.${text}`)) : failure
 }
 
 /** Failures with an id to quote stay on the screen; the next try takes the last one away. */
@@ -30,5 +22,5 @@ export function showFailure(message: string, failure?: unknown, description?: st
 }
 
 export function reportFailure(failure: unknown, fallbackKey: string, description?: string) {
-  toastApiError(explain(failure), renderI18nMessage(fallbackKey), undefined, { id: TOAST_ID, description })
+  toastApiError(failure, renderI18nMessage(fallbackKey), undefined, { id: TOAST_ID, description })
 }
