@@ -1,4 +1,4 @@
-/** What is asked of every screen. Each test file has one server and one browser, and runs one of the two checks. */
+/** What is asked of every screen. Each test file has one server and one browser, and runs one of the checks. */
 import type { Browser, Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest'
 import { people } from '../../dev/server/world/accounts'
@@ -6,6 +6,7 @@ import { botIds, bots } from '../../dev/server/world/bots'
 import { launchBrowser, startTestServer, type TestServer } from '../support/browser'
 import { coveredControls } from '../support/covered-controls'
 import { unacceptedFindings } from '../support/findings'
+import type { Dialog } from './dialogs'
 import { control, navigate } from './program'
 import type { Role, Screen } from './table'
 import { openVisitor, unfinishedTexts, type Visitor } from './visitor'
@@ -79,6 +80,35 @@ export function checkOpening(screens: NamedScreen[], role: Role, person: string)
     const isFault = (complaint: string) => !NOT_SET_UP.test(complaint) && !screen.refusals?.test(complaint)
     expect.soft(takeComplaints().filter(isFault)).toEqual([])
   })
+}
+
+/** In each dialog, too, the mouse reaches every control. */
+export function checkDialogs(dialogs: Record<string, Dialog>) {
+  let visitor: Visitor
+  beforeAll(async () => {
+    visitor = await openVisitor(browser, server, 'elena')
+  })
+
+  it.each(Object.entries(dialogs))(
+    'covers no control in the dialog "%s"',
+    async (_name, [path, ...presses]) => {
+      const { page, settle } = visitor
+      await page.goto(server.url + path)
+      for (const name of presses) {
+        const wanted = { name, exact: typeof name === 'string' }
+        const control = page.getByRole('button', wanted).or(page.getByRole('menuitem', wanted))
+        // The workspace stays in the page below the settings. In steps, so that a submenu sees the pointer come.
+        await control
+          .and(page.locator(':not([inert] *)'))
+          .filter({ visible: true })
+          .last()
+          .click({ steps: 10 })
+      }
+      await page.locator('[role=dialog], [role=alertdialog]').waitFor()
+      await settle()
+      for (const width of [1280, 800]) expect.soft(await coveredControls(page, width)).toEqual([])
+    },
+  )
 }
 
 /** Each screen is loaded anew and with nothing stored, since what was read before would hide the failure. */

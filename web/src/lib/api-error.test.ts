@@ -7,6 +7,7 @@ import {
   parsePlatformError,
   parseTavroError,
   shouldPreserveIdempotencyKeyOnError,
+  unlessGone,
   UserFacingError,
 } from './api-error'
 import { NoAnswerError } from './api-error-request'
@@ -111,6 +112,11 @@ it.each([
 ])('a retry after %o reuses its key: %s', (failure, expected) =>
   expect(shouldPreserveIdempotencyKeyOnError(failure)).toBe(expected),
 )
+
+it('takes a deletion that finds nothing for done', async () => {
+  await unlessGone(Promise.reject({ status: 404 }))
+  await expect(unlessGone(Promise.reject({ status: 409 }))).rejects.toEqual({ status: 409 })
+})
 
 it('knows when the outcome is open', () => {
   expect(isApiErrorAnswered(new TypeError())).toBe(false)

@@ -194,3 +194,12 @@ export function withErrorResponse(failure: unknown, response?: Response): unknow
   const fields = typeof failure === 'string' ? { message: failure } : asRecord(failure)
   return { ...fields, requestId, traceId }
 }
+
+/** For a deletion: what is gone already needs none. Often it went by this very request, whose first answer was lost. */
+export async function unlessGone(deletion: Promise<unknown>): Promise<void> {
+  try {
+    await deletion
+  } catch (failure) {
+    if (apiErrorStatus(failure) !== 404) throw failure
+  }
+}

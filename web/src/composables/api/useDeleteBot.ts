@@ -1,6 +1,7 @@
 import { useMutation, useQueryCache } from '@pinia/colada'
 import { deleteBotsById, getBotsQueryKey } from '@tavro/sdk'
 import { getCurrentTeamId } from '@/lib/api-client'
+import { unlessGone } from '@/lib/api-error'
 import { refreshQueries } from '@/lib/refresh-queries'
 import { computerUsageQueryKey } from './useComputerClasses'
 
@@ -10,7 +11,7 @@ export function useDeleteBot(botId: string) {
     async mutation() {
       const teamId = getCurrentTeamId()
       try {
-        await deleteBotsById({ path: { id: botId }, throwOnError: true })
+        await unlessGone(deleteBotsById({ path: { id: botId }, throwOnError: true }))
       } finally {
         // A deletion may have begun although its answer is a failure.
         void refreshQueries(cache, getBotsQueryKey(), ['bot'])

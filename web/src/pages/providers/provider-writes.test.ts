@@ -65,6 +65,18 @@ it('creates a draft once, although the answer to its creation is lost', async ()
   expect(onServer).toMatchObject([{ key: 'last' }])
 })
 
+it('goes on with a record whose creation lost its answer, and hears of any other failure', async () => {
+  const { writes } = openPage()
+  const refused = new Error('name taken')
+  const create = (isMade: boolean) =>
+    writes.create(() => {
+      if (isMade) onServer = [{ ...DRAFT, id: 'made' }]
+      return Promise.reject(refused)
+    })
+  await expect(create(false)).rejects.toBe(refused)
+  expect(await create(true)).toMatchObject({ id: 'made' })
+})
+
 it('drops the queue of a page that is left, unless a creation may have lost its answer', async () => {
   const idle = openPage()
   idle.close()

@@ -28,6 +28,8 @@ export interface ProviderWrites<Entry> {
   /** A write of the switch, which shows `value` until the write has ended. */
   runSwitch: (value: boolean, work: (stored: Stored<Entry> | undefined) => Promise<unknown>) => Promise<void>
   pendingEnable: () => boolean | undefined
+  /** Sends a creation and answers its record, also when the server made it and only the answer was lost. */
+  create: (send: () => Promise<{ data: Entry }>) => Promise<Entry>
   /** Shows the server's answer at once, before the list is read again. */
   show: (answer: Entry) => Stored<Entry>
   forget: () => void
@@ -100,8 +102,7 @@ export function useProviderWrites<Entry extends { id?: string }>({
 
     async function findLostRecord() {
       const records = listOf(await readList(writes.request))
-      const record = records.find((each) => draftName(each) === draftName(known))
-      if (record) writes.show(record)
+      return records.find((each) => draftName(each) === draftName(known))
     }
 
     const writes: ProviderWrites<Entry> = {
@@ -113,7 +114,8 @@ export function useProviderWrites<Entry extends { id?: string }>({
         running.push(kind)
         const result = tail
           .then(async () => {
-            if (mayHaveLostRecord()) await findLostRecord()
+            const lost = mayHaveLostRecord() && (await findLostRecord())
+            if (lost) writes.show(lost)
             return work(stored())
           })
           .finally(() => {
@@ -130,6 +132,15 @@ export function useProviderWrites<Entry extends { id?: string }>({
           await writes.run('switch', work)
         } finally {
           pendingEnable.value = undefined
+        }
+      },
+      async create(send) {
+        try {
+          return (await send()).data
+        } catch (failure) {
+          const lost = await findLostRecord().catch(() => undefined)
+          if (!lost) throw failure
+          return lost
         }
       },
       show(answer) {

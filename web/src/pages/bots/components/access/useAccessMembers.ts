@@ -5,6 +5,7 @@ import {
 import { toast } from '@tavro/ui'
 import { computed, shallowReactive } from 'vue'
 import { useI18n } from 'vue-i18n'
+import { unlessGone } from '@/lib/api-error'
 import { toastApiError } from '@/lib/api-error-toast'
 import { isRuleEnabled, switchedRule } from './access-rules'
 import { type AccessMemberRow, buildMemberRows, newRuleFor, type Subject } from './member-rows'
@@ -55,10 +56,12 @@ export function useAccessMembers(botId: string, access: ChannelAccess, candidate
   }
 
   const clearOverride = ({ key }: Subject) =>
-    deleteBotsByBotIdChannelManagersByChannelIdentityId({
-      path: { bot_id: botId, channel_identity_id: key },
-      throwOnError: true,
-    })
+    unlessGone(
+      deleteBotsByBotIdChannelManagersByChannelIdentityId({
+        path: { bot_id: botId, channel_identity_id: key },
+        throwOnError: true,
+      }),
+    )
 
   function confirmAddMember(added: Subject) {
     const texts = access.isBlacklist

@@ -10,6 +10,7 @@ import { useI18n } from 'vue-i18n'
 import type { BotChannelItem } from '@/composables/api/useBotChannels'
 import { useDialogMutation } from '@/composables/useDialogMutation'
 import { useServerSyncedRecord } from '@/composables/useServerSynced'
+import { unlessGone } from '@/lib/api-error'
 import { isSameJson } from '@/utils/records'
 import {
   type Credentials,
@@ -105,7 +106,7 @@ export function useChannelForm({ botId, item, onSaved, onDeleted }: ChannelFormO
 
   const handleDelete = () =>
     run('delete', 'bots.channels.deleteFailed', async () => {
-      await deleteBotsByIdChannelByPlatform(request)
+      await unlessGone(deleteBotsByIdChannelByPlatform(request))
       configId.value = ''
       toast.success(t('bots.channels.deleteSuccess'))
       onDeleted()

@@ -1,0 +1,4 @@
+import { checkDialogs } from './checks'
+import { dialogs } from './dialogs'
+
+checkDialogs(dialogs)
