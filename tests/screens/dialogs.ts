@@ -24,7 +24,7 @@ export const dialogs: Record<string, Dialog> = {
   'install of an app': ['/settings/zindra/tavro/sheets', 'Install to Bot'],
   'new provider': ['/settings/providers?tab=models', 'Add'],
   'new model': ['/settings/providers?tab=models', /^OpenAI ?api/, 'Add Model'],
-  'import of models': ['/settings/providers?tab=models', /^OpenAI ?api/, /Import/],
+  'import of models': ['/settings/providers?tab=models', /^OpenAI ?api/, 'Refresh Models'],
   'new voice provider': ['/settings/providers?tab=voice', 'Add'],
   invitation: ['/settings/people', 'Invite member'],
   'team deletion': ['/settings/people', 'Delete team'],

@@ -41,6 +41,11 @@ it('keeps the toast of a failed read until a read succeeds', async () => {
   expect(toasts).toEqual([])
 })
 
+it('tells of an expired sign-in once, however many calls it has failed', () => {
+  for (const requestId of ['one', 'other']) toastApiError({ status: 401, requestId }, 'Failed to load')
+  expect(toasts).toHaveLength(1)
+})
+
 it('takes every failure away after a sign-in, and nothing else', () => {
   toast.success('Saved')
   toast.error('Sign in to continue.', apiErrorToastOptions({ requestId: 'other' }))

@@ -1,6 +1,6 @@
 import { toast, type ToastOptions, useClipboard } from '@tavro/ui'
 import { renderI18nMessage } from '@/i18n/catalogs'
-import { apiErrorCorrelation } from './api-error'
+import { apiErrorCorrelation, apiErrorStatus } from './api-error'
 import { refusedRequest } from './api-error-request'
 import { type ErrorMessageOptions, resolveApiErrorMessage } from './api-error-text'
 
@@ -23,7 +23,8 @@ export function apiErrorToastOptions(failure: unknown, options: ToastOptions = {
   const id = requestId ?? traceId
   if (!id) return options
   return {
-    id: refusedRequest([id]),
+    // When a sign-in ends, every open call fails: that is one thing to say.
+    id: apiErrorStatus(failure) === 401 ? 'signed-out' : refusedRequest([id]),
     ...options,
     duration: 0,
     textAction: copyIdAction(labelIds(requestId ? 'request' : 'trace', [id]), id),
