@@ -268,6 +268,18 @@ it('moves to another bot with nothing of the old one', async () => {
   expect(calls).toEqual([])
 })
 
+it('moves to a bot that can not be brought up yet, and leaves the next try to others', async () => {
+  open({
+    bots: {
+      async ensureBot() {
+        throw new Error('down')
+      },
+    },
+  })
+  await bootstrap.selectBot('b')
+  expect([currentBotId.value, bootstrap.sessionsLoadFailed.value]).toEqual(['b', true])
+})
+
 it('selects a session, and follows it unless it was selected', async () => {
   const asked = vi.fn<ChatBootstrapDeps['activity']['ensureSessionSummary']>(async () => undefined)
   open({ activity: { ensureSessionSummary: asked } })

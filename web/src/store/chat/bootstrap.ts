@@ -52,6 +52,7 @@ export interface ChatBootstrap {
   /** The last try to list the bot's sessions failed: an empty list says nothing. */
   readonly sessionsLoadFailed: Readonly<Ref<boolean>>
   initialize: () => Promise<void>
+  /** Never fails: whoever watches the selected bot tries again until it is there. */
   selectBot: (botId: string) => Promise<void>
   selectSession: (sessionId: string, options?: { explicitSelection?: boolean }) => Promise<void>
   selectDraft: (options?: { explicitSelection?: boolean }) => void
@@ -195,7 +196,7 @@ export function createChatBootstrap(deps: ChatBootstrapDeps): ChatBootstrap {
     showNewChat()
     sessions.clearRememberedSessions()
     deps.workdirSessions.reset()
-    await initialize()
+    await initialize().catch(() => {})
   }
 
   async function selectSession(id: string, options: { explicitSelection?: boolean } = {}) {

@@ -84,7 +84,8 @@ export function useBotAddress() {
       suppressUrlSync++
       const isSwitched = chat.selectBot(botId)
       settle()
-      await isSwitched.catch(() => {}).finally(() => suppressUrlSync--)
+      await isSwitched
+      suppressUrlSync--
     } else settle()
     if (isCurrent()) await maybeStartExternalAgentSession()
     const properName = isCurrent() ? await resolveBotNameFromId(botId) : ''
