@@ -1,4 +1,5 @@
 /** The model and effort that were last chosen for a bot's new chats on this device. */
+import { shallowRef } from 'vue'
 import { asRecord, asText, parseJson } from '@/utils/records'
 import { safeLocalGet, safeLocalRemove, safeLocalSet } from '@/utils/safe-storage'
 
@@ -15,7 +16,12 @@ export function readComposerPairDraft(botId: string): ComposerPairDraft | undefi
   return model_id ? { model_id, reasoning_effort: asText(stored.reasoning_effort) } : undefined
 }
 
-export const writeComposerPairDraft = (botId: string, draft: ComposerPairDraft) =>
+/** The newest one of this window, for the new chats beside the one in which it was chosen. */
+export const newestComposerPairDraft = shallowRef<ComposerPairDraft>()
+
+export function writeComposerPairDraft(botId: string, draft: ComposerPairDraft) {
   safeLocalSet(composerPairDraftKey(botId), JSON.stringify(draft))
+  newestComposerPairDraft.value = draft
+}
 
 export const clearComposerPairDraft = (botId: string) => safeLocalRemove(composerPairDraftKey(botId))

@@ -30,6 +30,7 @@ function start(given: Partial<typeof defaults> & { sessionId?: string } = {}) {
     useComposerPair({
       view: () => pane.view,
       isVisible: () => true,
+      isWindowFocused: () => pane.isWindowFocused,
       session: () => null,
       botSettings: () => pane.settings,
       platformModelId: () => 'platform',
@@ -52,6 +53,7 @@ const defaults = {
   kind: 'native' as RuntimeKind,
   pinned: '',
   configured: '',
+  isWindowFocused: true,
 }
 const stored = {
   id: 's',
@@ -93,6 +95,34 @@ it('drops a suggestion that comes after the user has chosen', async () => {
   await flushPromises()
   expect(shown()).toBe('mine high user')
   expect(readComposerPairDraft('bot')).toEqual({ model_id: 'mine', reasoning_effort: 'high' })
+})
+
+it('shows the new choice in the new chats beside it, but not where one was chosen already', async () => {
+  const [chosen, other, session] = [start(), start(), start({ sessionId: 's' })]
+  chosen.pair.selectModel('mine')
+  await chosen.pair.persist()
+  await flushPromises()
+  other.pair.selectModel('another')
+  await other.pair.persist()
+  await flushPromises()
+  expect([chosen, other, start(), session].map(({ shown }) => shown())).toEqual([
+    'mine high user',
+    'another high user',
+    'another high user',
+    'bots-own high default',
+  ])
+})
+
+it('reads again what another window may have chosen, when this one gets the focus', async () => {
+  const { pane, pair, shown } = start({ sessionId: 's' })
+  await flushPromises()
+  pane.isWindowFocused = false
+  pane.stored = stored
+  await flushPromises()
+  expect(shown()).toBe('bots-own high default')
+  pane.isWindowFocused = true
+  await flushPromises()
+  expect([shown(), pair.carried.value.modelId]).toEqual(['kept low session', 'kept'])
 })
 
 it('sends what is shown while the session is still being read, and keeps it', async () => {

@@ -16,7 +16,7 @@ import {
 import { isApiErrorCode } from '@/lib/api-error'
 import type { ChoiceSource } from '@/store/chat/types'
 import type { ChatView } from '@/store/chat/views/chat-view'
-import { readComposerPairDraft, writeComposerPairDraft } from './composer-pair-draft'
+import { newestComposerPairDraft, readComposerPairDraft, writeComposerPairDraft } from './composer-pair-draft'
 
 export type ComposerPair = ReturnType<typeof useComposerPair>
 export type PairView = Pick<
@@ -29,6 +29,7 @@ const SERVER = { fetchSession, fetchModelPreferenceSeed, updateSessionModelPrefe
 export interface ComposerPairDeps {
   view: () => PairView
   isVisible: () => boolean
+  isWindowFocused: () => boolean
   session: () => SessionSummary | null | undefined
   botSettings: () => BotSettings | undefined
   /** The team's id of the platform's default model, for a bot that names none. */
@@ -223,6 +224,13 @@ export function useComposerPair(deps: ComposerPairDeps) {
     },
     { immediate: true },
   )
+
+  function reloadShown() {
+    if (deps.isVisible() && !deps.isPromotionPending()) void reload(deps.view())
+  }
+  // Another window may have changed the choice meanwhile.
+  watch(deps.isWindowFocused, (isFocused) => isFocused && reloadShown())
+  watch(newestComposerPairDraft, () => deps.view().sessionId || reloadShown())
 
   const snapshot = () => {
     const { pairModelId, pairEffort, pairSource } = deps.view()
