@@ -1,4 +1,5 @@
 import type { CommandEventRegistry } from '../send/command-events'
+import { apiErrorStatus } from '@/lib/api-error'
 import { trimmedText } from '@/utils/records'
 import type { ExternalAgentController } from '../external-agent-controller'
 import type { FrontChat } from '../front-chat'
@@ -66,7 +67,7 @@ export interface SessionActionsDeps {
   integration: Pick<RuntimeAbortController, 'abort'>
   runtimeRegistry: Pick<ExternalAgentController['runtimeRegistry'], 'clearACPRuntimeStatus'>
   commandEvents: Pick<CommandEventRegistry, 'rescopeSessionCommandEventToComposer'>
-  api: Pick<ChatApi, 'deleteSession' | 'updateSessionTitle' | 'forkSessionFromTurn'>
+  api: Pick<ChatApi, 'fetchSession' | 'deleteSession' | 'updateSessionTitle' | 'forkSessionFromTurn'>
   unread: Pick<UnreadSessions, 'remove'>
   userScopeGeneration: UserScopeGeneration
   stopSessionRuntime: (botId: string, sessionId: string) => void
@@ -127,12 +128,26 @@ export function createSessionActions(deps: SessionActionsDeps): SessionActions {
     views.clearHistoryView()
   }
 
+  /** Whether a failed deletion was done all the same: its answer was lost, or somebody else was faster. */
+  async function isGone(botId: string, id: string, failure: unknown): Promise<boolean> {
+    const status = apiErrorStatus(failure)
+    if (status !== undefined) return status === 404
+    return api.fetchSession(botId, id).then(
+      () => false,
+      (refusal: unknown) => apiErrorStatus(refusal) === 404,
+    )
+  }
+
   async function removeSession(session: string) {
     const id = session.trim()
     if (!id) return
     const botId = selectedBot()
     abortSession(botId, id)
-    await api.deleteSession(botId, id)
+    try {
+      await api.deleteSession(botId, id)
+    } catch (failure) {
+      if (!(await isGone(botId, id, failure))) throw failure
+    }
     dropSession({ botId, id })
   }
 
