@@ -3,7 +3,11 @@ import type { AppKeyboardCommand } from '@shared/keyboard-commands'
 import { keyboardBindings } from '@shared/keyboard-bindings'
 import { chord, type KeyboardPlatform } from '@shared/keyboard-combo'
 import { createKeyboardCommandRegistry } from './keyboard-commands'
-import { findKeyboardShortcut, handleBrowserKeyboardShortcut } from './keyboard-listener'
+import {
+  connectBrowserKeyboardShortcutsLive,
+  findKeyboardShortcut,
+  handleBrowserKeyboardShortcut,
+} from './keyboard-listener'
 import { press } from '@shared/keyboard.fixtures'
 
 describe('a key press', () => {
@@ -61,5 +65,21 @@ describe('of a command', () => {
     const save = press('Mod+s')
     expect(handleBrowserKeyboardShortcut(save, registry, keyboardBindings, 'win')).toBe(false)
     expect(save.defaultPrevented).toBe(false)
+  })
+
+  it.each(['button', 'textarea'])('on a %s that takes the key for itself', (tag) => {
+    document.body.innerHTML = `<${tag} aria-haspopup="menu"></${tag}>`
+    const element = document.body.firstElementChild!
+    const ownAction = vi.fn()
+    element.addEventListener('keydown', (event) => {
+      if (!event.defaultPrevented) ownAction()
+      event.preventDefault()
+    })
+    nextTab.mockClear()
+    const disconnect = connectBrowserKeyboardShortcutsLive(registry, () => keyboardBindings)
+    element.dispatchEvent(press('Alt+Shift+PageDown'))
+    disconnect()
+    const isCommand = tag === 'button'
+    expect([nextTab.mock.calls.length, ownAction.mock.calls.length]).toEqual(isCommand ? [1, 0] : [0, 1])
   })
 })

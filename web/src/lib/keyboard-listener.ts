@@ -22,9 +22,17 @@ export function connectBrowserKeyboardShortcutsLive(
   const onKeyDown = (event: KeyboardEvent) => {
     handleBrowserKeyboardShortcut(event, registry, getBindings(event), platform)
   }
+  // A menu opens on Enter whatever is held with it, so here the chord comes first.
+  const onMenuButton = (event: KeyboardEvent) => {
+    if (event.target instanceof Element && event.target.matches('button[aria-haspopup]')) onKeyDown(event)
+  }
+  target.addEventListener('keydown', onMenuButton, { capture: true })
   // In the bubbling phase: an editor or a field that takes the key for itself comes first.
   target.addEventListener('keydown', onKeyDown)
-  return () => target.removeEventListener('keydown', onKeyDown)
+  return () => {
+    target.removeEventListener('keydown', onMenuButton, { capture: true })
+    target.removeEventListener('keydown', onKeyDown)
+  }
 }
 
 /** Answers whether the key was used up. */
