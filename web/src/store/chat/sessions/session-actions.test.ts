@@ -170,6 +170,17 @@ describe('forking', () => {
     expect(calls).not.toContain('toast Failed to fork')
   })
 
+  it('goes on on the computer that was chosen, and leaves a default to the fork', async () => {
+    const { actions, views } = openActions()
+    const chosenIn = (sessionId: string) => views.workspaceTargetSelectionFor({ sessionId })
+    views.setWorkspaceTargetSelection({}, 'cloud', null, 'default')
+    await actions.forkTurn('turn')
+    expect(chosenIn('fork').source).toBe('unset')
+    views.setWorkspaceTargetSelection({}, 'mine', { name: 'Studio' } as never)
+    await actions.forkTurn('turn')
+    expect(chosenIn('fork')).toEqual(chosenIn('a'))
+  })
+
   it('says when it failed, and can be tried again', async () => {
     const { actions, calls } = openActions({
       api: { forkSessionFromTurn: () => Promise.reject(new Error('no')) },

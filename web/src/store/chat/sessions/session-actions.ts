@@ -52,6 +52,8 @@ export interface SessionActionsDeps {
     | 'clearHistoryView'
     | 'fetchSessionWindow'
     | 'sessionTranscript'
+    | 'workspaceTargetSelectionFor'
+    | 'setWorkspaceTargetSelection'
   >
   chatViews: Pick<ChatViewRegistry, 'prune'>
   targets: Pick<ChatTargets, 'readOnlyFor' | 'canForkFor'>
@@ -207,6 +209,12 @@ export function createSessionActions(deps: SessionActionsDeps): SessionActions {
       if (turns) {
         views.sessionTranscript(botId, fork.id).replaceHistoryView(turns)
         views.chatView({ ...target, sessionId: fork.id }).clientBorn = true
+      }
+      // It goes on where the person has the conversation, whether or not a message has gone there yet.
+      const place = views.workspaceTargetSelectionFor(target)
+      if (place.source === 'user' || place.source === 'session') {
+        const forkTarget = { ...target, sessionId: fork.id }
+        views.setWorkspaceTargetSelection(forkTarget, place.targetId, place.snapshot)
       }
       forkedSession.raise({
         botId,

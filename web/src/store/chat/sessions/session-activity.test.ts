@@ -204,6 +204,27 @@ describe('the summary', () => {
   })
 })
 
+describe('a session that is read again', () => {
+  beforeEach(() => list.replaceSessions([{ id: 'a', title: 'Old' }, { id: 'b' }]))
+  const ids = () => list.sessions.value.map(({ id }) => id)
+
+  it('brings what has changed elsewhere, unless it changed here meanwhile', async () => {
+    fetchSession.mockResolvedValue({ id: 'a', title: 'New' })
+    const late = activity.rereadSession('bot', 'a')
+    list.updateKnownSessionTitle('a', 'Newest')
+    await late
+    expect(list.knownSessionSummary('a')?.title).toBe('Newest')
+    await activity.rereadSession('bot', 'a')
+    expect([list.knownSessionSummary('a')?.title, ids()]).toEqual(['New', ['a', 'b']])
+  })
+
+  it('is left when it was deleted', async () => {
+    fetchSession.mockRejectedValue({ status: 404 })
+    await expect(activity.rereadSession('bot', 'a')).rejects.toEqual({ status: 404 })
+    expect(takeCalls()).toEqual(['gone bot a'])
+  })
+})
+
 describe('the next page of sessions', () => {
   const page: SessionsPage = { items: [{ id: 'b' }], nextCursor: null }
   const ids = () => list.sessions.value.map(({ id }) => id)

@@ -22,6 +22,7 @@ export interface SessionActivityDeps {
     SessionList,
     | 'knownSessionSummary'
     | 'rememberSession'
+    | 'renewKnownSession'
     | 'appendSessions'
     | 'hasListedSession'
     | 'touchKnownSession'
@@ -59,6 +60,8 @@ export interface SessionActivity {
     isNewestSelection?: IsCurrent,
   ) => Promise<SessionSummary | undefined>
   ensureVisibleSessionSummary: (botId: string, sessionId: string) => Promise<SessionSummary | undefined>
+  /** Reads a known session again, since another window may have changed it. Fails when the read does. */
+  rereadSession: (botId: string, sessionId: string) => Promise<SessionSummary>
   visibleSessionSummaryFailed: (botId: string, sessionId: string) => boolean
   loadMoreSessions: () => Promise<void>
   isSessionCompacting: (botId: string, sessionId: string) => boolean
@@ -222,6 +225,21 @@ export function createSessionActivity(deps: SessionActivityDeps): SessionActivit
     return summary
   }
 
+  async function rereadSession(botId: string, session: string) {
+    const isSameUser = userScopeGeneration.begin()
+    const isCurrent = () => isSameUser() && isSelectedBot(botId)
+    const revision = sessions.currentSessionListRevision()
+    try {
+      const summary = await api.fetchSession(botId, session)
+      if (isCurrent() && revision === sessions.currentSessionListRevision())
+        sessions.renewKnownSession(summary)
+      return summary
+    } catch (failure) {
+      if (isCurrent() && apiErrorStatus(failure) === 404) deps.leaveDeletedSession(botId, session)
+      throw failure
+    }
+  }
+
   async function loadMoreSessions() {
     const { sessionsCursor, loadingMoreSessions, currentSessionListRevision } = sessions
     const botId = trimmedText(currentBotId.value)
@@ -275,6 +293,7 @@ export function createSessionActivity(deps: SessionActivityDeps): SessionActivit
       reconcile(botId, session, !hasActiveRun && !alreadyRefreshedMessages),
     ensureSessionSummary,
     ensureVisibleSessionSummary,
+    rereadSession,
     visibleSessionSummaryFailed: (botId, session) => failedSummaries.has(summaryKey(botId, session)),
     loadMoreSessions,
     isSessionCompacting,

@@ -77,6 +77,7 @@ export function useComposerModel({ pane, agent, place, composer }: ComposerModel
     isVisible: () => pane.isVisible,
     isWindowFocused: () => isWindowFocused.value,
     session: () => pane.session,
+    rereadSession: chat.rereadSession,
     botSettings: () => botSettings.value,
     platformModelId: () =>
       resolvePlatformDefaultChatModelId(nativeModels.value, capabilities.defaultChatModel),

@@ -32,6 +32,7 @@ function start(given: Partial<typeof defaults> & { sessionId?: string } = {}) {
       isVisible: () => true,
       isWindowFocused: () => pane.isWindowFocused,
       session: () => null,
+      rereadSession: server.fetchSession,
       botSettings: () => pane.settings,
       platformModelId: () => 'platform',
       pinnedSubagentModelId: () => pane.pinned,

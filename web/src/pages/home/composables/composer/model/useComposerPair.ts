@@ -31,6 +31,7 @@ export interface ComposerPairDeps {
   isVisible: () => boolean
   isWindowFocused: () => boolean
   session: () => SessionSummary | null | undefined
+  rereadSession: (botId: string, sessionId: string) => Promise<SessionSummary>
   botSettings: () => BotSettings | undefined
   /** The team's id of the platform's default model, for a bot that names none. */
   platformModelId: () => string
@@ -115,7 +116,7 @@ export function useComposerPair(deps: ComposerPairDeps) {
 
   const readSession = (view: PairView, sessionId: string) =>
     view.pairSync.refresh(
-      () => server.fetchSession(view.botId, sessionId),
+      () => deps.rereadSession(view.botId, sessionId),
       (session) => {
         if (isShown(view) && runtimeKind() !== 'acp') applySessionPair(session)
       },
