@@ -115,6 +115,7 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
   async function followFirst(delivery: Delivery) {
     const { target } = delivery
     const first = firstSend.entryFor(target)
+    delivery.assistantTurn.isWaiting = true
     keepInput(delivery)
     show(delivery)
     await until(() => first?.confirmed !== false || firstSend.entryFor(target) !== first).toBe(true, {
@@ -177,6 +178,7 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
 
     if (!realtime.ensureWebSocket(botId)) throw notConnected()
     const isFree = isChatFree(target)
+    assistantTurn.isWaiting = !isFree
     const completion = assistantStreams.trackAssistantStream({
       invocationId,
       assistantTurn,
@@ -215,7 +217,7 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
     const isLeft = () => trimmedText(deps.selection.currentBotId.value) !== botId
     await until(() => isOver() || isLeft() || isChatFree(target, id)).toBe(true, { flush: 'sync' })
     if (isOver()) return
-    held.isHeld = false
+    held.isHeld = held.assistantTurn.isWaiting = false
     // With another bot in front there is no line to this one.
     if (isLeft() || !realtime.sendWebSocketMessage(botId, frame)) {
       assistantStreams.rejectAssistantStream(id, new StreamFailureError(deps.sendFailedMessage(), 'startup'))

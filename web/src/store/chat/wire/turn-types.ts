@@ -117,6 +117,8 @@ export interface ChatAssistantTurn extends ChatTurnBase {
   role: 'assistant'
   /** In ascending order of their ids. */
   messages: UIMessage[]
+  /** Its message goes out after an earlier one. */
+  isWaiting?: boolean
   runtimeForkable?: boolean
   externalMessageId?: string
 }
