@@ -106,6 +106,8 @@ export interface SendMessageOptions extends RunOptions {
   requestedSkills?: readonly RequestedSkill[]
   /** With false, the input of a send that fails to start is not kept. */
   restoreDraftOnFailure?: boolean
+  /** The person sent it before the reply began that may be running by now, and it goes out after that. */
+  followsReply?: boolean
   onBeforeMessageSend?: () => void
   onBeforeTurnAppend?: (target: ChatViewTarget) => void
   onTurnAppendAborted?: () => void

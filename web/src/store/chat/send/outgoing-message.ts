@@ -103,14 +103,14 @@ function resultOfCommand(message: OutgoingMessage, outcome: SlashCommandOutcome)
 /** Why the message can't be sent now; none when it can. */
 export function refuseMessage(deps: ChatSendDeps, message: OutgoingMessage): SendMessageResult | undefined {
   const { views } = deps
-  const { target, composerScope, activatesSkills } = message
+  const { target, composerScope, activatesSkills, options } = message
   if (target.sessionId && deps.targets.readOnlyFor(target)) return SILENTLY
   deps.commandEvents.clearCommandEvent(commandScopeOf(message))
   // What follows a message that has no answer yet goes out after it. During a reply there is the server's queue.
-  const followsMessage = views.isChatViewUnacknowledged(target)
+  const waits = views.isChatViewUnacknowledged(target) || (target.sessionId !== null && options.followsReply)
   const isBusy =
     target.botId === UNBOUND_BOT_ID ||
-    (!followsMessage && views.isChatViewStreaming(target, composerScope)) ||
+    (!waits && views.isChatViewStreaming(target, composerScope)) ||
     views.isCreatingDraft(target) ||
     views.transcriptForTarget(target).loadingMessages.value
   if (isBusy) return SILENTLY

@@ -371,6 +371,18 @@ describe('a message', () => {
     },
   )
 
+  it('sent before a reply began that somebody else has asked for goes out after it', async () => {
+    world.network.command('message', { session: 'atlas-short', text: 'long 4000 100' })
+    await pass(500)
+    const sent = send('mine', { followsReply: true })
+    await pass(1000)
+    const turns = window.chat.chatView(window.target).transcript.visibleMessages.value
+    expect(turns.at(-1)).toMatchObject({ role: 'assistant', isWaiting: true })
+    await pass(60_000)
+    expect(sent.result).toEqual({ ok: true, messageSent: true })
+    expect(shown().slice(4)).toEqual(['mine', '> mine'])
+  })
+
   it('comes back when its chat is deleted in another window', async () => {
     const sent = send('silence')
     await pass(500)

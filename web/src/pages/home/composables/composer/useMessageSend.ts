@@ -117,6 +117,8 @@ export function useMessageSend({ pane, composer, scroll, captureChoices }: Messa
       ...choices.options,
       ...context,
       requestedSkills: content.skills,
+      // Another window may have begun one while the files were read.
+      followsReply: true,
       onBeforeTurnAppend() {
         takeOut()
         choices.onTurnAppend?.()
