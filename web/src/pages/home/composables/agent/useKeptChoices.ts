@@ -3,7 +3,7 @@ import { computed, onWatcherCleanup, proxyRefs, shallowRef, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useChatStore } from '@/store/chat-list'
 import { workspaceTargetFromSessionMetadata } from '@/utils/workspace-target'
-import { type ComposerChoices, keepChoices, readChoices } from '../composer/kept-choices'
+import { type ComposerChoices, keepChoices, readChoices, takeOverChoices } from '../composer/kept-choices'
 import type { ChatPlace } from '../composer/place/useChatPlace'
 import type { Composer } from '../composer/useComposer'
 import type { ChatPane } from '../useChatPane'
@@ -25,10 +25,11 @@ export function useKeptChoices({ pane, composer, agent, place }: KeptChoicesDeps
   /** Undefined while it is being read, null once it is back in place. */
   const left = shallowRef<ComposerChoices | null>()
   watch(
-    () => composer.scope,
-    async (scope) => {
+    [() => composer.scope, () => composer.adoptedDraft],
+    async ([scope, draft], [, draftBefore]) => {
       let isSame = true
       onWatcherCleanup(() => (isSame = false))
+      if (draft && draft !== draftBefore) takeOverChoices(scope, draft)
       left.value = undefined
       const choices = await readChoices(scope)
       if (isSame) left.value = choices ?? null

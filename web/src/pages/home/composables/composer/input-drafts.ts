@@ -16,7 +16,7 @@ export interface DraftPlace {
   sessionId: string
 }
 
-interface Draft extends DraftPlace {
+export interface Draft extends DraftPlace {
   windowId: string
   text: string
 }
@@ -61,18 +61,18 @@ export function discardInputDraft(key: string, text: string) {
 
 /**
  * Offers the drafts that closed windows left in this chat, the one of the same tab first, until `take` accepts one.
- * That one is removed.
+ * That one is removed, and answered.
  */
 export async function offerLeftDrafts(
   place: DraftPlace,
   take: (text: string, isSameTab: boolean) => boolean,
-) {
+): Promise<Draft | undefined> {
   const ofOthers = () =>
     (keptValues(DRAFTS) as Draft[]).filter(
       (draft) =>
         draft.windowId !== windowId() && draft.botId === place.botId && draft.sessionId === place.sessionId,
     )
-  if (ofOthers().length === 0) return
+  if (ofOthers().length === 0) return undefined
   const open = await openWindowIds()
   const isSameTab = (draft: Draft) => draft.key === place.key
   const taken = ofOthers()
@@ -80,4 +80,5 @@ export async function offerLeftDrafts(
     .sort((a, b) => Number(isSameTab(b)) - Number(isSameTab(a)))
     .find((draft) => take(draft.text, isSameTab(draft)))
   if (taken) keepValue(nameOf(taken), undefined)
+  return taken
 }

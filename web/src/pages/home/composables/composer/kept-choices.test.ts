@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { notifyAuthSessionCleared } from '@/lib/auth-session'
-import { keepChoices, readChoices } from './kept-choices'
+import { keepChoices, readChoices, takeOverChoices } from './kept-choices'
 
 const windows = vi.hoisted(() => ({ own: 'a', open: ['a'] }))
 vi.mock('@/utils/window-identity', () => ({
@@ -31,6 +31,17 @@ it('hands them to one window after a restart', async () => {
   goTo('b')
   expect(await readChoices('atlas:chat:1')).toMatchObject(codex)
   goTo('c', 'b')
+  expect(await readChoices('atlas:chat:1')).toBeUndefined()
+})
+
+it('moves them with a draft that another tab has taken over, but not over a choice made there', async () => {
+  const draft = { key: 'atlas:chat:1', windowId: 'a' }
+  goTo('b')
+  keepChoices('atlas:chat:3', { sessionId: '', agent: null })
+  takeOverChoices('atlas:chat:3', draft)
+  expect(await readChoices('atlas:chat:3')).toMatchObject({ agent: null })
+  takeOverChoices('atlas:chat:2', draft)
+  expect(await readChoices('atlas:chat:2')).toMatchObject(codex)
   expect(await readChoices('atlas:chat:1')).toBeUndefined()
 })
 

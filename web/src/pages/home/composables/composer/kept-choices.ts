@@ -6,6 +6,7 @@ import type { ExternalAgentInput, WorkspaceTargetSummary } from '@/store/chat/ty
 import { asRecord, asText, isSameJson, parseJson } from '@/utils/records'
 import { safeLocalGet, safeLocalRemove, safeLocalSet } from '@/utils/safe-storage'
 import { openWindowIds, windowId } from '@/utils/window-identity'
+import type { Draft } from './input-drafts'
 
 const CHOICES_KEY = 'chat-composer-choices'
 
@@ -46,6 +47,14 @@ export function keepChoices(
   const isChosen = agent !== undefined || !!computer || !!files?.length
   const own = isChosen ? [{ scope, windowId: windowId(), sessionId, agent, computer, files }] : []
   if (!isSameJson(all.filter(isOwn), own)) writeAll([...all.filter((kept) => !isOwn(kept)), ...own])
+}
+
+/** Moves what was chosen for a draft into the composer that has taken it over, unless something is chosen there. */
+export function takeOverChoices(scope: string, { key, windowId: former }: Pick<Draft, 'key' | 'windowId'>) {
+  const all = readAll()
+  const left = all.find((kept) => kept.scope === key && kept.windowId === former)
+  if (!left || all.some((kept) => kept.scope === scope && kept.windowId === windowId())) return
+  writeAll(all.map((kept) => (kept === left ? { ...left, scope, windowId: windowId() } : kept)))
 }
 
 /** What was chosen in the composer when it was last in front, here or in a window that is closed by now. */

@@ -42,7 +42,7 @@ export function useComposer({ pane }: { pane: ChatPane }) {
   const returnedSkillNames = shallowReactive(new Set<string>())
   const queueSubmissionGate = shallowReactive(new SessionQueueSubmissionGate())
   const field = shallowRef<HTMLTextAreaElement | null>(null)
-  const { inputDraftKey } = useComposerDrafts({
+  const { inputDraftKey, adoptedDraft } = useComposerDrafts({
     botId: () => pane.botId,
     tabId: () => pane.target.viewId,
     sessionId: () => pane.target.sessionId ?? '',
@@ -167,6 +167,7 @@ export function useComposer({ pane }: { pane: ChatPane }) {
     focus,
     prompts: useOfferedPrompts({ pane, text, focus, isAwaitingFirstSend: () => isAwaitingFirstSend.value }),
     scope,
+    adoptedDraft,
     error,
     setError,
     errorMessage: message,

@@ -1,6 +1,6 @@
-import { computed, onScopeDispose, onWatcherCleanup, type Ref, watch } from 'vue'
+import { computed, onScopeDispose, onWatcherCleanup, type Ref, shallowRef, watch } from 'vue'
 import { onPersonForgotten } from '@/lib/auth-session'
-import { type DraftPlace, offerLeftDrafts, readInputDraft, saveInputDraft } from './input-drafts'
+import { type Draft, type DraftPlace, offerLeftDrafts, readInputDraft, saveInputDraft } from './input-drafts'
 
 export interface ComposerDraftsOptions {
   botId: () => string
@@ -20,6 +20,8 @@ export function useComposerDrafts({ botId, tabId, sessionId, inputText }: Compos
   watch(inputDraftKey, (key) => (inputText.value = readInputDraft(key)), { immediate: true, flush: 'sync' })
   watch(inputText, save, { flush: 'sync' })
 
+  /** The draft of a closed window that went on here. */
+  const adoptedDraft = shallowRef<Draft>()
   function adopt(draft: string, isSameTab: boolean): boolean {
     const held = inputText.value
     // The first message of a new chat is both a draft and an unsent input, and may be back already.
@@ -31,16 +33,17 @@ export function useComposerDrafts({ botId, tabId, sessionId, inputText }: Compos
 
   watch(
     [inputDraftKey, sessionId],
-    ([key]) => {
+    async ([key]) => {
       if (!key) return
       save()
       let isShown = true
       onWatcherCleanup(() => (isShown = false))
-      void offerLeftDrafts(place(), (draft, isSameTab) => isShown && adopt(draft, isSameTab))
+      const taken = await offerLeftDrafts(place(), (draft, isSameTab) => isShown && adopt(draft, isSameTab))
+      if (taken) adoptedDraft.value = taken
     },
     { immediate: true },
   )
 
   onScopeDispose(onPersonForgotten(() => (inputText.value = '')))
-  return { inputDraftKey }
+  return { inputDraftKey, adoptedDraft }
 }
