@@ -77,7 +77,7 @@ it('shows what a reply is about before its first words, and nothing of one that 
   const turn = reply([], { streaming: true, isWaiting: true })
   const item = await show(turn)
   expect(item.text()).not.toContain('Working on your request')
-  turn.isWaiting = false
+  Object.assign(turn, { isWaiting: false })
   await nextTick()
   expect(item.text()).toContain('Working on your request')
 
