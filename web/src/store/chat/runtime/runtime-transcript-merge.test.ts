@@ -17,6 +17,7 @@ import type {
   ErrorBlock,
   ErrorDetails,
   RuntimeTranscript,
+  UIMessage,
 } from '../types'
 
 const user = (id: string, fields: Partial<ChatUserTurn> = {}): ChatUserTurn => ({
@@ -143,6 +144,17 @@ it.each([
   const shown = [user('settled', { settled: true, turnPosition: 10 }), user('live', { turnPosition: 20 })]
   const turn = user('turn', { turnId: 'other', turnPosition })
   expect(keys(admissibleRuntimeTurns(shown, run({ status }), [turn]))).toBe(expected)
+})
+
+it('a run that was stopped before its first word brings no message back that is gone', () => {
+  const message = user('turn', { turnId: 'turn', turnPosition: 11 })
+  const known = [user('settled', { settled: true, turnPosition: 10 })]
+  const asked = { role: 'user' as const, text: 'Hi' }
+  const admitted = (messages: UIMessage[], shown: ChatMessage[] = known) => {
+    const slice = run({ status: 'aborted', turns: [asked, { role: 'assistant', messages }] as never })
+    return keys(admissibleRuntimeTurns(shown, slice, [message]))
+  }
+  expect([admitted([]), admitted([text(0)]), admitted([], [...known, message])]).toEqual(['', 'turn', 'turn'])
 })
 
 it.each<[string, ChatMessage[], string]>([

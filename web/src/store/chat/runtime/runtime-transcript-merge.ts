@@ -100,11 +100,14 @@ export function admissibleRuntimeTurns(
     -Infinity,
   )
   const shownTurnIds = new Set(messages.map(({ turnId }) => turnId))
+  // A message that was stopped before its reply began went back to its composer. If the server has kept it, so has the
+  // history.
+  const isTakenBack = slice.status === 'aborted' && !slice.turns.some((turn) => turn.messages?.some(isOutput))
   return resolved.filter(
     (turn) =>
       messages.includes(turn) ||
       (turn.turnId && shownTurnIds.has(turn.turnId)) ||
-      (turn.turnPosition ?? Infinity) > newestSettled,
+      (!isTakenBack && (turn.turnPosition ?? Infinity) > newestSettled),
   )
 }
 
