@@ -7,6 +7,8 @@ import { confirmSession, platformFetch, platformFetchUnscoped } from './api-clie
 import { apiErrorCorrelation, parsePlatformError } from './api-error'
 import { apiErrorFallbackMessage, resolveApiErrorMessage } from './api-error-text'
 
+const START_READ_LIMIT_MS = 15_000
+
 export type PlatformRequestOptions = {
   /** Leaves the team out: for the signed-in person and for sign-in itself. */
   unscoped?: boolean
@@ -59,6 +61,9 @@ export const jsonBody = (method: string, body: unknown): RequestInit => ({
   headers: { 'Content-Type': 'application/json' },
   body: JSON.stringify(body),
 })
+
+/** For the reads that a start waits for: one that is never answered has to fail, so that it is asked again. */
+export const startReadLimit = (): RequestInit => ({ signal: AbortSignal.timeout(START_READ_LIMIT_MS) })
 
 /** Request settings that name the team, for a read whose answer is cached under that team. */
 export const forTeam = (teamId: string): RequestInit => (teamId ? { headers: { 'X-Team-Id': teamId } } : {})

@@ -1,6 +1,6 @@
 /** Reads and updates the account that the control plane keeps for the user. */
 import { asRecord, firstText } from '@/utils/records'
-import { jsonBody, platformJson } from './platform-api'
+import { jsonBody, platformJson, startReadLimit } from './platform-api'
 
 export type PlatformUser = {
   id: string
@@ -31,7 +31,7 @@ export function normalizePlatformUser(payload: unknown): PlatformUser {
 }
 
 export const fetchPlatformUser = async () =>
-  normalizePlatformUser(await platformJson('/users/me', {}, { unscoped: true }))
+  normalizePlatformUser(await platformJson('/users/me', startReadLimit(), { unscoped: true }))
 
 export async function updatePlatformUserProfile(
   body: Partial<Pick<PlatformUser, 'display_name' | 'avatar_url' | 'timezone'>>,

@@ -1,6 +1,6 @@
 /** Control-plane calls on one team: members, invitations, the invite link, ownership, seats and the runtime. */
 import { asList, asRecord, firstText } from '@/utils/records'
-import { jsonBody, PlatformApiError, platformJson, platformJsonOrNull } from './platform-api'
+import { jsonBody, PlatformApiError, platformJson, platformJsonOrNull, startReadLimit } from './platform-api'
 
 export const TEAM_ROLE_OWNER = 'TEAM_ROLE_OWNER'
 export const TEAM_ROLE_ADMIN = 'TEAM_ROLE_ADMIN'
@@ -169,4 +169,4 @@ export async function transferTeamOwnership(teamId: string, newOwnerUserId: stri
 }
 
 export const fetchTeamRuntime = (teamId: string) =>
-  platformJson<TeamRuntimeStatus>(teamPath(teamId, '/runtime'))
+  platformJson<TeamRuntimeStatus>(teamPath(teamId, '/runtime'), startReadLimit())

@@ -3,7 +3,12 @@ import { defineStore } from 'pinia'
 import { ref } from 'vue'
 import { CURRENT_TEAM_STORAGE_KEY, currentTeamId, platformFetchUnscoped } from '@/lib/api-client'
 import { apiErrorFromResponse } from '@/lib/api-error-text'
-import { clientPlatformError, jsonBody, platformApiErrorFromResponse } from '@/lib/platform-api'
+import {
+  clientPlatformError,
+  jsonBody,
+  platformApiErrorFromResponse,
+  startReadLimit,
+} from '@/lib/platform-api'
 import { TEAM_ROLE_OWNER } from '@/lib/team-api'
 import { asRecord, firstText, optionalText } from '@/utils/records'
 import { createGeneration, type IsCurrent } from '@/utils/generation'
@@ -71,7 +76,7 @@ export const useTeamStore = defineStore('team', () => {
   }
 
   async function readTeams(isCurrent: IsCurrent): Promise<TeamSummary[]> {
-    const response = await platformFetchUnscoped('/teams')
+    const response = await platformFetchUnscoped('/teams', startReadLimit())
     if (!response.ok) throw await apiErrorFromResponse(response, `teams fetch failed: ${response.status}`)
     const { teams: items } = asRecord(await response.json())
     // Asked for before a sign-out: these are the former person's teams.

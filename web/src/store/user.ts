@@ -3,6 +3,7 @@ import { defineStore } from 'pinia'
 import { ref } from 'vue'
 import { sdkApiUrl, sdkRawFetch } from '@/lib/api-client'
 import { forgetOnboarding } from '@/lib/onboarding-session'
+import { startReadLimit } from '@/lib/platform-api'
 import { fetchPlatformUser, type PlatformUser } from '@/lib/platform-user'
 import { asRecord } from '@/utils/records'
 import { createGeneration, type IsCurrent } from '@/utils/generation'
@@ -56,7 +57,10 @@ export const useUserStore = defineStore(
     async function readRecord(isCurrent: IsCurrent): Promise<boolean> {
       try {
         // Past the API client: an expired session here must not send anybody to the sign-in page.
-        const response = await sdkRawFetch()(sdkApiUrl({ url: '/users/me' }), { credentials: 'include' })
+        const response = await sdkRawFetch()(sdkApiUrl({ url: '/users/me' }), {
+          credentials: 'include',
+          ...startReadLimit(),
+        })
         if (!response.ok) return false
         const metadata = asRecord(asRecord(await response.json()).metadata)
         if (!isCurrent()) return false
