@@ -1,5 +1,6 @@
 import './styles.css'
 import { PiniaColada } from '@pinia/colada'
+import { toast } from '@tavro/ui'
 import { createPinia } from 'pinia'
 import persistedState from 'pinia-plugin-persistedstate'
 import { createApp } from 'vue'
@@ -23,7 +24,8 @@ import {
 } from '@/lib/return-address'
 import { loadMainSection, standalonePages } from '@/routes/page-loaders'
 import { useWorkspaceTabsStore } from '@/store/workspace-tabs'
-import { loadKeptValues } from '@/utils/kept-values'
+import { loadKeptValues, onKeptValuesRefused } from '@/utils/kept-values'
+import { withTimeLimit } from '@/utils/time-limit'
 import App from './App.vue'
 import { startChat } from './chat'
 import { installFileDropGuard } from './file-drop-guard'
@@ -31,6 +33,9 @@ import { startKeyboard } from './keyboard'
 import { router } from './router'
 import { installSelectionPasteGuard } from './selection-paste-guard'
 import { followShellNavigation } from './shell-navigation'
+
+/** A database that is broken or slow must not hold the start: what it has comes later, or never. */
+const STORED_VALUES_LIMIT_MS = 4000
 
 void bootstrap(window.api)
 
@@ -43,8 +48,7 @@ async function bootstrap(shell: ShellApi | undefined) {
   const openHeldAddresses = shell && followShellNavigation(shell, router)
   const [server] = await Promise.all([
     shell?.desktop.getServerStatus(),
-    loadKeptValues(),
-    readSavedQueryCache(),
+    readStoredValues(),
   ])
   if (server) configureRuntime({ publicOrigin: server.publicOrigin, wsAuthMode: 'ticket' })
   setupApiClient({ onUnauthorized: openSignIn })
@@ -69,6 +73,14 @@ async function bootstrap(shell: ShellApi | undefined) {
   app.mount('#app')
   openHeldAddresses?.()
   if (shell) void reportAfterProviderSignIn(router)
+}
+
+async function readStoredValues() {
+  onKeptValuesRefused(() => toast.warning(i18n.global.t('chat.inputNotStored')))
+  const read = () => Promise.all([loadKeptValues(), readSavedQueryCache()])
+  await withTimeLimit(STORED_VALUES_LIMIT_MS, read).catch((failure: unknown) =>
+    console.warn('[start] the stored values come too late', failure),
+  )
 }
 
 /** Fetches the likely first screen while the route guard still asks the server who is there. */

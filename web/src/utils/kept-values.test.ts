@@ -1,12 +1,12 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { clearKeptValues, keepValue, keptValues, readKeptValue } from './kept-values'
+import { clearKeptValues, keepValue, keptValues, onKeptValuesRefused, readKeptValue } from './kept-values'
 
-const disk = vi.hoisted(() => ({ writes: [] as [string, unknown][][], isFull: false }))
+const disk = vi.hoisted(() => ({ writes: [] as [string, unknown][][], isFull: false, isDead: false }))
 vi.mock('./large-values', () => ({
   clearLargeValues: () => {},
   writeLargeValues: async (values: [string, unknown][]) => {
     disk.writes.push(values)
-    return !disk.isFull
+    return disk.isDead ? new Promise(() => {}) : !disk.isFull
   },
 }))
 
@@ -15,7 +15,7 @@ const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
 beforeEach(() => {
   vi.useFakeTimers()
   clearKeptValues()
-  Object.assign(disk, { writes: [], isFull: false })
+  Object.assign(disk, { writes: [], isFull: false, isDead: false })
 })
 
 it('has a text on the disk within a second, with few writes, and reads it at once', async () => {
@@ -65,3 +65,20 @@ it('writes with the next change what a full disk has refused, unless it was forg
   await pass(1000)
   expect(disk.writes).toHaveLength(2)
 })
+
+it.each(['isFull', 'isDead'] as const)(
+  'tells once that nothing is stored when the disk %s',
+  async (fault) => {
+    const onRefused = vi.fn()
+    onKeptValuesRefused(onRefused)
+    disk[fault] = true
+    keepValue('draft:1', 'Typed')
+    await pass(5000)
+    expect(onRefused).not.toHaveBeenCalled()
+    await pass(60_000)
+    expect(onRefused).toHaveBeenCalledOnce()
+    disk[fault] = false
+    await pass(20_000)
+    expect(disk.writes.at(-1)).toEqual([['kept:draft:1', 'Typed']])
+  },
+)

@@ -4,22 +4,32 @@
  */
 import { clearLargeValues, readLargeValues, writeLargeValues } from './large-values'
 import { plainCopy } from './records'
+import { withTimeLimit } from './time-limit'
 
 const PREFIX = 'kept:'
 /** Somebody who types makes many changes; one write takes them all. */
 const WRITE_DELAY_MS = 500
 /** A full disk may have room again while nobody types. */
 const RETRY_MS = 5000
+/** Some broken databases never answer. */
+const WRITE_LIMIT_MS = 10_000
 
 const values = new Map<string, unknown>()
 const unwritten = new Set<string>()
 let writeTimer: ReturnType<typeof setTimeout> | undefined
 let retryTimer: ReturnType<typeof setTimeout> | undefined
 let otherWindows: BroadcastChannel | undefined
+let refusals = 0
+let tellRefused = () => {}
 
 function take(key: string, value: unknown) {
   if (value === undefined) values.delete(key)
   else values.set(key, value)
+}
+
+/** `onRefused` is called once, when what is typed doesn't reach the disk and the next try has failed too. */
+export function onKeptValuesRefused(onRefused: () => void) {
+  tellRefused = onRefused
 }
 
 /** To be awaited before anything is read. */
@@ -31,7 +41,11 @@ export async function loadKeptValues() {
     else for (const [key, value] of data) take(key, value)
   })
   window.addEventListener('pagehide', write)
-  for (const [key, value] of await readLargeValues(PREFIX)) take(key.slice(PREFIX.length), value)
+  for (const [prefixed, value] of await readLargeValues(PREFIX)) {
+    const key = prefixed.slice(PREFIX.length)
+    // The start may not have waited, and somebody has typed since.
+    if (!values.has(key)) take(key, value)
+  }
 }
 
 function write() {
@@ -41,12 +55,20 @@ function write() {
   const changes = [...unwritten].map((key): [string, unknown] => [key, values.get(key)])
   unwritten.clear()
   otherWindows?.postMessage(changes)
-  void writeLargeValues(changes.map(([key, value]) => [PREFIX + key, value])).then((isWritten) => {
-    if (isWritten) return
-    for (const [key] of changes) unwritten.add(key)
-    clearTimeout(retryTimer)
-    retryTimer = setTimeout(write, RETRY_MS)
-  })
+  void store(changes)
+}
+
+async function store(changes: [string, unknown][]) {
+  const prefixed = changes.map(([key, value]): [string, unknown] => [PREFIX + key, value])
+  const isWritten = await withTimeLimit(WRITE_LIMIT_MS, () => writeLargeValues(prefixed)).catch(() => false)
+  refusals = isWritten ? 0 : refusals + 1
+  if (isWritten) return
+  for (const [key] of changes) unwritten.add(key)
+  clearTimeout(retryTimer)
+  retryTimer = setTimeout(write, RETRY_MS)
+  if (refusals < 2) return
+  tellRefused()
+  tellRefused = () => {}
 }
 
 export const readKeptValue = (key: string) => values.get(key)
