@@ -9,6 +9,7 @@ import { createDeepLinkQueue, deepLinkFromArgv, DESKTOP_PROTOCOL } from './serve
 import { registerMenuShortcuts } from './window/menu-shortcuts'
 import { maybePromptAppleSiliconBuild } from './updates/native-build'
 import type { Platform } from './platform'
+import { registerPreferenceCopy } from './preference-copy'
 import { registerRemoteIcons } from './remote-icon'
 import { registerRemoteRuntime } from './remote-runtime/remote-runtime'
 import { dispatchRendererNavigate } from './window/renderer-navigation'
@@ -109,6 +110,7 @@ export async function startShell(platform: Platform, options: ShellOptions) {
     await registerRemoteRuntime(shell)
     tray.show()
     registerShellChannels(shell)
+    registerPreferenceCopy(shell)
     registerBrowserPreviews(shell)
     registerRemoteIcons(shell)
     registerMenuShortcuts(shell)

@@ -1,4 +1,5 @@
 import type { AppKeyboardCommand } from './keyboard-commands'
+import type { OpenRecord } from './records'
 import type { DesktopUpdateState } from './updates'
 
 /** A session that needs the user, as shown in the system's notifications. */
@@ -99,6 +100,7 @@ export interface RequestChannels {
   'desktop:browser-preview:close': (id: string) => void
   'desktop:load-remote-icon': (url: string) => string
   'desktop:is-fullscreen': () => boolean
+  'desktop:keep-preferences': (preferences: OpenRecord | null) => OpenRecord
   'desktop:server-status': () => DesktopServerStatus
   'desktop:probe-server': () => ServerProbeResult
   'desktop:connect-server': (baseUrl: string) => ServerConnectResult
@@ -161,6 +163,8 @@ export interface DesktopBridge {
   notify: Request<'desktop:notify'>
   setBadgeCount: Request<'desktop:set-badge-count'>
   loadRemoteIcon: Request<'desktop:load-remote-icon'>
+  /** Takes the preferences as they are, or answers the copy when there are none. */
+  keepPreferences: Request<'desktop:keep-preferences'>
   getServerStatus: Request<'desktop:server-status'>
   probeServer: Request<'desktop:probe-server'>
   connectServer: Request<'desktop:connect-server'>

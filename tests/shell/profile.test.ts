@@ -129,3 +129,15 @@ it('lends this computer only where its key can be kept, allows one bot on it, an
   await page.getByText('Off', { exact: true }).waitFor()
   await expect.poll(() => computers(server.state).size).toBe(0)
 })
+
+it('has the preferences again when the storage of the browser was damaged', async () => {
+  const { page } = await start({})
+  const restart = async (damage: () => void) => {
+    await page.evaluate(damage)
+    await page.reload()
+    await page.getByRole('button', { name: 'Google' }).waitFor()
+  }
+  await restart(() => localStorage.setItem('theme', 'dark'))
+  await restart(() => localStorage.clear())
+  expect(await page.evaluate(() => document.documentElement.className)).toContain('dark')
+})

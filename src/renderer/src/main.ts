@@ -12,6 +12,7 @@ import { DesktopServerManagedKey } from '@/lib/desktop-shell'
 import { KEYBOARD_REGISTRY } from '@/lib/keyboard-commands'
 import { followAuthSession } from '@/store/auth/person'
 import { configureProviderIconLoader } from '@/lib/provider-icon-cache'
+import { keepPreferences } from '@/lib/preference-copy'
 import {
   createQueryCachePersistencePlugin,
   readSavedQueryCache,
@@ -49,6 +50,7 @@ async function bootstrap(shell: ShellApi | undefined) {
   const [server] = await Promise.all([
     shell?.desktop.getServerStatus(),
     readStoredValues(),
+    shell && keepPreferences(shell),
   ])
   if (server) configureRuntime({ publicOrigin: server.publicOrigin, wsAuthMode: 'ticket' })
   setupApiClient({ onUnauthorized: openSignIn })

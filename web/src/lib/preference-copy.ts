@@ -1,0 +1,33 @@
+/**
+ * The shell has a copy of what a person has set up on this device. A browser storage that was damaged starts empty, and
+ * gets it back.
+ */
+import type { ShellApi } from '@shared/bridge'
+import { isText } from '@/utils/records'
+import { safeLocalGet, safeLocalSet } from '@/utils/safe-storage'
+
+const PREFERENCES = [
+  'language',
+  'theme',
+  'color-scheme',
+  'ui-font-family',
+  'code-font-family',
+  'ui-font-size-px',
+  'code-font-size-px',
+  'shiki-theme-light',
+  'shiki-theme-dark',
+  'mermaid-theme',
+  'composer-send-key',
+  'keyboard-shortcuts-overrides',
+]
+/** Says that the storage is the one of the last start. */
+const KEPT_KEY = 'tavro:preferences-kept'
+
+/** To be awaited before the stores read their preferences. */
+export async function keepPreferences({ desktop }: ShellApi) {
+  const stored = PREFERENCES.map((key) => [key, safeLocalGet(key)])
+  const isWhole = safeLocalGet(KEPT_KEY) !== null
+  const copy = await desktop.keepPreferences(isWhole ? Object.fromEntries(stored) : null)
+  for (const key of PREFERENCES) if (isText(copy[key])) safeLocalSet(key, copy[key])
+  safeLocalSet(KEPT_KEY, '1')
+}
