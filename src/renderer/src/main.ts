@@ -29,6 +29,7 @@ import { loadKeptValues, onKeptValuesRefused } from '@/utils/kept-values'
 import { withTimeLimit } from '@/utils/time-limit'
 import App from './App.vue'
 import { startChat } from './chat'
+import { installClockGuard } from './clock-guard'
 import { installFileDropGuard } from './file-drop-guard'
 import { startKeyboard } from './keyboard'
 import { router } from './router'
@@ -44,6 +45,7 @@ void bootstrap(window.api)
 async function bootstrap(shell: ShellApi | undefined) {
   loadFirstScreen(shell)
   configureProviderIconLoader(shell?.desktop.loadRemoteIcon)
+  installClockGuard()
   installFileDropGuard()
   installSelectionPasteGuard()
   const openHeldAddresses = shell && followShellNavigation(shell, router)

@@ -1,0 +1,32 @@
+const EVENTS = [
+  ...[
+    'keydown',
+    'keyup',
+    'beforeinput',
+    'input',
+    'change',
+    'submit',
+    'focusin',
+    'focusout',
+    'copy',
+    'cut',
+    'paste',
+  ],
+  ...['click', 'dblclick', 'auxclick', 'contextmenu', 'mousedown', 'mouseup', 'mouseover', 'mouseout'],
+  ...['pointerdown', 'pointermove', 'pointerup', 'pointercancel', 'pointerover', 'pointerout', 'wheel'],
+  ...['dragstart', 'dragenter', 'dragover', 'dragleave', 'drop', 'dragend'],
+]
+
+/**
+ * Vue leaves out a listener that is newer than the event. Once the computer's clock has been set back, all of them seem
+ * to be, and Enter no longer sends: so until the clock has caught up, events have no age.
+ */
+export function installClockGuard() {
+  let latest = 0
+  function check(event: Event) {
+    const now = Date.now()
+    if (now < latest) Object.assign(event, { _vts: Infinity })
+    else latest = now
+  }
+  for (const type of EVENTS) window.addEventListener(type, check, { capture: true, passive: true })
+}
