@@ -111,6 +111,10 @@ export async function startShell(platform: Platform, options: ShellOptions) {
     tray.show()
     registerShellChannels(shell)
     registerPreferenceCopy(shell)
+    shell.channels.handle('desktop:forget-person', async () => {
+      storageWipe.schedule('/')
+      await platform.clearPageTraces?.()
+    })
     registerBrowserPreviews(shell)
     registerRemoteIcons(shell)
     registerMenuShortcuts(shell)

@@ -101,6 +101,7 @@ export interface RequestChannels {
   'desktop:load-remote-icon': (url: string) => string
   'desktop:is-fullscreen': () => boolean
   'desktop:keep-preferences': (preferences: OpenRecord | null) => OpenRecord
+  'desktop:forget-person': () => void
   'desktop:server-status': () => DesktopServerStatus
   'desktop:probe-server': () => ServerProbeResult
   'desktop:connect-server': (baseUrl: string) => ServerConnectResult
@@ -165,6 +166,8 @@ export interface DesktopBridge {
   loadRemoteIcon: Request<'desktop:load-remote-icon'>
   /** Takes the preferences as they are, or answers the copy when there are none. */
   keepPreferences: Request<'desktop:keep-preferences'>
+  /** What the page has removed also leaves the disk, with the page's next document. */
+  forgetPerson: Request<'desktop:forget-person'>
   getServerStatus: Request<'desktop:server-status'>
   probeServer: Request<'desktop:probe-server'>
   connectServer: Request<'desktop:connect-server'>

@@ -1,7 +1,9 @@
 /** What the application keeps on this computer, and what it doesn't. */
 import { readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest'
+import { expireSessions } from '../../dev/server/world/accounts'
 import { computerAccess, computers } from '../../dev/server/world/computers'
 import { createSecureStorage, newKey } from '../../src/main/platform/chromium/secure-storage'
 import { PAGE_FOLDER, startTestServer, type TestServer } from '../support/browser'
@@ -20,15 +22,19 @@ async function start(options: Partial<TestShellOptions>) {
   return shell
 }
 
-async function startSignedIn(options: Partial<TestShellOptions>) {
-  const shell = await start(options)
-  const body = JSON.stringify({ email: 'elena@northwind.test', password: server.state.options.password })
-  await shell.page.evaluate(
+async function signIn(page: Page, email: string, name: string) {
+  const body = JSON.stringify({ email, password: server.state.options.password })
+  await page.evaluate(
     (login) => fetch('/api/v1/auth/login', { method: 'POST', body: login }).then(() => {}),
     body,
   )
-  await shell.page.reload()
-  await shell.page.getByText('Elena Krüger').first().waitFor()
+  await page.reload()
+  await page.getByText(name).first().waitFor()
+}
+
+async function startSignedIn(options: Partial<TestShellOptions>) {
+  const shell = await start(options)
+  await signIn(shell.page, 'elena@northwind.test', 'Elena Krüger')
   return shell
 }
 
@@ -88,6 +94,18 @@ it('leaves no text of a chat in the profile after a sign-out, but the preference
 
   const third = await start({ userDataFolder })
   expect(await third.page.evaluate(() => localStorage.getItem('a-preference'))).toBe('kept')
+})
+
+it('leaves nothing in the profile of somebody whose sign-in has expired, once another person signs in', async () => {
+  const { page, userData } = await startSignedIn({})
+  const arranged = 'Fj5tRm8dWs'
+  await page.evaluate((name) => localStorage.setItem('bot-order', `["${name}"]`), arranged)
+  expireSessions(server.state)
+  await page.reload()
+  await page.getByRole('button', { name: 'Google' }).waitFor()
+  expect(await page.evaluate(() => localStorage.getItem('bot-order'))).toContain(arranged)
+  await signIn(page, 'tomas@northwind.test', 'Tomás Silva')
+  expect(filesHolding(userData, [arranged, '"elena"'])).toEqual([])
 })
 
 it('lends this computer only where its key can be kept, allows one bot on it, and removes it', async () => {

@@ -13,6 +13,8 @@ it('clears the storage only when the document that follows a sign-out asks, and 
   expect((await answer('POST', '/wipe-storage'))?.status).toBe(204)
   expect(await answer('POST', '/wipe-storage')).toBeUndefined()
   expect(clearPageStorage).toHaveBeenCalledOnce()
+  schedule('/')
+  expect([await answer('GET', '/login'), await answer('GET', '/')]).toEqual([undefined, expect.any(Response)])
 })
 
 it('lets the sign-in page through after a wipe that failed', async () => {

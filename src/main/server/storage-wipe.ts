@@ -1,6 +1,6 @@
 /**
  * The browser's local and session storage are logs: what the page removes stays readable in their files until all of
- * the storage is cleared. After a sign-out a blank document therefore comes before the sign-in page. It holds what
+ * the storage is cleared. Once a person has gone, a blank document therefore comes before the next page. It holds what
  * the page has left (the preferences) in memory, has the storage cleared, and puts it back. No code of the page runs
  * meanwhile, so nothing reads or writes the storage while it is empty.
  */
@@ -32,15 +32,17 @@ export type StorageWipe = ReturnType<typeof createStorageWipe>
 
 export function createStorageWipe(platform: Pick<Platform, 'clearPageStorage'>) {
   let step: 'idle' | 'due' | 'document-served' = 'idle'
+  let nextPage = SIGN_IN_PATH
 
   return {
     /** The page removes the user's keys only after the sign-out's answer, so the wipe waits for its next document. */
-    schedule() {
+    schedule(path = SIGN_IN_PATH) {
+      nextPage = path
       if (platform.clearPageStorage) step = 'due'
     },
     /** Undefined for every request that is no step of a scheduled wipe. */
     async answer(method: string, pathname: string): Promise<Response | undefined> {
-      if (step === 'due' && method === 'GET' && pathname === SIGN_IN_PATH) {
+      if (step === 'due' && method === 'GET' && pathname === nextPage) {
         step = 'document-served'
         const headers = { 'Content-Type': 'text/html; charset=utf-8', 'Cache-Control': 'no-store' }
         return new Response(WIPING_DOCUMENT, { headers })

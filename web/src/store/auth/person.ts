@@ -2,6 +2,7 @@
  * After an expired session the page stays loaded, and somebody else may sign in: they must see nothing of the
  * former person. The same person keeps everything.
  */
+import type { ShellApi } from '@shared/bridge'
 import { useChatSelectionStore } from '@/store/chat-selection'
 import { useTeamStore } from '@/store/team'
 import { useUserStore } from '@/store/user'
@@ -48,7 +49,8 @@ async function readPerson(isCurrent: () => boolean) {
   }
   if (!isCurrent()) return confirmPerson()
   const previous = userStore.userInfo.id
-  if (previous && person.id && previous !== person.id) {
+  const isAnother = Boolean(previous && person.id && previous !== person.id)
+  if (isAnother) {
     // Drafts, pins and every store that holds something of the former person go with the event.
     notifyAuthSessionCleared('logout')
     userStore.clearUserInfo()
@@ -60,6 +62,14 @@ async function readPerson(isCurrent: () => boolean) {
   confirmed = true
   mayBeAnother = false
   safeLocalRemove(PERSON_UNKNOWN_KEY)
+  if (isAnother && window.api) await startAnew(window.api)
+}
+
+/** What was removed would stay readable in the files of the desktop's browser, and nothing is shown before it has gone. */
+async function startAnew({ desktop }: ShellApi) {
+  await desktop.forgetPerson()
+  window.location.replace('/')
+  await new Promise(() => {})
 }
 
 /** Call once, when the stores exist. */
