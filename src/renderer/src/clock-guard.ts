@@ -1,21 +1,9 @@
 const EVENTS = [
-  ...[
-    'keydown',
-    'keyup',
-    'beforeinput',
-    'input',
-    'change',
-    'submit',
-    'focusin',
-    'focusout',
-    'copy',
-    'cut',
-    'paste',
-  ],
-  ...['click', 'dblclick', 'auxclick', 'contextmenu', 'mousedown', 'mouseup', 'mouseover', 'mouseout'],
-  ...['pointerdown', 'pointermove', 'pointerup', 'pointercancel', 'pointerover', 'pointerout', 'wheel'],
-  ...['dragstart', 'dragenter', 'dragover', 'dragleave', 'drop', 'dragend'],
-]
+  'keydown keyup beforeinput input change submit focusin focusout copy cut paste',
+  'click dblclick auxclick contextmenu mousedown mouseup mouseover mouseout wheel',
+  'pointerdown pointermove pointerup pointercancel pointerover pointerout',
+  'dragstart dragenter dragover dragleave drop dragend',
+].flatMap((names) => names.split(' '))
 
 /**
  * Vue leaves out a listener that is newer than the event. Once the computer's clock has been set back, all of them seem
