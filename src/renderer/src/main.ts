@@ -36,7 +36,7 @@ import { router } from './router'
 import { installSelectionPasteGuard } from './selection-paste-guard'
 import { followShellNavigation } from './shell-navigation'
 
-/** A database that is broken or slow must not hold the start: what it has comes later, or never. */
+/** Storage that is broken or slow must not hold the start: what it has comes later, or never. */
 const STORED_VALUES_LIMIT_MS = 4000
 
 void bootstrap(window.api)
@@ -49,11 +49,7 @@ async function bootstrap(shell: ShellApi | undefined) {
   installFileDropGuard()
   installSelectionPasteGuard()
   const openHeldAddresses = shell && followShellNavigation(shell, router)
-  const [server] = await Promise.all([
-    shell?.desktop.getServerStatus(),
-    readStoredValues(),
-    shell && keepPreferences(shell),
-  ])
+  const [server] = await Promise.all([shell?.desktop.getServerStatus(), readStoredValues(shell)])
   if (server) configureRuntime({ publicOrigin: server.publicOrigin, wsAuthMode: 'ticket' })
   setupApiClient({ onUnauthorized: openSignIn })
 
@@ -79,9 +75,10 @@ async function bootstrap(shell: ShellApi | undefined) {
   if (shell) void reportAfterProviderSignIn(router)
 }
 
-async function readStoredValues() {
+async function readStoredValues(shell: ShellApi | undefined) {
   onKeptValuesRefused(() => toast.warning(i18n.global.t('chat.inputNotStored')))
-  const read = () => Promise.all([loadKeptValues(), readSavedQueryCache()])
+  const read = () =>
+    Promise.allSettled([loadKeptValues(), readSavedQueryCache(), shell && keepPreferences(shell)])
   await withTimeLimit(STORED_VALUES_LIMIT_MS, read).catch((failure: unknown) =>
     console.warn('[start] the stored values come too late', failure),
   )
