@@ -1,3 +1,10 @@
 export { cn, type ClassValue } from './cn'
 export { inPlainMarks, readFigure } from './figures'
 export { surfaceEdgeClass } from './surface'
+export {
+  focusFirstStop,
+  focusHeading,
+  focusOnceDrawn,
+  useFocusKeeper,
+  useFocusSuccessor,
+} from './focus-keeper'

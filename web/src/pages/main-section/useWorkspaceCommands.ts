@@ -1,8 +1,24 @@
+import { focusFirstStop, focusOnceDrawn } from '@tavro/ui'
 import { inject, onScopeDispose } from 'vue'
 import { useRoute } from 'vue-router'
 import { KEYBOARD_REGISTRY, useKeyboardCommand } from '@/lib/keyboard-commands'
 import { registerWorkbenchCommands } from '@/pages/home/commands/workbench-commands'
 import { useWorkspaceTabsStore } from '@/store/workspace-tabs'
+
+/** Into its list, past the buttons above it. */
+function enterSidebarView(id: string) {
+  focusOnceDrawn(() => {
+    const view = document.querySelector<HTMLElement>(`[data-sidebar-view="${id}"]`)
+    const row = view?.querySelector<HTMLElement>('[data-slot=sidebar-session-row][tabindex="0"]')
+    row?.focus()
+    if (row && document.activeElement === row) return true
+    if (focusFirstStop(view?.querySelector('[data-slot=scroll-area-viewport]')) || focusFirstStop(view))
+      return true
+    // Its list is still loading.
+    view?.focus()
+    return false
+  })
+}
 
 /** What the keyboard and the native menu can do while the workspace is there. */
 export function useWorkspaceCommands() {
@@ -10,7 +26,7 @@ export function useWorkspaceCommands() {
   const workbench = useWorkspaceTabsStore()
 
   const registry = inject(KEYBOARD_REGISTRY, undefined)
-  if (registry) onScopeDispose(registerWorkbenchCommands(registry, workbench))
+  if (registry) onScopeDispose(registerWorkbenchCommands(registry, workbench, enterSidebarView))
 
   useKeyboardCommand('toggle-sidebar', () => {
     const hasColumn = !workbench.isMobile && !route.path.startsWith('/settings')

@@ -1,5 +1,5 @@
 import { mount } from '@vue/test-utils'
-import { describe, expect, it } from 'vitest'
+import { describe, expect, it, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { BadgeCount, Button, TextButton } from './index'
 
@@ -21,18 +21,22 @@ describe('Button', () => {
     expect(button.find('[data-button-leading-spinner]').exists()).toBe(loadingMode === 'leading')
   })
 
-  it('has the focus again after its work, unless somebody took it meanwhile', async () => {
-    const button = mount(Button, { attachTo: document.body })
-    const elsewhere = document.body.appendChild(document.createElement('input'))
-    for (const next of [undefined, elsewhere]) {
-      button.element.focus()
-      await button.setProps({ loading: true })
-      button.element.blur()
-      next?.focus()
-      await button.setProps({ loading: false })
-      await nextTick()
-      expect(document.activeElement).toBe(next ?? button.element)
-    }
+  it('keeps the focus while it works, and does nothing meanwhile', async () => {
+    const press = vi.fn()
+    const button = mount(Button, { attachTo: document.body, attrs: { onClick: press } })
+    button.element.focus()
+    await button.setProps({ loading: true })
+    button.element.click()
+    expect(press).not.toHaveBeenCalled()
+    expect(button.attributes('disabled')).toBeUndefined()
+    expect(button.attributes('aria-disabled')).toBe('true')
+
+    button.element.blur()
+    await nextTick()
+    expect(button.attributes('disabled')).toBe('')
+    await button.setProps({ loading: false })
+    button.element.click()
+    expect(press).toHaveBeenCalledOnce()
   })
 
   it('never disables what is not a button of the platform', () => {

@@ -85,7 +85,8 @@ describe('ConfirmDeleteDialog', () => {
     expect(card()!.querySelector('[data-slot=dialog-description]')).toBeNull()
 
     await dialog.setProps({ loading: true })
-    expect([named('Keep')!.disabled, named('Delete')!.disabled]).toEqual([true, true])
+    // "Keep" has the focus, and only says that it can't be used.
+    expect([named('Keep')!.getAttribute('aria-disabled'), named('Delete')!.disabled]).toEqual(['true', true])
     named('Close')!.click()
     expect(dialog.emitted('update:open')).toEqual([[false]])
   })

@@ -1,3 +1,5 @@
+import { focusHeading, focusOnceDrawn } from '../../lib/focus-keeper'
+
 interface Place {
   scrollTop: number
   /** Which of the view's controls had the focus; -1 when none had. */
@@ -45,6 +47,7 @@ export function createPlaceMemory(container: HTMLElement) {
     if (left?.hadFocus && !view.contains(document.activeElement)) {
       const control = place && controlsOf(view)[place.control]
       ;(control ?? container).focus({ preventScroll: true })
+      if (!control) focusOnceDrawn(() => focusHeading(view.querySelector<HTMLElement>('h1, h2, h3')))
     }
     left = undefined
   }

@@ -13,10 +13,12 @@ type AnsweredElsewhere =
 export function registerWorkbenchCommands(
   registry: Pick<KeyboardCommandRegistry, 'register'>,
   workbench: ReturnType<typeof useWorkspaceTabsStore>,
+  enterSidebarView: (view: SidebarView) => void = () => {},
 ): () => void {
   function show(view: SidebarView) {
     workbench.selectSidebarView(view)
     if (workbench.isMobile) workbench.openMobileNav()
+    else if (workbench.sidebarView === view) enterSidebarView(view)
   }
   function split(direction: 'right' | 'below') {
     if (workbench.activeGroupId) workbench.splitGroup(workbench.activeGroupId, direction)

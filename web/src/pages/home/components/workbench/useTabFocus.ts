@@ -23,7 +23,7 @@ export function useTabFocus(root: Readonly<Ref<HTMLElement | null>>) {
     if (!focused || focused === document.body) return true
     if (focused.closest(FADING_TAB)) return true
     const tabId = focused.closest<HTMLElement>('[data-workbench-tab-id]')?.dataset.workbenchTabId
-    if (tabId) return !workbench.workbench.tabs[tabId]
+    if (tabId) return tabId !== workbench.activeId
     const pane = focused.closest<HTMLElement>('[data-workbench-panel-id]')
     return !!pane && pane.dataset.workbenchPanelId !== workbench.activeId
   }

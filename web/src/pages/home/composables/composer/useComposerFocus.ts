@@ -1,8 +1,8 @@
+import { useFocusSuccessor } from '@tavro/ui'
 import { useWorkspaceTabsStore } from '@/store/workspace-tabs'
 import type { ChatPane } from '../useChatPane'
 import type { Composer } from './useComposer'
 import { useComposerKeyboardFocus } from './useComposerKeyboardFocus'
-import { useFocusKeeper } from './useFocusKeeper'
 import { useUnfocusedComposerInput } from './useUnfocusedComposerInput'
 
 interface ComposerFocusOptions {
@@ -44,5 +44,5 @@ export function useComposerFocus(options: ComposerFocusOptions) {
   })
 
   // The card and not its first button: a second Enter must not allow what has not been read.
-  useFocusKeeper(root, () => questionControl() ?? approvalCard() ?? composer.field)
+  useFocusSuccessor(root, () => questionControl() ?? approvalCard() ?? composer.field)
 }

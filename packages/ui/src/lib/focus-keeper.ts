@@ -1,0 +1,180 @@
+import { nextTick, onScopeDispose, watchPostEffect } from 'vue'
+
+/**
+ * One rule for the whole page: who is removed, disabled or hidden while having the focus hands it on. Left alone, it
+ * would fall to the page, and the next key would go nowhere. It goes to
+ *
+ * 1. whom the nearest area around the control names for this (`useFocusSuccessor`),
+ * 2. what stands in the control's place now, or beside it, or the heading above that,
+ * 3. after a dialog or menu: the control from which the reader came, by the same rule.
+ */
+
+/** Where a control stands, level by level, up to the body of the page. */
+interface Place {
+  control: HTMLElement
+  levels: { element: Element; parent: Element; before: Element | null }[]
+}
+
+type Successor = () => HTMLElement | null | undefined
+
+const STOPS = 'a[href], button, input, select, textarea, summary, [contenteditable="true"], [tabindex]'
+const HEADING = ':is(h1, h2, h3, h4, h5, h6)'
+
+const successors = new WeakMap<Element, Successor>()
+
+/** What was left last in the page itself, in the dialog over it, in the menu over that, and so on. */
+let trail: Place[] = []
+
+function placeOf(control: HTMLElement): Place {
+  const levels = []
+  let element: Element = control
+  for (
+    let parent = element.parentElement;
+    parent && element !== document.body;
+    parent = parent.parentElement
+  ) {
+    levels.push({ element, parent, before: element.previousElementSibling })
+    element = parent
+  }
+  return { control, levels }
+}
+
+/** Each dialog and menu is a child of the body, beside the page. */
+const layerOf = ({ levels }: Place) => levels.at(-2)?.element
+
+const isUsable = (control: Element) =>
+  control.isConnected &&
+  !control.matches(':disabled') &&
+  control.closest('[inert]') === null &&
+  control.checkVisibility({ visibilityProperty: true })
+
+function takesFocus(control: HTMLElement | null | undefined, options?: FocusOptions): boolean {
+  if (!control || !isUsable(control)) return false
+  // On a touch screen a text field would raise the keyboard unasked.
+  if (control.matches('input, textarea') && matchMedia('(pointer: coarse)').matches) return false
+  control.focus({ preventScroll: true, ...options })
+  if (document.activeElement !== control) return false
+  control.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+  return true
+}
+
+/** A heading is no stop of the Tab key, but can be read out and gone on from. */
+export function focusHeading(heading: HTMLElement | null | undefined, options?: FocusOptions): boolean {
+  if (heading && !heading.hasAttribute('tabindex')) heading.tabIndex = -1
+  return takesFocus(heading, options)
+}
+
+/** The first stop of the Tab key inside. */
+export const focusFirstStop = (area: Element | null | undefined) =>
+  [...(area?.querySelectorAll<HTMLElement>(STOPS) ?? [])].some(
+    (stop) => stop.tabIndex >= 0 && takesFocus(stop),
+  )
+
+/** `lost` is what stood here. A row like it takes the focus itself, even if it is no stop of the Tab key. */
+function entersAt(element: Element, lost: HTMLElement): boolean {
+  const isAlike =
+    element.tagName === lost.tagName && element.getAttribute('role') === lost.getAttribute('role')
+  if (element.matches(STOPS) && (isAlike || (element as HTMLElement).tabIndex >= 0)) {
+    if (takesFocus(element as HTMLElement)) return true
+  }
+  return focusFirstStop(element)
+}
+
+function handOnFrom({ control, levels }: Place): boolean {
+  if (takesFocus(control)) return true
+  for (const { element } of levels) {
+    if (element.isConnected && takesFocus(successors.get(element)?.())) return true
+  }
+  let isSamePlace = true
+  for (const { parent, before } of levels) {
+    if (!parent.isConnected || parent === document.body) continue
+    const around = [...parent.children]
+    const start = before ? around.indexOf(before) + 1 : 0
+    const near = [...around.slice(start), ...around.slice(0, start).reverse()]
+    const headings = parent.querySelectorAll<HTMLElement>(
+      `:scope > ${HEADING}, :scope > header ${HEADING}, h1`,
+    )
+    const takesHeading = () => [...headings].some((heading) => focusHeading(heading))
+    if (!isSamePlace && takesHeading()) return true
+    if (near.some((element) => entersAt(element, control))) return true
+    if (takesHeading()) return true
+    if (parent.matches('[role=dialog], [role=alertdialog]')) return takesFocus(parent as HTMLElement)
+    isSamePlace = false
+  }
+  return false
+}
+
+function handOn() {
+  if (endMove || document.activeElement !== document.body || trail.length === 0) return
+  const last = trail.at(-1)!
+  // A press beside all controls gives the focus up on purpose.
+  if (isUsable(last.control)) return
+  while (trail.length > 0) {
+    const place = trail.pop()!
+    if (layerOf(place)?.isConnected !== false && handOnFrom(place)) return
+  }
+}
+
+const WAIT_MS = 5000
+
+/** Ends the move that is still waiting. */
+let endMove: (() => void) | undefined
+
+/** Moves the focus to something that may still have to load, unless the reader goes on by themselves meanwhile. */
+export function focusOnceDrawn(move: () => boolean) {
+  endMove?.()
+  const startedAt = performance.now()
+  let timer: ReturnType<typeof setTimeout> | undefined
+  function end() {
+    endMove = undefined
+    clearTimeout(timer)
+    for (const type of ['keydown', 'pointerdown'])
+      document.removeEventListener(type, giveUp, { capture: true })
+  }
+  function giveUp() {
+    end()
+    handOn()
+  }
+  function attempt() {
+    if (endMove !== end) return
+    if (move()) end()
+    else if (performance.now() - startedAt > WAIT_MS) giveUp()
+    else timer = setTimeout(attempt, 50)
+  }
+  endMove = end
+  for (const type of ['keydown', 'pointerdown']) document.addEventListener(type, giveUp, { capture: true })
+  void nextTick(attempt)
+}
+
+function noteLeft({ target, relatedTarget }: FocusEvent) {
+  if (!(target instanceof HTMLElement)) return
+  const place = placeOf(target)
+  const layer = layerOf(place)
+  const known = trail.findIndex((each) => layerOf(each) === layer)
+  if (known >= 0) trail = trail.slice(0, known)
+  trail.push(place)
+  // Whoever removes a control may know better, once the page is drawn.
+  if (!relatedTarget) setTimeout(handOn)
+}
+
+/** For the root of the page, once. */
+export function useFocusKeeper() {
+  document.addEventListener('focusout', noteLeft)
+  // Not every browser tells when the focus is lost.
+  document.addEventListener('keydown', handOn, { capture: true })
+  onScopeDispose(() => {
+    document.removeEventListener('focusout', noteLeft)
+    document.removeEventListener('keydown', handOn, { capture: true })
+    trail = []
+  })
+}
+
+/** Names who takes the focus of a control that is lost inside `area`. */
+export function useFocusSuccessor(area: () => Element | null | undefined, successor: Successor) {
+  watchPostEffect((onCleanup) => {
+    const element = area()
+    if (!element) return
+    successors.set(element, successor)
+    onCleanup(() => successors.delete(element))
+  })
+}
