@@ -50,7 +50,9 @@ export function useQuestionTurn({ questionId, composer, entry, giveBack }: Quest
       stop()
       isWaiting.value = id !== undefined && hasComposerFocus()
       // At once, where nobody types: a field that is hidden first would lose the next letter.
-      if (isWaiting.value) pauseLeft() > 0 ? wait() : void begin()
+      if (!isWaiting.value) return
+      if (pauseLeft() > 0) wait()
+      else void begin()
     },
     { flush: 'sync' },
   )
