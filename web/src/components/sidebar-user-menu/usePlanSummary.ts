@@ -15,7 +15,7 @@ import { menuUpgradeTarget } from './upgrade-target'
 
 /** What the user menu says of the team's plan. After a failed read it shows no figure, not an old one. */
 export function usePlanSummary() {
-  const { t, locale } = useI18n()
+  const { t } = useI18n()
   const hasTeam = () => !!currentTeamId.value
   const storefront = useStorefront('STOREFRONT_SURFACE_DEFAULT', hasTeam)
   const usage = useBillingUsage(hasTeam)
@@ -28,7 +28,7 @@ export function usePlanSummary() {
     if (usage.error.value) return t('billing.loadFailed')
     if (!usage.data.value && usage.isLoading.value) return t('common.loading')
     if (remainingPercent.value === null) return t('sidebar.quotaUnavailable')
-    const date = formatDate(usage.data.value?.period_end, { locale: locale.value })
+    const date = formatDate(usage.data.value?.period_end)
     return date && t('billing.usage.resetsOn', { date })
   }
 

@@ -170,9 +170,9 @@ export function resolvePastDueInvoiceAmount(
 }
 
 /** The day on which the plan of a past-due subscription ends; empty when that is not known. */
-export function graceDeadlineText(subscription: MaybeSubscription, locale?: string): string {
+export function graceDeadlineText(subscription: MaybeSubscription): string {
   const since = Date.parse(subscription?.past_due_since ?? '')
-  return Number.isNaN(since) ? '' : formatDate(new Date(since + GRACE_PERIOD_MS), { locale })
+  return Number.isNaN(since) ? '' : formatDate(new Date(since + GRACE_PERIOD_MS))
 }
 
 export function isPastDueCurrentCard(card: StorefrontCard, subscription: MaybeSubscription): boolean {
@@ -196,18 +196,18 @@ export const canCheckout = (card: StorefrontCard) =>
   card.eligibility?.eligible !== false
 
 /** What will happen to the current plan, for the line under it. */
-export function scheduleNoteOf(subscription: MaybeSubscription, t: Translate, locale?: string): string {
+export function scheduleNoteOf(subscription: MaybeSubscription, t: Translate): string {
   if (!subscription || subscription.status === 'SUBSCRIPTION_STATUS_PAST_DUE') return ''
   if (isDefaultPlanSubscription(subscription)) return ''
   const change = subscription.pending_change
-  const changeDate = formatDate(change?.effective_at, { locale })
+  const changeDate = formatDate(change?.effective_at)
   if (change?.target_plan_name && changeDate) {
     const period = billingPeriodName(change.target_billing_interval, t)
     const key = period ? 'billing.plans.scheduledChangeWithPeriod' : 'billing.plans.scheduledChange'
     return t(key, { plan: change.target_plan_name, period, date: changeDate })
   }
   if (isFixedTermGrantSubscription(subscription)) {
-    const date = formatDate(subscription.current_period_end, { locale })
+    const date = formatDate(subscription.current_period_end)
     return date && t('billing.plans.fixedTermExpiresOn', { date })
   }
   return isSubscriptionPausedAtPeriodEnd(subscription) ? t('billing.plans.cancelAtPeriodEnd') : ''

@@ -32,9 +32,9 @@ function isLowerTier(
   return !!grantCard && place >= 0 && place < placeOf(grantPlanId)
 }
 
-export function fixedTermNotice(situation: GrantSituation, t: Translate, locale?: string) {
+export function fixedTermNotice(situation: GrantSituation, t: Translate) {
   const { card, grant, catalog } = situation
-  const date = formatDate(grant.current_period_end, { locale })
+  const date = formatDate(grant.current_period_end)
   const isRunning =
     isFixedTermGrantSubscription(grant) && Date.parse(grant.current_period_end ?? '') > Date.now()
   const planId = activeSubscriptionPlanId(grant) || situation.grantCard?.target_plan_id
