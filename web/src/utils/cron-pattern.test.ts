@@ -65,14 +65,47 @@ it.each([
   ['*/1 * * * *', 'Every minute', '每 1 分钟', '1分ごと'],
   ['*/5 * * * *', 'Every 5 minutes', '每 5 分钟', '5分ごと'],
   ['15 * * * *', 'Every hour at minute 15', '每小时第 15 分钟', '毎時15分'],
+  ['0,20 * * * *', 'Every hour at minutes 0 and 20', '每小时第 0、20 分钟', '毎時0、20分'],
+  ['0 */2 * * *', 'Every 2 hours', '每 2 小时', '2時間ごと'],
   ['30 7 * * *', 'Every day at 07:30', '每天 07:30', '毎日 07:30'],
-  ['0 9,17 * * *', 'Every day at 09:00 and 17:00', '每天 09:00、17:00', '毎日 09:00、17:00'],
+  ['0 9,17 * * 1', 'Every Monday at 09:00 and 17:00', '每周一 09:00、17:00', '毎週月曜日 09:00、17:00'],
   ['0 9 * * 0,1', 'Every Monday and Sunday at 09:00', '每周一、周日 09:00', '毎週月曜日、日曜日 09:00'],
-  ['0 9 * * 1-5', 'Every Monday through Friday at 09:00', '每周一至周五 09:00', '毎週月曜日〜金曜日 09:00'],
-  ['0 9 * * 0,1,2,3,4,5,6', 'Every day at 09:00', '每天 09:00', '毎日 09:00'],
-  ['0 8 1 * *', 'Every month on day 1 at 08:00', '每月 1 日 08:00', '毎月1日 08:00'],
+  [
+    '0 9 * * MON,3-5',
+    'Every Monday and Wednesday through Friday at 09:00',
+    '每周一、周三至周五 09:00',
+    '毎週月曜日、水曜日〜金曜日 09:00',
+  ],
+  ['0 9 * * 0-7', 'Every day at 09:00', '每天 09:00', '毎日 09:00'],
+  [
+    '*/15 9-17 * * 7',
+    'Every Sunday, every 15 minutes from 09:00 to 17:45',
+    '每周日 09:00 至 17:45 每 15 分钟',
+    '毎週日曜日 09:00〜17:45 15分ごと',
+  ],
+  ['0 8 1-3 * *', 'Every month on days 1 through 3 at 08:00', '每月 1 至 3 日 08:00', '毎月1〜3日 08:00'],
   ['0 8 1,15 * *', 'Every month on days 1 and 15 at 08:00', '每月 1、15 日 08:00', '毎月1、15日 08:00'],
-  ['0 9 24 12 *', 'Every year on Dec 24 at 09:00', '每年12月24日 09:00', '毎年12月24日 09:00'],
+  ['0 8 L * *', 'Every month on the last day at 08:00', '每月最后一天 08:00', '毎月末日 08:00'],
+  [
+    '0 8 */2 * *',
+    'Every month, every 2 days from day 1 at 08:00',
+    '每月 1 日起每 2 天 08:00',
+    '毎月1日から2日ごと 08:00',
+  ],
+  [
+    '0 8 15 * 1',
+    'Every month on day 15 and every Monday at 08:00',
+    '每月 15 日和每周一 08:00',
+    '毎月15日と毎週月曜日 08:00',
+  ],
+  ['0 9 29 2 *', 'Every year on February 29 at 09:00', '每年 2 月 29 日 09:00', '毎年2月29日 09:00'],
+  [
+    '0 9 1 1,7 *',
+    'Every year on day 1 of January and July at 09:00',
+    '每年 1 月、7 月的 1 日 09:00',
+    '毎年1月、7月の1日 09:00',
+  ],
+  ['0 9 * 12 *', 'Every day in December at 09:00', '12 月的每天 09:00', '12月の毎日 09:00'],
 ])('words %s in each language', async (pattern, ...expected) => {
   const words = []
   for (const locale of ['en', 'zh', 'ja'] as const) {
@@ -83,16 +116,19 @@ it.each([
   expect(words).toEqual(expected)
 })
 
-it('words any other pattern once the describer is there, and nothing that it cannot read', async () => {
-  expect(describe('0 9 L * *', 'ja')).toBeUndefined()
-  await expect.poll(() => describe('0 9 L * *', 'ja')).toBe('09:00、月の最終日に')
-  expect(describe('0 */2 * * 1-5', 'zh')).toBe('整点，每隔 2 小时，星期一至星期五')
-  expect(describe('0 */2 * * *', 'en')).toBe('On the hour, every 2 hours')
-  expect(['soon', '', '0 9 * *'].map((pattern) => describe(pattern, 'en'))).toEqual([
-    undefined,
-    undefined,
-    undefined,
-  ])
+it('words nothing that it can not read or tell in a sentence', () => {
+  const patterns = [
+    'soon',
+    '',
+    '0 9 * *',
+    '0 9 31 2 *',
+    '0 9 * * 1#2',
+    '0 9 * * 5L',
+    '0 9 * * L',
+    'H 9 * * *',
+    '*/5 1,2,5 * * *',
+  ]
+  expect(patterns.filter((pattern) => describe(pattern, 'en'))).toEqual([])
 })
 
 it.each([

@@ -1,6 +1,5 @@
 /** Five-field cron patterns: to and from the schedule form, in words, and as the instants at which they fire. */
 import { CronExpressionParser } from 'cron-parser'
-import { shallowRef } from 'vue'
 import { type Translate, wordsFor } from './cron-pattern-words'
 
 export type ScheduleMode = 'minutes' | 'hourly' | 'daily' | 'weekly' | 'monthly' | 'yearly' | 'advanced'
@@ -127,36 +126,16 @@ export const fromCron = (pattern: string): ScheduleFormState => ({
   ...(readShape(fieldsOf(pattern)) ?? { mode: 'advanced', advancedPattern: pattern.trim() }),
 })
 
-const describeAny = shallowRef<(pattern: string, locale: string) => string>()
+/** The parser takes these, but a sentence for them would be wrong: the n-th weekday, the last one, a time by chance. */
+const IS_SPECIAL = /#|L\S*\s*$|(?<![A-Z])H/i
 
-/** "1-5" as the list that the form would write. */
-const spellOut = (weekdays: string) =>
-  weekdays.replace(/^([0-6])-([0-6])$/, (_range, first: string, last: string) =>
-    WEEKDAY_KEYS.flatMap((_key, day) => (day >= Number(first) && day <= Number(last) ? day : [])).join(),
-  )
-
-/**
- * Nothing for what can't be read: callers then show the pattern itself. So they do for a moment with the first pattern
- * that the form doesn't write, whose describer has to be loaded.
- */
+/** Nothing for what can't be read or told in a sentence: callers then show the pattern itself. */
 export function describeCron(pattern: string, locale: string, t: Translate): string | undefined {
-  const fields = fieldsOf(pattern)
-  const state = fromCron([...fields.slice(0, -1), spellOut(fields.at(-1) ?? '')].join(' '))
-  if (state.mode !== 'advanced') return wordsFor(state, locale, t)
-  if (!isValidCron(pattern)) return undefined
-  if (!describeAny.value) void loadDescriber()
+  if (IS_SPECIAL.test(pattern)) return undefined
   try {
-    return describeAny.value?.(pattern.trim(), locale)
+    return wordsFor(parse(pattern).fields, locale, t)
   } catch {
     return undefined
-  }
-}
-
-async function loadDescriber() {
-  try {
-    describeAny.value = (await import('./cron-pattern-describer')).describeAny
-  } catch (error) {
-    console.warn('[schedule] loading the describer of patterns failed', error)
   }
 }
 
