@@ -36,7 +36,7 @@ it("reads patterns in the bot's zone, and groups their runs by the viewer's day"
 })
 
 it('lists all schedules without times while the zone is unknown', () => {
-  expect(drawGroups(['0 9 * * *', 'never'], undefined)).toEqual(['title: daily, never'])
+  expect(drawGroups(['0 9 * * *', 'never'], undefined)).toEqual(['title: At, never'])
   expect(drawGroups([], undefined)).toEqual([])
 })
 
