@@ -1,5 +1,6 @@
 /** Patterns in words: first the days, then the times or the pace. */
 import type { CronFieldCollection } from 'cron-parser'
+import { joinNames } from './join-names'
 
 export type Translate = (key: string, values: Record<string, unknown>) => string
 
@@ -39,10 +40,8 @@ export function wordsFor(fields: CronFieldCollection, locale: string, t: Transla
         ? say('through', { first: nameOf(row[0]!), last: nameOf(row.at(-1)!) })
         : row.map((value) => nameOf(value)),
     )
-    return joined(items)
+    return joinNames(items, locale)
   }
-  const joined = (items: string[]) =>
-    locale.startsWith('en') ? new Intl.ListFormat(locale).format(items) : items.join('、')
 
   const weekday = locale.startsWith('zh') ? 'short' : 'long'
   // The first day of 2023 was a Sunday.
@@ -99,7 +98,7 @@ export function wordsFor(fields: CronFieldCollection, locale: string, t: Transla
   const pace = times.length > MAX_ITEMS ? paceText() : undefined
   if (!pace && times.length > MAX_ITEMS && minutes.length > 1) return undefined
   const text = !pace
-    ? say('at', { days: days || say('daily'), time: joined(times) })
+    ? say('at', { days: days || say('daily'), time: joinNames(times, locale) })
     : days
       ? say('during', { days, pace })
       : pace

@@ -2,6 +2,7 @@
 import type { ContainerInfo, WorkspaceMetrics } from '@tavro/sdk'
 import type { Capacity } from '@/utils/computer-capacity'
 import { formatMetricBytes } from '@/utils/format-bytes'
+import { joinNames } from '@/utils/join-names'
 import { resolveRuntimeStatusKey, type RuntimeStatusKey } from '@/utils/workspace-runtime'
 
 export function summarizeRuntime(
@@ -41,5 +42,5 @@ export function unallocatedText(
     ...(free.memoryBytes > 0 ? [t('bots.overview.runtimeUnallocatedMemory', { size })] : []),
   ]
   if (parts.length === 0) return t('bots.overview.runtimeFullyAllocated', {})
-  return t('bots.overview.runtimeUnallocated', { resources: new Intl.ListFormat(locale).format(parts) })
+  return t('bots.overview.runtimeUnallocated', { resources: joinNames(parts, locale) })
 }
