@@ -58,6 +58,8 @@ it('draws nothing again but the words that arrive', async () => {
   const items = transcript.messages.map((message) =>
     mountInChat(MessageItem, { props: { message }, onRedraw: (element) => redrawn.add(element) }),
   )
+  // What loads on demand draws once more when it is there.
+  await vi.dynamicImportSettled()
   await frame()
   await frame()
   redrawn.clear()
