@@ -41,22 +41,28 @@ export function createExternalAgentSessions(deps: ExternalAgentSessionsDeps) {
     sessionList.rememberSession(session)
   }
 
-  async function rollBack(draft: ChatViewTarget, sessionId: string, input: ExternalAgentInput) {
-    const { botId } = draft
-    sessionList.markSessionDeleted(botId, sessionId)
-    deps.forgetSession(botId, sessionId)
+  function restage(draft: ChatViewTarget, input: ExternalAgentInput) {
     orchestration.forgetDraftExternalAgentStage(draft)
     orchestration.rememberDraftExternalAgentStage(draft, {
-      botId,
+      botId: draft.botId,
       input: normalizedExternalAgentInput(input),
       options: null,
     })
+  }
+
+  async function discard(botId: string, sessionId: string) {
+    sessionList.markSessionDeleted(botId, sessionId)
+    deps.forgetSession(botId, sessionId)
     await api.deleteSession(botId, sessionId).catch((failure: unknown) => {
       console.warn('[chat] an unused agent session could not be deleted', failure)
     })
   }
 
-  async function createForTarget(input: ExternalAgentInput, draft: ChatViewTarget): Promise<SessionSummary> {
+  async function createForTarget(
+    input: ExternalAgentInput,
+    draft: ChatViewTarget,
+    stop?: AbortSignal,
+  ): Promise<SessionSummary> {
     const { botId } = draft
     const isSameUser = deps.userScopeGeneration.begin()
     const staged = orchestration.pendingExternalAgentStateFor(draft)
@@ -72,8 +78,10 @@ export function createExternalAgentSessions(deps: ExternalAgentSessionsDeps) {
       workdirId: deps.draftWorkdirIdFor(botId),
     })
 
-    if (!isSameUser() || trimmedText(selection.currentBotId.value) !== botId) {
-      if (isSameUser()) await rollBack(draft, session.id, staged?.input ?? input)
+    const isElsewhere = trimmedText(selection.currentBotId.value) !== botId
+    if (!isSameUser() || isElsewhere || stop?.aborted) {
+      if (isSameUser() && isElsewhere) restage(draft, staged?.input ?? input)
+      if (isSameUser()) await discard(botId, session.id)
       const abort = new Error('Chat scope changed during external-agent session creation')
       throw Object.assign(abort, { name: 'AbortError' })
     }
@@ -91,8 +99,12 @@ export function createExternalAgentSessions(deps: ExternalAgentSessionsDeps) {
       return { session: await createForTarget(input, orchestration.targetDraftForExternalAgent({ botId })) }
     },
 
-    /** Answers a target that has a session, made for the draft's agent when need be. */
-    async ensureChatViewSession(target: ChatViewTarget, firstPrompt = ''): Promise<ChatViewTarget> {
+    /** Answers a target that has a session, made for the draft's agent when need be. After a stop nothing is left of it. */
+    async ensureChatViewSession(
+      target: ChatViewTarget,
+      firstPrompt = '',
+      stop?: AbortSignal,
+    ): Promise<ChatViewTarget> {
       if (target.sessionId) return target
       const staged = orchestration.pendingExternalAgentStateFor(target)
       if (!staged) throw new StreamFailureError(failureMessage('sessionNotSelected'), 'startup')
@@ -101,14 +113,17 @@ export function createExternalAgentSessions(deps: ExternalAgentSessionsDeps) {
         throw new StreamFailureError(failureMessage('sessionBeingCreated'), 'startup')
       }
       views.draftSessionCreations.add(key)
+      const release = () => void views.draftSessionCreations.delete(key)
+      stop?.addEventListener('abort', release)
       try {
-        const session = await createForTarget(staged.input, target)
+        const session = await createForTarget(staged.input, target, stop)
         if (firstPrompt.trim() && !trimmedText(session.title)) {
           list({ ...session, title: provisionalSessionTitle(firstPrompt) })
         }
         return { ...target, sessionId: session.id }
       } finally {
-        views.draftSessionCreations.delete(key)
+        // The next message may be making another one by now.
+        if (!stop?.aborted) release()
       }
     },
   }

@@ -55,7 +55,9 @@ export function createFirstSendConfirmation(
 
     handleWebSocketClosed(botId) {
       for (const invocationId of firstSend.awaitingConfirmationIds()) {
-        if (assistantStreams.getAssistantStream(invocationId)?.botId !== botId.trim()) continue
+        const stream = assistantStreams.getAssistantStream(invocationId)
+        // An agent's chat is made without the socket, and its message goes out after that.
+        if (stream?.botId !== botId.trim() || stream.isHeld) continue
         if (firstSend.entryForInvocation(invocationId)?.sessionId) firstSend.markResent(invocationId)
         else giveUp(botId, invocationId)
       }

@@ -43,6 +43,8 @@ interface Delivery {
   target: ChatViewTarget
   userTurn?: ChatUserTurn
   hasAppended: boolean
+  /** Settles when the run has ended, or when nobody waits for it any more. */
+  completion?: Promise<void>
   readonly isSameUser: () => boolean
 }
 
@@ -102,13 +104,44 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
     return (await settle(closedSend(delivery))) ?? { ok: true, messageSent: true }
   }
 
+  /** An agent's chat has to be there before its first message goes out. That is on screen meanwhile, and can be stopped. */
   async function makeAgentSession(delivery: Delivery) {
-    delivery.target = await deps.agents.sessions.ensureChatViewSession(
-      delivery.target,
-      delivery.message.prompt,
-    )
-    if (!delivery.target.sessionId) throw new Error(failureMessage('sessionNotSelected'))
-    views.chatView(delivery.target).clientBorn = true
+    const { target, invocationId, message } = delivery
+    keepInput(delivery)
+    showFirst(delivery, '')
+    const stop = new AbortController()
+    const completion = track(delivery)
+    completion.catch(() => stop.abort())
+    const held = assistantStreams.getAssistantStream(invocationId)
+    if (held) held.isHeld = true
+    const making = deps.agents.sessions.ensureChatViewSession(target, message.prompt, stop.signal)
+    const made = await Promise.race([making, completion])
+    if (!made?.sessionId) throw new Error(failureMessage('sessionNotSelected'))
+    if (held) held.isHeld = false
+    assistantStreams.recordCreatedSession(invocationId, made.sessionId)
+    delivery.target = made
+    views.chatView(made).clientBorn = true
+  }
+
+  function showFirst(delivery: Delivery, workdirId: string) {
+    const { target, invocationId, message } = delivery
+    firstSend.begin(target, invocationId, workdirId, () => show(delivery))
+    // The run itself shows which skills it activates.
+    if (!message.activatesSkills) firstSend.reveal(invocationId)
+  }
+
+  function track(delivery: Delivery) {
+    const { message, invocationId, assistantTurn, target } = delivery
+    delivery.completion ??= assistantStreams.trackAssistantStream({
+      invocationId,
+      assistantTurn,
+      botId: target.botId,
+      sessionId: target.sessionId ?? '',
+      composerScope: message.composerScope,
+      viewId: target.viewId,
+      onModelPreferenceSettled: message.options.onModelPreferenceSettled,
+    })
+    return delivery.completion
   }
 
   /** The message before it makes the chat, and it goes there as soon as that is made. */
@@ -158,9 +191,8 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
 
   /** Shows the message and sends the frame; resolves when the run ends. */
   function start(delivery: Delivery): Promise<void> {
-    const { message, invocationId, isFirst, assistantTurn, target } = delivery
+    const { invocationId, isFirst, assistantTurn, target } = delivery
     const { botId, sessionId, viewId } = target
-    const { options, composerScope } = message
     const workdirId = sessionId ? '' : deps.sessionWorkdirIdFor(botId).trim()
 
     keepInput(delivery)
@@ -168,33 +200,22 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
       realtime.startSessionRuntime(botId, sessionId)
       views.recordUserSent(botId, sessionId, viewId, isFirst)
     }
-    if (isFirst) firstSend.begin(target, invocationId, workdirId, () => show(delivery))
-    // The run itself shows which skills it activates.
     if (!isFirst) show(delivery)
     else if (sessionId) {
       firstSend.admit(invocationId, sessionId)
       firstSend.confirm(invocationId)
-    } else if (!message.activatesSkills) firstSend.reveal(invocationId)
+    } else showFirst(delivery, workdirId)
 
     if (!realtime.ensureWebSocket(botId)) throw notConnected()
-    const isFree = isChatFree(target)
+    const isFree = isChatFree(target, invocationId)
     assistantTurn.isWaiting = !isFree
-    const completion = assistantStreams.trackAssistantStream({
-      invocationId,
-      assistantTurn,
-      botId,
-      sessionId: sessionId ?? '',
-      composerScope,
-      viewId,
-      onModelPreferenceSettled: options.onModelPreferenceSettled,
-    })
+    const completion = track(delivery)
     const frame = messageFrame(delivery, workdirId)
     if (!isFree) {
       void sendInTurn(frame, target)
       return completion
     }
     if (realtime.sendWebSocketMessage(botId, frame)) return completion
-    assistantStreams.discardAssistantStream(invocationId)
     throw notConnected()
   }
 
@@ -251,6 +272,7 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
       revealedFirstSend: isFirst && firstSend.isConfirmed(invocationId),
     }
     firstSend.finish(invocationId)
+    assistantStreams.discardAssistantStream(invocationId)
     assistantStreams.forgetCreatedSession(invocationId)
     assistantStreams.takeStopRequest(invocationId)
     return send

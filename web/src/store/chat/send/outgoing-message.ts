@@ -110,8 +110,7 @@ export function refuseMessage(deps: ChatSendDeps, message: OutgoingMessage): Sen
   const waits = views.isChatViewUnacknowledged(target) || (target.sessionId !== null && options.followsReply)
   const isBusy =
     target.botId === UNBOUND_BOT_ID ||
-    (!waits && views.isChatViewStreaming(target, composerScope)) ||
-    views.isCreatingDraft(target) ||
+    (!waits && (views.isChatViewStreaming(target, composerScope) || views.isCreatingDraft(target))) ||
     views.transcriptForTarget(target).loadingMessages.value
   if (isBusy) return SILENTLY
   if (

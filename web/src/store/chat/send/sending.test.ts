@@ -3,6 +3,7 @@ import { createWorld, type World } from '@dev/virtual-world'
 import { beforeEach, describe, expect, it } from 'vitest'
 import { setPace } from '@dev/server/chat/pace'
 import { activeRun } from '@dev/server/chat/run'
+import { agentIds } from '@dev/server/world/agents'
 import { botIds } from '@dev/server/world/bots'
 import { chats } from '@dev/server/world/chats'
 import type { OutgoingAttachment, SendMessageOptions, SendMessageResult } from '../types'
@@ -97,6 +98,46 @@ describe('the first message of a new chat', () => {
       'three',
     ])
     expect(shown()).toEqual(['one', '> one', 'two', '> two', 'three', '> three'])
+  })
+
+  describe('with an external agent', () => {
+    const agentChats = () =>
+      [...chats(world.network.state).values()].filter(({ record }) => record.bot_agent_id === agentIds.codex)
+    const stage = () => {
+      window.chat.stageExternalAgentSession(
+        { agentId: 'codex', botAgentId: agentIds.codex },
+        {},
+        window.target,
+      )
+    }
+    beforeEach(stage)
+
+    it('is shown at once, and takes along what is sent before its chat is made', async () => {
+      const before = agentChats().length
+      const sent = ['one', 'two'].map((text) => send(text))
+      await pass(0)
+      expect([shown(), window.target.sessionId]).toEqual([['one', '> ', 'two', '> '], null])
+      await pass(20_000)
+      expect(sent.map(({ result }) => result?.ok)).toEqual([true, true])
+      expect(stored(window.target.sessionId!).flatMap(({ text }) => text ?? [])).toEqual(['one', 'two'])
+      expect(shown().filter((text) => !text?.startsWith('>'))).toEqual(['one', 'two'])
+      expect(agentChats()).toHaveLength(before + 1)
+    })
+
+    it('comes back when it is stopped before its chat is made, and can be sent again at once', async () => {
+      const before = agentChats().length
+      const sent = send('one')
+      await pass(0)
+      window.chat.abort(window.target, { awaitOutcome: true })
+      await pass(0)
+      expect(sent.result).toMatchObject({ stage: 'startup', error: '', restoreInput: 'one' })
+      expect([shown(), givenBack()]).toEqual([[], 'one'])
+      const again = send('one, again')
+      await pass(20_000)
+      expect(again.result?.ok).toBe(true)
+      expect(agentChats()).toHaveLength(before + 1)
+      expect(stored(window.target.sessionId!)[0]?.text).toBe('one, again')
+    })
   })
 
   it('comes back with what was sent after it', async () => {
