@@ -251,7 +251,7 @@ function openChat(options: ChatOptions) {
       useRetryingStream,
     },
     device: page.device,
-    unread: { markRead() {}, remove() {} },
+    unread: { markRead() {}, remove() {}, takeTitles() {} },
     workdirs: { sessionWorkdirIdFor: () => workdirId, workingWorkdirFor: () => undefined },
     onAuthSessionCleared(callback) {
       signOut.addEventListener('out', callback)

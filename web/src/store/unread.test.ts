@@ -177,3 +177,30 @@ it('calls only live attention fresh, and only for two seconds', async () => {
   vi.advanceTimersByTime(1)
   expect(store.isFresh('a', at(1))).toBe(false)
 })
+
+it('lets go of a deleted chat for good, whatever is still on its way about it', async () => {
+  const heard = vi.fn()
+  store.onAttention(heard)
+  await startWith(item('deleted', 1), item('other', 1))
+  window.dispatchEvent(new Event('focus'))
+  store.remove('deleted')
+  server.send(attention('deleted', 2))
+  server.summaries.at(-1)!.answer([item('deleted', 1), item('other', 1)])
+  await settled()
+  expect(shown()).toEqual(['other'])
+  expect(heard).not.toHaveBeenCalled()
+})
+
+it('misses what was deleted in another window as soon as this one comes forward', async () => {
+  await startWith(item('a', 1), item('b', 2))
+  window.dispatchEvent(new Event('focus'))
+  server.summaries.at(-1)!.answer([item('a', 1)])
+  await settled()
+  expect(shown()).toEqual(['a'])
+})
+
+it('calls a session as it is called now', async () => {
+  await startWith(item('a', 1, { title: 'Old' }), item('b', 1, { title: 'Other' }))
+  store.takeTitles([{ id: 'a', title: 'New' }, { id: 'b' }, { id: 'c', title: 'Read' }])
+  expect(store.inbox.map(({ title }) => title)).toEqual(['New', 'Other'])
+})

@@ -76,6 +76,8 @@ export const useUnreadStore = defineStore('unread', () => {
   const reads = new Map<string, number>()
   const reading = new Map<string, Promise<void>>()
   const arrivals = new Map<string, number>()
+  /** Deleted sessions: what is still on its way about them doesn't bring them back. */
+  const gone = new Set<string>()
 
   const seenAt = (sessionId: string) => seen.get(sessionId) ?? 0
   const readUntil = (sessionId: string) => reads.get(sessionId) ?? 0
@@ -86,6 +88,8 @@ export const useUnreadStore = defineStore('unread', () => {
     isRunning = true
     const isFollowed = following.supersede()
     void refetch()
+    // Nothing tells of a chat that was deleted in another window.
+    window.addEventListener('focus', refetch)
     stream.start((signal) =>
       streamUserAttentionEvents(signal, (event) => {
         if (isFollowed()) handleEvent(event)
@@ -98,13 +102,14 @@ export const useUnreadStore = defineStore('unread', () => {
     following.advance()
     summaryFailures = 0
     changesMeanwhile = undefined
+    window.removeEventListener('focus', refetch)
     stream.stop()
   }
 
   function reset() {
     stop()
     entries.value = new Map()
-    for (const memory of [seen, reads, reading, arrivals]) memory.clear()
+    for (const memory of [seen, reads, reading, arrivals, gone]) memory.clear()
   }
 
   async function refetch() {
@@ -127,6 +132,7 @@ export const useUnreadStore = defineStore('unread', () => {
         if (entry) next.set(sessionId, entry)
         else next.delete(sessionId)
       }
+      for (const sessionId of gone) next.delete(sessionId)
       entries.value = next
     } catch (error) {
       if (!isCurrent()) return
@@ -143,6 +149,7 @@ export const useUnreadStore = defineStore('unread', () => {
   }
 
   function handleEvent(event: AttentionEvent) {
+    if ('session_id' in event && gone.has(event.session_id)) return
     switch (event.type) {
       case 'attention_ready':
       case 'dropped':
@@ -189,6 +196,20 @@ export const useUnreadStore = defineStore('unread', () => {
     const next = new Map(entries.value)
     for (const id of sessionIds) next.delete(id)
     entries.value = next
+  }
+
+  function forget(sessionId: string) {
+    gone.add(sessionId)
+    remove(sessionId)
+  }
+
+  /** An entry has the name that its session had when it was read. */
+  function takeTitles(sessions: readonly { id: string; title?: string }[]) {
+    const renamed = sessions.flatMap(({ id, title }) => {
+      const entry = entries.value.get(id)
+      return entry && title && title !== entry.title ? [[id, { ...entry, title }] as const] : []
+    })
+    if (renamed.length > 0) entries.value = new Map([...entries.value, ...renamed])
   }
 
   /** An entry that needs the person since then again stays. */
@@ -299,7 +320,9 @@ export const useUnreadStore = defineStore('unread', () => {
     kindOf: (sessionId: string) => entries.value.get(sessionId)?.kind,
     isFresh: (sessionId: string, attentionAt: string) =>
       Date.now() - (arrivals.get(momentKey(sessionId, attentionAt)) ?? -Infinity) < FRESH_ATTENTION_MS,
-    remove: (sessionId: string) => remove(sessionId),
+    /** For a session that was deleted. */
+    remove: forget,
+    takeTitles,
     markRead,
     markSessionsRead,
     markAllRead,

@@ -2,7 +2,7 @@
  * Puts the chat core together. Its parts know each other only through what they are given here; those that need each
  * other in a circle get functions that look the other one up when they are called.
  */
-import { computed, onScopeDispose } from 'vue'
+import { computed, onScopeDispose, watch } from 'vue'
 import { resolveApiErrorMessage } from '@/lib/api-error-text'
 import { createGeneration } from '@/utils/generation'
 import { createBackgroundTaskTracker } from './runtime/background-tasks'
@@ -82,6 +82,7 @@ export function createChat(surroundings: ChatSurroundings) {
   const { chatViews, assistantStreams, firstSend } = views
   const routing = createTranscriptRouting(views)
   const sessions = createSessionList({ currentBotId, sessionId, messages: views.messages })
+  watch(sessions.knownSessions, unread.takeTitles)
   const workdirSessions = createWorkdirSessions({ selection, sessions, api, userScopeGeneration })
   const listRefresh = createChatRefreshCoordinator({
     selection,

@@ -45,7 +45,7 @@ function openWindow({ url, state, as }: Server) {
         useRetryingStream,
       },
       device: new Device().openWindow().device,
-      unread: { markRead() {}, remove() {} },
+      unread: { markRead() {}, remove() {}, takeTitles() {} },
       workdirs: { sessionWorkdirIdFor: () => '', workingWorkdirFor: () => undefined },
       onAuthSessionCleared: () => () => {},
       showError() {},

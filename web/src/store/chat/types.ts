@@ -7,6 +7,7 @@
 import type { Ref, ShallowRef } from 'vue'
 import type { Generation, IsCurrent } from '@/utils/generation'
 import type { OutgoingAttachment } from './wire/frame-types'
+import type { SessionSummary } from './wire/session-types'
 import type { RequestedSkill } from './wire/turn-types'
 
 export type { CommandErrorEvent, CommandEvent, CommandResult, CommandResultItem } from '@tavro/sdk'
@@ -148,6 +149,7 @@ export interface FsChangeEvent {
 export interface UnreadSessions {
   markRead: (sessionId: string) => unknown
   remove: (sessionId: string) => void
+  takeTitles: (sessions: readonly SessionSummary[]) => void
 }
 
 /** Shows a failure as a toast, with the given text when it has none of its own. */
