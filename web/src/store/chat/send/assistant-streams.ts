@@ -14,6 +14,8 @@ export interface AssistantStream {
   sessionId: string
   readonly composerScope: string
   readonly viewId: string
+  /** Messages go out in this order, also one that was refused meanwhile. */
+  readonly order: number
   /** A stop was asked for, and its outcome is awaited. */
   stopping: boolean
   /** The server has answered it as a command, so no run need follow. */
@@ -31,6 +33,7 @@ export interface TrackAssistantStreamOptions {
   sessionId: string
   composerScope?: string
   viewId?: string
+  order?: number
   onModelPreferenceSettled?: () => void
 }
 
@@ -139,6 +142,7 @@ export function createAssistantStreamRegistry({
           sessionId: options.sessionId.trim(),
           composerScope: trimmedText(options.composerScope) || 'chat',
           viewId: trimmedText(options.viewId) || 'chat',
+          order: options.order ?? 0,
           stopping: false,
           isAnswered: false,
           isHeld: false,

@@ -1,11 +1,12 @@
 /** Sends a message, and follows it until its run has ended. */
-import { until } from '@vueuse/core'
+import { promiseTimeout, until } from '@vueuse/core'
+import { backoffMs } from '@shared/backoff'
 import { resolveApiError } from '@/lib/api-error-text'
 import { requestedSkillRequestsForWire } from '../../chat-list.normalize'
 import type { AssistantStream } from './assistant-streams'
 import { isWebSlashInput } from './commands'
 import { keepTrying } from './keep-trying'
-import { trimmedText } from '@/utils/records'
+import { asRecord, trimmedText } from '@/utils/records'
 import {
   isEmptyMessage,
   type OutgoingMessage,
@@ -37,6 +38,7 @@ interface Delivery {
   readonly message: OutgoingMessage
   readonly invocationId: string
   readonly writtenAt: number
+  readonly order: number
   /** It begins a new chat. */
   readonly isFirst: boolean
   readonly assistantTurn: ChatAssistantTurn
@@ -45,6 +47,8 @@ interface Delivery {
   hasAppended: boolean
   /** Settles when the run has ended, or when nobody waits for it any more. */
   completion?: Promise<void>
+  /** How often another window's message was there first. */
+  readonly refusals: number
   readonly isSameUser: () => boolean
 }
 
@@ -68,11 +72,19 @@ export function describeFailure(failure: Error, fallback: string) {
 export const asError = (thrown: unknown) =>
   thrown instanceof Error ? thrown : new StreamFailureError('', 'startup', thrown)
 
+const SESSION_BUSY = 'session_runtime.session_busy'
+const BUSY_RETRY_MS = 300
+const BUSY_MAX_RETRY_MS = 5000
+
+const isBusyRefusal = (failure: unknown) =>
+  failure instanceof StreamFailureError && asRecord(failure.feedback).code === SESSION_BUSY
+
 /** One that the server answered as a command may never get a run. */
 const isUnfinished = ({ runId, isAnswered }: AssistantStream) => !!runId || !isAnswered
 
 export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
   const { views, routing, realtime, assistantStreams, firstSend } = deps
+  let written = 0
 
   async function deliver(delivery: Delivery): Promise<SendMessageResult> {
     let stopWatching = () => {}
@@ -94,6 +106,7 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
       stopWatching()
       // Somebody else may be signed in by now: none of this is theirs.
       if (!delivery.isSameUser()) return { ok: false, stage: 'startup', error: '' }
+      if (delivery.target.sessionId && isBusyRefusal(thrown)) return deliverLater(delivery)
       const result = await fail(delivery, asError(thrown))
       // No run will end here that would let go of a session that nobody looks at.
       const { botId, sessionId } = delivery.target
@@ -102,6 +115,27 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
     }
     stopWatching()
     return (await settle(closedSend(delivery))) ?? { ok: true, messageSent: true }
+  }
+
+  /** Another window's message was faster. The server remembers what it refused, so this one goes out as a new request. */
+  function deliverLater(refused: Delivery): Promise<SendMessageResult> {
+    const { target, assistantTurn, userTurn, refusals } = refused
+    for (const turn of [assistantTurn, userTurn]) {
+      if (turn) routing.removeTurnFromSession(target.botId, target.sessionId ?? '', turn)
+    }
+    closedSend(refused)
+    const invocationId = deps.createInvocationId()
+    const result = deliver({
+      ...refused,
+      invocationId,
+      isFirst: false,
+      assistantTurn: views.transcriptForTarget(target).createOptimisticAssistantTurn(invocationId),
+      userTurn: undefined,
+      completion: undefined,
+      refusals: refusals + 1,
+    })
+    deps.startupFailures.release(refused.invocationId)
+    return result
   }
 
   /** An agent's chat has to be there before its first message goes out. That is on screen meanwhile, and can be stopped. */
@@ -139,6 +173,7 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
       sessionId: target.sessionId ?? '',
       composerScope: message.composerScope,
       viewId: target.viewId,
+      order: delivery.order,
       onModelPreferenceSettled: message.options.onModelPreferenceSettled,
     })
     return delivery.completion
@@ -178,20 +213,20 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
     if (!delivery.hasAppended) {
       delivery.hasAppended = true
       message.options.onBeforeTurnAppend?.({ ...target })
-      if (message.activatesSkills) return
-      delivery.userTurn = transcript.createOptimisticUserTurn(
-        message.prompt,
-        message.attachments,
-        invocationId,
-      )
     }
-    const { userTurn } = delivery
-    if (userTurn && !views.transcriptForTurn(userTurn)) transcript.appendToView(userTurn, assistantTurn)
+    if (message.activatesSkills) return
+    const { prompt, attachments } = message
+    const userTurn = (delivery.userTurn ??= transcript.createOptimisticUserTurn(
+      prompt,
+      attachments,
+      invocationId,
+    ))
+    if (!views.transcriptForTurn(userTurn)) transcript.appendToView(userTurn, assistantTurn)
   }
 
   /** Shows the message and sends the frame; resolves when the run ends. */
   function start(delivery: Delivery): Promise<void> {
-    const { invocationId, isFirst, assistantTurn, target } = delivery
+    const { invocationId, isFirst, assistantTurn, target, refusals } = delivery
     const { botId, sessionId, viewId } = target
     const workdirId = sessionId ? '' : deps.sessionWorkdirIdFor(botId).trim()
 
@@ -207,36 +242,37 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
     } else showFirst(delivery, workdirId)
 
     if (!realtime.ensureWebSocket(botId)) throw notConnected()
-    const isFree = isChatFree(target, invocationId)
+    const isFree = !refusals && isChatFree(target, delivery.order)
     assistantTurn.isWaiting = !isFree
     const completion = track(delivery)
     const frame = messageFrame(delivery, workdirId)
     if (!isFree) {
-      void sendInTurn(frame, target)
+      void sendInTurn(frame, target, refusals && backoffMs(refusals - 1, BUSY_RETRY_MS, BUSY_MAX_RETRY_MS))
       return completion
     }
     if (realtime.sendWebSocketMessage(botId, frame)) return completion
     throw notConnected()
   }
 
-  /** Nothing runs there, and nothing that was sent from here before `invocationId` is still to be done. */
-  function isChatFree({ botId, sessionId }: ChatViewTarget, invocationId?: string) {
+  /** Nothing runs there, and nothing that was written here earlier is still to be done. */
+  function isChatFree({ botId, sessionId }: ChatViewTarget, order: number) {
     if (!sessionId) return true
     const sends = assistantStreams.assistantStreamsForSession(botId, sessionId)
-    const own = sends.findIndex((send) => send.invocationId === invocationId)
-    const earlier = own < 0 ? sends : sends.slice(0, own)
+    const earlier = sends.filter((send) => send.order < order)
     return !views.isSessionStreaming(botId, sessionId) && !earlier.some(isUnfinished)
   }
 
-  async function sendInTurn(frame: MessageFrame, target: ChatViewTarget) {
+  async function sendInTurn(frame: MessageFrame, target: ChatViewTarget, pauseMs: number) {
     const { botId } = target
     const { invocation_id: id } = frame
     const held = assistantStreams.getAssistantStream(id)
     if (!held) return
     held.isHeld = true
+    // This window may not have heard yet of what runs there.
+    if (pauseMs) await promiseTimeout(pauseMs)
     const isOver = () => assistantStreams.getAssistantStream(id) !== held
     const isLeft = () => trimmedText(deps.selection.currentBotId.value) !== botId
-    await until(() => isOver() || isLeft() || isChatFree(target, id)).toBe(true, { flush: 'sync' })
+    await until(() => isOver() || isLeft() || isChatFree(target, held.order)).toBe(true, { flush: 'sync' })
     if (isOver()) return
     held.isHeld = held.assistantTurn.isWaiting = false
     // With another bot in front there is no line to this one.
@@ -360,10 +396,12 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
       message,
       invocationId,
       writtenAt: Date.now(),
+      order: ++written,
       isFirst: !target.sessionId && !firstSend.entryFor(target),
       assistantTurn: views.transcriptForTarget(target).createOptimisticAssistantTurn(invocationId),
       target,
       hasAppended: false,
+      refusals: 0,
       isSameUser,
     })
   }

@@ -424,6 +424,26 @@ describe('a message', () => {
     expect(shown().slice(4)).toEqual(['mine', '> mine'])
   })
 
+  it('sent in the same instant as one from another window goes out after that', async () => {
+    const other = openWindow(world.network, botIds.atlas)
+    await pass(1000)
+    other.show('atlas-short')
+    await pass(1000)
+    const { target } = other
+    void other.chat.sendMessage('theirs', undefined, { target, composerScope: `${target.botId}:left` })
+    const sent = send('ours')
+    const next = send('next', { followsReply: true })
+    await pass(20_000)
+    expect(stored().flatMap(({ role, text }) => (role === 'user' && text) || [])).toEqual([
+      'question 1',
+      'theirs',
+      'ours',
+      'next',
+    ])
+    expect([sent.result?.ok, next.result?.ok, givenBack()]).toEqual([true, true, undefined])
+    expect(shown().slice(2)).toEqual(['theirs', '> theirs', 'ours', '> ours', 'next', '> next'])
+  })
+
   it('comes back when its chat is deleted in another window', async () => {
     const sent = send('silence')
     await pass(500)
