@@ -1,5 +1,6 @@
 /** Control-plane calls on one team: members, invitations, the invite link, ownership, seats and the runtime. */
 import { asList, asRecord, firstText } from '@/utils/records'
+import { unlessGone } from './api-error'
 import { jsonBody, PlatformApiError, platformJson, platformJsonOrNull, startReadLimit } from './platform-api'
 
 export const TEAM_ROLE_OWNER = 'TEAM_ROLE_OWNER'
@@ -151,7 +152,8 @@ export const acceptInvitationToken = (token: string) =>
   platformJson<Record<string, unknown>>('/invitations/accept', jsonBody('POST', { token }))
 
 export async function removeTeamMember(teamId: string, userId: string) {
-  await platformJson(teamPath(teamId, `/members/${encodeURIComponent(userId)}`), { method: 'DELETE' })
+  const path = teamPath(teamId, `/members/${encodeURIComponent(userId)}`)
+  await unlessGone(platformJson(path, { method: 'DELETE' }))
 }
 
 export async function updateTeamMemberRole(

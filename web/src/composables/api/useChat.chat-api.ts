@@ -32,6 +32,7 @@ import {
   putBotsByBotIdSessionsBySessionIdSteerQueueReorder,
   type SessionChange,
 } from '@tavro/sdk'
+import { unlessGone } from '@/lib/api-error'
 import { isRecord, trimmedText } from '@/utils/records'
 import { normalizeRequestedSkills } from '@/store/chat-list.normalize'
 import { DEFAULT_SESSION_TYPES } from '@/store/chat-list.utils'
@@ -162,7 +163,9 @@ export const fetchModelPreferenceSeed = (botId: string) =>
   answerOf(getBotsByBotIdSessionsModelPreferenceSeed({ path: botPath(botId), throwOnError: true }))
 
 export async function deleteSession(botId: string, sessionId: string): Promise<void> {
-  await deleteBotsByBotIdSessionsBySessionId({ path: sessionPath(botId, sessionId), throwOnError: true })
+  await unlessGone(
+    deleteBotsByBotIdSessionsBySessionId({ path: sessionPath(botId, sessionId), throwOnError: true }),
+  )
 }
 
 export async function fetchBots(): Promise<BotRecord[]> {

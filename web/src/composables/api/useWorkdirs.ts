@@ -5,6 +5,7 @@ import {
   patchBotsByBotIdWorkdirsByWorkdirId,
   postBotsByBotIdWorkdirs,
 } from '@tavro/sdk'
+import { unlessGone } from '@/lib/api-error'
 import type { Workdir } from '@/store/chat/types'
 
 export interface NewWorkdir {
@@ -45,8 +46,6 @@ export async function renameWorkdir(botId: string, workdirId: string, name: stri
 
 /** No new session can work in the folder; those that do go on. */
 export async function archiveWorkdir(botId: string, workdirId: string): Promise<void> {
-  await deleteBotsByBotIdWorkdirsByWorkdirId({
-    path: { bot_id: botId, workdir_id: workdirId },
-    throwOnError: true,
-  })
+  const path = { bot_id: botId, workdir_id: workdirId }
+  await unlessGone(deleteBotsByBotIdWorkdirsByWorkdirId({ path, throwOnError: true }))
 }

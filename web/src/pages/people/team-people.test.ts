@@ -1,3 +1,4 @@
+import { toasts } from '@tavro/ui'
 import { flushPromises } from '@vue/test-utils'
 import { afterEach, expect, it, vi } from 'vitest'
 import { mountWithAnswers } from '@/lib/answering-server.fixtures'
@@ -106,6 +107,21 @@ it.each([
   expect(await people.submitInvite(email)).toBe(false)
   expect(people.inviteProblem.value).toBe(reason)
   expect(calls).not.toContain('POST invitations')
+})
+
+it.each([
+  { after: 'CANCELLED', told: 'Invitation canceled' },
+  { after: 'ACCEPTED', told: 'Failed to cancel invitation' },
+])('looks how an invitation ended that it finds over: $after', async ({ after, told }) => {
+  const listed = (status: string) => ({ invitations: [{ invitation_id: 'i', email: 'a@b.c', status }] })
+  const { answers } = serve({ 'GET invitations': listed('PENDING'), 'DELETE i': 404 })
+  const people = await usePeople()
+  await people.loadWorkspaceData()
+  answers['GET invitations'] = listed(after)
+  await people.cancelInvitation(people.pendingInvitations.value[0]!)
+  await flushPromises()
+  expect(JSON.stringify(toasts.at(-1))).toContain(told)
+  expect(people.pendingInvitations.value).toEqual([])
 })
 
 it.each([
