@@ -86,8 +86,9 @@ export function useTeamExit(team: () => TeamSummary) {
       await handOver()
       await teams.confirmMembership({ team_id: teamId, role: TEAM_ROLE_ADMIN })
       toast.success(t('teamSettings.transferOwnerSuccess'))
+      // Whoever has closed the dialog meanwhile doesn't want to go on.
+      isLeaveOpen.value = isTransferOpen.value
       isTransferOpen.value = false
-      isLeaveOpen.value = isShown.value
     })
 
   const leave = () =>
