@@ -45,6 +45,9 @@ it('shows no workspace after a recreation that failed halfway, and still restore
   await told(page, 'No workspace yet')
   expect(await page.getByText('Workspace recreated').count()).toBe(0)
 
+  await button(page, 'Bots').first().click()
+  await page.getByRole('heading', { name: 'Bots', level: 1 }).waitFor()
+  await page.goBack()
   await createWorkspace(page)
   await told(page, 'Workspace created and data restored')
   expect(readFileSync(keptFile, 'utf8')).toBe('kept')

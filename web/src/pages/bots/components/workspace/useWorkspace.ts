@@ -18,13 +18,17 @@ const LATE_BUILD_POLL_INTERVAL_MS = 5000
 
 const WorkspaceKey: InjectionKey<Workspace> = Symbol('workspace')
 
-/** By bot id: workspaces whose tab was closed during an action. A tab that opens meanwhile shows that action. */
-const leftAtWork = new Map<string, Workspace>()
+/** By bot id: workspaces whose tab was closed before they were done. A tab that opens later goes on with them. */
+const leftUnfinished = new Map<string, Workspace>()
 
-function takeLeftAtWork(botId: string): Workspace | undefined {
-  const workspace = leftAtWork.get(botId)
-  leftAtWork.delete(botId)
-  return workspace?.state.action.value ? workspace : undefined
+/** Something is under way, or has left data behind that the next workspace is to take back. */
+const isUnfinished = ({ state, form }: Workspace) =>
+  state.action.value !== '' || state.isRemoving.value || form.fields.restoresData
+
+function takeUnfinished(botId: string): Workspace | undefined {
+  const workspace = leftUnfinished.get(botId)
+  leftUnfinished.delete(botId)
+  return workspace && isUnfinished(workspace) ? workspace : undefined
 }
 
 /** Keeps a bot's workspace current while its tab shows, and hands it to the components inside. */
@@ -42,13 +46,13 @@ export function provideWorkspace(botId: string): Workspace {
   // The bot remembers the new image, one that had failed is ready now, and a new workspace lacks the apps' tools.
   const refreshBot = () => void refreshQueries(cache, ['bot'], getBotsQueryKey(), botAppsQueryKey(botId))
   const workspace =
-    takeLeftAtWork(botId) ?? createWorkspace({ request, capabilities: useCapabilitiesStore(), t }, refreshBot)
+    takeUnfinished(botId) ?? createWorkspace({ request, capabilities: useCapabilitiesStore(), t }, refreshBot)
   const { state, form, creation } = workspace
 
   state.viewers.value += 1
   onScopeDispose(() => {
     state.viewers.value -= 1
-    if (state.action.value) leftAtWork.set(botId, workspace)
+    if (isUnfinished(workspace)) leftUnfinished.set(botId, workspace)
   })
 
   // An action reads everything again when it ends.

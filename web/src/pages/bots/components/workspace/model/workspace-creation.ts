@@ -85,7 +85,7 @@ export function createWorkspaceCreation(
     await state.loadContainerData(false)
   }
 
-  async function run(action: 'create' | 'recreate', operation: () => Promise<string>) {
+  async function run(action: 'create' | 'recreate', operation: () => Promise<string | undefined>) {
     return actions.runContainerAction(action, async () => {
       try {
         return await operation()
@@ -113,6 +113,8 @@ export function createWorkspaceCreation(
       state.keepsRemovedRecord.value = true
       await actions.requestRemoval(true)
       await state.followRemoval()
+      // The sign-in has ended meanwhile. The removal goes on, and whoever comes back is told how it ended.
+      if (state.isRemoving.value) return undefined
       if (state.container.value?.removal)
         throw new UserFacingError(t('bots.container.removal.recreateStopped'))
       // Should the build fail, the next attempt by hand takes the data back.

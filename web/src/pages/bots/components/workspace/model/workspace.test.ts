@@ -103,6 +103,13 @@ describe('a recreation', () => {
     expect(builds).toEqual([])
   })
 
+  it('calls no removal failed that it could not follow to its end, since the sign-in ended', async () => {
+    const { creation, builds, failure } = await openWorkspace([OLD, removal('removing'), 401], [COMPLETE])
+    await creation.handleRecreateContainer()
+    expect(builds).toEqual([])
+    expect(failure).not.toHaveBeenCalled()
+  })
+
   it('that fails after the removal leaves a form that takes the data back', async () => {
     const { creation, state, form } = await openWorkspace([OLD, 404], [{ type: 'error', message: 'Full' }])
     expect(await creation.handleRecreateContainer()).toBe(false)
