@@ -31,6 +31,14 @@ it('takes the toast of a failure away when the same request is made again', asyn
   expect(toasts.map(({ id }) => id)).toEqual(['PUT /providers/2'])
 })
 
+it('takes the word of a lost answer away when the same request is made again', async () => {
+  answers = [() => Promise.reject(new TypeError('Failed to fetch')), () => new Response()]
+  await put('/providers/1').catch((failure: unknown) => toastApiError(failure, 'Failed to save'))
+  expect(toasts).toHaveLength(1)
+  await put('/providers/1')
+  expect(toasts).toEqual([])
+})
+
 it('keeps the toast of a failed read until a read succeeds', async () => {
   const read = () => reportingFetch('/list')
   answers = [refusal, refusal, () => new Response()]

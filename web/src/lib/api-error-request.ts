@@ -1,14 +1,20 @@
 /** What a failure owes to its request: whether there was an answer, and a toast that the next try takes away. */
 import { toast, toasts } from '@tavro/ui'
-import { apiErrorCorrelation } from './api-error'
+import { apiErrorCorrelation, collectErrorRecords } from './api-error'
 
 /** A request that got no answer. Only the place that sends it can tell this from a slip in our own code. */
 export class NoAnswerError extends TypeError {
   override name = 'NoAnswerError'
+  constructor(
+    cause: TypeError,
+    readonly request?: string,
+  ) {
+    super(cause.message, { cause })
+  }
 }
 
-export const asNoAnswer = (failure: unknown) =>
-  failure instanceof TypeError ? new NoAnswerError(failure.message, { cause: failure }) : failure
+export const asNoAnswer = (failure: unknown, request?: string) =>
+  failure instanceof TypeError ? new NoAnswerError(failure, request) : failure
 
 /** The id of the latest refusal of each request, by "METHOD /path". */
 const refusals = new Map<string, string>()
@@ -17,8 +23,13 @@ const refusals = new Map<string, string>()
 export const refusedRequest = (ids: readonly string[]) =>
   [...refusals].find(([, id]) => ids.includes(id))?.[0]
 
+/** The same for a request that got no answer at all. */
+export const unansweredRequest = (failure: unknown) =>
+  collectErrorRecords(failure).find((record) => record instanceof NoAnswerError)?.request
+
 function takeBack(request: string) {
-  if (refusals.delete(request)) toast.dismiss(request)
+  refusals.delete(request)
+  toast.dismiss(request)
 }
 
 export async function sendRequest(send: typeof fetch, ...[input, init]: Parameters<typeof fetch>) {
@@ -28,7 +39,7 @@ export async function sendRequest(send: typeof fetch, ...[input, init]: Paramete
   // What is read again every few seconds is no new try of a person's.
   if (method !== 'GET') takeBack(request)
   const response = await send(input, init).catch((failure: unknown) => {
-    throw asNoAnswer(failure)
+    throw asNoAnswer(failure, request)
   })
   const { requestId, traceId } = apiErrorCorrelation(response)
   const id = requestId ?? traceId

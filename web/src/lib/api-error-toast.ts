@@ -1,7 +1,7 @@
 import { toast, type ToastOptions, useClipboard } from '@tavro/ui'
 import { renderI18nMessage } from '@/i18n/catalogs'
 import { apiErrorCorrelation, apiErrorStatus } from './api-error'
-import { refusedRequest } from './api-error-request'
+import { refusedRequest, unansweredRequest } from './api-error-request'
 import { type ErrorMessageOptions, resolveApiErrorMessage } from './api-error-text'
 
 /**
@@ -21,7 +21,7 @@ export function toastApiError(
 export function apiErrorToastOptions(failure: unknown, options: ToastOptions = {}): ToastOptions {
   const { requestId, traceId } = apiErrorCorrelation(failure)
   const id = requestId ?? traceId
-  if (!id) return options
+  if (!id) return { id: unansweredRequest(failure), ...options }
   return {
     // When a sign-in ends, every open call fails: that is one thing to say.
     id: apiErrorStatus(failure) === 401 ? 'signed-out' : refusedRequest([id]),

@@ -45,7 +45,7 @@ describe('the text to show', () => {
     ],
     [
       'no answer at all',
-      new NoAnswerError('Failed to fetch'),
+      new NoAnswerError(new TypeError('Failed to fetch')),
       'Network connection failed. Check your connection and try again.',
     ],
     [

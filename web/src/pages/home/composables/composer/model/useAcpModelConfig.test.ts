@@ -27,7 +27,8 @@ async function start() {
   })
   const shown = { modelId: 'gone', effort: '', source: 'user' as ChoiceSource }
   const pair = { snapshot: () => ({ ...shown }), restore: (next: typeof shown) => Object.assign(shown, next) }
-  const showError = vi.fn()
+  const takeBackError = vi.fn()
+  const showError = vi.fn(() => takeBackError)
   let config!: ReturnType<typeof useAcpModelConfig>
   const setup = () => {
     config = useAcpModelConfig({ agent, pair, isVisible: () => true, isMenuOpen: () => false, showError })
@@ -43,7 +44,7 @@ async function start() {
     shown.modelId = modelId
     return config.apply('modelId', before)
   }
-  return { agent, acp, shown, showError, config, choose }
+  return { agent, acp, shown, showError, takeBackError, config, choose }
 }
 
 it('follows what the runtime offers', async () => {
@@ -77,4 +78,16 @@ it('asks the runtime again only after a send that named something stale', async 
   expect(acp.ensure).not.toHaveBeenCalled()
   await config.refreshAfterSend({ ok: false, errorCode: 'acp.model_unavailable' })
   expect(acp.ensure).toHaveBeenCalledExactlyOnceWith(true, 'a')
+})
+
+it("takes a failed read's error back when the next one succeeds", async () => {
+  const { agent, acp, showError, takeBackError } = await start()
+  acp.ensure.mockRejectedValueOnce(new Error('down'))
+  agent.acpOperationScope = 'two'
+  await flushPromises()
+  expect(showError).toHaveBeenCalledOnce()
+  expect(takeBackError).not.toHaveBeenCalled()
+  agent.acpOperationScope = 'three'
+  await flushPromises()
+  expect(takeBackError).toHaveBeenCalledOnce()
 })

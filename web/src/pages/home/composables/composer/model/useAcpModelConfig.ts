@@ -20,7 +20,8 @@ export interface AcpModelConfigDeps {
   pair: Pick<ComposerPair, 'snapshot' | 'restore'>
   isVisible: () => boolean
   isMenuOpen: () => boolean
-  showError: (failure: unknown, fallback: string) => void
+  /** Answers how to take it back. */
+  showError: (failure: unknown, fallback: string) => () => void
 }
 
 type Pair = ReturnType<ComposerPair['snapshot']>
@@ -86,8 +87,15 @@ export function useAcpModelConfig({ agent, pair, isVisible, isMenuOpen, showErro
     await whileChanging(refreshACPComposerConfig).catch(() => {})
   }
 
-  const refreshOrTell = () =>
-    refreshACPComposerConfig().catch((failure) => showError(failure, t('chat.agentSwitchFailed')))
+  let takeBackFailure = () => {}
+  async function refreshOrTell() {
+    try {
+      await refreshACPComposerConfig()
+      takeBackFailure()
+    } catch (failure) {
+      takeBackFailure = showError(failure, t('chat.agentSwitchFailed'))
+    }
+  }
   const activeScope = () => (agent.activeUsesACPRuntime ? agent.acpOperationScope : '')
 
   watch(

@@ -41,7 +41,7 @@ export interface ComposerModelDeps {
   pane: ChatPane
   agent: PaneAgent
   place: ChatPlace
-  composer: Pick<Composer, 'setError' | 'clearError'>
+  composer: Pick<Composer, 'error' | 'setError' | 'clearError'>
 }
 
 export function useComposerModel({ pane, agent, place, composer }: ComposerModelDeps) {
@@ -102,7 +102,13 @@ export function useComposerModel({ pane, agent, place, composer }: ComposerModel
     pair,
     isVisible: () => pane.isVisible,
     isMenuOpen: () => isMenuOpen.value,
-    showError: composer.setError,
+    showError(failure, fallback) {
+      composer.setError(failure, fallback)
+      const shown = composer.error
+      return () => {
+        if (composer.error === shown) composer.clearError()
+      }
+    },
   })
 
   /** The platform's model that would answer. */
