@@ -203,3 +203,20 @@ export async function unlessGone(deletion: Promise<unknown>): Promise<void> {
     if (apiErrorStatus(failure) !== 404) throw failure
   }
 }
+
+/**
+ * For a creation: what it made, also when only the answer was lost and every further try is a conflict. `find` looks for
+ * the record, and must pass over one that was there before.
+ */
+export async function createdOrFound<Made>(
+  creation: Promise<Made>,
+  find: () => Promise<Made | undefined>,
+): Promise<Made> {
+  try {
+    return await creation
+  } catch (failure) {
+    const found = await find().catch(() => undefined)
+    if (found === undefined) throw failure
+    return found
+  }
+}

@@ -9,6 +9,7 @@ import { markRaw, onScopeDispose, ref, shallowReactive } from 'vue'
 import { listOf } from '@/composables/api/useProviderLists'
 import { useRefresh } from '@/composables/api/useProviderModelCatalog'
 import { getCurrentTeamId, teamHeader } from '@/lib/api-client'
+import { createdOrFound } from '@/lib/api-error'
 import { onAuthSessionCleared } from '@/lib/auth-session'
 
 type WriteKind = 'save' | 'switch' | 'delete' | 'create'
@@ -134,15 +135,11 @@ export function useProviderWrites<Entry extends { id?: string }>({
           pendingEnable.value = undefined
         }
       },
-      async create(send) {
-        try {
-          return (await send()).data
-        } catch (failure) {
-          const lost = await findLostRecord().catch(() => undefined)
-          if (!lost) throw failure
-          return lost
-        }
-      },
+      create: (send) =>
+        createdOrFound(
+          send().then(({ data }) => data),
+          findLostRecord,
+        ),
       show(answer) {
         const { id } = answer
         if (!id) {

@@ -11,8 +11,9 @@ import {
 } from '@tavro/sdk'
 import { toast } from '@tavro/ui'
 import { ref } from 'vue'
+import { createdOrFound } from '@/lib/api-error'
 import { toastApiError } from '@/lib/api-error-toast'
-import { canRollbackSnapshot } from './snapshot-rules'
+import { canRollbackSnapshot, snapshotDisplayName, snapshotKey } from './snapshot-rules'
 import type { ContainerAction, WorkspaceContext, WorkspaceState } from './workspace-state'
 
 export type WorkspaceActions = ReturnType<typeof createWorkspaceActions>
@@ -57,10 +58,16 @@ export function createWorkspaceActions({ request, t }: WorkspaceContext, state: 
 
   const handleCreateSnapshot = () =>
     runContainerAction('snapshot', async () => {
-      await postBotsByBotIdContainerSnapshots({
-        ...request,
-        body: { snapshot_name: snapshotName.value.trim() },
-      })
+      const name = snapshotName.value.trim()
+      const former = state.snapshots.value?.map(snapshotKey)
+      await createdOrFound<unknown>(
+        postBotsByBotIdContainerSnapshots({ ...request, body: { snapshot_name: name } }),
+        async () => {
+          await state.loadSnapshots()
+          const added = state.snapshots.value?.filter((each) => former?.includes(snapshotKey(each)) === false)
+          return added?.find((each) => !name || snapshotDisplayName(each) === name)
+        },
+      )
       snapshotName.value = ''
       await state.loadSnapshots()
       return 'bots.container.snapshotSuccess'
