@@ -1,0 +1,502 @@
+/**
+ * Plays each place with a failed call, a lost answer and an expired session, by mouse and by keyboard, and prints whether
+ * one gets on from there: `npx tsx tests/screens/ways-on.ts [PART OF A NAME ...]` with the built page.
+ */
+import { mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Browser, Locator, Page } from 'playwright-core'
+import { launchBrowser, startTestServer, type TestServer } from '../support/browser'
+import { control } from './program'
+
+type Step = string | RegExp | ((page: Page) => Locator) | { field: string | RegExp; text: string }
+interface Place {
+  path: string
+  /** The last one makes the call that goes wrong. */
+  steps: Step[]
+  /** What is there once it is done, and how often. A second one would be a double. */
+  done: (page: Page) => Locator
+  count?: number
+}
+
+const bot = (tab: string) => `/settings/bots/atlas?tab=${tab}`
+const dialog = (page: Page) => page.locator('[role=dialog], [role=alertdialog]')
+const field = (name: string | RegExp, text: string) => ({ field: name, text })
+const toggle = (name: string) => (page: Page) => page.getByRole('switch', { name, exact: true })
+const toggled = (name: string, checked: boolean) => (page: Page) =>
+  page.getByRole('switch', { name, exact: true, checked }).and(page.locator(':not([disabled])'))
+const option = (name: string) => (page: Page) => page.getByRole('option', { name, exact: true })
+const shown = (name: string | RegExp) => (page: Page) =>
+  page
+    .getByText(name, { exact: true })
+    .and(page.locator(':not([inert] *, [data-slot=toaster] *)'))
+    .filter({ visible: true })
+const named = (name: string | RegExp) => (page: Page) =>
+  page.getByRole('button', { name }).and(page.locator(':not([inert] *)')).filter({ visible: true })
+
+const places: Record<string, Place> = {
+  // Screens
+  "member's role": {
+    path: '/settings/people',
+    steps: [(page) => page.getByRole('combobox', { name: 'Role: Tomás Silva' }), option('Admin')],
+    done: (page) => page.getByRole('combobox', { name: 'Role: Tomás Silva' }).filter({ hasText: 'Admin' }),
+  },
+  'end of an invitation': {
+    path: '/settings/people',
+    steps: ['Cancel invitation', (page) => dialog(page).getByRole('button', { name: 'Cancel invitation' })],
+    done: shown('mateo.rossi@harbour.test'),
+    count: 0,
+  },
+  'end of a membership': {
+    path: '/settings/people',
+    steps: ['Remove Tomás Silva', 'Remove member'],
+    done: named('Remove Tomás Silva'),
+    count: 0,
+  },
+  "team's name": {
+    path: '/settings/people',
+    steps: ['Edit', field('Display Name', 'Southwind'), 'Confirm'],
+    done: (page) => page.getByRole('main').last().getByText('Southwind', { exact: true }),
+  },
+  "profile's name": {
+    path: '/settings/profile',
+    steps: ['Edit', field('Display Name', 'Elena K.'), 'Confirm'],
+    done: (page) => page.getByRole('main').last().getByText('Elena K.', { exact: true }),
+  },
+  'link code': {
+    path: '/settings/profile',
+    steps: ['Get Link Code'],
+    done: (page) => page.getByRole('main').last().locator('code').filter({ visible: true }),
+  },
+  'connected account': {
+    path: '/settings/profile',
+    steps: ['Disconnect: Elena', 'Disconnect'],
+    done: named('Disconnect: Elena'),
+    count: 0,
+  },
+  'voice provider': {
+    path: '/settings/providers?tab=voice',
+    steps: ['Deepgram Speech', toggle('Enable')],
+    done: toggled('Enable', true),
+  },
+  'search provider': {
+    path: '/settings/providers?tab=web-search',
+    steps: ['Brave', field('Name', 'Brave two'), 'Save Changes'],
+    done: (page) => page.getByRole('heading', { name: 'Brave two', level: 1 }),
+  },
+  'search provider deletion': {
+    path: '/settings/providers?tab=web-search',
+    steps: ['Brave', 'Delete', (page) => dialog(page).getByRole('button', { name: 'Delete' })],
+    done: (page) => page.getByRole('heading', { name: 'Brave', level: 1 }),
+    count: 0,
+  },
+  'channel settings': {
+    path: bot('channels'),
+    steps: [/^Discord/, field('Bot Token', 'another-token'), 'Save Settings'],
+    done: (page) => named('Save Settings')(page).and(page.locator('[disabled]')),
+  },
+  'channel member': {
+    path: bot('access'),
+    steps: ['Delete: Ruth Okafor', 'Delete'],
+    done: named('Delete: Ruth Okafor'),
+    count: 0,
+  },
+  "member's chat access": {
+    path: bot('access'),
+    steps: [(page) => page.getByRole('group', { name: 'Ruth Okafor' }).getByRole('checkbox').first()],
+    done: (page) =>
+      page.getByRole('group', { name: 'Ruth Okafor' }).getByRole('checkbox', { checked: false }).first(),
+  },
+  'tool approval': {
+    path: bot('advanced'),
+    steps: [toggle('Tool approval')],
+    done: toggled('Tool approval', true),
+  },
+  'model switch': {
+    path: '/settings/providers?tab=models',
+    steps: [
+      /^OpenAI ?api/,
+      (page) => page.getByRole('group', { name: 'o4-mini' }).getByRole('switch', { name: 'Enable model' }),
+    ],
+    done: (page) =>
+      page
+        .getByRole('group', { name: 'o4-mini' })
+        .getByRole('switch', { name: 'Enable model', checked: false }),
+  },
+  "bot's name": {
+    path: bot('general'),
+    steps: [
+      'Edit: Name',
+      field('Name', 'Atlas two'),
+      (page) => page.getByRole('textbox', { name: 'Name', exact: true }),
+    ],
+    done: (page) => page.getByRole('heading', { name: 'Atlas two', level: 2 }),
+  },
+
+  // Dialogs
+  'new provider': {
+    path: '/settings/providers?tab=models',
+    steps: [
+      'Add',
+      field('Name', 'Harbour'),
+      field('API Key', 'key'),
+      field('Base URL', 'https://models.harbour.test/v1'),
+      'Add Provider',
+    ],
+    done: named(/Harbour/),
+  },
+  'bot deletion': {
+    path: bot('general'),
+    steps: [
+      'Delete',
+      field(/To confirm/, 'atlas'),
+      (page) => dialog(page).getByRole('button', { name: 'Delete' }),
+    ],
+    done: (page) => page.getByRole('heading', { name: 'Atlas', level: 2 }),
+    count: 0,
+  },
+  'new folder': {
+    path: '/bot/mira',
+    steps: [
+      'New folder',
+      field('Name', 'harbour-plans'),
+      (page) => dialog(page).getByRole('button', { name: 'New folder' }),
+    ],
+    done: (page) => page.getByRole('group', { name: 'harbour-plans' }),
+  },
+  'access rule': {
+    path: bot('access'),
+    steps: [/Advanced rules/, 'Add to Whitelist', (page) => dialog(page).getByText('DMs'), 'Save and Enable'],
+    done: (page) => page.getByRole('group', { name: 'Everyone' }),
+  },
+  invitation: {
+    path: '/settings/people',
+    steps: ['Invite member', field('Email', 'ines@harbour.test'), 'Send invite'],
+    done: shown('ines@harbour.test'),
+  },
+  'new memory': {
+    path: bot('memory'),
+    steps: ['New Memory', field('Content', 'Berth nine is closed.'), 'Confirm'],
+    done: shown('6 Memories'),
+  },
+  'import of MCP servers': {
+    path: bot('mcp'),
+    steps: [
+      'Import',
+      field('mcp', '{"mcpServers":{"customs":{"command":"customs-mcp"}}}'),
+      (page) => dialog(page).getByRole('button', { name: 'Import' }),
+    ],
+    done: named(/^customs/),
+  },
+  'feedback ticket': {
+    path: '/bot/mira',
+    steps: [
+      /Open account and team menu/,
+      'Support',
+      'Feedback',
+      field('Subject', 'The crane stands still'),
+      field('Details', 'Since noon.'),
+      'Send feedback',
+    ],
+    done: (page) => dialog(page).getByText('The crane stands still'),
+  },
+  snapshot: {
+    path: bot('container'),
+    steps: ['Manage', field('New snapshot', 'Before the storm'), 'Create'],
+    done: (page) => dialog(page).getByText('Before the storm'),
+  },
+  connector: {
+    path: bot('apps'),
+    steps: ['Room finder', toggle('Connector enabled')],
+    done: toggled('Connector enabled', false),
+  },
+  'end of a connector': {
+    path: bot('apps'),
+    steps: ['Room finder', 'Disconnect', (page) => dialog(page).getByRole('button', { name: 'Disconnect' })],
+    done: named('Disconnect'),
+    count: 0,
+  },
+  'connect a computer': {
+    path: '/settings/runtimes',
+    steps: ['Connect computer'],
+    done: (page) => dialog(page).getByText(/tavro-cloud-runtime enroll/),
+  },
+  'new model': {
+    path: '/settings/providers?tab=models',
+    steps: [
+      /^OpenAI ?api/,
+      'Add Model',
+      field('Model ID', 'harbour-1'),
+      (page) => dialog(page).getByRole('button', { name: 'Add Model' }),
+    ],
+    done: (page) => page.getByRole('group', { name: 'harbour-1' }),
+  },
+  'install of an app': {
+    path: '/settings/zindra/tavro/sheets',
+    steps: [
+      'Install to Bot',
+      (page) => page.getByRole('combobox', { name: 'Select a bot' }),
+      option('Atlas'),
+      'Install',
+    ],
+    done: (page) =>
+      dialog(page)
+        .getByText(/^Installed/)
+        .first(),
+  },
+  backup: {
+    path: bot('general'),
+    steps: ['Export Bot', 'Export'],
+    done: dialog,
+    count: 0,
+  },
+  'stop of a workspace': {
+    path: bot('container'),
+    steps: ['Stop', (page) => dialog(page).getByRole('button', { name: 'Stop' })],
+    done: named('Start'),
+  },
+}
+
+const FAULTS = ['fails', 'answer lost once', 'answer lost', 'session ends'] as const
+const HANDS = ['mouse', 'keyboard'] as const
+type Hand = (typeof HANDS)[number]
+
+function find(page: Page, step: Step): Locator {
+  if (typeof step === 'function') return step(page).last()
+  if (typeof step === 'object' && 'field' in step) {
+    if (step.field === 'mcp') return dialog(page).locator('.cm-content, textarea, [role=textbox]').first()
+    return page
+      .getByRole('textbox', { name: step.field, exact: typeof step.field === 'string' })
+      .filter({ visible: true })
+      .last()
+  }
+  const wanted = { name: step, exact: typeof step === 'string' }
+  return page
+    .getByRole('button', wanted)
+    .or(page.getByRole('menuitem', wanted))
+    .and(page.locator(':not([inert] *)'))
+    .filter({ visible: true })
+    .last()
+}
+
+const focused = (page: Page) =>
+  page.evaluate(() => {
+    const element = document.activeElement
+    if (!element || element === document.body) return 'nothing'
+    return `${element.tagName.toLowerCase()} ${element.getAttribute('aria-label') ?? element.textContent?.trim().slice(0, 30) ?? ''}`
+  })
+
+/** By keyboard on from where the focus stands. Answers how many times Tab was needed. */
+async function reach(page: Page, target: Locator) {
+  const isThere = () => target.evaluate((element) => element === document.activeElement).catch(() => false)
+  for (let tabs = 0; tabs < 60; tabs++) {
+    if (await isThere()) return tabs
+    await page.keyboard.press('Tab')
+  }
+  return -1
+}
+
+async function play(page: Page, step: Step, hand: Hand, isSecond = false): Promise<string> {
+  const target = find(page, step)
+  await target.waitFor({ timeout: 30_000 })
+  if (typeof step === 'object' && 'field' in step) {
+    if (step.field === 'mcp') {
+      await target.focus()
+      await page.keyboard.press('Control+a')
+      await page.keyboard.insertText(step.text)
+    } else await target.fill(step.text)
+    return ''
+  }
+  if (hand === 'mouse') {
+    const isField = await target.evaluate((element) => element.matches('input'))
+    if (isField) await page.locator('body').click({ position: { x: 640, y: 790 } })
+    else await target.click({ timeout: 15_000 })
+    return ''
+  }
+  let note = ''
+  if (isSecond) {
+    const from = await focused(page)
+    const tabs = await reach(page, target)
+    if (from === 'nothing') note = `focus lost`
+    if (tabs < 0) note += ` unreachable from ${from}`
+    else if (tabs > 3) note += ` ${tabs} tabs from ${from}`
+  }
+  await target.focus()
+  const isBox = await target.evaluate((element) =>
+    element.matches('[role=switch], [role=checkbox], [role=radio]'),
+  )
+  await page.keyboard.press(isBox ? 'Space' : 'Enter')
+  return note
+}
+
+const said = (page: Page) =>
+  page.evaluate(() =>
+    [
+      ...document.querySelectorAll(
+        '[data-slot=toaster] li, [data-slot=toast], [role=alert], [data-slot=field-error]',
+      ),
+    ]
+      .filter((element) => element.checkVisibility({ visibilityProperty: true }))
+      .map((element) => (element as HTMLElement).innerText.replace(/\s+/g, ' ').trim())
+      .filter((text, index, all) => text && all.indexOf(text) === index),
+  )
+
+async function isDone(page: Page, { done, count = 1 }: Place, timeout: number) {
+  const end = Date.now() + timeout
+  while (Date.now() < end) {
+    // An open dialog hides what lies below it.
+    const isHidden = count === 0 && (await dialog(page).count()) > 0
+    if (!isHidden && !page.url().includes('/login') && (await done(page).count()) === count) return true
+    await page.waitForTimeout(100)
+  }
+  return false
+}
+
+async function signInAgain(page: Page, server: TestServer) {
+  await page.locator('#login-identifier').fill('elena@northwind.test')
+  await page.keyboard.press('Enter')
+  await page.locator('#password').fill(server.state.options.password)
+  await page.keyboard.press('Enter')
+  await page.waitForURL((url) => !url.pathname.startsWith('/login'), { timeout: 15_000 })
+}
+
+/** One window for all, since a cold one takes seconds to start; it forgets everything in between. */
+async function prepare(page: Page, server: TestServer, place: Place, hand: Hand) {
+  page.removeAllListeners('request')
+  await page.goto('about:blank')
+  const devTools = await page.context().newCDPSession(page)
+  const storageTypes = 'cookies,local_storage,indexeddb'
+  await devTools.send('Storage.clearDataForOrigin', { origin: server.url, storageTypes })
+  await devTools.detach()
+  await control(server, 'reseed')
+  const data = { email: 'elena@northwind.test', password: server.state.options.password }
+  await page.context().request.post(`${server.url}/api/v1/auth/login`, { data, failOnStatusCode: true })
+  await page.goto(server.url + place.path)
+  for (const step of place.steps.slice(0, -1)) await play(page, step, hand)
+}
+
+const SIDE_CALL = /ws-ticket|attention|telemetry|read-state|\/ping|visit/
+
+/** Plays it without a fault, and answers which call did it. */
+async function findCall(page: Page, server: TestServer, place: Place) {
+  await prepare(page, server, place, 'mouse')
+  const calls: string[] = []
+  page.on('request', (request) => {
+    const { pathname } = new URL(request.url())
+    if (request.method() !== 'GET' && pathname.startsWith('/api/') && !SIDE_CALL.test(pathname))
+      calls.push(`${request.method()} ${pathname.replace(/[0-9a-f]{8}-[0-9a-f-]{27}/g, '*')}`)
+  })
+  await play(page, place.steps.at(-1)!, 'mouse')
+  const isFine = await isDone(page, place, 8000)
+  const texts = await said(page)
+  return { isFine, calls, texts }
+}
+
+/** The last one that can be played from what the page shows. */
+async function furthestStep(page: Page, steps: Step[]) {
+  for (let tries = 0; tries < 150; tries++) {
+    for (let index = steps.length - 1; index >= 0; index--)
+      if (await find(page, steps[index]!).isVisible()) return index
+    await page.waitForTimeout(100)
+  }
+  return 0
+}
+
+async function tryOut(page: Page, server: TestServer, place: Place, call: string, fault: string, hand: Hand) {
+  await prepare(page, server, place, hand)
+  const last = place.steps.at(-1)!
+  await find(page, last).waitFor()
+  if (fault === 'fails') await control(server, 'fail', { call, status: 500 })
+  // The browser itself repeats a call whose connection broke.
+  if (fault === 'answer lost once') await control(server, 'fail', { call, drop: 'after' })
+  if (fault === 'answer lost') {
+    await control(server, 'fail', { call, drop: 'after' })
+    await control(server, 'fail', { call, drop: 'before', times: 99 })
+  }
+  if (fault === 'session ends') await control(server, 'expire')
+  const notes: string[] = []
+  const pressed = play(page, last, hand)
+  // A read in the background may notice the end of the session first.
+  if (fault === 'session ends') await Promise.race([pressed, page.waitForURL(/\/login/)]).catch(() => {})
+  else await pressed
+  if (fault === 'session ends') {
+    pressed.catch(() => {})
+    await page.waitForURL(/\/login/, { timeout: 8000 }).catch(() => notes.push('no sign-in page'))
+    notes.push(...(await said(page)))
+    if (!page.url().includes('/login')) return { result: 'NOT', notes }
+    await signInAgain(page, server)
+    await page.waitForTimeout(1000)
+    const left = await said(page)
+    if (left.length) notes.push(`after sign-in: ${left}`)
+  } else {
+    const end = Date.now() + 5000
+    let isFine = false
+    while (!isFine && Date.now() < end && !(await said(page)).length) isFine = await isDone(page, place, 200)
+    if (isFine || (await isDone(page, place, 1200))) {
+      notes.push(...(await said(page)))
+      return { result: 'at once', notes }
+    }
+    notes.push(...(await said(page)))
+  }
+  await control(server, 'heal')
+  const { steps } = place
+  const from = await furthestStep(page, steps)
+  if (from < steps.length - 1) notes.push(`again from step ${from + 1}/${steps.length}`)
+  for (const [index, step] of steps.slice(from).entries()) {
+    const note = await play(page, step, hand, index === 0)
+    if (note) notes.push(note)
+  }
+  const isFine = await isDone(page, place, 8000)
+  const left = await said(page)
+  if (left.length) notes.push(`then: ${left.join(' / ')}`)
+  return { result: isFine ? 'second try' : 'NOT', notes }
+}
+
+const wanted = process.argv.slice(2)
+const rows = Object.entries(places)
+  .reverse()
+  .filter(([name]) => !wanted.length || wanted.some((part) => name.includes(part)))
+const shots = mkdtempSync(join(tmpdir(), 'ways-on-'))
+console.log(`Screenshots of what did not go on: ${shots}`)
+const shoot = (page: Page, ...names: string[]) =>
+  page.screenshot({ path: join(shots, `${names.join('-').replaceAll(' ', '_')}.png`) })
+const brief = (failure: unknown) => String(failure).split('\n').slice(0, 4).join(' ').slice(0, 300)
+
+async function work(browser: Browser) {
+  const server = await startTestServer()
+  // A new window for each server keeps the sessions of one from the others.
+  const context = await browser.newContext({
+    viewport: { width: 1280, height: 800 },
+    reducedMotion: 'reduce',
+  })
+  const page = await context.newPage()
+  for (let row = rows.shift(); row; row = rows.shift()) {
+    const [name, place] = row
+    try {
+      const { isFine, calls, texts } = await findCall(page, server, place)
+      console.log(`${name}: ${isFine ? 'done' : 'NOT DONE'} by ${calls.join(', ')} ${texts.join(' / ')}`)
+      if (!isFine || !calls[0]) {
+        await shoot(page, name)
+        continue
+      }
+      for (const hand of HANDS)
+        for (const fault of FAULTS)
+          try {
+            const { result, notes } = await tryOut(page, server, place, calls[0], fault, hand)
+            console.log(`${name}, ${hand}, ${fault}: ${result} | ${notes.join(' | ')}`)
+            if (result === 'NOT') await shoot(page, name, hand, fault)
+          } catch (failure) {
+            console.log(`${name}, ${hand}, ${fault}: BROKE | ${brief(failure)}`)
+            await shoot(page, name, hand, fault)
+          }
+    } catch (failure) {
+      console.log(`${name}: BROKE ${brief(failure)}`)
+      await shoot(page, name)
+    }
+  }
+  await server.close()
+}
+const browsers = await Promise.all([launchBrowser(), launchBrowser()])
+await Promise.all([...browsers, ...browsers, ...browsers].map(work))
+await Promise.all(browsers.map((browser) => browser.close()))
+process.exit(0)
