@@ -3,6 +3,7 @@ import { loadLocaleMessages } from '@/i18n/catalogs'
 import {
   apiErrorCorrelation,
   apiErrorStatus,
+  createdOrFound,
   isApiErrorAnswered,
   parsePlatformError,
   parseTavroError,
@@ -116,6 +117,14 @@ it.each([
 it('takes a deletion that finds nothing for done', async () => {
   await unlessGone(Promise.reject({ status: 404 }))
   await expect(unlessGone(Promise.reject({ status: 409 }))).rejects.toEqual({ status: 409 })
+})
+
+it('looks for what a failed creation has made all the same', async () => {
+  const conflict = { status: 409 }
+  const create = (find: () => Promise<string | undefined>) => createdOrFound(Promise.reject(conflict), find)
+  expect(await create(async () => 'found')).toBe('found')
+  await expect(create(async () => undefined)).rejects.toBe(conflict)
+  await expect(create(() => Promise.reject(new Error('offline')))).rejects.toBe(conflict)
 })
 
 it('knows when the outcome is open', () => {
