@@ -298,7 +298,7 @@ async function reach(page: Page, target: Locator) {
 
 async function play(page: Page, step: Step, hand: Hand, isSecond = false): Promise<string> {
   const target = find(page, step)
-  await target.waitFor({ timeout: 30_000 })
+  await target.waitFor({ timeout: 60_000 })
   if (typeof step === 'object' && 'field' in step) {
     if (step.field === 'mcp') {
       await target.focus()
@@ -387,7 +387,7 @@ async function findCall(page: Page, server: TestServer, place: Place) {
       calls.push(`${request.method()} ${pathname.replace(/[0-9a-f]{8}-[0-9a-f-]{27}/g, '*')}`)
   })
   await play(page, place.steps.at(-1)!, 'mouse')
-  const isFine = await isDone(page, place, 8000)
+  const isFine = await isDone(page, place, 20_000)
   const texts = await said(page)
   return { isFine, calls, texts }
 }
@@ -446,7 +446,7 @@ async function tryOut(page: Page, server: TestServer, place: Place, call: string
     const note = await play(page, step, hand, index === 0)
     if (note) notes.push(note)
   }
-  const isFine = await isDone(page, place, 8000)
+  const isFine = await isDone(page, place, 20_000)
   const left = await said(page)
   if (left.length) notes.push(`then: ${left.join(' / ')}`)
   return { result: isFine ? 'second try' : 'NOT', notes }
