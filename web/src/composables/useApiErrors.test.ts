@@ -1,5 +1,6 @@
 import { toast } from '@tavro/ui'
 import { beforeEach, expect, it, vi } from 'vitest'
+import { i18n } from '@/i18n'
 import { loadLocaleMessages } from '@/i18n/catalogs'
 import { useApiErrorState } from './useApiErrorState'
 import { useDialogMutation } from './useDialogMutation'
@@ -39,4 +40,22 @@ it('never shows the ids of one failure beside the text of another', () => {
   expect(error.value).toMatchObject({ message: 'Our own words', requestId: 'r1' })
   message.value = 'Name is missing'
   expect(error.value).toEqual({ message: 'Name is missing' })
+})
+
+it('tells a failure that still stands there in the language chosen since', async () => {
+  await loadLocaleMessages('ja')
+  const { message, setError } = useApiErrorState()
+  setError({ status: 403 }, () => '')
+  const inEnglish = message.value
+  i18n.global.locale.value = 'ja'
+  localStorage.setItem('language', 'ja')
+  expect([inEnglish, message.value]).toEqual([
+    expect.stringMatching(/[a-z]/),
+    expect.stringMatching(/[ぁ-ん]/),
+  ])
+  setError({}, () => i18n.global.locale.value)
+  expect(message.value).toBe('ja')
+  i18n.global.locale.value = 'en'
+  localStorage.removeItem('language')
+  expect(message.value).toBe('en')
 })

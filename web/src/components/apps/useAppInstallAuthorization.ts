@@ -70,7 +70,7 @@ export function useAppInstallAuthorization(
       showInOperation(record, item)
     } catch (error) {
       if (signal.aborted) return
-      failure.setError(error, t('apps.progress.authorizationLoadFailed'))
+      failure.setError(error, () => t('apps.progress.authorizationLoadFailed'))
     }
     loading.value = false
   }

@@ -40,9 +40,9 @@ export function useInvitation() {
   const token = addressed || trimmedText(safeSessionGet(INVITE_TOKEN_STORAGE_KEY))
   if (addressed) safeSessionSet(INVITE_TOKEN_STORAGE_KEY, addressed)
 
-  function showFailure(error: unknown, fallback: string) {
+  function showFailure(error: unknown, fallback: () => string) {
     if (isPlatformApiErrorReason(error, 'TEAM_SEAT_LIMIT_REACHED')) {
-      failure.setErrorMessage(error, t('inviteAccept.teamMemberLimitReached'))
+      failure.setErrorMessage(error, () => t('inviteAccept.teamMemberLimitReached'))
     } else {
       failure.setError(error, fallback, { prefixFallback: true })
     }
@@ -59,7 +59,7 @@ export function useInvitation() {
       needsLogin.value = !(await isPlatformSessionValid())
     } catch (error) {
       if (isPlatformApiUnauthorizedError(error)) needsLogin.value = true
-      else showFailure(error, t('inviteAccept.resolveFailed'))
+      else showFailure(error, () => t('inviteAccept.resolveFailed'))
       // A refused invitation stays refused.
       canRetry.value = !(error instanceof PlatformApiError) || error.status >= 500
     }
@@ -77,7 +77,7 @@ export function useInvitation() {
     // The token is a key to the team: it stays out of the history.
     if (addressed) await router.replace({ path: route.path })
     if (token) await resolve()
-    else failure.message.value = t('inviteAccept.missingToken')
+    else failure.message.value = () => t('inviteAccept.missingToken')
     loading.value = false
   })
 
@@ -118,7 +118,7 @@ export function useInvitation() {
       joined = await accept()
     } catch (error) {
       if (isPlatformApiUnauthorizedError(error)) await goToLogin()
-      else showFailure(error, t('inviteAccept.acceptFailed'))
+      else showFailure(error, () => t('inviteAccept.acceptFailed'))
       accepting.value = false
       return
     }

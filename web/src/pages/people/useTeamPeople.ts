@@ -73,7 +73,7 @@ export function useTeamPeople(teamId: string, canManage: () => boolean) {
       seatLimit.value = answers[2]
     } catch (error) {
       if (!isCurrent()) return
-      loadError.setError(error, t('people.loadFailed'))
+      loadError.setError(error, () => t('people.loadFailed'))
       toastApiError(error, t('people.loadFailed'), { prefixFallback: true })
     }
   }

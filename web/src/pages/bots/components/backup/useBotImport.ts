@@ -64,7 +64,7 @@ export function useBotImport(targetBotId: string | undefined, onImported: (botId
     preview.value = data
     sectionStates.value = mergeAll(data?.sections, hasContent)
     wasPassphraseRefused.value = !!body.passphrase && !!data?.requires_passphrase
-    if (!data) previewFailure.setError(error, t('bots.backup.previewFailed'))
+    if (!data) previewFailure.setError(error, () => t('bots.backup.previewFailed'))
   }
   watch(importMode, loadPreview)
 

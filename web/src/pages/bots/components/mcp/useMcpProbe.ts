@@ -38,15 +38,14 @@ export function useMcpProbe(botId: string, server: McpServer | undefined, onProb
       tools.value = data.tools ?? []
       authRequired.value = !!data.auth_required
       if (data.error)
-        failure.setErrorMessage(
-          { body: data, response },
-          resolveApiErrorMessage({ code: data.code }, data.error),
+        failure.setErrorMessage({ body: data, response }, () =>
+          resolveApiErrorMessage({ code: data.code }, data.error ?? ''),
         )
       else failure.message.value = ''
     } catch (error) {
       if (signal.aborted) return
       status.value = 'error'
-      failure.setError(error, t('mcp.probeFailedNetwork'))
+      failure.setError(error, () => t('mcp.probeFailedNetwork'))
     }
     outcome.value = status.value === 'connected' ? 'ok' : 'error'
     isProbing.value = false

@@ -30,7 +30,7 @@ export function useBotMemory(botId: string) {
     } catch (error) {
       if (!isCurrent()) return
       console.error('[memory] loading the memories failed', error)
-      loadError.setError(error, t('common.loadFailed'))
+      loadError.setError(error, () => t('common.loadFailed'))
     }
     isLoading.value = false
   }

@@ -79,7 +79,7 @@ export function useDirectAgentOAuth(
   }
 
   function fail(login: DeviceLogin, cause: unknown, status = 'error') {
-    setError(cause, getFailureMessage())
+    setError(cause, getFailureMessage)
     deviceLogin.value = { ...login, status }
   }
 
@@ -127,7 +127,7 @@ export function useDirectAgentOAuth(
       if (!login.code_required) schedulePoll(path, login)
       return true
     } catch (cause) {
-      if (isCurrent()) setError(cause, getFailureMessage())
+      if (isCurrent()) setError(cause, getFailureMessage)
       return false
     } finally {
       if (isCurrent()) authorizing.value = false

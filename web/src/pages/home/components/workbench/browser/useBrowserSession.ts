@@ -53,13 +53,13 @@ export function useBrowserSession(botId: string, onStarted: (address: string) =>
   function fail(error: unknown) {
     clearTimeout(keepaliveTimer)
     status.value = 'error'
-    failure.setError(error, renderI18nMessage('chat.browser.status.error'))
+    failure.setError(error, () => renderI18nMessage('chat.browser.status.error'))
     frameSrc.value = ''
   }
 
   function markExpired() {
     status.value = 'expired'
-    failure.message.value = renderI18nMessage('chat.browser.status.expired')
+    failure.message.value = () => renderI18nMessage('chat.browser.status.expired')
     frameSrc.value = ''
     sessionId = ''
   }
