@@ -8,6 +8,7 @@ import {
 import { computed, onDeactivated, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { renderI18nMessage } from '@/i18n/catalogs'
 import { readAgentAuthorizationDraft, writeAgentAuthorizationDraft } from '@/lib/agent-authorization-draft'
+import { currentTeamId, getCurrentTeamId, teamHeader } from '@/lib/api-client'
 import { createGeneration } from '@/utils/generation'
 import { safeSessionRemove } from '@/utils/safe-storage'
 import { useApiErrorState } from './useApiErrorState'
@@ -17,9 +18,9 @@ const MAX_TIMER_MS = 2 ** 31 - 1
 
 const expiredText = () => renderI18nMessage('errors.agent_authorization.expired')
 
-function discard(id: string) {
+function discard(id: string, teamId: string) {
   // The server forgets it anyway when it expires.
-  deleteAgentAuthorizationsById({ path: { id } }).catch(() => {})
+  deleteAgentAuthorizationsById({ path: { id }, headers: teamHeader(teamId) }).catch(() => {})
 }
 
 export function useAgentAuthorization(getRuntime: () => string, storageKey: string) {
@@ -29,6 +30,8 @@ export function useAgentAuthorization(getRuntime: () => string, storageKey: stri
   const requests = createGeneration()
   let expiry: ReturnType<typeof setTimeout> | undefined
   let isHandedOver = false
+  /** The keys that are staged here belong to it. */
+  let teamId = getCurrentTeamId()
 
   // An expired authorization is cancelled, so the one that is held is always in time.
   const ready = computed(() => session.value?.status === 'ready' && session.value.runtime === getRuntime())
@@ -42,12 +45,12 @@ export function useAgentAuthorization(getRuntime: () => string, storageKey: stri
     error.value = ''
     isHandedOver = false
     safeSessionRemove(storageKey)
-    if (id) discard(id)
+    if (id) discard(id, teamId)
   }
 
   function expire() {
     cancel()
-    error.value = expiredText()
+    error.value = expiredText
   }
 
   function accept(authorization: AgentAuthorization) {
@@ -63,14 +66,15 @@ export function useAgentAuthorization(getRuntime: () => string, storageKey: stri
     if (loading.value) return
     cancel()
     const isCurrent = requests.begin()
+    const ownTeamId = teamId
     loading.value = true
     try {
       const body = { runtime: getRuntime(), auth_kind: authKind, secret: { api_key: apiKey } }
       const { data } = await postAgentAuthorizations({ body, throwOnError: true })
       if (isCurrent()) accept(data)
-      else discard(data.id)
+      else discard(data.id, ownTeamId)
     } catch (failure) {
-      if (isCurrent()) setError(failure, renderI18nMessage('errors.agent_authorization.failed'))
+      if (isCurrent()) setError(failure, () => renderI18nMessage('errors.agent_authorization.failed'))
     }
     if (isCurrent()) loading.value = false
   }
@@ -88,7 +92,7 @@ export function useAgentAuthorization(getRuntime: () => string, storageKey: stri
     } catch (failure) {
       if (!isCurrent()) return
       safeSessionRemove(storageKey)
-      setError(failure, expiredText())
+      setError(failure, expiredText)
     }
     loading.value = false
   }
@@ -110,6 +114,10 @@ export function useAgentAuthorization(getRuntime: () => string, storageKey: stri
   }
 
   watch(getRuntime, cancel)
+  watch(currentTeamId, (next) => {
+    cancel()
+    teamId = next
+  })
   onDeactivated(leave)
   onScopeDispose(leave)
   void restore()

@@ -1,6 +1,7 @@
 import { flushPromises } from '@vue/test-utils'
 import { beforeEach, expect, it } from 'vitest'
 import { type Answers, mountWithAnswers } from '@/lib/answering-server.fixtures'
+import { writeAgentAuthorizationDraft } from '@/lib/agent-authorization-draft'
 import AgentAuthorization from './agent-authorization.vue'
 
 const READ = 'GET /agent-authorizations/a1'
@@ -14,7 +15,7 @@ const staged = (changes = {}) => ({
   ...changes,
 })
 
-beforeEach(() => sessionStorage.setItem('draft', JSON.stringify({ id: 'a1', runtime: 'codex' })))
+beforeEach(() => writeAgentAuthorizationDraft('draft', { id: 'a1', runtime: 'codex' }))
 const openPanel = (answer: Answers[string]) =>
   mountWithAnswers(AgentAuthorization, { runtime: 'codex', storageKey: 'draft' }, { [READ]: answer })
 
