@@ -147,6 +147,29 @@ it("stores a search provider, keeps its key through an emptied field, and is a d
   expect(stored()).toEqual([])
 })
 
+it("switches and deletes a new provider while its vendor's models are still being imported", async () => {
+  const page = await open('/settings/providers?provider=source:anthropic')
+  let release = () => {}
+  const released = new Promise<void>((resolve) => (release = resolve))
+  await page.route('**/import-catalog-models', async (route) => {
+    await released
+    await route.continue()
+  })
+  await keyField(page).fill(KEY)
+  await button(page, 'Save Changes').click()
+  await page.getByText('Provider saved').waitFor()
+  await enable(page).click()
+  await expect.poll(() => storedAs('Anthropic')).toMatchObject([{ enable: true }])
+  await button(page, 'Delete').click()
+  await button(page, 'Confirm').click()
+  await expect.poll(() => storedAs('Anthropic')).toEqual([])
+  const refused = page.waitForResponse(/import-catalog-models/)
+  release()
+  await refused
+  await page.getByText('Deleted successfully').waitFor()
+  expect(await page.getByText('Failed to import models').count()).toBe(0)
+})
+
 it('speaks a test sentence with a provider made from a template', async () => {
   const page = await open('/settings/voice')
   await button(page, 'OpenAI Speech').click()
