@@ -26,3 +26,14 @@ it('hands the page a route as soon as its main frame has loaded', async () => {
   contents.emit('did-finish-load')
   expect(contents.send.mock.calls.map(([, route]) => route)).toEqual(['/early', '/at-the-end-of-loading'])
 })
+
+it('leaves its document only once another has come, since a navigation may still be refused', () => {
+  const window = openElectronWindow({ ...CHAT_DEFAULTS, title: 'Tavro' }, { preload: '', icon: '' })
+  const left = vi.fn()
+  window.onLeaveDocument(left)
+  contents.emit('did-start-navigation', { isMainFrame: true, isSameDocument: false })
+  contents.emit('will-navigate', {})
+  expect(left).not.toHaveBeenCalled()
+  contents.emit('did-navigate')
+  expect(left).toHaveBeenCalledOnce()
+})
