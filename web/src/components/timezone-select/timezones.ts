@@ -23,9 +23,20 @@ function readOffset(zone: string): string {
   }
 }
 
+/** Cities that the platform still lists under a former name. */
+const PRESENT_NAMES: Record<string, string> = {
+  'America/Godthab': 'Nuuk',
+  'Asia/Calcutta': 'Kolkata',
+  'Asia/Katmandu': 'Kathmandu',
+  'Asia/Rangoon': 'Yangon',
+  'Asia/Saigon': 'Ho Chi Minh',
+  'Europe/Kiev': 'Kyiv',
+}
+
 const optionOf = (zone: string): SearchableSelectOption => ({
   value: zone,
   label: zone,
+  keywords: [zone.replaceAll('_', ' '), PRESENT_NAMES[zone] ?? ''],
   get description() {
     return offsetLabel(zone)
   },
