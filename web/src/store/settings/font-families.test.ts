@@ -50,6 +50,7 @@ describe('as a CSS value', () => {
       'ui-monospace, "JetBrains Mono Variable", "MiSans", "PingFang SC", "Hiragino Sans GB", "Microsoft YaHei UI", "Noto Sans SC", monospace'
     expect(cssCodeFontFamilyStyleValue('')).toBe(fallback)
     expect(cssCodeFontFamilyStyleValue('Menlo')).toBe(`"Menlo", ${fallback}`)
+    expect(cssCodeFontFamilyStyleValue('Menlo, monospace')).toBe(`"Menlo", ${fallback}`)
     expect(cssCodeFontFamilyStyleValue('Monospace')).toMatch(/^monospace, /)
   })
 })

@@ -93,7 +93,10 @@ export function cssFontFamilyStyleValue(text: unknown): string {
 }
 
 export function cssCodeFontFamilyStyleValue(text: unknown): string {
-  return [...new Set([...cssFamilies(text, DEFAULT_CODE_FONT_FAMILY), ...CODE_FONT_FALLBACK])].join(', ')
+  const families = cssFamilies(text, DEFAULT_CODE_FONT_FAMILY)
+  // As the last of several it is a fallback, and the faces made for Chinese text come before it.
+  if (families.length > 1 && families.at(-1) === 'monospace') families.pop()
+  return [...new Set([...families, ...CODE_FONT_FALLBACK])].join(', ')
 }
 
 const cssFamilies = (text: unknown, fallback: string) =>
