@@ -91,4 +91,5 @@ export const isTemplateConfigured = (template: ProviderTemplate) =>
 export const sanitizeConfig = (config: OpenRecord): OpenRecord =>
   Object.fromEntries(Object.entries(config).filter(([, value]) => (value ?? '') !== ''))
 
-export const maskApiKey = (key: string) => `••••${key.length > 4 ? key.slice(-4) : ''}`
+/** Shows the end of a key, unless the server has masked that too. */
+export const maskApiKey = (key: string) => `••••${/.[^*•]{4}$/.exec(key)?.[0].slice(1) ?? ''}`
