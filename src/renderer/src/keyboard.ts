@@ -7,6 +7,7 @@ import { canDispatchKeyboardCommand, selectActiveKeyboardBindings } from '@/lib/
 import { connectBrowserKeyboardShortcutsLive, findKeyboardShortcut } from '@/lib/keyboard-listener'
 import { detectPlatform } from '@/lib/keyboard-platform'
 import { useKeyboardShortcutsStore } from '@/store/keyboard-shortcuts'
+import { isSettingsPath } from '@/utils/paths'
 
 /** What the keyboard needs of the workbench. */
 export interface WorkspaceTabs {
@@ -27,7 +28,7 @@ export function startKeyboard(router: Router, tabs: WorkspaceTabs, shell?: Shell
     return true
   })
   registry.register('open-settings', () => {
-    if (!route.value.path.startsWith('/settings')) router.push('/settings').catch(() => {})
+    if (!isSettingsPath(route.value.path)) router.push('/settings').catch(() => {})
     return true
   })
 

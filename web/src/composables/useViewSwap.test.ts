@@ -55,12 +55,10 @@ it('opens on the item that the address names, and returns to the list without th
 })
 
 it('waits for the list before it gives up an unknown item', async () => {
-  const { swap, becomes, finishLoading } = await openAt('/providers?provider=gone&tab=a', { loaded: false })
+  const { becomes, finishLoading } = await openAt('/providers?provider=gone&tab=a', { loaded: false })
   await becomes({ view: 'detail' })
-  expect(swap.isDetailLoading.value).toBe(true)
   finishLoading()
   await becomes({ view: 'list', address: '/providers?tab=a' })
-  expect(swap.isDetailLoading.value).toBe(false)
 })
 
 it('keeps an opened item in the address, and lets go of it at once', async () => {

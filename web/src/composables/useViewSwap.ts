@@ -81,9 +81,6 @@ export function useRoutedViewSwap<Item>(options: RoutedViewSwapOptions<Item>) {
 
   return {
     ...swap,
-    isDetailLoading: computed(
-      () => queryValue.value !== '' && selected() == null && !isSourceSettled(queryValue.value),
-    ),
     openDetail(item: Item) {
       const value = getRouteValue(item)
       if (!value) return

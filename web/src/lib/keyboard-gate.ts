@@ -1,6 +1,7 @@
 /** When a command may run: never under an open dialog, and on few pages beside the chat. */
 import type { AppKeyboardCommand } from '@shared/keyboard-commands'
 import { type KeyboardBinding, keyboardBindings } from '@shared/keyboard-bindings'
+import { isSettingsPath } from '@/utils/paths'
 
 type Place = { name?: unknown; path: string }
 
@@ -16,7 +17,7 @@ export function canDispatchKeyboardCommand(
   hasWorkspace: boolean,
 ): boolean {
   const onChat = route.name === 'home' || route.name === 'bot'
-  const onSettings = route.path.startsWith('/settings')
+  const onSettings = isSettingsPath(route.path)
   const closesWindow = command === 'close-current-workspace-tab' && !hasWorkspace
   if (!onChat && !onSettings && !closesWindow) return false
 

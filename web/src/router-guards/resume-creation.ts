@@ -1,12 +1,13 @@
 import type { NavigationHookAfter } from 'vue-router'
 import { hasInterruptedCreation } from '@/lib/created-bot-session'
+import { isSettingsPath } from '@/utils/paths'
 
 /**
  * Finishes a bot whose creation was cut off, wherever the application opens again: the desktop window doesn't come
  * back to the progress page after a reload, and the bot would stay without its settings.
  */
 export const resumeInterruptedCreation: NavigationHookAfter = async (to, _from, failure) => {
-  const isSignedIn = to.name === 'home' || to.name === 'bot' || to.path.startsWith('/settings')
+  const isSignedIn = to.name === 'home' || to.name === 'bot' || isSettingsPath(to.path)
   if (failure || !isSignedIn || !hasInterruptedCreation()) return
   const { useBotCreateProgressStore } = await import('@/store/bot-create-progress')
   await useBotCreateProgressStore().restoreStored()

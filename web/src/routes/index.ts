@@ -3,6 +3,7 @@ import type { RouteLocation, RouteLocationNormalized, RouteRecordRaw } from 'vue
 import { i18nRef } from '@/i18n'
 import { getBotBreadcrumbName } from '@/lib/bot-breadcrumb'
 import { COMPACT_SHELL_MEDIA, matchesMedia } from '@/utils/environment'
+import { isSettingsPath } from '@/utils/paths'
 import { settingsPages, standalonePages } from './page-loaders'
 
 export { loadMainSection, settingsPageLoaders } from './page-loaders'
@@ -120,7 +121,7 @@ function settingsRoutes(): RouteRecordRaw[] {
       path: 'bots/:botName',
       name: 'bot-detail',
       component: botDetail,
-      meta: { breadcrumb: (route) => getBotBreadcrumbName(param(route, 'botName')) },
+      meta: { startsAnew: true, breadcrumb: (route) => getBotBreadcrumbName(param(route, 'botName')) },
     },
     plainPage('providers', 'sidebar.providers'),
     plainPage('runtimes', 'sidebar.runtimes'),
@@ -137,12 +138,12 @@ function settingsRoutes(): RouteRecordRaw[] {
     plainPage('keyboard', 'sidebar.keyboard'),
     plainPage('profile', 'sidebar.settings'),
     { path: 'team', name: 'team', redirect: ({ query, hash }) => ({ name: 'people', query, hash }) },
-    plainPage('zindra', 'sidebar.zindra'),
+    { ...plainPage('zindra', 'sidebar.zindra'), meta: { startsAnew: true, ...crumb('sidebar.zindra') } },
     {
       path: 'zindra/category/:categoryId',
       name: 'zindra-category',
       component: zindraCategory,
-      meta: paramCrumb('categoryId'),
+      meta: { startsAnew: true, ...paramCrumb('categoryId') },
     },
     {
       path: 'zindra/skills/:registryId/:packageId',
@@ -158,7 +159,7 @@ function settingsRoutes(): RouteRecordRaw[] {
       path: 'zindra/:registryId/:appId',
       name: 'zindra-app-detail',
       component: zindraAppDetail,
-      meta: paramCrumb('appId'),
+      meta: { startsAnew: true, ...paramCrumb('appId') },
     },
     plainPage('about', 'sidebar.about'),
   ]
@@ -169,5 +170,5 @@ const STANDALONE_SETTINGS = ['billing-checkout-return', 'billing-invoice-documen
 /** Whether the chat workspace frame is mounted on a route, possibly below a settings page. */
 export function showsChatWorkspace({ name, path }: Pick<RouteLocationNormalized, 'name' | 'path'>): boolean {
   if (STANDALONE_SETTINGS.includes(String(name))) return false
-  return name === 'home' || name === 'bot' || path.startsWith('/settings')
+  return name === 'home' || name === 'bot' || isSettingsPath(path)
 }

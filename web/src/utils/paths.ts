@@ -10,3 +10,5 @@ export function fileExtension(name: string): string {
 }
 
 export const isAtOrBelow = (path: string, folder: string) => path === folder || path.startsWith(`${folder}/`)
+
+export const isSettingsPath = (path: string) => isAtOrBelow(path, '/settings')

@@ -4,6 +4,7 @@ import { useRoute } from 'vue-router'
 import { KEYBOARD_REGISTRY, useKeyboardCommand } from '@/lib/keyboard-commands'
 import { registerWorkbenchCommands } from '@/pages/home/commands/workbench-commands'
 import { useWorkspaceTabsStore } from '@/store/workspace-tabs'
+import { isSettingsPath } from '@/utils/paths'
 
 /** Into its list, past the buttons above it. */
 function enterSidebarView(id: string) {
@@ -29,7 +30,7 @@ export function useWorkspaceCommands() {
   if (registry) onScopeDispose(registerWorkbenchCommands(registry, workbench, enterSidebarView))
 
   useKeyboardCommand('toggle-sidebar', () => {
-    const hasColumn = !workbench.isMobile && !route.path.startsWith('/settings')
+    const hasColumn = !workbench.isMobile && !isSettingsPath(route.path)
     if (hasColumn) workbench.toggleWorkbench()
     return true
   })

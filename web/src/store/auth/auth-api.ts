@@ -13,6 +13,7 @@ import {
 import { isRecord } from '@/utils/records'
 import { notifyAuthSessionCleared } from '@/lib/auth-session'
 import { expectAnotherPerson } from './person'
+import { ONBOARDING_KEYS } from '@/lib/onboarding-session'
 import { jsonBody, platformApiErrorFromResponse } from '@/lib/platform-api'
 import {
   cancelPendingQueryCacheSave,
@@ -20,7 +21,6 @@ import {
   removeQueryCacheFromDisk,
 } from '@/lib/query-cache-persistence'
 
-const FORCE_ONBOARDING_KEY = 'tavro:dev:force-onboarding'
 /** Set while the server has not heard of a sign-out. */
 const SIGN_OUT_OWED_KEY = 'tavro:sign-out-owed'
 const SIGN_IN_TIMEOUT_MS = 30_000
@@ -144,7 +144,7 @@ export async function performLogout() {
   } catch (error) {
     console.warn('Stores were not reset at sign-out:', error)
   }
-  safeLocalRemove(FORCE_ONBOARDING_KEY)
+  safeLocalRemove(ONBOARDING_KEYS.forceOnboarding)
   // In memory too: a page that is slow to leave would save it again.
   clearQueryCache()
   notifyAuthSessionCleared('logout')
