@@ -47,7 +47,11 @@ export function createPlaceMemory(container: HTMLElement) {
     if (left?.hadFocus && !view.contains(document.activeElement)) {
       const control = place && controlsOf(view)[place.control]
       ;(control ?? container).focus({ preventScroll: true })
-      if (!control) focusOnceDrawn(() => focusHeading(view.querySelector<HTMLElement>('h1, h2, h3')))
+      if (!control) {
+        // Whoever goes back may name another control.
+        const isTaken = () => document.activeElement !== container
+        focusOnceDrawn(() => isTaken() || focusHeading(view.querySelector<HTMLElement>('h1, h2, h3')))
+      }
     }
     left = undefined
   }
