@@ -23,8 +23,9 @@ export function useColumnWidth() {
   const allowed = (width: number) => clamp(width, minWidth.value, MAX_WIDTH)
   const effectiveWidth = computed(() => allowed(workbench.sidebarWidth))
 
-  const { isResizing, startResize } = useColumnResize(effectiveWidth, (width) => {
+  function resize(width: number) {
     workbench.sidebarWidth = allowed(width)
-  })
-  return { effectiveWidth, isResizing, startResize }
+  }
+  const { isResizing, startResize } = useColumnResize(effectiveWidth, resize)
+  return { effectiveWidth, minWidth, maxWidth: MAX_WIDTH, isResizing, startResize, resize }
 }
