@@ -1,12 +1,14 @@
 /**
  * Tells the person of sessions that need them while they look elsewhere: once for each, whatever the number of windows.
- * The desktop shell shows the notifications itself; in a browser the tabs agree among themselves.
+ * The desktop shell shows the notifications itself; in a browser the tabs agree among themselves. The window that they
+ * are in says it too, for people who can't see the marks in the sidebar.
  */
 import { onScopeDispose, watchEffect } from 'vue'
 import { useRouter } from 'vue-router'
 import { promiseTimeout } from '@vueuse/core'
 import { i18n } from '@/i18n'
 import { isRecord } from '@/utils/records'
+import { announce } from '@/lib/announcer'
 import { onAuthSessionCleared } from '@/lib/auth-session'
 import { useChatStore } from '@/store/chat-list'
 import { useNotificationSettings } from '@/store/notification-settings'
@@ -21,6 +23,7 @@ type AttentionProbeMessage = { type: 'viewing' | 'viewed'; id: string; sessionId
 
 const CHANNEL = 'tavro-session-attention'
 const ANSWER_WITHIN_MS = 120
+const SPOKEN_AFTER_MS = 1000
 const LONGEST_TITLE = 256
 const STORED_EVERYWHERE_AFTER_MS = 10_000
 
@@ -46,7 +49,7 @@ export function useSessionNotifications() {
       unread.entries.get(sessionId)?.attentionAt === attentionAt
 
     if (!isWanted() || (await windows.isViewedElsewhere(entry)) || !isWanted()) return
-    const text = { title: titleOf(entry), body: i18n.global.t(attentionLabelKey(entry.kind)) }
+    const text = textOf(entry)
     if (shell) {
       const { botId } = entry
       await shell.notify({ botId, sessionId, attentionAt, ...text, ...attentionFocusOf(entry) })
@@ -56,6 +59,11 @@ export function useSessionNotifications() {
       if (isWanted() && !wasShown(entry) && (await claim(entry))) showInBrowser(entry, text)
     })
   }
+
+  const textOf = (entry: UnreadEntry) => ({
+    title: titleOf(entry),
+    body: i18n.global.t(attentionLabelKey(entry.kind)),
+  })
 
   function titleOf({ botId, title }: UnreadEntry) {
     const bot = chat.bots.find(({ id }) => id === botId)
@@ -75,7 +83,17 @@ export function useSessionNotifications() {
     safeLocalSet(shownKey(sessionId), attentionAt)
   }
 
+  /** A new chat is on screen a moment after its first reply, and then speaks for itself. */
+  async function speak(entry: UnreadEntry) {
+    await promiseTimeout(SPOKEN_AFTER_MS)
+    if (isDisposed || !document.hasFocus() || !unread.isUnread(entry.sessionId)) return
+    if (isSessionViewed(entry.sessionId)) return
+    const { title, body } = textOf(entry)
+    announce(`${title}: ${body}`)
+  }
+
   const stopListening = unread.onAttention((entry) => {
+    void speak(entry)
     deliver(entry).catch((error: unknown) => {
       console.warn('Failed to deliver session notification:', error)
     })

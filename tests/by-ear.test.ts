@@ -1,0 +1,66 @@
+/** What somebody hears who can't see the page, and where their keys lead. */
+import { expect, it } from 'vitest'
+import { button, composer } from './support/locators'
+import { openWorkspace } from './support/world'
+
+it('says once each what happens in a chat', async () => {
+  const page = await openWorkspace({ path: '/bot/mira' })
+  const heard: string[] = []
+  await page.exposeFunction('hear', (text: string) => heard.push(text))
+  await composer(page).waitFor()
+  await page.evaluate(() => {
+    const line = document.querySelector('[role=status][aria-relevant=additions]')!
+    new MutationObserver((changes) => {
+      for (const { addedNodes } of changes)
+        for (const { textContent } of addedNodes)
+          if (textContent) void (window as unknown as { hear: (text: string) => void }).hear(textContent)
+    }).observe(line, { childList: true })
+  })
+  async function send(text: string) {
+    await composer(page).fill(text)
+    await page.locator('.send-button:enabled').waitFor()
+    await composer(page).press('Enter')
+  }
+  const expectHeard = async (...texts: string[]) => {
+    await expect.poll(() => heard.length).toBeGreaterThanOrEqual(texts.length)
+    // Whatever is said twice comes soon after.
+    await page.waitForTimeout(1500)
+    expect(heard.splice(0)).toEqual(texts)
+  }
+
+  await send('hello')
+  await expectHeard('Mira replied')
+  await send('approval')
+  await expectHeard('Mira asks for your consent: Shell command')
+  await send('first')
+  await expectHeard('Queued until the reply is finished')
+  await send('second')
+  await expectHeard('Queued until the reply is finished')
+  await button(page, 'Reorder').last().press('ArrowUp')
+  await expectHeard('Moved to place 1 of 2')
+  await button(page, 'Remove').last().press('Enter')
+  await expectHeard('Removed from the queue')
+  await button(page, 'Allow').press('Enter')
+  await expectHeard('Mira replied', 'Mira replied')
+  expect(
+    await page.locator('article').evaluateAll((all) => all.map((each) => each.getAttribute('aria-label'))),
+  ).toEqual(['You', 'Mira', 'You', 'Mira', 'You', 'Mira'])
+})
+
+it('resizes the column and a split by the arrow keys', async () => {
+  const page = await openWorkspace({ path: '/bot/mira' })
+  const edge = page.getByRole('separator', { name: 'Width of the sidebar' })
+  const column = page.getByRole('complementary').first()
+  const width = async () => (await column.boundingBox())!.width
+  const before = await width()
+  await edge.press('ArrowRight')
+  await expect.poll(width).toBe(before + 16)
+  await edge.press('Home')
+  await expect.poll(width).toBe(Number(await edge.getAttribute('aria-valuemin')))
+
+  await page.getByRole('tab').first().click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Split right' }).click()
+  const split = page.getByRole('separator', { name: 'Size of the panes' })
+  await split.press('ArrowLeft')
+  await expect.poll(() => split.getAttribute('aria-valuenow')).toBe('45')
+})
