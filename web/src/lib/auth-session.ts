@@ -27,6 +27,8 @@ const USER_SCOPED_STORAGE_KEYS = [
   'tavro:query-cache',
 ]
 
+let otherWindows: BroadcastChannel | undefined
+
 export function notifyAuthSessionCleared(reason: AuthSessionCleared['reason']) {
   if (reason === 'logout') {
     for (const key of USER_SCOPED_STORAGE_KEYS) {
@@ -34,10 +36,28 @@ export function notifyAuthSessionCleared(reason: AuthSessionCleared['reason']) {
       safeSessionRemove(key)
     }
     clearKeptValues()
+    otherWindows?.postMessage(reason)
   }
+  tellThisWindow(reason)
+}
+
+const tellThisWindow = (reason: AuthSessionCleared['reason']) =>
   window.dispatchEvent(
     new CustomEvent<AuthSessionCleared>(AUTH_SESSION_CLEARED_EVENT, { detail: { reason } }),
   )
+
+/**
+ * A person leaves all windows of a browser together: one that still showed their text would store it again, for the next
+ * person to find. `leave` is called in each window that has only heard of it.
+ */
+export function followOtherWindows(leave: () => void) {
+  otherWindows = new BroadcastChannel('tavro:person-forgotten')
+  otherWindows.addEventListener('message', () => {
+    // What all windows share is removed already, and may be the next person's by now.
+    for (const key of USER_SCOPED_STORAGE_KEYS) safeSessionRemove(key)
+    tellThisWindow('logout')
+    leave()
+  })
 }
 
 export function onAuthSessionCleared(callback: (detail: AuthSessionCleared) => void): () => void {

@@ -7,7 +7,7 @@ import { useChatSelectionStore } from '@/store/chat-selection'
 import { useTeamStore } from '@/store/team'
 import { useUserStore } from '@/store/user'
 import { apiErrorStatus } from '@/lib/api-error'
-import { notifyAuthSessionCleared, onAuthSessionCleared } from '@/lib/auth-session'
+import { followOtherWindows, notifyAuthSessionCleared, onAuthSessionCleared } from '@/lib/auth-session'
 import { fetchPlatformUser, type PlatformUser } from '@/lib/platform-user'
 import { clearQueryCache } from '@/lib/query-cache-persistence'
 import { safeLocalGet, safeLocalRemove, safeLocalSet } from '@/utils/safe-storage'
@@ -78,5 +78,10 @@ export function followAuthSession() {
     expectAnotherPerson()
     useUserStore().invalidateMe()
     useTeamStore().reset({ preserveCurrentTeam: true })
+  })
+  followOtherWindows(() => {
+    useUserStore().clearUserInfo()
+    clearQueryCache()
+    window.location.replace('/')
   })
 }
