@@ -162,7 +162,11 @@ export function resolveEditedOptionalNumber(raw: unknown, fallback?: number): nu
 }
 
 export function reasoningBudgetError({ enabled, budgetMin, budgetMax }: ReasoningForm) {
-  if (!enabled || budgetMax === undefined || !Number.isFinite(budgetMax)) return undefined
+  if (!enabled) return undefined
+  // What was typed can't be read.
+  if (Number.isNaN(budgetMax)) return 'max'
+  if (Number.isNaN(budgetMin)) return 'range'
+  if (budgetMax === undefined || !Number.isFinite(budgetMax)) return undefined
   if (budgetMax <= 0) return 'max'
   return isAmount(budgetMin) && budgetMin > budgetMax ? 'range' : undefined
 }

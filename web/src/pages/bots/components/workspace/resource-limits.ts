@@ -1,20 +1,23 @@
 /** Between a workspace's size as the server keeps it and as the resource dialog shows it. */
 import type { ComputerClassCatalog, ComputerUsage } from '@tavro/sdk'
+import { readFigure } from '@tavro/ui'
 import { bytesPerGiB } from '@/utils/computer-capacity'
 
 export const DEFAULT_DISK_GIB = 20
 
-const trimTrailingZeros = (decimal: string) => decimal.replace(/\.?0+$/, '')
+/** In the form of the system's language, as all figures of the page. */
+const limitFormat = (maximumFractionDigits: number) =>
+  new Intl.NumberFormat(undefined, { useGrouping: false, maximumFractionDigits })
 
 export const limitInputFromMillicores = (millicores = 0) =>
-  millicores > 0 ? trimTrailingZeros((millicores / 1000).toFixed(3)) : ''
+  millicores > 0 ? limitFormat(3).format(millicores / 1000) : ''
 
 export const limitInputFromBytes = (bytes = 0) =>
-  bytes > 0 ? trimTrailingZeros((bytes / bytesPerGiB).toFixed(2)) : ''
+  bytes > 0 ? limitFormat(2).format(bytes / bytesPerGiB) : ''
 
 /** An empty field is zero, which means unlimited. Undefined for what is no amount. */
 export function parseLimitInput(text: string): number | undefined {
-  const amount = Number(text.trim())
+  const amount = text.trim() ? Number(readFigure(text.trim(), limitFormat(3)) ?? NaN) : 0
   return Number.isFinite(amount) && amount >= 0 ? amount : undefined
 }
 

@@ -15,7 +15,7 @@ import { randomUUID } from '@/utils/random-uuid'
 
 const FOLLOW_UP_MS = 3000
 const ENDED_STATES = new Set(['SUCCEEDED', 'CANCELLED', 'FAILED'])
-export const MAX_DISK_GIB = 100
+const MAX_DISK_GIB = 100
 
 export type RebuildStep = 'start' | 'activate' | 'cancel' | 'cleanup'
 
@@ -25,7 +25,7 @@ export function useWorkspaceRebuild(botId: string, onActivated: () => void) {
   const options = shallowRef<WorkspaceRebuildOptions>()
   const classCode = ref('')
   /** As typed. */
-  const diskGiB = ref<string | number>(20)
+  const diskGiB = ref<number | ''>(20)
   const isBusy = ref(false)
   const loadFailure = shallowRef<unknown>()
   const failedStep = shallowRef<{ step: RebuildStep; failure: unknown }>()
