@@ -193,11 +193,38 @@ it('tells of a plan that is paid on its page after an early look back, and befor
   const page = await lookBackEarly(shop)
   shop.open.value = true
   await wait(1000)
-  expect(find('[data-open-payment]')?.textContent).toContain('was not completed')
+  expect(find('[data-open-payment]')?.textContent).toContain("hasn't arrived yet")
   await shop.payOutside(page, '4242424242424242')
   window.dispatchEvent(new Event('focus'))
   await wait(5000)
   expect([shop.said, find('[data-open-payment]')]).toEqual([['success'], null])
+})
+
+it.for([
+  { channel: 'stripe', button: '[data-payment-checkout-mount] [type="submit"]' },
+  { channel: 'airwallex', button: '[data-airwallex-container] button' },
+])('keeps in mind a top-up whose $channel form was closed while it sent the card', async (road) => {
+  const { show, books, line, said } = await shopIn('paid')
+  show(TopUpDialog, {})
+  await click('[aria-haspopup="dialog"]', 100)
+  await fill('[role="spinbutton"]', '20')
+  await click('[data-pay-method-trigger]')
+  await click(`[data-channel-provider="${road.channel}"]`, 1000)
+  await click('[data-pay-submit]', 1000)
+  line.fateOf = (call) => (call.endsWith('/confirm') ? { delayMs: 60_000 } : {})
+  await click(road.button, 100)
+  await click('[data-slot="dialog-view-header"] > button:last-child', 15_000)
+
+  await click('[aria-haspopup="dialog"]', 1000)
+  expect(find('[data-topup-doubt]')?.textContent).toContain('$20.00')
+  await fill('[role="spinbutton"]', '25')
+  expect(find('[data-pay-submit]')?.disabled).toBe(true)
+
+  await wait(30_000)
+  window.dispatchEvent(new Event('focus'))
+  await wait(5000)
+  expect([said.filter((word) => word !== 'info'), find('[data-topup-doubt]')]).toEqual([['success'], null])
+  expect(books.charges).toHaveLength(1)
 })
 
 it.for([

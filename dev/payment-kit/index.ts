@@ -75,6 +75,7 @@ const airwallexKit: AirwallexKit = {
     button.textContent = 'Pay'
     button.style.cssText = FIELD
     button.addEventListener('click', () => {
+      handlers.get('clickConfirmButton')?.({})
       form.confirm().then(
         (code) => handlers.get(code ? 'error' : 'success')?.({ detail: { error: { code } } }),
         () => handlers.get('error')?.({}),

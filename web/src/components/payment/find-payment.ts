@@ -2,7 +2,6 @@
 import { centsOf } from '@/composables/api/billing-formatters'
 import type { WalletTransactionsPage } from '@/composables/api/billing-types'
 import { readOrNull } from '@/composables/api/settlement-polls'
-import { getPaymentIntent } from '@/composables/api/useWalletTopup'
 import { forTeam, platformJsonOrNull } from '@/lib/platform-api'
 import type { OpenRecord } from '@/utils/records'
 
@@ -26,11 +25,7 @@ async function isInLedger({ teamId, amountCents }: OpenRecord, sentAt: number): 
 }
 
 /** True as well when nothing can be read, or nothing would tell. */
-export async function mayBePaid(order: OpenRecord, sentAt: number, intentId?: string): Promise<boolean> {
-  if (intentId) {
-    const intent = await readOrNull((signal) => getPaymentIntent(intentId, String(order.teamId), signal))
-    return !intent || /_(SUCCEEDED|PROCESSING)$/.test(intent.status ?? '')
-  }
+export async function mayBePaid(order: OpenRecord, sentAt: number): Promise<boolean> {
   // Only a saved method is charged by the call itself, and stands in the ledger soon afterwards.
   return !order.paymentInstrumentId || isInLedger(order, sentAt)
 }

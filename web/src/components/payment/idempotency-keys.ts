@@ -19,8 +19,6 @@ interface Doubt {
   mayHaveCharged: boolean
   /** The payment that the order has led to, where it is known. */
   intentId?: string
-  /** Its provider's own page is open, and may take the money at any time. */
-  isHosted?: boolean
   /** When the call failed without an answer. */
   lostAt?: number
 }
@@ -61,6 +59,13 @@ export function forgetKey(order: OpenRecord) {
   useStoredOrders().value = othersThan(order)
 }
 
+/** The payment may go through at any time. */
+export function doubtPayment(intentId: string) {
+  useStoredOrders().value = openOrders().map((each) =>
+    each.intentId === intentId ? { ...each, mayHaveCharged: true } : each,
+  )
+}
+
 /** The payment is over, however it ended. */
 export function forgetPaymentKeys(intentId: string) {
   useStoredOrders().value = openOrders().filter((each) => each.intentId !== intentId)
@@ -75,14 +80,12 @@ export function markUncharged(order: OpenRecord) {
 /** Looks whether an order in doubt has led to a payment. If it hasn't, another one can be made at once. */
 export async function clearDoubt(order: OpenRecord) {
   const kept = findOrder(order)
-  // `open-payments.ts` asks about a payment on its provider's page.
-  if (!kept?.mayHaveCharged || kept.isHosted) return
-  const { keptAt, lostAt = keptAt + LONGEST_CALL_MS, intentId } = kept
-  if (!intentId) {
-    if (lostAt > Date.now()) return
-    await promiseTimeout(lostAt + LEDGER_DELAY_MS - Date.now())
-  }
-  const isFound = await mayBePaid(order, keptAt, intentId)
+  // `open-payments.ts` asks about a payment that is known.
+  if (!kept?.mayHaveCharged || kept.intentId) return
+  const { keptAt, lostAt = keptAt + LONGEST_CALL_MS } = kept
+  if (lostAt > Date.now()) return
+  await promiseTimeout(lostAt + LEDGER_DELAY_MS - Date.now())
+  const isFound = await mayBePaid(order, keptAt)
   // It may have been sent again meanwhile.
   if (!isFound && findOrder(order)?.keptAt === keptAt) markUncharged(order)
 }
@@ -110,7 +113,7 @@ export async function sendOnce<Answer>(
   const earlier = findOrder(order)
   const key = earlier?.key ?? randomUUID()
   const mayHaveCharged = mayCharge || !!earlier?.mayHaveCharged
-  const doubt = { mayHaveCharged, intentId: earlier?.intentId, isHosted: earlier?.isHosted }
+  const doubt = { mayHaveCharged, intentId: earlier?.mayHaveCharged ? earlier.intentId : undefined }
   keepKey(order, key, doubt)
   try {
     const answer = await send(key)

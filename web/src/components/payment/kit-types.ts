@@ -47,7 +47,10 @@ export type AirwallexEvent = {
   detail?: { intent?: { id?: string }; consent?: { id?: string }; error?: { code?: string } }
 }
 export type AirwallexDropIn = KitElement & {
-  on(event: 'ready' | 'success' | 'cancel' | 'error', handler: (event: AirwallexEvent) => void): unknown
+  on(
+    event: 'ready' | 'clickConfirmButton' | 'success' | 'cancel' | 'error',
+    handler: (event: AirwallexEvent) => void,
+  ): unknown
 }
 
 export interface AirwallexKit {

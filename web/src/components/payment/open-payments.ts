@@ -1,11 +1,13 @@
 /**
- * The payments that their provider's page may still take. Somebody who has looked back early, and left the page with the
- * result, pays there later: so every return to the window asks about them, until they are paid, refused or a day old.
+ * The payments that may still go through: on their provider's page, where somebody pays who has looked back early, or
+ * from a form in our own dialog that was closed while it sent the card. Every return to the window asks about them,
+ * until they are paid, refused or given up.
  */
 import { useQueryCache } from '@pinia/colada'
 import { toast } from '@tavro/ui'
 import { useEventListener } from '@vueuse/core'
 import { defineStore } from 'pinia'
+import { reactive, ref } from 'vue'
 import { useRouter } from 'vue-router'
 import { schedulePostSettlementBillingRefresh } from '@/composables/api/billing-cache'
 import type { PaymentIntent } from '@/composables/api/payment-types'
@@ -19,15 +21,19 @@ import { BILLING_CHECKOUT_RETURN_PATH } from '@/utils/payment-return'
 import { clearPurchaseReturn } from '@/utils/purchase-intent'
 import { isRecord } from '@/utils/records'
 import { useStoredJson } from '@/utils/stored-json'
-import { forgetPaymentKeys } from './idempotency-keys'
+import { doubtPayment, forgetPaymentKeys } from './idempotency-keys'
 
-const GIVEN_UP_AFTER_MS = 24 * 3600_000
+const PAGE_GIVEN_UP_AFTER_MS = 24 * 3600_000
+/** A closed form sends nothing new, but its payer may still approve the payment at the bank. */
+const FORM_GIVEN_UP_AFTER_MS = 15 * 60_000
 
 interface OpenPayment {
   intentId: string
   teamId: string
   flow: string
   leftAt: number
+  /** It was made in a form of our own dialog, not on the provider's page. */
+  isInForm?: boolean
   /** The money is on its way. */
   isProcessing?: boolean
 }
@@ -47,20 +53,30 @@ export const useOpenPayments = defineStore('open-payments', () => {
   const payments = useStoredJson('tavro.billing.open-payments', (stored) =>
     Array.isArray(stored) ? stored.filter(isOpenPayment) : [],
   )
-  /** The first return to the window opens the page with the result, which needs no help. */
-  const firstReturns = new Map<string, Promise<unknown>>()
+  /** A dialog or the page with the result tells how these end, and needs no help. */
+  const inHand = reactive(new Set<string>())
+
+  /** The latest that was told here to have gone through. */
+  const lastPaidId = ref('')
 
   /** Call it when the payment is known to be paid, refused or cancelled. */
   function forget(intentId: string) {
-    firstReturns.delete(intentId)
+    inHand.delete(intentId)
     payments.value = payments.value.filter((each) => each.intentId !== intentId)
     forgetPaymentKeys(intentId)
   }
 
-  function keep(payment: Omit<OpenPayment, 'leftAt'>, firstReturn?: Promise<unknown>) {
+  /** The caller tells how it ends, or calls `letGo`. */
+  function keep(payment: Omit<OpenPayment, 'leftAt'>) {
+    inHand.add(payment.intentId)
     const others = payments.value.filter(({ intentId }) => intentId !== payment.intentId)
     payments.value = [...others, { ...payment, leftAt: Date.now() }]
-    if (firstReturn) firstReturns.set(payment.intentId, firstReturn)
+    doubtPayment(payment.intentId)
+  }
+
+  function letGo(intentId: string) {
+    inHand.delete(intentId)
+    return askAll()
   }
 
   function isResultShown(intentId: string): boolean {
@@ -68,7 +84,7 @@ export const useOpenPayments = defineStore('open-payments', () => {
     return path === BILLING_CHECKOUT_RETURN_PATH && query.intent_id === intentId
   }
 
-  function tell({ flow, teamId }: OpenPayment, { status, failure_code }: PaymentIntent) {
+  function tell({ intentId, flow, teamId }: OpenPayment, { status, failure_code }: PaymentIntent) {
     const t = renderI18nMessage
     if (status === 'PAYMENT_INTENT_STATUS_FAILED') {
       const hasReason = flow !== 'topup' || failure_code?.trim()
@@ -77,6 +93,7 @@ export const useOpenPayments = defineStore('open-payments', () => {
       )
     }
     if (status !== 'PAYMENT_INTENT_STATUS_SUCCEEDED') return
+    lastPaidId.value = intentId
     if (flow === 'topup') return void toast.success(t('billing.topUp.return.credited'))
     clearPurchaseReturn()
     const team = teams.teams.find(({ team_id }) => team_id === teamId)
@@ -89,15 +106,15 @@ export const useOpenPayments = defineStore('open-payments', () => {
   }
 
   async function ask(payment: OpenPayment, isCurrent: IsCurrent) {
-    const { intentId, teamId, leftAt } = payment
-    if (Date.now() - leftAt > GIVEN_UP_AFTER_MS) return forget(intentId)
-    await firstReturns.get(intentId)
-    const isOver = () => !isCurrent() || isResultShown(intentId)
+    const { intentId, teamId, leftAt, isInForm } = payment
+    const isOver = () => !isCurrent() || !isOpen(intentId) || inHand.has(intentId) || isResultShown(intentId)
     if (isOver()) return
     const intent = await pollPaymentIntentSettled({ intentId, teamId, isCancelled: isOver })
-    if (!intent || isOver()) return
-    if (!isPaymentIntentSettled(intent.status)) {
-      const isProcessing = intent.status === 'PAYMENT_INTENT_STATUS_PROCESSING'
+    if (isOver()) return
+    if (!intent || !isPaymentIntentSettled(intent.status)) {
+      const isProcessing = intent?.status === 'PAYMENT_INTENT_STATUS_PROCESSING'
+      const lifeMs = isInForm && !isProcessing ? FORM_GIVEN_UP_AFTER_MS : PAGE_GIVEN_UP_AFTER_MS
+      if (Date.now() - leftAt > lifeMs) return forget(intentId)
       payments.value = payments.value.map((each) =>
         each.intentId === intentId ? { ...each, isProcessing } : each,
       )
@@ -115,9 +132,13 @@ export const useOpenPayments = defineStore('open-payments', () => {
   useEventListener(window, 'focus', askAll)
   onPersonForgotten(() => (payments.value = []))
 
+  const isOpen = (id: string) => payments.value.some(({ intentId }) => intentId === id)
+
   /** A payment for the team's plan that may still go through. */
   const findForPlan = (team: string) =>
-    payments.value.find(({ teamId, flow }) => teamId === team && flow !== 'topup')
+    payments.value.find(
+      ({ teamId, flow, intentId }) => teamId === team && flow !== 'topup' && !inHand.has(intentId),
+    )
 
-  return { keep, forget, askAll, findForPlan }
+  return { lastPaidId, keep, letGo, forget, isOpen, askAll, findForPlan }
 })

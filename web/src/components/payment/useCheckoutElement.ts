@@ -19,6 +19,8 @@ import type { CheckoutMountResult } from './pay-sheet-types'
 interface CheckoutElementOptions {
   checkout: { descriptor: CheckoutDescriptor; returnPath: string; savePaymentMethod: boolean }
   container: Readonly<Ref<HTMLElement | null>>
+  /** The card goes out, and may be charged whatever the owner does. */
+  onSent: () => void
   onSucceeded: (result: CheckoutMountResult) => void
   onFailed: (error: Error) => void
   onCancelled: () => void
@@ -41,6 +43,7 @@ const WATCHED_FIELDS = [
 export function useCheckoutElement({
   checkout,
   container,
+  onSent,
   onSucceeded,
   onFailed,
   onCancelled,
@@ -90,6 +93,7 @@ export function useCheckoutElement({
     const on = (name: Parameters<typeof dropIn.on>[0], handle: (event?: AirwallexEvent) => void) =>
       dropIn.on(name, (event) => isCurrent() && handle(event))
     on('ready', markReady)
+    on('clickConfirmButton', onSent)
     on('cancel', onCancelled)
     on('success', (event) =>
       succeed({
@@ -130,6 +134,7 @@ export function useCheckoutElement({
 
     const { descriptor, returnPath } = checkout
     const isSetup = normalizeMountKind(descriptor) === 'STRIPE_SETUP_ELEMENT'
+    onSent()
     const { error, paymentIntent, setupIntent } = await kit[isSetup ? 'confirmSetup' : 'confirmPayment']({
       elements,
       confirmParams: { return_url: resolveCheckoutPathUrl(returnPath) },

@@ -43,8 +43,12 @@ export function useHostedCheckout() {
     const { searchParams } = new URL(path, location.origin)
     const intentId = (isPayment && searchParams.get('intent_id')) || ''
     const flow = searchParams.get('flow') ?? ''
-    const keepPayment = (firstReturn?: Promise<unknown>) =>
-      intentId && openPayments.keep({ intentId, flow, teamId }, firstReturn)
+    const keepPayment = () => intentId && openPayments.keep({ intentId, flow, teamId })
+    /** The page with the result opens first, and tells what it sees. */
+    async function comeBackToResult() {
+      await comeBack()
+      await openPayments.letGo(intentId)
+    }
 
     const stayed = next(window.navigation, 'navigateerror')
     const hasLeft = await performHostedCheckoutRedirect(descriptor, {
@@ -53,11 +57,11 @@ export function useHostedCheckout() {
       returnPath,
     })
     if (!hasLeft) return false
+    keepPayment()
     if (isDesktop) {
-      keepPayment(next(window, 'focus').then(comeBack))
+      void next(window, 'focus').then(comeBackToResult)
       return true
     }
-    keepPayment()
     // A page that does leave reports the same error as its last act, and no timer of it fires any more.
     const hasStayed = stayed.then(() => promiseTimeout(STAYING_MS)).then(() => true)
     if (await Promise.race([next(window, 'pageshow').then(() => false), hasStayed])) {
@@ -66,7 +70,7 @@ export function useHostedCheckout() {
         t(isPayment ? 'billing.checkoutReturn.actionIncomplete' : 'errors.PAYMENT_METHOD_SETUP_INCOMPLETE'),
       )
     }
-    await comeBack()
+    await comeBackToResult()
     return true
   }
 }

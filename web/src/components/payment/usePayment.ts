@@ -32,7 +32,8 @@ import { createGeneration, type IsCurrent } from '@/utils/generation'
 import { buildBillingCheckoutReturnPath } from '@/utils/payment-return'
 import { firstText } from '@/utils/records'
 import { isHostedRedirectDescriptor } from './checkout-handoff'
-import { forgetKey, joinCall, keepKey, markUncharged, sendOnce } from './idempotency-keys'
+import { joinCall, keepKey, markUncharged, sendOnce } from './idempotency-keys'
+import { useOpenPayments } from './open-payments'
 import type { CheckoutMountResult, PaySelection } from './pay-sheet-types'
 import { useUnknownOutcome } from './useUnknownOutcome'
 
@@ -53,6 +54,9 @@ export interface PaymentStep {
   mandateId: string
   attempt: Attempt
 }
+
+/** What was paid, by a completed step or without one. */
+export type Paid = Pick<PaymentStep, 'attempt'> & Partial<PaymentStep>
 
 interface PaymentOptions {
   open: Ref<boolean>
@@ -94,6 +98,7 @@ export function usePayment(options: PaymentOptions) {
   const { t } = useI18n()
   const queryCache = useQueryCache()
   const reportUnknownOutcome = useUnknownOutcome(() => flow === 'topup')
+  const openPayments = useOpenPayments()
   const generation = createGeneration()
 
   const offersMethods = () => open.value && (toValue(options.needsMethod) ?? true)
@@ -108,15 +113,36 @@ export function usePayment(options: PaymentOptions) {
   /** The team of a call whose answer was lost: its books may have changed. */
   let uncertainTeamId = ''
   let lastSent = { order: {}, key: '' }
-  /** The sheet has said of the step that was left that it may still go through. */
-  let isLeavingReported = false
+  /** A payment that may have been made here, until this dialog has told how it ended. */
+  let followedIntentId = ''
+  /** Of the step that is shown: a card that its form has sent, now or in an earlier try, may still be charged. */
+  let doubt = { isOpen: false, wasOpen: false }
 
   function clearError() {
     failure.value = undefined
   }
 
+  /** From here on the payment may go through, whatever becomes of this dialog and its window. */
+  function follow(intentId: string, { teamId }: Attempt) {
+    if (!intentId) return
+    followedIntentId = intentId
+    openPayments.keep({ intentId, teamId, flow, isInForm: true })
+  }
+
+  /** This dialog won't learn how it ends. */
+  async function letGo(intentId = followedIntentId) {
+    if (intentId === followedIntentId) followedIntentId = ''
+    if (intentId) await openPayments.letGo(intentId)
+  }
+
+  function stopFollowing() {
+    openPayments.forget(followedIntentId)
+    followedIntentId = ''
+  }
+
   /** Back to the review, with this text. */
   function fail(text: string, raw?: unknown) {
+    stopFollowing()
     confirming.value = false
     step.value = undefined
     failure.value = { text, raw }
@@ -127,12 +153,15 @@ export function usePayment(options: PaymentOptions) {
   }
 
   function close() {
+    stopFollowing()
     step.value = undefined
     open.value = false
   }
 
-  function closeUnconfirmed({ teamId }: Attempt) {
-    reportUnknownOutcome(teamId)
+  function closeUnconfirmed({ attempt, intentId = '' }: Paid) {
+    reportUnknownOutcome(attempt.teamId)
+    follow(intentId, attempt)
+    void letGo()
     close()
   }
 
@@ -166,9 +195,10 @@ export function usePayment(options: PaymentOptions) {
 
   function beginStep(answer: CheckoutResult & { checkout: CheckoutDescriptor }, attempt: Attempt) {
     const intentId = firstText(answer.intent_id, answer.checkout.intent_id)
-    // The provider's page stays open beside the window: the same top-up made again has to lead back to it.
-    if (flow === 'topup' && isHostedRedirectDescriptor(answer.checkout))
-      keepKey(lastSent.order, lastSent.key, { mayHaveCharged: true, intentId, isHosted: true })
+    // The server refuses to sell a plan twice, but not to top up twice: the same top-up has to lead back to this payment.
+    const isOpen = openPayments.isOpen(intentId)
+    if (flow === 'topup') keepKey(lastSent.order, lastSent.key, { mayHaveCharged: isOpen, intentId })
+    doubt = { isOpen, wasOpen: isOpen }
     confirming.value = false
     step.value = {
       checkout: answer.checkout,
@@ -182,10 +212,11 @@ export function usePayment(options: PaymentOptions) {
 
   /** True when the subscriptions show the payment. When they don't in time, the dialog says so and closes. */
   async function confirmOnSubscriptions(
-    { attempt, intentId }: { attempt: Attempt; intentId?: string },
+    paid: Paid,
     predicate: (subscriptions: Subscription[]) => boolean,
   ): Promise<boolean> {
-    const { teamId, isCurrent } = attempt
+    const { intentId } = paid
+    const { teamId, isCurrent } = paid.attempt
     confirming.value = true
     // Reading the intent makes the server ask the provider, instead of waiting to be told.
     if (intentId) await readOrNull((signal) => getPaymentIntent(intentId, teamId, signal))
@@ -194,44 +225,50 @@ export function usePayment(options: PaymentOptions) {
       predicate,
       isCancelled: () => !isCurrent(),
     })
-    if (isCurrent() && !isSettled) closeUnconfirmed(attempt)
+    if (isCurrent() && !isSettled) closeUnconfirmed(paid)
     return isCurrent() && isSettled
   }
 
   async function confirmStep(done: PaymentStep) {
     confirming.value = true
     step.value = undefined
+    follow(done.intentId, done.attempt)
     try {
       await options.confirm(done)
     } catch (error) {
+      void letGo(done.intentId)
       if (done.attempt.isCurrent()) failWith(error, t('billing.checkoutReturn.confirmFailed'))
     }
   }
 
   /**
    * Whether a step that the payer has left took the money all the same: an element also reports a failure when only
-   * the provider's answer was lost. The server refuses to sell a plan twice, but not to top up twice; so a top-up that
-   * is still open keeps its key, and making it again leads back to the same payment.
+   * the provider's answer was lost. While that is open, the payment stays among the open ones.
    */
   async function hasTakenMoney(
     { intentId, attempt }: Pick<PaymentStep, 'intentId' | 'attempt'>,
+    isOpen = doubt.isOpen,
     { order, key } = lastSent,
   ): Promise<boolean> {
+    if (!intentId) return false
     if (flow === 'topup') keepKey(order, key, { mayHaveCharged: true, intentId })
-    const intent = intentId
-      ? await readOrNull((signal) => getPaymentIntent(intentId, attempt.teamId, signal))
-      : null
-    const isTaken = /_(SUCCEEDED|PROCESSING)$/.test(intent?.status ?? '')
-    if (isTaken || isPaymentIntentSettled(intent?.status)) forgetKey(order)
-    else if (intent) markUncharged(order)
-    return isTaken
+    openPayments.keep({ intentId, teamId: attempt.teamId, flow, isInForm: true })
+    const intent = await readOrNull((signal) => getPaymentIntent(intentId, attempt.teamId, signal))
+    if (/_(SUCCEEDED|PROCESSING)$/.test(intent?.status ?? '')) return true
+    const isSettled = isPaymentIntentSettled(intent?.status)
+    if (intent && (isSettled || !isOpen)) {
+      if (!isSettled) markUncharged(order)
+      openPayments.forget(intentId)
+    }
+    return false
   }
 
   /** For a step that came after the payer had gone: an earlier try may have been paid by now. */
   async function leaveUnseen(intentId = '', attempt: Attempt, sent: typeof lastSent) {
     const isSentAgain = lastSent !== sent && lastSent.key === sent.key
-    if (!isSentAgain && (await hasTakenMoney({ intentId, attempt }, sent)))
-      reportUnknownOutcome(attempt.teamId)
+    if (isSentAgain) return
+    await hasTakenMoney({ intentId, attempt }, openPayments.isOpen(intentId), sent)
+    await letGo(intentId)
   }
 
   async function cancelStep() {
@@ -240,16 +277,15 @@ export function usePayment(options: PaymentOptions) {
     step.value = undefined
     submitting.value = true
     const isTaken = await hasTakenMoney(left)
-    if (left.attempt.isCurrent()) {
-      submitting.value = false
-      if (isTaken) await confirmStep(left)
-    } else if (isTaken) {
-      reportUnknownOutcome(left.attempt.teamId)
-    }
+    const isCurrent = left.attempt.isCurrent()
+    if (isCurrent) submitting.value = false
+    if (isCurrent && isTaken) await confirmStep(left)
+    else await letGo(left.intentId)
   }
 
   async function reset() {
     const left = step.value
+    const intentId = left?.intentId ?? followedIntentId
     generation.advance()
     submitting.value = false
     confirming.value = false
@@ -258,8 +294,10 @@ export function usePayment(options: PaymentOptions) {
     schedulePostSettlementBillingRefresh(queryCache, uncertainTeamId)
     uncertainTeamId = ''
     options.onReset?.()
-    isLeavingReported = false
-    if (left && (await hasTakenMoney(left)) && !isLeavingReported) reportUnknownOutcome(left.attempt.teamId)
+    // A payment on its provider's page is followed since it was handed over.
+    if (isHostedRedirectDescriptor(left?.checkout)) return
+    if (left) await hasTakenMoney(left)
+    await letGo(intentId)
   }
 
   /** The dialog goes without being asked, whatever it is doing. */
@@ -273,7 +311,10 @@ export function usePayment(options: PaymentOptions) {
   watch([open, () => JSON.stringify(options.subject?.())], reset)
   watch(getCurrentTeamId, (_next, former) => abandon(former), { flush: 'sync' })
   onDeactivated(() => abandon(getCurrentTeamId()))
-  onScopeDispose(generation.advance)
+  onScopeDispose(() => {
+    generation.advance()
+    void letGo()
+  })
 
   const handlers = {
     'onUpdate:open': (wanted: boolean) => (open.value = wanted),
@@ -281,20 +322,21 @@ export function usePayment(options: PaymentOptions) {
       if (next?.key !== selection.value?.key) clearError()
       selection.value = next
     },
+    onCheckoutSent() {
+      doubt.isOpen = true
+      if (step.value) follow(step.value.intentId, step.value.attempt)
+    },
     async onCheckoutSucceeded({ intentId }: CheckoutMountResult) {
       if (step.value) await confirmStep({ ...step.value, intentId: firstText(step.value.intentId, intentId) })
     },
     onCheckoutFailed(error: Error) {
+      doubt.isOpen = doubt.wasOpen
       // An embedded element shows its own error, and stays for another card.
       if (!isHostedRedirectDescriptor(step.value?.checkout)) return
       markUncharged(lastSent.order)
       failWith(error)
     },
     onCheckoutCancelled: cancelStep,
-    onCheckoutUnconfirmed() {
-      isLeavingReported = true
-      forgetKey(lastSent.order)
-    },
     onCheckoutHandedOff: close,
     onMethodAdded: clearError,
   }

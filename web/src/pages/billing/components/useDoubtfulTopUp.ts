@@ -44,6 +44,8 @@ export function useDoubtfulTopUp(options: {
 
   return {
     order,
+    /** The payment is known, and still open at its provider. */
+    isOpen: computed(() => !!kept.value?.intentId),
     exists: () => !!findDoubtful(),
     isFurtherWanted,
     allowsPaying: computed(() => !order.value || isFurtherWanted.value || isRepeated.value),
