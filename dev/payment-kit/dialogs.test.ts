@@ -220,9 +220,7 @@ it.for([
   await fill('[role="spinbutton"]', '25')
   expect(find('[data-pay-submit]')?.disabled).toBe(true)
 
-  await wait(30_000)
-  window.dispatchEvent(new Event('focus'))
-  await wait(5000)
+  await wait(60_000)
   expect([said.filter((word) => word !== 'info'), find('[data-topup-doubt]')]).toEqual([['success'], null])
   expect(books.charges).toHaveLength(1)
 })

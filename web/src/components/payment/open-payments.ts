@@ -26,6 +26,8 @@ import { doubtPayment, forgetPaymentKeys } from './idempotency-keys'
 const PAGE_GIVEN_UP_AFTER_MS = 24 * 3600_000
 /** A closed form sends nothing new, but its payer may still approve the payment at the bank. */
 const FORM_GIVEN_UP_AFTER_MS = 15 * 60_000
+/** Nobody has to come back from anywhere, so the window may not get the focus again. */
+const FORM_WAIT_MS = 60_000
 
 interface OpenPayment {
   intentId: string
@@ -109,7 +111,8 @@ export const useOpenPayments = defineStore('open-payments', () => {
     const { intentId, teamId, leftAt, isInForm } = payment
     const isOver = () => !isCurrent() || !isOpen(intentId) || inHand.has(intentId) || isResultShown(intentId)
     if (isOver()) return
-    const intent = await pollPaymentIntentSettled({ intentId, teamId, isCancelled: isOver })
+    const timeoutMs = isInForm ? FORM_WAIT_MS : undefined
+    const intent = await pollPaymentIntentSettled({ intentId, teamId, timeoutMs, isCancelled: isOver })
     if (isOver()) return
     if (!intent || !isPaymentIntentSettled(intent.status)) {
       const isProcessing = intent?.status === 'PAYMENT_INTENT_STATUS_PROCESSING'
