@@ -2,6 +2,9 @@ import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vitest/config'
 import { alias } from './vite.config.ts'
 
+/** Newer versions of Node bring a `localStorage` of their own, which would hide the test page's. */
+const withoutNodeStorage = '--no-experimental-webstorage'
+
 export default defineConfig({
   // Files of the public folder, such as the logo, are addresses and no modules.
   plugins: [vue({ template: { transformAssetUrls: { includeAbsolute: false } } })],
@@ -10,6 +13,7 @@ export default defineConfig({
     environment: 'happy-dom',
     include: ['{src,web,packages,dev}/**/*.test.ts'],
     setupFiles: ['dev/unit-test-setup.ts'],
+    execArgv: process.allowedNodeEnvironmentFlags.has(withoutNodeStorage) ? [withoutNodeStorage] : [],
     restoreMocks: true,
     // Generous, since nothing is measured here and a busy computer must not fail a test.
     testTimeout: 30_000,

@@ -39,7 +39,7 @@ describe.each(formats)('%s', (_, format) => {
 
 it.each([
   ['en', 'Jun 9, 12:05 AM'],
-  ['zh', '6月9日 上午0:05'],
+  ['zh', '6月9日 上午12:05'],
   ['ja', '6月9日 午前0:05'],
 ])('writes short dates in %s', (locale, text) => {
   expect(plain(formatDateTimeShort('2026-06-09T00:05:00Z', { locale }))).toBe(text)

@@ -26,7 +26,12 @@ const DATE_TIME: Format = {
 }
 const DATE: Format = { year: 'numeric', month: 'numeric', day: 'numeric' }
 const MONTH_DAY: Format = { month: 'short', day: 'numeric' }
-const CLOCK_12: Format = { hour: 'numeric', minute: '2-digit', hour12: true }
+/** Midnight is 12:05 AM, but 午前0:05 in Japanese. `hour12` alone leaves that to the engine's version. */
+const clock12 = (locale = ''): Format => ({
+  hour: 'numeric',
+  minute: '2-digit',
+  hourCycle: locale.startsWith('ja') ? 'h11' : 'h12',
+})
 // With `hour12: false`, some languages write midnight as 24:00.
 const CLOCK_24: Format = { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' }
 
@@ -40,7 +45,7 @@ export const formatDateTimeMedium = (value: DateInput, options: DateTextOptions 
   textOf(value, options, (date) => localText(date, options, { dateStyle: 'medium', timeStyle: 'short' }))
 
 export const formatDateTimeShort = (value: DateInput, options: DateTextOptions = {}) =>
-  textOf(value, options, (date) => localText(date, options, { ...MONTH_DAY, ...CLOCK_12 }))
+  textOf(value, options, (date) => localText(date, options, { ...MONTH_DAY, ...clock12(options.locale) }))
 
 /** 2024-03-05 07:08:09, in every language. */
 export const formatDateTimeSeconds = (value: DateInput, options: DateTextOptions = {}) =>
@@ -53,7 +58,7 @@ export const formatDateTimeSeconds = (value: DateInput, options: DateTextOptions
 /** "Today" or "Yesterday" and the time, else the day and the time. */
 export function formatCalendarTime(value: DateInput, options: DateTextOptions & { hour12?: boolean } = {}) {
   return textOf(value, options, (date) => {
-    const clock = options.hour12 === false ? CLOCK_24 : CLOCK_12
+    const clock = options.hour12 === false ? CLOCK_24 : clock12(options.locale)
     const word = recentDayWord(date, options)
     if (word) return `${word} ${localText(date, options, clock)}`
     return localText(date, options, { ...dayFormatOf(date), ...clock })
