@@ -45,6 +45,7 @@ it('breaks off a connection on which the server fell silent', async () => {
 
 it('finds its way back to a restarted server, and to what happened meanwhile', async () => {
   setActivePinia(createPinia())
+  vi.stubGlobal('window', new EventTarget())
   const store = useUnreadStore()
   const heard: string[] = []
   store.onAttention(({ title }) => heard.push(title))
@@ -68,4 +69,5 @@ it('finds its way back to a restarted server, and to what happened meanwhile', a
   await vi.waitFor(() => expect(heard).toEqual([before, after]))
   expect(store.inbox.filter(({ title }) => title === during)).toHaveLength(1)
   store.stop()
+  vi.unstubAllGlobals()
 })

@@ -48,9 +48,9 @@ export function createPlaceMemory(container: HTMLElement) {
       const control = place && controlsOf(view)[place.control]
       ;(control ?? container).focus({ preventScroll: true })
       if (!control) {
-        // Whoever goes back may name another control.
-        const isTaken = () => document.activeElement !== container
-        focusOnceDrawn(() => isTaken() || focusHeading(view.querySelector<HTMLElement>('h1, h2, h3')))
+        // Whoever goes back may name another control, or be gone again.
+        const isOver = () => !view.isConnected || document.activeElement !== container
+        focusOnceDrawn(() => isOver() || focusHeading(view.querySelector<HTMLElement>('h1, h2, h3')))
       }
     }
     left = undefined
