@@ -124,12 +124,12 @@ let endMove: (() => void) | undefined
 export function focusOnceDrawn(move: () => boolean) {
   endMove?.()
   const startedAt = performance.now()
+  const listeners = new AbortController()
   let timer: ReturnType<typeof setTimeout> | undefined
   function end() {
     endMove = undefined
     clearTimeout(timer)
-    for (const type of ['keydown', 'pointerdown'])
-      document.removeEventListener(type, giveUp, { capture: true })
+    listeners.abort()
   }
   function giveUp() {
     end()
@@ -142,7 +142,8 @@ export function focusOnceDrawn(move: () => boolean) {
     else timer = setTimeout(attempt, 50)
   }
   endMove = end
-  for (const type of ['keydown', 'pointerdown']) document.addEventListener(type, giveUp, { capture: true })
+  for (const type of ['keydown', 'pointerdown'])
+    document.addEventListener(type, giveUp, { capture: true, signal: listeners.signal })
   void nextTick(attempt)
 }
 
