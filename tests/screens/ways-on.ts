@@ -331,11 +331,7 @@ async function play(page: Page, step: Step, hand: Hand, isSecond = false): Promi
 
 const said = (page: Page) =>
   page.evaluate(() =>
-    [
-      ...document.querySelectorAll(
-        '[data-slot=toaster] li, [data-slot=toast], [role=alert], [data-slot=field-error]',
-      ),
-    ]
+    [...document.querySelectorAll('.tavro-toast, [data-slot=toast], [role=alert], [data-slot=field-error]')]
       .filter((element) => element.checkVisibility({ visibilityProperty: true }))
       .map((element) => (element as HTMLElement).innerText.replace(/\s+/g, ' ').trim())
       .filter((text, index, all) => text && all.indexOf(text) === index),

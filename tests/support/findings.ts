@@ -9,9 +9,13 @@ export async function seriousFindings(page: Page): Promise<string[]> {
       resultTypes: ['violations'],
     }),
   )
-  return violations
-    .filter(({ impact }) => impact === 'serious' || impact === 'critical')
-    .flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))
+  return (
+    violations
+      .filter(({ impact }) => impact === 'serious' || impact === 'critical')
+      // The browser makes a scrolled area a stop of the Tab key by itself where nothing inside is one.
+      .filter(({ id }) => id !== 'scrollable-region-focusable')
+      .flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))
+  )
 }
 
 const ACCEPTED = [

@@ -52,9 +52,9 @@ function takesFocus(control: HTMLElement | null | undefined, options?: FocusOpti
   if (!control || !isUsable(control)) return false
   // On a touch screen a text field would raise the keyboard unasked.
   if (control.matches('input, textarea') && matchMedia('(pointer: coarse)').matches) return false
-  control.focus({ preventScroll: true, ...options })
+  control.focus({ ...options, preventScroll: true })
   if (document.activeElement !== control) return false
-  control.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+  if (!options?.preventScroll) control.scrollIntoView({ block: 'nearest', inline: 'nearest' })
   return true
 }
 

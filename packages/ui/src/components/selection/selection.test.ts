@@ -6,6 +6,12 @@ import { nextMatch } from './next-match'
 
 enableAutoUnmount(afterEach)
 
+it('sends no form with a press on a switch or a select', () => {
+  const template = `<Switch /><Select><SelectTrigger /></Select>`
+  const form = mount({ components: { ...selection }, template })
+  expect(form.findAll('button').map((button) => button.attributes('type'))).toEqual(['button', 'button'])
+})
+
 describe('Select', () => {
   const template = `<Select v-model="value" v-model:open="open">
       <SelectTrigger><SelectValue placeholder="Pick" /></SelectTrigger>
