@@ -15,14 +15,16 @@ export function usePageHeading(router: Router) {
   const stop = router.afterEach((to, from, failure) => {
     if (failure || pageOf(to) === pageOf(from) || isChat(to)) return
     const before = document.activeElement
-    // A window that opens on a page draws no ring: nobody has pressed a key yet. A page that was scrolled stays so.
-    const options = { preventScroll: true, ...(from.matched.length === 0 && { focusVisible: false }) }
+    // Where nobody has pressed a key yet, the heading draws no ring. A page that was scrolled stays so.
+    const focusVisible = navigator.userActivation.hasBeenActive ? undefined : false
     focusOnceDrawn(() => {
       if (activeKeyboardDialog()) return false
       // The page begins with a field.
       if (document.activeElement !== before && focusIsInTextInput()) return true
       // What lies below is still in the document, but out of reach.
-      return [...document.querySelectorAll('h1')].some((heading) => focusHeading(heading, options))
+      return [...document.querySelectorAll('h1')].some((heading) =>
+        focusHeading(heading, { preventScroll: true, focusVisible }),
+      )
     })
   })
   onScopeDispose(stop)

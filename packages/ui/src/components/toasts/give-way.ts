@@ -17,7 +17,10 @@ export function useGiveWay(list: () => HTMLElement | undefined, toasts: readonly
 
   function measure() {
     const stack = list()
-    if (!stack || toasts.length === 0) return (offset.value = 0)
+    if (!stack || toasts.length === 0) {
+      offset.value = 0
+      return
+    }
     const { top, height, left } = stack.getBoundingClientRect()
     const start = top - offset.value
 
