@@ -11,13 +11,15 @@ interface Sources {
   revision: Readonly<Ref<number>>
 }
 
+export const scheduleListKey = (botId: string) => ['bot-schedules', botId]
+
 /** A bot's schedules, read only while their view is shown. */
 export function useScheduleList({ botId, isShown, revision }: Sources) {
   const { t } = useI18n()
   const { data, error, isPending, refetch } = useQuery(() => {
     const path = { bot_id: botId.value }
     return {
-      key: ['bot-schedules', path.bot_id],
+      key: scheduleListKey(path.bot_id),
       enabled: path.bot_id !== '' && isShown.value,
       staleTime: 0,
       query: async ({ signal }) => (await getBotsByBotIdSchedule({ path, signal, throwOnError: true })).data,
