@@ -50,7 +50,13 @@ export function useKeptChoices({ pane, composer, agent, place }: KeptChoicesDeps
   function restore(choices: ComposerChoices) {
     if (choices.sessionId === sessionId()) {
       if (!choices.sessionId) restoreAgent(choices.agent)
-      const { computer } = choices
+      const { model, computer } = choices
+      if (model) {
+        const { pairModelId, pairEffort, pairSource } = chat.chatView(pane.target)
+        pairModelId.value = model.id
+        pairEffort.value = model.effort
+        pairSource.value = 'user'
+      }
       if (computer) chat.setWorkspaceTargetSelection(pane.target, computer.target_id, computer, 'user')
     }
     const lost = choices.files ?? []
@@ -70,6 +76,11 @@ export function useKeptChoices({ pane, composer, agent, place }: KeptChoicesDeps
     { immediate: true },
   )
 
+  const model = computed(() => {
+    const { pairModelId, pairEffort, pairSource } = chat.chatView(pane.target)
+    const isChosen = pairSource.value === 'user' && !agent.activeUsesExternalAgentComposer
+    return !sessionId() && isChosen ? { id: pairModelId.value, effort: pairEffort.value } : undefined
+  })
   const computer = computed(() => {
     const { source, targetId, snapshot } = chat.workspaceTargetSelectionFor(pane.target)
     const recorded = workspaceTargetFromSessionMetadata(chat.chatTargetFor(pane.target).metadata)
@@ -86,6 +97,7 @@ export function useKeptChoices({ pane, composer, agent, place }: KeptChoicesDeps
         ? {
             sessionId: sessionId(),
             agent: isDecided() ? (agent.stagedInput ?? null) : undefined,
+            model: model.value,
             computer: computer.value,
             files: files.value,
           }

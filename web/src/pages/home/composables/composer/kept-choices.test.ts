@@ -9,6 +9,7 @@ vi.mock('@/utils/window-identity', () => ({
 }))
 const goTo = (own: string, ...others: string[]) => Object.assign(windows, { own, open: [own, ...others] })
 
+const swift = { sessionId: '', model: { id: 'swift', effort: 'low' } }
 const codex = { sessionId: '', agent: { agentId: 'codex', runtime: 'codex' } }
 
 beforeEach(() => {
@@ -20,6 +21,8 @@ beforeEach(() => {
 it('gives the choices back to their composer, and to nobody while its window is open', async () => {
   expect(await readChoices('atlas:chat:1')).toMatchObject(codex)
   expect(await readChoices('atlas:chat:2')).toBeUndefined()
+  keepChoices('atlas:chat:2', swift)
+  expect(await readChoices('atlas:chat:2')).toMatchObject(swift)
   goTo('b', 'a')
   expect(await readChoices('atlas:chat:1')).toBeUndefined()
   keepChoices('atlas:chat:1', { sessionId: '', agent: null })

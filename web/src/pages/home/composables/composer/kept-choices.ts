@@ -15,6 +15,8 @@ export interface ComposerChoices {
   sessionId: string
   /** Null for the bot itself; left out while nobody has decided. */
   agent?: ExternalAgentInput | null
+  /** Of a new chat that the bot itself answers. */
+  model?: { id: string; effort: string }
   computer?: WorkspaceTargetSummary
   /** The names of the attached files, which are lost with the page. */
   files?: readonly string[]
@@ -39,13 +41,13 @@ function writeAll(all: readonly KeptChoices[]) {
 /** In place of those of the former window, if one is named. */
 export function keepChoices(
   scope: string,
-  { sessionId, agent, computer, files }: ComposerChoices,
+  { sessionId, agent, model, computer, files }: ComposerChoices,
   former = '',
 ) {
   const all = readAll()
   const isOwn = (kept: KeptChoices) => kept.scope === scope && [windowId(), former].includes(kept.windowId)
-  const isChosen = agent !== undefined || !!computer || !!files?.length
-  const own = isChosen ? [{ scope, windowId: windowId(), sessionId, agent, computer, files }] : []
+  const isChosen = agent !== undefined || !!model || !!computer || !!files?.length
+  const own = isChosen ? [{ scope, windowId: windowId(), sessionId, agent, model, computer, files }] : []
   if (!isSameJson(all.filter(isOwn), own)) writeAll([...all.filter((kept) => !isOwn(kept)), ...own])
 }
 

@@ -16,12 +16,12 @@ export function readComposerPairDraft(botId: string): ComposerPairDraft | undefi
   return model_id ? { model_id, reasoning_effort: asText(stored.reasoning_effort) } : undefined
 }
 
-/** The newest one of this window, for the new chats beside the one in which it was chosen. */
-export const newestComposerPairDraft = shallowRef<ComposerPairDraft>()
+/** What was chosen last in this window, in any chat: the new chats beside it suggest that from then on. */
+export const newestComposerPair = shallowRef<ComposerPairDraft>()
 
 export function writeComposerPairDraft(botId: string, draft: ComposerPairDraft) {
   safeLocalSet(composerPairDraftKey(botId), JSON.stringify(draft))
-  newestComposerPairDraft.value = draft
+  newestComposerPair.value = draft
 }
 
 export const clearComposerPairDraft = (botId: string) => safeLocalRemove(composerPairDraftKey(botId))

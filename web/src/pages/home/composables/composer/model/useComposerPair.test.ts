@@ -114,6 +114,16 @@ it('shows the new choice in the new chats beside it, but not where one was chose
   ])
 })
 
+it('suggests in a new chat what was chosen last in a chat beside it', async () => {
+  const [session, other] = [start({ sessionId: 's', stored }), start()]
+  await flushPromises()
+  other.pane.seed = { model_id: 'mine', reasoning_effort: 'low' }
+  session.pair.selectModel('mine')
+  await session.pair.persist()
+  await flushPromises()
+  expect(other.shown()).toBe('mine low session')
+})
+
 it('reads again what another window may have chosen, when this one gets the focus', async () => {
   const { pane, pair, shown } = start({ sessionId: 's' })
   await flushPromises()

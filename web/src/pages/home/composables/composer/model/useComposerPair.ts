@@ -16,7 +16,7 @@ import {
 import { isApiErrorCode } from '@/lib/api-error'
 import type { ChoiceSource } from '@/store/chat/types'
 import type { ChatView } from '@/store/chat/views/chat-view'
-import { newestComposerPairDraft, readComposerPairDraft, writeComposerPairDraft } from './composer-pair-draft'
+import { newestComposerPair, readComposerPairDraft, writeComposerPairDraft } from './composer-pair-draft'
 
 export type ComposerPair = ReturnType<typeof useComposerPair>
 export type PairView = Pick<
@@ -174,7 +174,10 @@ export function useComposerPair(deps: ComposerPairDeps) {
           effort,
           current.model_preference_revision ?? '',
         ),
-      (saved) => setPair(saved[field] || modelId, saved.preferred_reasoning_effort ?? '', 'session', view),
+      (saved) => {
+        setPair(saved[field] || modelId, saved.preferred_reasoning_effort ?? '', 'session', view)
+        newestComposerPair.value = { model_id: modelId, reasoning_effort: effort }
+      },
       (failure) => {
         // After any other failure the choice stays on screen, and the next message carries it.
         if (!isApiErrorCode(failure, 'session.model_preference_conflict')) return
@@ -231,7 +234,7 @@ export function useComposerPair(deps: ComposerPairDeps) {
   }
   // Another window may have changed the choice meanwhile.
   watch(deps.isWindowFocused, (isFocused) => isFocused && reloadShown())
-  watch(newestComposerPairDraft, () => deps.view().sessionId || reloadShown())
+  watch(newestComposerPair, () => deps.view().sessionId || reloadShown())
 
   const snapshot = () => {
     const { pairModelId, pairEffort, pairSource } = deps.view()
