@@ -1,5 +1,5 @@
 /** Addresses that the shell asks the page to open: from the tray, a notification or a sign-in that came back. */
-import type { Router } from 'vue-router'
+import type { RouteLocationNormalized, Router } from 'vue-router'
 import type { ShellApi } from '@shared/bridge'
 import { isAtOrBelow } from '@/utils/paths'
 
@@ -10,8 +10,15 @@ export function isRendererNavigationTarget(target: string): boolean {
   return NAVIGATION_PREFIXES.some((prefix) => isAtOrBelow(path, prefix))
 }
 
+/** A sign-in that failed matters to who is signing in: any site can send such a link to a person at work. */
+function isForeignRefusal(target: string, { name }: RouteLocationNormalized): boolean {
+  return target.startsWith('/login?login=error') && name !== undefined && name !== 'login'
+}
+
 export function handleRendererNavigate(router: Router, target: string): boolean {
-  if (!isRendererNavigationTarget(target) || target === router.currentRoute.value.fullPath) return false
+  const current = router.currentRoute.value
+  if (!isRendererNavigationTarget(target) || target === current.fullPath) return false
+  if (isForeignRefusal(target, current)) return false
   router.push(target).catch((error: unknown) => {
     console.error('failed to navigate renderer route', error)
   })

@@ -99,10 +99,11 @@ export function useComposerPair(deps: ComposerPairDeps) {
     const identity = deps.runtimeIdentity()
     await view.pairSync.refresh(
       () => server.fetchModelPreferenceSeed(view.botId),
-      ({ model_id, reasoning_effort }) => {
+      (seed) => {
         const isWanted =
           deps.view() === view && deps.runtimeIdentity() === identity && view.pairSource.value !== 'user'
-        if (model_id && isWanted) setPair(model_id, reasoning_effort || defaultEffort(), 'session')
+        if (seed?.model_id && isWanted)
+          setPair(seed.model_id, seed.reasoning_effort || defaultEffort(), 'session')
       },
     )
   }
