@@ -2,7 +2,6 @@ import './styles.css'
 import { PiniaColada } from '@pinia/colada'
 import { toast } from '@tavro/ui'
 import { createPinia } from 'pinia'
-import persistedState from 'pinia-plugin-persistedstate'
 import { createApp } from 'vue'
 import type { ShellApi } from '@shared/bridge'
 import { i18n, i18nReady } from '@/i18n'
@@ -53,10 +52,8 @@ async function bootstrap(shell: ShellApi | undefined) {
   if (server) configureRuntime({ publicOrigin: server.publicOrigin, wsAuthMode: 'ticket' })
   setupApiClient({ onUnauthorized: openSignIn })
 
-  const pinia = createPinia()
-  pinia.use(persistedState)
   const app = createApp(App)
-  app.use(pinia)
+  app.use(createPinia())
   followAuthSession()
   app.use(PiniaColada, {
     plugins: [createQueryCachePersistencePlugin()],

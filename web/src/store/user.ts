@@ -1,11 +1,12 @@
 import { putUsersMe } from '@tavro/sdk'
 import { defineStore } from 'pinia'
-import { ref } from 'vue'
+import { ref, watch } from 'vue'
 import { sdkApiUrl, sdkRawFetch } from '@/lib/api-client'
 import { forgetOnboarding } from '@/lib/onboarding-session'
 import { startReadLimit } from '@/lib/platform-api'
 import { fetchPlatformUser, type PlatformUser } from '@/lib/platform-user'
-import { asRecord } from '@/utils/records'
+import { asRecord, parseJson } from '@/utils/records'
+import { safeLocalGet, safeLocalSet } from '@/utils/safe-storage'
 import { createGeneration, type IsCurrent } from '@/utils/generation'
 
 export type UserInfo = {
@@ -26,153 +27,159 @@ const nobody = (): UserInfo => ({
   timezone: 'UTC',
 })
 
-export const useUserStore = defineStore(
-  'user',
-  () => {
-    const userInfo = ref(nobody())
-    const onboardingCompleted = ref(false)
-    const chatExamplesSidebarEntryHidden = ref(false)
-    const workspaceCreationAllowed = ref(true)
+const STORAGE_KEY = 'user'
 
-    let recordRead = false
-    let pendingRecord: Promise<boolean> | undefined
-    const recordGeneration = createGeneration()
-    let profileLoaded = false
-    let pendingProfile: Promise<void> | undefined
-    const profileGeneration = createGeneration()
-    const examplesSaves = createGeneration()
+/** Only this window's own writes count: that somebody else has signed in is found by comparing with who was here. */
+function createStoredUserInfo() {
+  const { userInfo: stored } = asRecord(parseJson(safeLocalGet(STORAGE_KEY)))
+  const userInfo = ref<UserInfo>({ ...nobody(), ...asRecord(stored) })
+  watch(userInfo, (next) => safeLocalSet(STORAGE_KEY, JSON.stringify({ userInfo: next })), { flush: 'sync' })
+  return userInfo
+}
 
-    /** Reads the person's record in the current team, once; false when it can't be read. */
-    function fetchMe(): Promise<boolean> {
-      if (recordRead) return Promise.resolve(true)
-      if (pendingRecord) return pendingRecord
-      const isCurrent = recordGeneration.begin()
-      const read = readRecord(isCurrent).finally(() => {
-        if (isCurrent()) pendingRecord = undefined
+export const useUserStore = defineStore('user', () => {
+  const userInfo = createStoredUserInfo()
+  const onboardingCompleted = ref(false)
+  const chatExamplesSidebarEntryHidden = ref(false)
+  const workspaceCreationAllowed = ref(true)
+
+  let recordRead = false
+  let pendingRecord: Promise<boolean> | undefined
+  const recordGeneration = createGeneration()
+  let profileLoaded = false
+  let pendingProfile: Promise<void> | undefined
+  const profileGeneration = createGeneration()
+  const examplesSaves = createGeneration()
+
+  /** Reads the person's record in the current team, once; false when it can't be read. */
+  function fetchMe(): Promise<boolean> {
+    if (recordRead) return Promise.resolve(true)
+    if (pendingRecord) return pendingRecord
+    const isCurrent = recordGeneration.begin()
+    const read = readRecord(isCurrent).finally(() => {
+      if (isCurrent()) pendingRecord = undefined
+    })
+    pendingRecord = read
+    return read
+  }
+
+  async function readRecord(isCurrent: IsCurrent): Promise<boolean> {
+    try {
+      // Past the API client: an expired session here must not send anybody to the sign-in page.
+      const response = await sdkRawFetch()(sdkApiUrl({ url: '/users/me' }), {
+        credentials: 'include',
+        ...startReadLimit(),
       })
-      pendingRecord = read
-      return read
+      if (!response.ok) return false
+      const metadata = asRecord(asRecord(await response.json()).metadata)
+      if (!isCurrent()) return false
+      onboardingCompleted.value = metadata.onboarding_completed === true
+      chatExamplesSidebarEntryHidden.value = metadata.chat_examples_sidebar_entry_hidden === true
+      recordRead = true
+      return true
+    } catch (error) {
+      console.error('Failed to fetch current user:', error)
+      return false
     }
+  }
 
-    async function readRecord(isCurrent: IsCurrent): Promise<boolean> {
-      try {
-        // Past the API client: an expired session here must not send anybody to the sign-in page.
-        const response = await sdkRawFetch()(sdkApiUrl({ url: '/users/me' }), {
-          credentials: 'include',
-          ...startReadLimit(),
-        })
-        if (!response.ok) return false
-        const metadata = asRecord(asRecord(await response.json()).metadata)
-        if (!isCurrent()) return false
-        onboardingCompleted.value = metadata.onboarding_completed === true
-        chatExamplesSidebarEntryHidden.value = metadata.chat_examples_sidebar_entry_hidden === true
-        recordRead = true
-        return true
-      } catch (error) {
-        console.error('Failed to fetch current user:', error)
-        return false
-      }
+  function loadPlatformProfile(): Promise<void> {
+    if (profileLoaded) return Promise.resolve()
+    if (pendingProfile) return pendingProfile
+    const isCurrent = profileGeneration.begin()
+    const load = readProfile(isCurrent).finally(() => {
+      if (isCurrent()) pendingProfile = undefined
+    })
+    pendingProfile = load
+    return load
+  }
+
+  async function readProfile(isCurrent: IsCurrent) {
+    try {
+      const user = await fetchPlatformUser()
+      if (isCurrent()) acceptPlatformUser(user)
+    } catch (error) {
+      console.error('Failed to fetch platform profile:', error)
     }
+  }
 
-    function loadPlatformProfile(): Promise<void> {
-      if (profileLoaded) return Promise.resolve()
-      if (pendingProfile) return pendingProfile
-      const isCurrent = profileGeneration.begin()
-      const load = readProfile(isCurrent).finally(() => {
-        if (isCurrent()) pendingProfile = undefined
-      })
-      pendingProfile = load
-      return load
+  function acceptPlatformUser(user: PlatformUser) {
+    if (!user.id) return
+    patchUserInfo({
+      id: user.id,
+      username: user.username,
+      displayName: user.display_name,
+      avatarUrl: user.avatar_url,
+      role: user.role,
+      timezone: user.timezone,
+    })
+    setWorkspaceCreationAllowed(user.team_creation_allowed)
+    profileLoaded = true
+  }
+
+  function patchUserInfo(patch: Partial<UserInfo>) {
+    const present = Object.entries(patch).filter(([, value]) => value != null)
+    userInfo.value = { ...userInfo.value, ...Object.fromEntries(present) }
+  }
+
+  function setWorkspaceCreationAllowed(allowed: boolean) {
+    workspaceCreationAllowed.value = allowed
+  }
+
+  async function setChatExamplesSidebarEntryHidden(hidden: boolean) {
+    const previous = chatExamplesSidebarEntryHidden.value
+    const isNewest = examplesSaves.supersede()
+    chatExamplesSidebarEntryHidden.value = hidden
+    try {
+      await saveMetadata({ chat_examples_sidebar_entry_hidden: hidden })
+    } catch (error) {
+      if (isNewest()) chatExamplesSidebarEntryHidden.value = previous
+      throw error
     }
+  }
 
-    async function readProfile(isCurrent: IsCurrent) {
-      try {
-        const user = await fetchPlatformUser()
-        if (isCurrent()) acceptPlatformUser(user)
-      } catch (error) {
-        console.error('Failed to fetch platform profile:', error)
-      }
-    }
+  async function markOnboardingCompleted() {
+    if (onboardingCompleted.value) return
+    await saveMetadata({ onboarding_completed: true })
+    onboardingCompleted.value = true
+  }
 
-    function acceptPlatformUser(user: PlatformUser) {
-      if (!user.id) return
-      patchUserInfo({
-        id: user.id,
-        username: user.username,
-        displayName: user.display_name,
-        avatarUrl: user.avatar_url,
-        role: user.role,
-        timezone: user.timezone,
-      })
-      setWorkspaceCreationAllowed(user.team_creation_allowed)
-      profileLoaded = true
-    }
+  /** The server merges: only the given members change. */
+  const saveMetadata = (metadata: Record<string, unknown>) =>
+    putUsersMe({ body: { metadata }, throwOnError: true })
 
-    function patchUserInfo(patch: Partial<UserInfo>) {
-      const present = Object.entries(patch).filter(([, value]) => value != null)
-      userInfo.value = { ...userInfo.value, ...Object.fromEntries(present) }
-    }
+  /** Forgets the record, which belongs to one team. */
+  function invalidateMe() {
+    onboardingCompleted.value = false
+    chatExamplesSidebarEntryHidden.value = false
+    examplesSaves.advance()
+    recordGeneration.advance()
+    recordRead = false
+    pendingRecord = undefined
+  }
 
-    function setWorkspaceCreationAllowed(allowed: boolean) {
-      workspaceCreationAllowed.value = allowed
-    }
+  function clearUserInfo() {
+    profileGeneration.advance()
+    profileLoaded = false
+    pendingProfile = undefined
+    userInfo.value = nobody()
+    invalidateMe()
+    forgetOnboarding()
+  }
 
-    async function setChatExamplesSidebarEntryHidden(hidden: boolean) {
-      const previous = chatExamplesSidebarEntryHidden.value
-      const isNewest = examplesSaves.supersede()
-      chatExamplesSidebarEntryHidden.value = hidden
-      try {
-        await saveMetadata({ chat_examples_sidebar_entry_hidden: hidden })
-      } catch (error) {
-        if (isNewest()) chatExamplesSidebarEntryHidden.value = previous
-        throw error
-      }
-    }
-
-    async function markOnboardingCompleted() {
-      if (onboardingCompleted.value) return
-      await saveMetadata({ onboarding_completed: true })
-      onboardingCompleted.value = true
-    }
-
-    /** The server merges: only the given members change. */
-    const saveMetadata = (metadata: Record<string, unknown>) =>
-      putUsersMe({ body: { metadata }, throwOnError: true })
-
-    /** Forgets the record, which belongs to one team. */
-    function invalidateMe() {
-      onboardingCompleted.value = false
-      chatExamplesSidebarEntryHidden.value = false
-      examplesSaves.advance()
-      recordGeneration.advance()
-      recordRead = false
-      pendingRecord = undefined
-    }
-
-    function clearUserInfo() {
-      profileGeneration.advance()
-      profileLoaded = false
-      pendingProfile = undefined
-      userInfo.value = nobody()
-      invalidateMe()
-      forgetOnboarding()
-    }
-
-    return {
-      userInfo,
-      onboardingCompleted,
-      chatExamplesSidebarEntryHidden,
-      workspaceCreationAllowed,
-      fetchMe,
-      loadPlatformProfile,
-      acceptPlatformUser,
-      patchUserInfo,
-      setWorkspaceCreationAllowed,
-      setChatExamplesSidebarEntryHidden,
-      markOnboardingCompleted,
-      invalidateMe,
-      clearUserInfo,
-    }
-  },
-  { persist: { pick: ['userInfo'] } },
-)
+  return {
+    userInfo,
+    onboardingCompleted,
+    chatExamplesSidebarEntryHidden,
+    workspaceCreationAllowed,
+    fetchMe,
+    loadPlatformProfile,
+    acceptPlatformUser,
+    patchUserInfo,
+    setWorkspaceCreationAllowed,
+    setChatExamplesSidebarEntryHidden,
+    markOnboardingCompleted,
+    invalidateMe,
+    clearUserInfo,
+  }
+})
