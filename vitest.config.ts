@@ -5,13 +5,13 @@ import { alias } from './vite.config.ts'
 /** Newer versions of Node bring a `localStorage` of their own, which would hide the test page's. */
 const withoutNodeStorage = '--no-experimental-webstorage'
 
+const programTests = ['src/main/**/*.test.ts', 'dev/server/**/*.test.ts']
+
 export default defineConfig({
   // Files of the public folder, such as the logo, are addresses and no modules.
   plugins: [vue({ template: { transformAssetUrls: { includeAbsolute: false } } })],
   resolve: { alias },
   test: {
-    environment: 'happy-dom',
-    include: ['{src,web,packages,dev}/**/*.test.ts'],
     setupFiles: ['dev/unit-test-setup.ts'],
     execArgv: process.allowedNodeEnvironmentFlags.has(withoutNodeStorage) ? [withoutNodeStorage] : [],
     restoreMocks: true,
@@ -19,5 +19,19 @@ export default defineConfig({
     testTimeout: 30_000,
     hookTimeout: 60_000,
     expect: { poll: { timeout: 15_000 } },
+    projects: [
+      { extends: true, test: { name: 'programs', environment: 'node', include: programTests } },
+      {
+        extends: true,
+        test: {
+          name: 'page',
+          environment: 'happy-dom',
+          include: ['{src,web,packages,dev}/**/*.test.ts'],
+          exclude: ['**/node_modules/**', ...programTests],
+          // Each file has globals and modules of its own, but its process has read the packages already.
+          pool: 'vmForks',
+        },
+      },
+    ],
   },
 })

@@ -1,4 +1,9 @@
+import { TextDecoderStream, TransformStream } from 'node:stream/web'
+import { BroadcastChannel } from 'node:worker_threads'
 import { afterAll, vi } from 'vitest'
+
+// What the test page lacks, or has in a form that doesn't fit the rest.
+Object.assign(globalThis, { TextDecoderStream, TransformStream, BroadcastChannel })
 
 // A component that loads on demand may still be on its way, which fails the run once the environment is gone.
 // Compiling it on a busy computer can take longer than a hook usually may.

@@ -1,4 +1,3 @@
-// @vitest-environment node
 import type { AgentDeviceLogin, AppRemovalPreview, BotAppList } from '@tavro/sdk'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { startTestServer } from './testing'

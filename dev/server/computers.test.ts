@@ -1,4 +1,3 @@
-// @vitest-environment node
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { RuntimeSession } from '../../src/main/remote-runtime/runtime-session'
 import { startTestServer } from './testing'

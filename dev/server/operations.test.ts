@@ -1,4 +1,3 @@
-// @vitest-environment node
 /** The documents list more operations than the page calls. Those that it calls are described and answered. */
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'

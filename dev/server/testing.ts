@@ -5,7 +5,6 @@ import { teams } from './world/teams'
 
 /**
  * A quiet server on a free port, with short ways to call it. Close it when the tests are over, and begin the test file
- * with `// @vitest-environment node`: the browser that tests otherwise pretend to be refuses calls to another origin.
  */
 export async function startTestServer(options: ServerOptions = {}) {
   const server = await startServer({ quiet: true, control: true, password: 'northwind', ...options })

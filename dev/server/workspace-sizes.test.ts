@@ -1,4 +1,3 @@
-// @vitest-environment node
 import type { WorkspaceMetrics } from '@tavro/sdk'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { startTestServer } from './testing'

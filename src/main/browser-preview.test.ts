@@ -1,4 +1,3 @@
-// @vitest-environment node
 import { expect, it, vi } from 'vitest'
 import { DesktopBrowserPreviews, previewBounds, previewOrigins } from './browser-preview'
 import type { AppWindow, ChildViews, Navigation } from './platform'

@@ -1,4 +1,3 @@
-// @vitest-environment node
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { fakePlatform } from './platform/platform.fixtures'
 import { createQuitSequence, INSTALLER_TIMEOUT_MS, QUIT_CLEANUP_TIMEOUT_MS, QUIT_TIMEOUT_MS } from './quit'

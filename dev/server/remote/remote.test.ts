@@ -1,4 +1,3 @@
-// @vitest-environment node
 import { once } from 'node:events'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import WebSocket from 'ws'

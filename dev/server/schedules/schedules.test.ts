@@ -1,4 +1,3 @@
-// @vitest-environment node
 import type { ScheduleCreation, ScheduleRun } from '@tavro/sdk'
 import { afterAll, afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { SECTIONS } from '../backup/sections'

@@ -1,4 +1,3 @@
-// @vitest-environment node
 import { afterEach, expect, it, vi } from 'vitest'
 import { createApiProxy, resolveUpstreamTarget } from './api-proxy'
 

@@ -1,4 +1,3 @@
-// @vitest-environment node
 import { expect, it, vi } from 'vitest'
 import type { AttentionNotificationPayload } from '../../shared/bridge'
 import { createAttentionNotifications, parseNotification } from './attention'

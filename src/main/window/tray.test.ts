@@ -1,4 +1,3 @@
-// @vitest-environment node
 import { expect, it, vi } from 'vitest'
 import type { MenuItem } from '../platform'
 import { fakePlatform } from '../platform/platform.fixtures'

@@ -1,4 +1,3 @@
-// @vitest-environment node
 import { EventEmitter } from 'node:events'
 import { expect, it, vi } from 'vitest'
 import { dispatchRendererNavigate } from '../../window/renderer-navigation'

@@ -81,7 +81,7 @@ it.each(['refetch', 'saveLimit'] as const)(
     expect(policy).toMatchObject({ limit: '6', isConflicted: true, isEditable: false })
     expect(server.stored.anna.overage_cap_credit_micros).toBe('8000000')
     policy.resetDrafts()
-    expect(policy).toMatchObject({ limit: '8', isEditable: true })
+    await expect.poll(() => policy).toMatchObject({ limit: '8', isEditable: true })
   },
 )
 

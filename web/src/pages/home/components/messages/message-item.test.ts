@@ -65,14 +65,14 @@ it('draws nothing again but the words that arrive', async () => {
   redrawn.clear()
 
   changeRun(written(' more', 4))
-  await frame()
-  await frame()
-  const grown = items
-    .at(-1)!
-    .findAll('p')
-    .find((line) => line.text() === 'And more')
+  const grown = await vi.waitUntil(() =>
+    items
+      .at(-1)!
+      .findAll('p')
+      .find((line) => line.text() === 'And more'),
+  )
   expect(redrawn.size).toBeGreaterThan(0)
-  expect([...redrawn].filter((element) => !element.contains(grown!.element))).toEqual([])
+  expect([...redrawn].filter((element) => !element.contains(grown.element))).toEqual([])
 })
 
 it('shows what a reply is about before its first words, and nothing of one that ended without any', async () => {
