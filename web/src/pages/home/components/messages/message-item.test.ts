@@ -65,12 +65,9 @@ it('draws nothing again but the words that arrive', async () => {
   redrawn.clear()
 
   changeRun(written(' more', 4))
-  const grown = await vi.waitUntil(() =>
-    items
-      .at(-1)!
-      .findAll('p')
-      .find((line) => line.text() === 'And more'),
-  )
+  const lines = () => items.at(-1)!.findAll('p')
+  await expect.poll(() => lines().at(-1)!.text()).toBe('And more')
+  const grown = lines().at(-1)!
   expect(redrawn.size).toBeGreaterThan(0)
   expect([...redrawn].filter((element) => !element.contains(grown.element))).toEqual([])
 })
