@@ -119,6 +119,15 @@ it('takes a deletion that finds nothing for done', async () => {
   await expect(unlessGone(Promise.reject({ status: 409 }))).rejects.toEqual({ status: 409 })
 })
 
+it('looks whether a record is gone before it calls its deletion a failure', async () => {
+  const lost = new TypeError('Failed to fetch')
+  const remove = (find: () => Promise<unknown>) => unlessGone(Promise.reject(lost), find)
+  await remove(() => Promise.reject({ status: 404 }))
+  await remove(async () => false)
+  await expect(remove(async () => ({ data: {} }))).rejects.toBe(lost)
+  await expect(remove(() => Promise.reject(new TypeError('Failed to fetch')))).rejects.toBe(lost)
+})
+
 it('looks for what a failed creation has made all the same', async () => {
   const conflict = { status: 409 }
   const create = (find: () => Promise<string | undefined>) => createdOrFound(Promise.reject(conflict), find)

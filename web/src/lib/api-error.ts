@@ -195,12 +195,18 @@ export function withErrorResponse(failure: unknown, response?: Response): unknow
   return { ...fields, requestId, traceId }
 }
 
-/** For a deletion: what is gone already needs none. Often it went by this very request, whose first answer was lost. */
-export async function unlessGone(deletion: Promise<unknown>): Promise<void> {
+const isMissing = (failure: unknown) => apiErrorStatus(failure) === 404
+
+/**
+ * For a deletion: what is gone already needs none. Often it went by this very request, whose answer was lost. `find` looks
+ * for the record, or asks for it, which may be answered by 404.
+ */
+export async function unlessGone(deletion: Promise<unknown>, find?: () => Promise<unknown>): Promise<void> {
   try {
     await deletion
   } catch (failure) {
-    if (apiErrorStatus(failure) !== 404) throw failure
+    if (isMissing(failure)) return
+    if (!find || !(await find().then((found) => !found, isMissing))) throw failure
   }
 }
 

@@ -163,8 +163,9 @@ export const fetchModelPreferenceSeed = (botId: string) =>
   answerOf(getBotsByBotIdSessionsModelPreferenceSeed({ path: botPath(botId), throwOnError: true }))
 
 export async function deleteSession(botId: string, sessionId: string): Promise<void> {
-  await unlessGone(
-    deleteBotsByBotIdSessionsBySessionId({ path: sessionPath(botId, sessionId), throwOnError: true }),
+  const request = { path: sessionPath(botId, sessionId), throwOnError: true as const }
+  await unlessGone(deleteBotsByBotIdSessionsBySessionId(request), () =>
+    getBotsByBotIdSessionsBySessionId(request),
   )
 }
 

@@ -1,5 +1,5 @@
 import { useMutation, useQueryCache } from '@pinia/colada'
-import { deleteBotsById, getBotsQueryKey } from '@tavro/sdk'
+import { deleteBotsById, getBotsById, getBotsQueryKey } from '@tavro/sdk'
 import { getCurrentTeamId } from '@/lib/api-client'
 import { unlessGone } from '@/lib/api-error'
 import { refreshQueries } from '@/lib/refresh-queries'
@@ -11,7 +11,8 @@ export function useDeleteBot(botId: string) {
     async mutation() {
       const teamId = getCurrentTeamId()
       try {
-        await unlessGone(deleteBotsById({ path: { id: botId }, throwOnError: true }))
+        const request = { path: { id: botId }, throwOnError: true as const }
+        await unlessGone(deleteBotsById(request), () => getBotsById(request))
       } finally {
         // A deletion may have begun although its answer is a failure.
         void refreshQueries(cache, getBotsQueryKey(), ['bot'])

@@ -2,6 +2,8 @@
 import {
   deleteFetchProvidersById,
   deleteSearchProvidersById,
+  getFetchProvidersById,
+  getSearchProvidersById,
   getFetchProvidersMeta,
   getSearchProvidersMeta,
   postFetchProviders,
@@ -35,6 +37,7 @@ export const WEB_KINDS = {
     getMeta: getSearchProvidersMeta,
     create: postSearchProviders,
     update: putSearchProvidersById,
+    read: getSearchProvidersById,
     remove: deleteSearchProvidersById,
     types: (meta: ProviderMeta[]) => [
       ...meta.map(({ provider }) => provider).filter((type) => type === MANAGED_PROVIDER),
@@ -57,6 +60,7 @@ export const WEB_KINDS = {
     getMeta: getFetchProvidersMeta,
     create: postFetchProviders,
     update: putFetchProvidersById,
+    read: getFetchProvidersById,
     remove: deleteFetchProvidersById,
     types: (meta: ProviderMeta[]) => meta.map(({ provider }) => provider).filter(Boolean),
     managedTypes: [MANAGED_PROVIDER, NATIVE_PROVIDER],
