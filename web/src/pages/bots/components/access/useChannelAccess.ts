@@ -100,6 +100,10 @@ export function useChannelAccess(botId: string) {
     createRule,
     replaceRule: (rule: AclRule, body: AclRuleInput) =>
       putBotsByBotIdAclRulesByRuleId({ ...ruleRequest(rule), body }),
-    deleteRule: (rule: AclRule) => unlessGone(deleteBotsByBotIdAclRulesByRuleId(ruleRequest(rule))),
+    deleteRule: (rule: AclRule) =>
+      unlessGone(deleteBotsByBotIdAclRulesByRuleId(ruleRequest(rule)), async () => {
+        const { items = [] } = (await getBotsByBotIdAclRules(request)).data
+        return items.some(({ id }) => id === rule.id)
+      }),
   })
 }

@@ -2,6 +2,7 @@ import { useQueryCache } from '@pinia/colada'
 import {
   type BotAgent,
   deleteBotsByBotIdAgentsById,
+  getBotsByBotIdAgentsById,
   type GetBotsByBotIdAgentsResponse,
   patchBotsByBotIdAgentsById,
   type PatchBotsByBotIdAgentsByIdData,
@@ -81,8 +82,9 @@ export function useAgentWrites(botId: string) {
   }
 
   async function remove(id: string) {
+    const request = { path: { bot_id: botId, id }, throwOnError: true as const }
     try {
-      await unlessGone(deleteBotsByBotIdAgentsById({ path: { bot_id: botId, id }, throwOnError: true }))
+      await unlessGone(deleteBotsByBotIdAgentsById(request), () => getBotsByBotIdAgentsById(request))
       changeList((agents) => without(agents, id))
     } finally {
       refresh()

@@ -48,6 +48,13 @@ export function createWorkspaceActions({ request, t }: WorkspaceContext, state: 
       return successKey
     })
 
+  /** When only the answer was lost, the record shows that it was done. */
+  const startedOrStopped = (isRunning: boolean, call: Promise<unknown>) =>
+    createdOrFound(call, async () => {
+      await state.loadContainer()
+      return state.container.value?.task_running === isRunning || undefined
+    })
+
   async function requestRemoval(preserveData: boolean): Promise<undefined> {
     await deleteBotsByBotIdContainer({
       ...request,
@@ -90,9 +97,17 @@ export function createWorkspaceActions({ request, t }: WorkspaceContext, state: 
     handleCreateSnapshot,
     handleRollbackSnapshot,
     handleStartContainer: () =>
-      runAndReload('start', () => postBotsByBotIdContainerStart(request), 'bots.container.startSuccess'),
+      runAndReload(
+        'start',
+        () => startedOrStopped(true, postBotsByBotIdContainerStart(request)),
+        'bots.container.startSuccess',
+      ),
     handleStopContainer: () =>
-      runAndReload('stop', () => postBotsByBotIdContainerStop(request), 'bots.container.stopSuccess'),
+      runAndReload(
+        'stop',
+        () => startedOrStopped(false, postBotsByBotIdContainerStop(request)),
+        'bots.container.stopSuccess',
+      ),
     /** Success is told when the server has finished the removal. */
     handleDeleteContainer: (preserveData: boolean) =>
       runContainerAction(preserveData ? 'delete-preserve' : 'delete', () => requestRemoval(preserveData)),

@@ -21,6 +21,7 @@ async function openWorkspace(reads: (object | number)[], events: object[], cloud
     baseUrl: 'http://server.test',
     async fetch(input, init) {
       const request = new Request(input, init)
+      if (request.url.endsWith('/stop')) throw new TypeError('Failed to fetch')
       if (request.method === 'POST') {
         builds.push(await request.json())
         const text = events.map((event) => `data: ${JSON.stringify(event)}\n\n`).join('')
@@ -116,6 +117,13 @@ describe('a recreation', () => {
     expect(state.container.value).toBeUndefined()
     expect(form.toRequest()).toEqual({ restore_data: true, image: 'debian:12' })
   })
+})
+
+it.each([false, true])('looks whether it still runs when a stop lost its answer: %s', async (isRunning) => {
+  const reads = [{ task_running: true }, { task_running: isRunning }]
+  const { actions, success, failure } = await openWorkspace(reads, [])
+  expect(await actions.handleStopContainer()).toBe(!isRunning)
+  expect([success, failure].map(({ mock }) => mock.calls.length)).toEqual(isRunning ? [0, 1] : [1, 0])
 })
 
 it('fills in what the bot remembers, but not over a choice', () => {
