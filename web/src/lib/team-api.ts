@@ -153,7 +153,9 @@ export const acceptInvitationToken = (token: string) =>
 
 export async function removeTeamMember(teamId: string, userId: string) {
   const path = teamPath(teamId, `/members/${encodeURIComponent(userId)}`)
-  await unlessGone(platformJson(path, { method: 'DELETE' }))
+  await unlessGone(platformJson(path, { method: 'DELETE' }), async () =>
+    (await listTeamMembers(teamId)).some((member) => member.user_id === userId),
+  )
 }
 
 export async function updateTeamMemberRole(
