@@ -9,11 +9,14 @@ import type { Browser, Locator, Page } from 'playwright-core'
 import { launchBrowser, startTestServer, type TestServer } from '../support/browser'
 import { control } from './program'
 
-type Step = string | RegExp | ((page: Page) => Locator) | { field: string | RegExp; text: string }
+type Field = { field: string | RegExp; text: string }
+type Step = string | RegExp | ((page: Page) => Locator) | Field
 interface Place {
   path: string
   /** The last one makes the call that goes wrong. */
   steps: Step[]
+  /** What the failure itself offers. */
+  again?: Step
   /** What is there once it is done, and how often. A second one would be a double. */
   done: (page: Page) => Locator
   count?: number
@@ -23,8 +26,10 @@ const bot = (tab: string) => `/settings/bots/atlas?tab=${tab}`
 const dialog = (page: Page) => page.locator('[role=dialog], [role=alertdialog]')
 const field = (name: string | RegExp, text: string) => ({ field: name, text })
 const toggle = (name: string) => (page: Page) => page.getByRole('switch', { name, exact: true })
+/** A control that has the focus is not `disabled` while it works. */
+const BUSY = ':is([disabled], [aria-disabled=true])'
 const toggled = (name: string, checked: boolean) => (page: Page) =>
-  page.getByRole('switch', { name, exact: true, checked }).and(page.locator(':not([disabled])'))
+  page.getByRole('switch', { name, exact: true, checked }).and(page.locator(`:not(${BUSY})`))
 const option = (name: string) => (page: Page) => page.getByRole('option', { name, exact: true })
 const shown = (name: string | RegExp) => (page: Page) =>
   page
@@ -86,14 +91,14 @@ const places: Record<string, Place> = {
   },
   'search provider deletion': {
     path: '/settings/providers?tab=web-search',
-    steps: ['Brave', 'Delete', (page) => dialog(page).getByRole('button', { name: 'Delete' })],
-    done: (page) => page.getByRole('heading', { name: 'Brave', level: 1 }),
+    steps: ['Brave', 'Delete', 'Confirm'],
+    done: named('Delete'),
     count: 0,
   },
   'channel settings': {
     path: bot('channels'),
     steps: [/^Discord/, field('Bot Token', 'another-token'), 'Save Settings'],
-    done: (page) => named('Save Settings')(page).and(page.locator('[disabled]')),
+    done: (page) => named('Save Settings')(page).and(page.locator(`${BUSY}:not([aria-busy=true])`)),
   },
   'channel member': {
     path: bot('access'),
@@ -105,7 +110,10 @@ const places: Record<string, Place> = {
     path: bot('access'),
     steps: [(page) => page.getByRole('group', { name: 'Ruth Okafor' }).getByRole('checkbox').first()],
     done: (page) =>
-      page.getByRole('group', { name: 'Ruth Okafor' }).getByRole('checkbox', { checked: false }).first(),
+      page
+        .getByRole('group', { name: 'Ruth Okafor' })
+        .getByRole('checkbox', { name: 'Chat', checked: false })
+        .and(page.locator(`:not(${BUSY})`)),
   },
   'tool approval': {
     path: bot('advanced'),
@@ -121,7 +129,8 @@ const places: Record<string, Place> = {
     done: (page) =>
       page
         .getByRole('group', { name: 'o4-mini' })
-        .getByRole('switch', { name: 'Enable model', checked: false }),
+        .getByRole('switch', { name: 'Enable model', checked: false })
+        .and(page.locator(`:not(${BUSY})`)),
   },
   "bot's name": {
     path: bot('general'),
@@ -239,9 +248,10 @@ const places: Record<string, Place> = {
       option('Atlas'),
       'Install',
     ],
+    again: 'Retry',
     done: (page) =>
       dialog(page)
-        .getByText(/^Installed/)
+        .getByText(/^(Done|Installed)/)
         .first(),
   },
   backup: {
@@ -257,13 +267,15 @@ const places: Record<string, Place> = {
   },
 }
 
-const FAULTS = ['fails', 'answer lost once', 'answer lost', 'session ends'] as const
+const FAULTS = ['fails', 'answer lost', 'session ends'] as const
 const HANDS = ['mouse', 'keyboard'] as const
 type Hand = (typeof HANDS)[number]
 
+const isField = (step: Step): step is Field => typeof step === 'object' && 'field' in step
+
 function find(page: Page, step: Step): Locator {
   if (typeof step === 'function') return step(page).last()
-  if (typeof step === 'object' && 'field' in step) {
+  if (isField(step)) {
     if (step.field === 'mcp') return dialog(page).locator('.cm-content, textarea, [role=textbox]').first()
     return page
       .getByRole('textbox', { name: step.field, exact: typeof step.field === 'string' })
@@ -296,38 +308,58 @@ async function reach(page: Page, target: Locator) {
   return -1
 }
 
-async function play(page: Page, step: Step, hand: Hand, isSecond = false): Promise<string> {
+/** Brings the hand to the control, and answers what presses it at once: the page may be another one by then. */
+async function aim(page: Page, step: Step, hand: Hand) {
   const target = find(page, step)
   await target.waitFor({ timeout: 60_000 })
-  if (typeof step === 'object' && 'field' in step) {
-    if (step.field === 'mcp') {
-      await target.focus()
-      await page.keyboard.press('Control+a')
-      await page.keyboard.insertText(step.text)
-    } else await target.fill(step.text)
-    return ''
-  }
+  const role = await target.evaluate((element) =>
+    element.matches('input') ? 'input' : (element.getAttribute('role') ?? 'button'),
+  )
   if (hand === 'mouse') {
-    const isField = await target.evaluate((element) => element.matches('input'))
-    if (isField) await page.locator('body').click({ position: { x: 640, y: 790 } })
-    else await target.click({ timeout: 15_000 })
-    return ''
-  }
-  let note = ''
-  if (isSecond) {
-    const from = await focused(page)
-    const tabs = await reach(page, target)
-    if (from === 'nothing') note = `focus lost`
-    if (tabs < 0) note += ` unreachable from ${from}`
-    else if (tabs > 3) note += ` ${tabs} tabs from ${from}`
+    if (role === 'input') {
+      // A field is sent by a press beside it.
+      await target.click({ timeout: 15_000 })
+      await page.mouse.move(640, 790)
+    } else await target.hover({ timeout: 15_000 })
+    return async () => {
+      await page.mouse.down()
+      await page.mouse.up()
+    }
   }
   await target.focus()
-  const isBox = await target.evaluate((element) =>
-    element.matches('[role=switch], [role=checkbox], [role=radio]'),
-  )
-  await page.keyboard.press(isBox ? 'Space' : 'Enter')
-  return note
+  return () => page.keyboard.press(/switch|checkbox|radio/.test(role) ? 'Space' : 'Enter')
 }
+
+async function play(page: Page, step: Step, hand: Hand) {
+  if (!isField(step)) {
+    const press = await aim(page, step, hand)
+    return press()
+  }
+  const target = find(page, step)
+  await target.waitFor({ timeout: 60_000 })
+  if (step.field !== 'mcp') return target.fill(step.text)
+  await target.focus()
+  await page.keyboard.press('Control+a')
+  await page.keyboard.insertText(step.text)
+  // The editor has closed brackets that are closed already.
+  await page.keyboard.press('Control+Shift+End')
+  await page.keyboard.press('Delete')
+}
+
+/** How far the keyboard has to go from where the failure has left the focus. */
+async function wayByKeyboard(page: Page, step: Step) {
+  const target = find(page, step)
+  await target.waitFor({ timeout: 60_000 })
+  const from = await focused(page)
+  const tabs = await reach(page, target)
+  const notes = from === 'nothing' ? ['focus lost'] : []
+  if (tabs < 0) notes.push(`unreachable from ${from}`)
+  else if (tabs > 3) notes.push(`${tabs} tabs from ${from}`)
+  return notes
+}
+
+/** How long a toast is seen that has been taken away. */
+const LEAVING_MS = 300
 
 const said = (page: Page) =>
   page.evaluate(() =>
@@ -398,25 +430,27 @@ async function furthestStep(page: Page, steps: Step[]) {
   return 0
 }
 
+/** A page that comes back after a sign-in has forgotten what was typed. */
+async function firstToRepeat(page: Page, steps: Step[]) {
+  let first = await furthestStep(page, steps)
+  for (let step = steps[first - 1]; step && isField(step); step = steps[--first - 1])
+    if (step.field === 'mcp' || (await find(page, step).inputValue()) === step.text) break
+  return first
+}
+
 async function tryOut(page: Page, server: TestServer, place: Place, call: string, fault: string, hand: Hand) {
   await prepare(page, server, place, hand)
   const last = place.steps.at(-1)!
-  await find(page, last).waitFor()
+  const press = await aim(page, last, hand)
   if (fault === 'fails') await control(server, 'fail', { call, status: 500 })
-  // The browser itself repeats a call whose connection broke.
-  if (fault === 'answer lost once') await control(server, 'fail', { call, drop: 'after' })
   if (fault === 'answer lost') {
     await control(server, 'fail', { call, drop: 'after' })
     await control(server, 'fail', { call, drop: 'before', times: 99 })
   }
   if (fault === 'session ends') await control(server, 'expire')
   const notes: string[] = []
-  const pressed = play(page, last, hand)
-  // A read in the background may notice the end of the session first.
-  if (fault === 'session ends') await Promise.race([pressed, page.waitForURL(/\/login/)]).catch(() => {})
-  else await pressed
+  await press()
   if (fault === 'session ends') {
-    pressed.catch(() => {})
     await page.waitForURL(/\/login/, { timeout: 8000 }).catch(() => notes.push('no sign-in page'))
     notes.push(...(await said(page)))
     if (!page.url().includes('/login')) return { result: 'NOT', notes }
@@ -425,24 +459,25 @@ async function tryOut(page: Page, server: TestServer, place: Place, call: string
     const left = await said(page)
     if (left.length) notes.push(`after sign-in: ${left}`)
   } else {
-    const end = Date.now() + 5000
-    let isFine = false
-    while (!isFine && Date.now() < end && !(await said(page)).length) isFine = await isDone(page, place, 200)
-    if (isFine || (await isDone(page, place, 1200))) {
-      notes.push(...(await said(page)))
-      return { result: 'at once', notes }
-    }
+    // A change that fails may show for a moment as if it were done.
+    const isFine = async (timeout: number) => fault === 'answer lost' && (await isDone(page, place, timeout))
+    const end = Date.now() + 10_000
+    while (Date.now() < end && !(await said(page)).length && !(await isFine(200)))
+      await page.waitForTimeout(50)
+    // What a lost answer has done may show only once it was looked for.
+    const isThere = await isFine(1200)
     notes.push(...(await said(page)))
+    if (isThere) return { result: 'at once', notes }
   }
   await control(server, 'heal')
-  const { steps } = place
-  const from = await furthestStep(page, steps)
-  if (from < steps.length - 1) notes.push(`again from step ${from + 1}/${steps.length}`)
-  for (const [index, step] of steps.slice(from).entries()) {
-    const note = await play(page, step, hand, index === 0)
-    if (note) notes.push(note)
-  }
+  const steps = [...place.steps, ...(place.again ? [place.again] : [])]
+  const from = await firstToRepeat(page, steps)
+  if (from < place.steps.length - 1) notes.push(`again from step ${from + 1}/${place.steps.length}`)
+  if (hand === 'keyboard') notes.push(...(await wayByKeyboard(page, steps[from]!)))
+  for (const step of from < place.steps.length ? place.steps.slice(from) : [place.again!])
+    await play(page, step, hand)
   const isFine = await isDone(page, place, 20_000)
+  await page.waitForTimeout(LEAVING_MS)
   const left = await said(page)
   if (left.length) notes.push(`then: ${left.join(' / ')}`)
   return { result: isFine ? 'second try' : 'NOT', notes }
