@@ -146,6 +146,17 @@ it.each<[string, string, (keys: Keys, page: Page) => Promise<unknown>, (page: Pa
     (page) => page.getByRole('switch', { name: /overage/ }),
   ],
   [
+    'a question whose button is at work by then',
+    '/settings/bots/atlas?tab=container',
+    async (keys, page) => {
+      await control('fail', { call: 'POST /api/tavro/bots/*/container/stop', delay: 500, status: 500 })
+      await keys.use(button(page, 'Stop'))
+      await keys.confirm('Stop')
+      await page.getByText('Something went wrong').waitFor()
+    },
+    (page) => button(page, 'Stop'),
+  ],
+  [
     'a page that gives way to the next',
     '/settings/bots',
     (keys, page) => keys.use(page.getByRole('button', { name: /Mira/ })),

@@ -1,5 +1,8 @@
 import { computed, ref, watch } from 'vue'
 
+/** Asks a control that is at work to take the focus back, after the question that had it meanwhile. */
+export const TAKE_FOCUS = 'takefocus'
+
 /**
  * Attributes that disable a control. The platform takes the focus from one that is disabled, as many are while their work
  * runs: one that has the focus only says so, and does nothing, until the focus is elsewhere.
@@ -10,6 +13,9 @@ export function useDisabling(isDisabled: () => boolean | undefined, kind: 'butto
   watch(isDisabled, (disabled) => (keepsFocus.value = disabled === true && hasFocus))
 
   const focus = {
+    onTakefocus() {
+      keepsFocus.value = isDisabled() === true
+    },
     onFocus() {
       hasFocus = true
     },

@@ -1,4 +1,5 @@
 import { nextTick, onScopeDispose, watchPostEffect } from 'vue'
+import { TAKE_FOCUS } from './disabling'
 
 /**
  * One rule for the whole page: who is removed, disabled or hidden while having the focus hands it on. Left alone, it
@@ -111,7 +112,13 @@ function handOn() {
   if (isUsable(last.control)) return
   while (trail.length > 0) {
     const place = trail.pop()!
-    if (layerOf(place)?.isConnected !== false && handOnFrom(place)) return
+    if (layerOf(place)?.isConnected === false) continue
+    if (place.control.isConnected && place.control.matches('[aria-busy=true]:disabled')) {
+      place.control.dispatchEvent(new Event(TAKE_FOCUS))
+      void nextTick(() => handOnFrom(place))
+      return
+    }
+    if (handOnFrom(place)) return
   }
 }
 
