@@ -49,17 +49,19 @@ export function createWorkspaceActions({ request, t }: WorkspaceContext, state: 
     })
 
   /** When only the answer was lost, the record shows that it was done. */
-  const startedOrStopped = (isRunning: boolean, call: Promise<unknown>) =>
+  const unlessDone = (call: Promise<unknown>, isDone: () => boolean) =>
     createdOrFound(call, async () => {
       await state.loadContainer()
-      return state.container.value?.task_running === isRunning || undefined
+      return isDone() || undefined
     })
+  const isRunning = () => state.container.value?.task_running === true
 
   async function requestRemoval(preserveData: boolean): Promise<undefined> {
-    await deleteBotsByBotIdContainer({
-      ...request,
-      query: preserveData ? { preserve_data: true } : undefined,
-    })
+    const query = preserveData ? { preserve_data: true } : undefined
+    await unlessDone(
+      deleteBotsByBotIdContainer({ ...request, query }),
+      () => state.isRemoving.value || state.isMissing.value,
+    )
     state.markRemoving(preserveData)
   }
 
@@ -99,13 +101,13 @@ export function createWorkspaceActions({ request, t }: WorkspaceContext, state: 
     handleStartContainer: () =>
       runAndReload(
         'start',
-        () => startedOrStopped(true, postBotsByBotIdContainerStart(request)),
+        () => unlessDone(postBotsByBotIdContainerStart(request), isRunning),
         'bots.container.startSuccess',
       ),
     handleStopContainer: () =>
       runAndReload(
         'stop',
-        () => startedOrStopped(false, postBotsByBotIdContainerStop(request)),
+        () => unlessDone(postBotsByBotIdContainerStop(request), () => !isRunning()),
         'bots.container.stopSuccess',
       ),
     /** Success is told when the server has finished the removal. */
