@@ -30,6 +30,28 @@ it('leads a person without a team to a chat with their first bot, over a reload'
   expect(settingsOf(server.state, botsCalled('Hana')[0]!).chat_model_id).toBeTruthy()
 })
 
+it('leads each new team to a bot of its own, also after a reload', async () => {
+  const page = await openWorkspace({ email: 'marta@northwind.test', locale: 'en-US' })
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
+  await press('Get Started')
+  await press('Next')
+  await page.getByPlaceholder('Give your bot a name').fill('Hana')
+  await press('Next')
+  await page.getByRole('button', { name: 'Open Tavro' }).waitFor()
+  await page.evaluate(() => {
+    const key = 'tavro.current_team_id'
+    // The seeded teams of one owner differ in the last digit.
+    localStorage.setItem(
+      key,
+      localStorage.getItem(key)!.replace(/.$/, (digit) => (digit === '2' ? '3' : '2')),
+    )
+  })
+  await page.goto(server.url)
+  await press('Get Started')
+  await press('Next')
+  await page.getByPlaceholder('Give your bot a name').waitFor()
+})
+
 it('keeps the form of a refused bot, and creates it with its computer and grant on the next try', async () => {
   await control('capabilities', { cloud_runtime: true })
   await control('fail', {

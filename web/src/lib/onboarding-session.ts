@@ -1,6 +1,7 @@
 /**
  * What the first-run wizard carries across its steps and across reloads of the window.
  */
+import { useSessionStorage } from '@vueuse/core'
 import { ref } from 'vue'
 import { type DirectAgentRuntime, isDirectBotAgentRuntime } from '@/utils/bot-agent-runtimes'
 import {
@@ -61,8 +62,8 @@ export type OnboardingBotDraft = {
 
 /** The wizard's own state, one per page. */
 export const onboardingStep = ref(0)
-/** The team whose wizard has reached that step. */
-export const onboardingTeamId = ref('')
+/** The team whose wizard has reached that step, and whose bot is stored. */
+export const onboardingTeamId = useSessionStorage('tavro:onboarding:team-id', '')
 export const onboardingCompleting = ref(false)
 export const onboardingIntroTextVisible = ref(false)
 
