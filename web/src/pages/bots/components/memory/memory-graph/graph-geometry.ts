@@ -9,12 +9,15 @@ export interface Size {
 export interface GraphView {
   zoom: number
   center?: Point
+  scaleLimit?: { min: number; max: number }
 }
 
 const GRAPH_WHEEL_ZOOM_RATE = 0.002
 const LINE_PIXELS = 16
 const TOOLTIP_DROP = 28
 const TOOLTIP_MARGIN = 4
+/** In units of the graph, as all of a node's disk is to be in sight. */
+const NODE_MARGIN = 24
 
 export function boundsOf(points: readonly Point[]): Size & { center: Point } {
   const rangeOf = (values: number[]) => [Math.min(...values), Math.max(...values)] as const
@@ -32,6 +35,20 @@ export function fitGraphToView(
   const { width, height, center } = boundsOf(points)
   const fit = Math.min(viewport.width / Math.max(width, minSpan), viewport.height / Math.max(height, minSpan))
   return { zoom: clamp(0.92 * (1 - 2 * padding) * fit, minZoom, maxZoom), center }
+}
+
+/** The centre of the view, or the nearest one from which a node is in sight. */
+export function centerWithNode(points: readonly Point[], center: Point, zoom: number, viewport: Size): Point {
+  const reach = (side: number) => Math.max(0, side / zoom / 2 - NODE_MARGIN)
+  const [reachX, reachY] = [reach(viewport.width), reach(viewport.height)]
+  let nearest = center
+  let shortest = Infinity
+  for (const [x, y] of points) {
+    const moved: Point = [clamp(center[0], x - reachX, x + reachX), clamp(center[1], y - reachY, y + reachY)]
+    const distance = Math.hypot(moved[0] - center[0], moved[1] - center[1])
+    if (distance < shortest) [nearest, shortest] = [moved, distance]
+  }
+  return nearest
 }
 
 /** A wheel counts in pixels, lines or pages, by `deltaMode`. */

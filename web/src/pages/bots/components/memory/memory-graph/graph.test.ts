@@ -2,7 +2,7 @@ import type { MemoryGraphEdge } from '@tavro/sdk'
 import { expect, it } from 'vitest'
 import { layOutGraph } from './force-layout'
 import { selectVisibleGraphEdges, toGraphEdgeCandidates } from './graph-data'
-import { fitGraphToView, type Point, tooltipUnder, wheelZoomScale } from './graph-geometry'
+import { centerWithNode, fitGraphToView, type Point, tooltipUnder, wheelZoomScale } from './graph-geometry'
 import {
   buildMemoryGraphOption,
   graphNodeSize,
@@ -90,6 +90,17 @@ it('fits, zooms and keeps the tooltip inside', () => {
   expect(wheelZoomScale(3, 1, 480)).toBeCloseTo(0.908)
   expect(tooltipUnder([790, 470], { width: 100, height: 20 }, viewport)).toEqual([696, 456])
   expect(tooltipUnder([400, 100], { width: 900, height: 20 }, viewport)).toEqual([4, 128])
+})
+
+it('keeps a node in sight, however far one zooms or drags', () => {
+  const nodes: Point[] = [
+    [0, 0],
+    [1000, 200],
+  ]
+  const viewport = { width: 800, height: 480 }
+  expect(centerWithNode(nodes, [300, 100], 1, viewport)).toEqual([300, 100])
+  expect(centerWithNode(nodes, [900, -500], 1, viewport)).toEqual([900, -16])
+  expect(centerWithNode(nodes, [500, 100], 40, viewport)).toEqual(nodes[0])
 })
 
 it('sizes nodes by count and colours them by subject', () => {
