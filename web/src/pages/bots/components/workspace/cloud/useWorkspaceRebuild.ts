@@ -7,8 +7,8 @@ import {
   type WorkspaceRebuild,
   type WorkspaceRebuildOptions,
 } from '@tavro/sdk'
-import { useTimeoutFn } from '@vueuse/core'
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
+import { useVisiblePoll } from '@/composables/useVisiblePoll'
 import { bytesPerGiB } from '@/utils/computer-capacity'
 import { createGeneration } from '@/utils/generation'
 import { randomUUID } from '@/utils/random-uuid'
@@ -46,18 +46,14 @@ export function useWorkspaceRebuild(botId: string, onActivated: () => void) {
   })
 
   const reads = createGeneration()
-  const followUp = useTimeoutFn(() => read(false), FOLLOW_UP_MS, { immediate: false })
+  const isFollowed = computed(() => isPending.value || !!record.value?.source_retained || !!loadFailure.value)
+  useVisiblePoll(() => read(false), FOLLOW_UP_MS, { enabled: isFollowed })
   onScopeDispose(() => {
     isDisposed = true
     reads.advance()
   })
 
-  function scheduleRead() {
-    if (isPending.value || record.value?.source_retained || loadFailure.value) followUp.start()
-  }
-
   async function read(isInitial: boolean) {
-    followUp.stop()
     const isCurrent = reads.supersede()
     try {
       const latest = await getBotsByBotIdContainerRebuild(request)
@@ -71,7 +67,6 @@ export function useWorkspaceRebuild(botId: string, onActivated: () => void) {
     } catch (failure) {
       if (isCurrent()) loadFailure.value = failure
     }
-    if (isCurrent()) scheduleRead()
   }
 
   function takeOptions(offer: WorkspaceRebuildOptions) {
@@ -108,7 +103,6 @@ export function useWorkspaceRebuild(botId: string, onActivated: () => void) {
       requestId = ''
       if (step === 'activate') onActivated()
       if (step === 'start') void read(false)
-      else followUp.start()
     } catch (failure) {
       failedStep.value = { step, failure }
     } finally {
