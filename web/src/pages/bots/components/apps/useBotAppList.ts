@@ -35,10 +35,10 @@ export function useBotAppList(botId: () => string, ownsStream: (app: AppInstalla
     enabled: () => hasForeignProgress.value || data.value?.dependency_catalog_refreshing === true,
     immediateOnResume: false,
   })
+  /** However new the last answer is, the workspace may have been stopped or deleted since. */
   function readAgain() {
     if (botId() && !isLoading.value) void refetch()
   }
-  // The tab's code may come only after the tab was activated.
   onMounted(readAgain)
   onReturn(readAgain)
 
