@@ -28,7 +28,7 @@ const PROBLEMS = [
 
 function checksOf(bot: Bot): BotCheck[] {
   if (bot.status === 'failed') {
-    const metadata = { setup_error_code: 'workspace.image_not_found' }
+    const metadata = { setup_error_code: bot.setupError ?? 'workspace_setup_failed' }
     return [
       check('container.init', 'containerInit', 'The workspace could not be set up.', {
         status: 'error',

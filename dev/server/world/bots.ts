@@ -25,6 +25,8 @@ export interface Bot {
   timezone: string
   active: boolean
   status: 'ready' | 'creating' | 'deleting' | 'failed'
+  /** Why its first workspace could not be built. */
+  setupError?: string
   issueCount: number
   metadata: Record<string, unknown>
   createdAt: string

@@ -88,7 +88,7 @@ export function startBuild(state: State, bot: Bot, request: ContainerCreateReque
       build.events.push(...remaining.splice(0, 1))
       state.after(paced(state, STEP_MS), advance)
     } else if (failWith) {
-      if (bot.status === 'creating') bot.status = 'failed'
+      if (bot.status === 'creating') Object.assign(bot, { status: 'failed', setupError: failWith })
       build.failure = new Failure(502, failWith)
     } else {
       build.events.push({ type: 'complete', container: finishBuild(state, bot, plan) })

@@ -238,10 +238,11 @@ it('makes no second bot when a request with a lost answer is submitted again fro
 it.each([undefined, 'bot_created'])(
   'tells a failed workspace (stream cut: %s), and builds it on Retry',
   async (type) => {
-    await server.control({ do: 'fail-build', code: 'workspace.image_not_found' })
+    const code = 'workspace.image_registry_unavailable'
+    await server.control({ do: 'fail-build', code })
     cutAfter = type
     await store.start(payload, options)
-    expect([store.status, store.errorCode]).toEqual(['workspace-error', 'workspace.image_not_found'])
+    expect([store.status, store.errorCode]).toEqual(['workspace-error', code])
     await store.retry()
     expectOneWholeBot()
   },
