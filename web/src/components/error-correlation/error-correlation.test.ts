@@ -26,6 +26,15 @@ it.each([
   expect(show(error).text()).toBe(text)
 })
 
+it('gives each script its own look in a chat', () => {
+  const messages = { zh: { common: { ...common, requestId: '请求 ID' } } }
+  const line = mount(ErrorCorrelation, {
+    props: { error: { requestId: 'r1' }, typography: 'chat' },
+    global: { plugins: [createI18n({ legacy: false, locale: 'zh', messages })] },
+  })
+  expect([line.get('.chat-cjk').text(), line.get('.chat-latin').text()]).toEqual(['请求', 'ID: r1'])
+})
+
 it('copies once at a time, and says nothing about an id that is no longer shown', async () => {
   const answers: (() => void)[] = []
   const writeText = vi.fn(() => new Promise<void>((done) => answers.push(done)))
