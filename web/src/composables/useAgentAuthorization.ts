@@ -104,11 +104,6 @@ export function useAgentAuthorization(getRuntime: () => string, storageKey: stri
     safeSessionRemove(storageKey)
   }
 
-  function resume() {
-    isHandedOver = false
-    if (session.value) accept(session.value)
-  }
-
   function leave() {
     if (!isHandedOver) cancel()
   }
@@ -122,5 +117,5 @@ export function useAgentAuthorization(getRuntime: () => string, storageKey: stri
   onScopeDispose(leave)
   void restore()
 
-  return { session, ready, loading, error, errorDetails, start, cancel, handoff, resume }
+  return { session, ready, loading, error, errorDetails, start, cancel, handoff }
 }

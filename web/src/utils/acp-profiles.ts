@@ -116,5 +116,3 @@ export function acpManagedFieldLabel(
 
 export const acpManagedFieldName = (profile: ACPProfile, field: ACPManagedField) =>
   `acp-${normalizeAgentID(profile.id) || 'agent'}-${normalizeAgentID(field.id) || 'field'}`
-
-export const acpManagedPlaceholder = (_profile: ACPProfile, field: ACPManagedField) => field.placeholder

@@ -51,7 +51,6 @@ export const getDocumentMimeType = (kind: DocumentPreviewKind) =>
     ? 'application/pdf'
     : 'application/vnd.openxmlformats-officedocument.wordprocessingml.document'
 
-/** One collator for all: `localeCompare` sets one up anew for each pair of a large folder. */
 export const compareFileNames = (a: string, b: string) => a.localeCompare(b)
 
 export const sortDirsFirst = (entries: readonly ContainerFileEntry[]): ContainerFileEntry[] =>

@@ -8,7 +8,7 @@ import {
   postBotsByBotIdDependenciesByDepIdRollback,
   postBotsByBotIdDependenciesPreflight,
 } from '@tavro/sdk'
-import { type MaybeRefOrGetter, type Ref, toValue } from 'vue'
+import { type MaybeRefOrGetter, toValue } from 'vue'
 import { apiErrorCorrelation, type CorrelationIds } from '@/lib/api-error'
 import { useQuery } from '@/lib/query'
 import { refreshQueries } from '@/lib/refresh-queries'
@@ -20,10 +20,8 @@ export const botDependenciesQueryKey = (botId: string) => ['bot-dependencies', b
 export const invalidateBotDependencies = (queryCache: QueryCache, botId: string) =>
   refreshQueries(queryCache, botDependenciesQueryKey(botId))
 
-/** `forceRefresh` makes the next fetch look at the workspace anew, and is cleared by it. */
 export const useBotDependenciesQuery = (
   botId: MaybeRefOrGetter<string>,
-  forceRefresh?: Ref<boolean>,
   enabled: MaybeRefOrGetter<boolean> = true,
 ) =>
   useQuery(() => {
@@ -31,11 +29,8 @@ export const useBotDependenciesQuery = (
     return {
       key: botDependenciesQueryKey(path.bot_id),
       enabled: path.bot_id !== '' && toValue(enabled),
-      async query({ signal }) {
-        const query = { refresh: forceRefresh?.value || undefined }
-        if (forceRefresh) forceRefresh.value = false
-        return (await getBotsByBotIdDependencies({ path, query, signal, throwOnError: true })).data
-      },
+      query: async ({ signal }) =>
+        (await getBotsByBotIdDependencies({ path, signal, throwOnError: true })).data,
     }
   })
 

@@ -60,13 +60,6 @@ export function resolveSaveBehavior(facts: {
   return { outcome: 'proceed', bypassConflictGuard: facts.force }
 }
 
-export const isFileSaveEligible = (facts: {
-  readonly: boolean
-  isText: boolean
-  isDirty: boolean
-  saving: boolean
-}) => !facts.readonly && facts.isText && facts.isDirty && !facts.saving
-
 export const detectSaveConflict = (facts: {
   lastFsChangeAt: number
   lastLoadedAt: number

@@ -206,10 +206,11 @@ export function useTextBuffer({
 
   /** Only for a server without revisions; with them, the disk itself tells. */
   const hasUnversionedConflict = (since = state.lastLoadedAt) =>
+    state.baseRevision === '' &&
     detectSaveConflict({
       lastFsChangeAt: outside.lastEvent.value?.at ?? 0,
       lastLoadedAt: since,
-      affects: state.baseRevision === '',
+      affects: outside.lastEvent.value !== undefined,
     })
 
   /** Answers whether nothing is left unsaved. */

@@ -7,7 +7,7 @@ import { workspaceMetricsQueryKey } from '@/composables/api/useWorkspaceInfo'
 import { onReturn } from '@/composables/kept-alive'
 import { useBotStatusMeta } from '@/composables/useBotStatusMeta'
 import { useVisiblePoll } from '@/composables/useVisiblePoll'
-import { getCurrentTeamId } from '@/lib/api-client'
+import { getCurrentTeamId, teamHeader } from '@/lib/api-client'
 import { refreshQueries } from '@/lib/refresh-queries'
 import { usePageBot } from '@/pages/bots/detail/usePageBot'
 import { useCapabilitiesStore } from '@/store/capabilities'
@@ -40,7 +40,7 @@ export function provideWorkspace(botId: string): Workspace {
 
   const request = {
     path: { bot_id: botId },
-    headers: { 'X-Team-ID': getCurrentTeamId() },
+    headers: teamHeader(getCurrentTeamId()),
     throwOnError: true as const,
   }
   // The bot remembers the new image, one that had failed is ready now, and a new workspace lacks the apps' tools.
