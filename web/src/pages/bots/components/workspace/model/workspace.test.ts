@@ -116,6 +116,10 @@ describe('a recreation', () => {
     expect(await creation.handleRecreateContainer()).toBe(false)
     expect(state.container.value).toBeUndefined()
     expect(form.toRequest()).toEqual({ restore_data: true, image: 'debian:12' })
+    const afterReload = await openWorkspace([404, NEW], [COMPLETE])
+    expect(afterReload.form.fields.restoresData).toBe(true)
+    await afterReload.creation.handleCreateContainer()
+    expect((await openWorkspace([404], [])).form.fields.restoresData).toBe(false)
   })
 })
 
