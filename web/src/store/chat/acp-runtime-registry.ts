@@ -17,8 +17,6 @@ export interface ACPRuntimeRegistryDeps {
   transport: ACPRuntimeTransport
 }
 
-type Change = (botId: string, sessionId: string, value: string) => RuntimeAnswer
-
 const acpRuntimeKey = (botId: string, sessionId: string) =>
   botId.trim() && sessionId.trim() ? `${botId.trim()}:${sessionId.trim()}` : ''
 
@@ -75,15 +73,25 @@ export function createACPRuntimeRegistry({ selection, transport }: ACPRuntimeReg
     return start
   }
 
+  const selected = (sessionId?: string) =>
+    [
+      trimmedText(selection.currentBotId.value),
+      trimmedText(sessionId) || trimmedText(selection.sessionId.value),
+    ] as const
+
   const changing =
-    (what: Parameters<typeof requireACPChoice>[0], send: Change): Change =>
-    async (botId, sessionId, value) => {
+    (
+      what: Parameters<typeof requireACPChoice>[0],
+      send: (botId: string, sessionId: string, value: string) => RuntimeAnswer,
+    ) =>
+    async (value: string, ofSession?: string): RuntimeAnswer => {
       const choice = requireACPChoice(what, value)
+      const [botId, sessionId] = selected(ofSession)
       const key = requiredKey(botId, sessionId)
       const version = versionOf(key)
       const isCurrent = version.supersede()
       try {
-        const status = await send(botId.trim(), sessionId.trim(), choice)
+        const status = await send(botId, sessionId, choice)
         if (isCurrent()) store(key, status)
         return statuses.value.get(key)
       } finally {
@@ -92,24 +100,10 @@ export function createACPRuntimeRegistry({ selection, transport }: ACPRuntimeReg
       }
     }
 
-  const setModelFor = changing('model', transport.setACPRuntimeModel)
-  const setModeFor = changing('mode', transport.setACPRuntimeMode)
-  const setReasoningFor = changing('reasoning effort', transport.setACPRuntimeReasoning)
-
-  const selected = (sessionId?: string) =>
-    [
-      trimmedText(selection.currentBotId.value),
-      trimmedText(sessionId) || trimmedText(selection.sessionId.value),
-    ] as const
-
   return {
     acpRuntimeStatuses: shallowReadonly(statuses),
     acpRuntimePending: shallowReadonly(pending),
     acpRuntimeKey,
-    setACPRuntimeStatus(botId: string, sessionId: string, status: ACPRuntimeStatus | undefined) {
-      const key = acpRuntimeKey(botId, sessionId)
-      if (key) store(key, status)
-    },
     clearACPRuntimeStatus(botId: string, sessionId: string) {
       const key = acpRuntimeKey(botId, sessionId)
       if (!key) return
@@ -117,22 +111,16 @@ export function createACPRuntimeRegistry({ selection, transport }: ACPRuntimeReg
       forgetStart(key)
       store(key, undefined)
     },
-    ensureACPRuntimeFor: ensureFor,
     async refreshACPRuntimeFor(botId: string, sessionId: string): RuntimeAnswer {
       const key = requiredKey(botId, sessionId)
       starts.delete(key)
       versionOf(key).advance()
       return ensureFor(botId, sessionId)
     },
-    setACPRuntimeModelFor: setModelFor,
-    setACPRuntimeModeFor: setModeFor,
-    setACPRuntimeReasoningFor: setReasoningFor,
-
     ensureACPRuntime: (sessionId?: string) => ensureFor(...selected(sessionId)),
-    setACPRuntimeModel: (modelId: string, sessionId?: string) => setModelFor(...selected(sessionId), modelId),
-    setACPRuntimeMode: (modeId: string, sessionId?: string) => setModeFor(...selected(sessionId), modeId),
-    setACPRuntimeReasoning: (effort: string, sessionId?: string) =>
-      setReasoningFor(...selected(sessionId), effort),
+    setACPRuntimeModel: changing('model', transport.setACPRuntimeModel),
+    setACPRuntimeMode: changing('mode', transport.setACPRuntimeMode),
+    setACPRuntimeReasoning: changing('reasoning effort', transport.setACPRuntimeReasoning),
 
     resetExternalAgentRuntimeRegistry() {
       for (const version of versions.values()) version.advance()

@@ -345,12 +345,14 @@ describe('the runtime of an ACP session', () => {
 
   it('drops a start that began during a change which failed', async () => {
     const { registry, calls, model } = running()
-    registry.setACPRuntimeStatus('atlas', 's', offer('small'))
+    const first = registry.ensureACPRuntime('s')
+    calls[0]?.resolve(offer('small'))
+    await first
     const change = registry.setACPRuntimeMode('fix', 's')
     const start = registry.ensureACPRuntime('s')
-    calls[0]?.reject(new Error('refused'))
+    calls[1]?.reject(new Error('refused'))
     await expect(change).rejects.toThrow('refused')
-    calls[1]?.resolve(offer('large'))
+    calls[2]?.resolve(offer('large'))
     await start
     expect(model()).toBe('small')
   })
