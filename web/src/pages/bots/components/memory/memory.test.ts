@@ -33,6 +33,7 @@ afterEach(() => {
   requests.length = 0
   vi.useRealTimers()
   vi.unstubAllEnvs()
+  vi.restoreAllMocks()
 })
 
 function inComponent<Result>(use: () => Result): Result {
@@ -100,6 +101,24 @@ it('does not bring a deleted entry back with a late list', async () => {
   requests[0]!.answer({ results: [kept, { id: 'deleted', memory: 'gone' }] })
   await Promise.all(loads)
   expect(memories.value).toEqual([kept])
+})
+
+it('keeps the list when a read in the background fails, but not after a change', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { memories, loadError, loadMemories } = inComponent(() => useBotMemory('mira'))
+  async function readAndFail(options?: { inBackground: boolean }) {
+    const load = loadMemories(options)
+    requests.at(-1)!.fail()
+    await load
+    return loadError.value.message !== ''
+  }
+  const first = loadMemories()
+  requests[0]!.answer({ results: [{ id: 'kept', memory: '' }] })
+  await first
+  expect(await readAndFail({ inBackground: true })).toBe(false)
+  expect(memories.value).toHaveLength(1)
+  expect(await readAndFail()).toBe(true)
+  expect(await readAndFail({ inBackground: true })).toBe(true)
 })
 
 it('searches after a pause or on Enter, and shows only the answer to the present text', async () => {

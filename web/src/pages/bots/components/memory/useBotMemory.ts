@@ -19,18 +19,24 @@ export function useBotMemory(botId: string) {
   const loadError = useApiErrorState()
   const listLoads = createGeneration()
 
-  async function loadMemories() {
+  let isListShown = false
+
+  /** In the background, a failure leaves what is shown as it is. */
+  async function loadMemories({ inBackground = false } = {}) {
     const isCurrent = listLoads.supersede()
+    const keepsList = inBackground && isListShown
     isLoading.value = true
     loadError.message.value = ''
     try {
       const { data } = await getBotsByBotIdMemory({ path, throwOnError: true })
       if (!isCurrent()) return
       memories.value = data.results?.filter(({ id, memory }) => id && typeof memory === 'string') ?? []
+      isListShown = true
     } catch (error) {
       if (!isCurrent()) return
       console.error('[memory] loading the memories failed', error)
-      loadError.setError(error, () => t('common.loadFailed'))
+      isListShown = keepsList
+      if (!keepsList) loadError.setError(error, () => t('common.loadFailed'))
     }
     isLoading.value = false
   }
@@ -39,13 +45,13 @@ export function useBotMemory(botId: string) {
   const isStatusLoading = ref(false)
   const statusLoads = createGeneration()
 
-  async function loadMemoryStatus() {
+  async function loadMemoryStatus({ inBackground = false } = {}) {
     const isCurrent = statusLoads.supersede()
     isStatusLoading.value = true
     const { data, error } = await getBotsByBotIdMemoryStatus({ path })
     if (!isCurrent()) return
     if (error) console.error('[memory] loading the status failed', error)
-    status.value = data
+    if (data || !inBackground) status.value = data
     isStatusLoading.value = false
   }
 

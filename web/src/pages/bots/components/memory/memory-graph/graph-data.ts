@@ -2,6 +2,7 @@
 import { getBotsByBotIdMemoryGraph, type MemoryGraphEdge, type MemoryGraphNode } from '@tavro/sdk'
 import { computed, ref, shallowRef } from 'vue'
 import { createGeneration } from '@/utils/generation'
+import { isSameJson } from '@/utils/records'
 
 export interface MemoryGraph {
   nodes: MemoryGraphNode[]
@@ -72,17 +73,21 @@ export function useMemoryGraphData(botId: () => string) {
   const failure = shallowRef<unknown>()
   const loads = createGeneration()
 
-  async function fetchGraph() {
+  /** In the background, the graph that is shown stays until there is another one. */
+  async function fetchGraph({ inBackground = false } = {}) {
     const isCurrent = loads.supersede()
-    loading.value = true
+    const shown = inBackground ? graphData.value : undefined
+    loading.value = !shown
     failure.value = undefined
     try {
       const { data } = await getBotsByBotIdMemoryGraph({ path: { bot_id: botId() }, throwOnError: true })
       if (!isCurrent()) return
-      graphData.value = normalizeGraph(data)
+      const graph = normalizeGraph(data)
+      if (!isSameJson(graph, shown)) graphData.value = graph
     } catch (error) {
       if (!isCurrent()) return
       console.error('[memory] loading the graph failed', error)
+      if (shown) return
       graphData.value = undefined
       failure.value = error
     }
