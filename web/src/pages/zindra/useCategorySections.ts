@@ -32,7 +32,7 @@ export function useCategorySections() {
       sections.value = answers.filter(({ apps }) => apps.length > 0)
     } catch (failure) {
       if (!isCurrent()) return
-      sections.value = []
+      // Sections that are on screen already stay there.
       sectionsError.value = failure
     }
     isLoadingSections.value = false
