@@ -12,6 +12,17 @@ async function chooseMethod(page: Page, name: RegExp) {
   await page.getByRole('radio', { name }).click()
 }
 
+/** The server does what the next such call asks for, but its answer gets lost. */
+const loseAnswer = (page: Page, url: string) =>
+  page.route(
+    url,
+    async (route) => {
+      await route.fetch()
+      await route.abort()
+    },
+    { times: 1 },
+  )
+
 it('subscribes with a promotion code, after a declined card with another, up to the confetti', async () => {
   await control('books', { situation: 'free' })
   const page = await openWorkspace({ path: '/plans?plan=go-monthly', reducedMotion: 'no-preference' })
@@ -56,14 +67,7 @@ it.for([
 
 it('charges a top-up once when its answer is lost and the page is reloaded', async () => {
   const page = await openWorkspace({ path: '/settings/billing' })
-  await page.route(
-    '**/wallet/topup',
-    async (route) => {
-      await route.fetch()
-      await route.abort()
-    },
-    { times: 1 },
-  )
+  await loseAnswer(page, '**/wallet/topup')
   await page.getByRole('button', { name: 'Top up' }).click()
   await page.getByRole('button', { name: '$20', exact: true }).click()
   await page.getByRole('button', { name: 'Confirm & pay $20.00' }).click()
@@ -75,6 +79,38 @@ it('charges a top-up once when its answer is lost and the page is reloaded', asy
   await page.getByText('Payment received.').waitFor()
   expect(await charged()).toMatchObject([{ amount: 2000 }])
 })
+
+it.for([
+  { road: 'on its provider’s page', method: /Airwallex payment page/ },
+  { road: 'by a second try after its answer was lost', method: undefined },
+])(
+  'does not leave a top-up ready to be made again in a window when another one pays it $road',
+  async (open) => {
+    const first = await openWorkspace({ path: '/settings/billing' })
+    const second = await first.context().newPage()
+    await second.goto(`${server.url}/settings/billing`)
+    await first.getByRole('button', { name: 'Top up' }).click()
+    if (open.method) await chooseMethod(first, open.method)
+    else await loseAnswer(first, '**/wallet/topup')
+    await first.getByRole('button', { name: '$20', exact: true }).click()
+    await first.locator('[data-pay-submit]').click()
+    const asked = open.method
+      ? first.getByRole('heading', { name: 'Stand-in payment page' })
+      : first.getByText('may have been charged')
+    await asked.waitFor()
+
+    await second.getByRole('button', { name: 'Top up' }).click()
+    await second.locator('[data-topup-doubt]', { hasText: '$20.00' }).waitFor()
+    expect(await second.getByRole('spinbutton').inputValue()).toBe('20')
+    await first.getByRole('button', { name: open.method ? 'Pay' : 'Confirm & pay $20.00' }).click()
+    await first.getByText('Payment received.').waitFor()
+
+    await second.getByText('Your last payment is no longer open.').waitFor()
+    expect(await second.getByRole('spinbutton').inputValue()).toBe('')
+    expect(await second.locator('[data-pay-submit]').isDisabled()).toBe(true)
+    expect(await charged()).toMatchObject([{ amount: 2000 }])
+  },
+)
 
 it('pays from the desktop window on a page in the browser, and shows the result on coming back', async () => {
   const shell = await startTestShell({ serverUrl: server.url, page: PAGE_FOLDER })

@@ -193,11 +193,12 @@ it('tells of a plan that is paid on its page after an early look back, and befor
   const page = await lookBackEarly(shop)
   shop.open.value = true
   await wait(1000)
-  expect(find('[data-open-payment]')?.textContent).toContain("hasn't arrived yet")
+  expect(find('[data-earlier-payment]')?.textContent).toContain("hasn't arrived yet")
   await shop.payOutside(page, '4242424242424242')
   window.dispatchEvent(new Event('focus'))
   await wait(5000)
-  expect([shop.said, find('[data-open-payment]')]).toEqual([['success'], null])
+  expect(shop.said).toEqual(['success'])
+  expect(find('[data-earlier-payment]')?.textContent).toContain('no longer open')
 })
 
 it.for([

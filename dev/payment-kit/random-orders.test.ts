@@ -185,7 +185,7 @@ it.for(orders)(
     // The line heals, and whoever has heard nothing yet goes on.
     isLineBad = false
     await wait(60_000)
-    for (let step = 0; step < 10 && stillMeansToPay(); step++) {
+    for (let step = 0; step < 20 && stillMeansToPay(); step++) {
       await goOn('4242424242424242')
       await wait(20_000)
     }

@@ -7,7 +7,7 @@ import { useQueryCache } from '@pinia/colada'
 import { toast } from '@tavro/ui'
 import { useEventListener } from '@vueuse/core'
 import { defineStore } from 'pinia'
-import { reactive, ref } from 'vue'
+import { reactive } from 'vue'
 import { useRouter } from 'vue-router'
 import { schedulePostSettlementBillingRefresh } from '@/composables/api/billing-cache'
 import type { PaymentIntent } from '@/composables/api/payment-types'
@@ -58,9 +58,6 @@ export const useOpenPayments = defineStore('open-payments', () => {
   /** A dialog or the page with the result tells how these end, and needs no help. */
   const inHand = reactive(new Set<string>())
 
-  /** The latest that was told here to have gone through. */
-  const lastPaidId = ref('')
-
   /** Call it when the payment is known to be paid, refused or cancelled. */
   function forget(intentId: string) {
     inHand.delete(intentId)
@@ -86,7 +83,7 @@ export const useOpenPayments = defineStore('open-payments', () => {
     return path === BILLING_CHECKOUT_RETURN_PATH && query.intent_id === intentId
   }
 
-  function tell({ intentId, flow, teamId }: OpenPayment, { status, failure_code }: PaymentIntent) {
+  function tell({ flow, teamId }: OpenPayment, { status, failure_code }: PaymentIntent) {
     const t = renderI18nMessage
     if (status === 'PAYMENT_INTENT_STATUS_FAILED') {
       const hasReason = flow !== 'topup' || failure_code?.trim()
@@ -95,7 +92,6 @@ export const useOpenPayments = defineStore('open-payments', () => {
       )
     }
     if (status !== 'PAYMENT_INTENT_STATUS_SUCCEEDED') return
-    lastPaidId.value = intentId
     if (flow === 'topup') return void toast.success(t('billing.topUp.return.credited'))
     clearPurchaseReturn()
     const team = teams.teams.find(({ team_id }) => team_id === teamId)
@@ -143,5 +139,5 @@ export const useOpenPayments = defineStore('open-payments', () => {
       ({ teamId, flow, intentId }) => teamId === team && flow !== 'topup' && !inHand.has(intentId),
     )
 
-  return { lastPaidId, keep, letGo, forget, isOpen, askAll, findForPlan }
+  return { keep, letGo, forget, isOpen, askAll, findForPlan }
 })

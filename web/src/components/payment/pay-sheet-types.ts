@@ -77,6 +77,8 @@ export interface PaySheetProps extends OrderSummary {
   submitting?: boolean
   confirming?: boolean
   canSubmit?: boolean
+  /** The order that the host's notice names as open. */
+  openOrderKey?: string
   zeroDueCtaLabel?: string
   ctaLabelOverride?: string
   footerNotice?: string

@@ -44,6 +44,10 @@ export function useDoubtfulTopUp(options: {
 
   return {
     order,
+    /** Of the order that was in doubt, until it is over. One that has taken no money can still be repeated. */
+    key: computed<string | undefined>(
+      (before) => kept.value?.key ?? openOrders().find(({ key }) => key === before)?.key,
+    ),
     /** The payment is known, and still open at its provider. */
     isOpen: computed(() => !!kept.value?.intentId),
     exists: () => !!findDoubtful(),

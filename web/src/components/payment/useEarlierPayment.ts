@@ -1,0 +1,57 @@
+import { useQueryCache } from '@pinia/colada'
+import { useIntervalFn } from '@vueuse/core'
+import { computed, ref, watch } from 'vue'
+import { useI18n } from 'vue-i18n'
+import { schedulePostSettlementBillingRefresh } from '@/composables/api/billing-cache'
+import { getCurrentTeamId } from '@/lib/api-client'
+import { useOpenPayments } from './open-payments'
+import type { PaySheetProps } from './pay-sheet-types'
+
+/** Whoever reads that a payment hasn't arrived waits for it here. */
+const ASK_EVERY_MS = 15_000
+
+/**
+ * What a pay sheet says of an earlier payment: that it may still go through, and later that it has ended. It may end in
+ * another window, and under the same click the sheet would now make a further payment.
+ */
+export function useEarlierPayment(sheet: PaySheetProps, onEnded: () => void) {
+  const { t } = useI18n()
+  const queryCache = useQueryCache()
+  const openPayments = useOpenPayments()
+
+  // A top-up names it itself, with its amount.
+  const ofPlan = computed(() =>
+    sheet.mode === 'one-time' ? undefined : openPayments.findForPlan(getCurrentTeamId()),
+  )
+  const named = computed(() => (sheet.open ? (sheet.openOrderKey ?? ofPlan.value?.intentId) : undefined))
+  const isPaying = computed(() => !!(sheet.submitting || sheet.confirming || sheet.activeCheckout))
+  const hasEnded = ref(false)
+
+  watch([named, isPaying], ([now, isPayingNow], [former, wasPaying]) => {
+    // What ends while the sheet pays is the sheet's own doing, and told by it.
+    if (!sheet.open || !former || now === former || isPayingNow || wasPaying) return
+    hasEnded.value = true
+    schedulePostSettlementBillingRefresh(queryCache, getCurrentTeamId())
+    onEnded()
+  })
+
+  const asking = useIntervalFn(openPayments.askAll, ASK_EVERY_MS, {
+    immediate: false,
+    immediateCallback: true,
+  })
+  watch(
+    () => sheet.open,
+    (isOpen) => {
+      hasEnded.value = false
+      if (isOpen) asking.resume()
+      else asking.pause()
+    },
+    { immediate: true },
+  )
+
+  return computed(() => {
+    if (ofPlan.value?.isProcessing) return t('billing.checkoutReturn.stillProcessing')
+    if (ofPlan.value) return t('billing.pay.openPayment')
+    return hasEnded.value && !named.value ? t('billing.pay.openPaymentEnded') : ''
+  })
+}
