@@ -103,6 +103,30 @@ it('cancels and resumes the renewal, and changes the payment methods', async () 
   await method('4242').waitFor({ state: 'detached' })
 })
 
+it('takes a change for made when only its answer was lost, and never offers to take it back', async () => {
+  const page = await openWorkspace({ path: '/settings/billing' })
+  const dialog = page.getByRole('dialog').or(page.getByRole('alertdialog'))
+  const loseAnswer = (call: string) => control('fail', { call: `${call}*`, drop: 'after' })
+  await button(page, 'Cancel renewal').click()
+  await loseAnswer('POST /api/v1/subscription/billing/subscriptions/')
+  await button(dialog, 'Cancel renewal').click()
+  await page.getByText('Auto-renewal has been cancelled.').waitFor()
+  await dialog.waitFor({ state: 'detached' })
+
+  const method = (last4: string) => page.locator('[data-payment-method]', { hasText: last4 })
+  await loseAnswer('POST /api/v1/finance/payment-methods/')
+  await button(method('4444'), 'Set default').click()
+  await page.getByText('Default payment method updated.').waitFor()
+  await loseAnswer('DELETE /api/v1/finance/payment-methods/')
+  await button(method('4242'), 'Delete').click()
+  await button(dialog, 'Delete').click()
+  await page.getByText('Payment method removed.').waitFor()
+
+  await loseAnswer('PUT /api/v1/llm/billing-settings')
+  await page.getByRole('switch', { name: /overage/ }).click()
+  await page.getByText('Billing policy updated').waitFor()
+})
+
 it('corrects the buyer of an invoice, and prints a long one on A4 pages', async () => {
   const page = await openWorkspace({ path: '/settings/billing' })
   await page.route('**/document', async (route) => {

@@ -84,6 +84,22 @@ it('keeps a link that a colleague made after the page was read', async () => {
   expect(await callCount('POST */invite-link:regenerate')).toBe(1)
 })
 
+it('takes a role and a removal for done when only the answer was lost', async () => {
+  const page = await openWorkspace({ path: '/settings/people' })
+  const loseAnswer = (method: string) =>
+    control('fail', { call: `${method} /api/v1/teams/*/members/*`, drop: 'after' })
+  const row = page.getByRole('row', { name: /Amara/ })
+  await loseAnswer('PATCH')
+  await row.getByRole('combobox').click()
+  await page.getByRole('option', { name: 'Member' }).click()
+  await page.getByText('Role updated').waitFor()
+  expect(await row.getByRole('combobox').innerText()).toBe('Member')
+  await loseAnswer('DELETE')
+  await row.getByRole('button', { name: /^Remove/ }).click()
+  await button(page.getByRole('dialog'), 'Remove member').click()
+  await row.waitFor({ state: 'detached' })
+})
+
 it('deletes a team without a name only when its id is typed', async () => {
   const { team_id } = await control('team', { name: ' ', freePlan: true })
   const page = await openWorkspace({ path: '/settings/people' })

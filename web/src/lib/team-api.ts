@@ -1,6 +1,6 @@
 /** Control-plane calls on one team: members, invitations, the invite link, ownership, seats and the runtime. */
 import { asList, asRecord, firstText } from '@/utils/records'
-import { unlessGone } from './api-error'
+import { createdOrFound, unlessGone } from './api-error'
 import { jsonBody, PlatformApiError, platformJson, platformJsonOrNull, startReadLimit } from './platform-api'
 
 export const TEAM_ROLE_OWNER = 'TEAM_ROLE_OWNER'
@@ -114,6 +114,9 @@ export async function listTeamMembers(teamId: string): Promise<TeamMember[]> {
   return asList(answer.members).map(normalizeTeamMember)
 }
 
+const findTeamMember = async (teamId: string, userId: string) =>
+  (await listTeamMembers(teamId)).find(({ user_id }) => user_id === userId)
+
 export const inviteTeamMember = (teamId: string, email: string, preferredLocale = '') =>
   platformJson(
     teamPath(teamId, '/invitations'),
@@ -153,9 +156,7 @@ export const acceptInvitationToken = (token: string) =>
 
 export async function removeTeamMember(teamId: string, userId: string) {
   const path = teamPath(teamId, `/members/${encodeURIComponent(userId)}`)
-  await unlessGone(platformJson(path, { method: 'DELETE' }), async () =>
-    (await listTeamMembers(teamId)).some((member) => member.user_id === userId),
-  )
+  await unlessGone(platformJsonOrNull(path, { method: 'DELETE' }), () => findTeamMember(teamId, userId))
 }
 
 export async function updateTeamMemberRole(
@@ -164,8 +165,17 @@ export async function updateTeamMemberRole(
   role: TeamRole,
 ): Promise<TeamMember | undefined> {
   const path = teamPath(teamId, `/members/${encodeURIComponent(userId)}`)
-  const { member } = asRecord(await platformJson(path, jsonBody('PATCH', { role })))
-  return member ? normalizeTeamMember(member) : undefined
+  const change = platformJson(path, jsonBody('PATCH', { role }))
+  return createdOrFound(
+    change.then((answer) => {
+      const { member } = asRecord(answer)
+      return member ? normalizeTeamMember(member) : undefined
+    }),
+    async () => {
+      const member = await findTeamMember(teamId, userId)
+      return normalizeTeamRole(member?.role) === role ? member : undefined
+    },
+  )
 }
 
 export async function transferTeamOwnership(teamId: string, newOwnerUserId: string) {

@@ -4,6 +4,7 @@ import { getWorkspaceClasses, getWorkspaceResourceUsage } from '@tavro/sdk'
 import { getActivePinia } from 'pinia'
 import { computed, type MaybeRefOrGetter, toValue } from 'vue'
 import { currentTeamId, teamHeader } from '@/lib/api-client'
+import { createdOrFound } from '@/lib/api-error'
 import { forTeam, jsonBodyForTeam, platformJson, platformJsonOrNull } from '@/lib/platform-api'
 import { useQuery } from '@/lib/query'
 import { refreshQueries } from '@/lib/refresh-queries'
@@ -168,19 +169,20 @@ export const useBillingUsage = (enabled: Enabled = true) =>
     }
   })
 
+async function fetchBillingSettings(teamId: string): Promise<BillingSettings> {
+  const settings = await platformJson<BillingSettings>('/llm/billing-settings', forTeam(teamId))
+  // Without a revision no change could be saved.
+  if (!/^\d+$/.test(asText(asRecord(settings).revision))) throw new Error('invalid billing settings response')
+  return settings
+}
+
 export const useBillingSettings = (enabled: Enabled = true) =>
   useQuery(() => {
     const teamId = currentTeamId.value
     return {
       key: ['billing', teamId, 'llm-settings'],
       enabled: toValue(enabled),
-      async query() {
-        const settings = await platformJson<BillingSettings>('/llm/billing-settings', forTeam(teamId))
-        // Without a revision no change could be saved.
-        if (!/^\d+$/.test(asText(asRecord(settings).revision)))
-          throw new Error('invalid billing settings response')
-        return settings
-      },
+      query: () => fetchBillingSettings(teamId),
     }
   })
 
@@ -188,7 +190,18 @@ export function useUpdateBillingSettings() {
   const queryCache = useQueryCache()
   return useMutation({
     mutation: ({ teamId, settings }: { teamId: string; settings: BillingSettingsInput }) =>
-      platformJson<BillingSettings>('/llm/billing-settings', jsonBodyForTeam('PUT', settings, teamId)),
+      createdOrFound(
+        platformJson<BillingSettings>('/llm/billing-settings', jsonBodyForTeam('PUT', settings, teamId)),
+        async () => {
+          const stored = await fetchBillingSettings(teamId)
+          const { expected_revision, overage_enabled, overage_cap_credit_micros: limit } = settings
+          const isSaved =
+            stored.revision !== expected_revision &&
+            !!stored.overage_enabled === overage_enabled &&
+            String(stored.overage_cap_credit_micros ?? '0') === limit
+          return isSaved ? stored : undefined
+        },
+      ),
     onSuccess: (stored, { teamId }) => queryCache.setQueryData(['billing', teamId, 'llm-settings'], stored),
     onSettled: (_stored, _error, { teamId }) =>
       void refreshQueries(queryCache, ['billing', teamId, 'llm-settings'], ['billing', teamId, 'llm-usage']),

@@ -1,7 +1,8 @@
 /** The payment methods that a team has saved. */
 import { type MaybeRefOrGetter, toValue } from 'vue'
-import { currentTeamId, getCurrentTeamId, platformFetch } from '@/lib/api-client'
-import { forTeam, platformApiErrorFromResponse, platformJson } from '@/lib/platform-api'
+import { currentTeamId, getCurrentTeamId } from '@/lib/api-client'
+import { createdOrFound, unlessGone } from '@/lib/api-error'
+import { forTeam, platformJson, platformJsonOrNull } from '@/lib/platform-api'
 import { useQuery } from '@/lib/query'
 import { refreshQueries } from '@/lib/refresh-queries'
 import { forgetPayAfterSetup } from '@/utils/setup-consent'
@@ -48,16 +49,21 @@ export function confirmPaymentMethodSetup(
   )
 }
 
-export const setDefaultPaymentMethod = (paymentInstrumentId: string, teamId?: string) =>
-  scopedBillingPost(`${PATH}/${encodeURIComponent(paymentInstrumentId)}:set-default`, {}, teamId)
+const findPaymentMethod = async (id: string, teamId: string) =>
+  (await listPaymentMethods(teamId)).find((method) => method.payment_instrument_id === id)
+
+export const setDefaultPaymentMethod = (paymentInstrumentId: string, teamId = getCurrentTeamId()) =>
+  createdOrFound<unknown>(
+    scopedBillingPost(`${PATH}/${encodeURIComponent(paymentInstrumentId)}:set-default`, {}, teamId),
+    async () => (await findPaymentMethod(paymentInstrumentId, teamId))?.is_team_default || undefined,
+  )
 
 export async function deletePaymentMethod(paymentInstrumentId: string, teamId = getCurrentTeamId()) {
   requireTeam(PATH, teamId)
-  const response = await platformFetch(`${PATH}/${encodeURIComponent(paymentInstrumentId)}`, {
-    ...forTeam(teamId),
-    method: 'DELETE',
-  })
-  if (!response.ok) throw await platformApiErrorFromResponse(response)
+  const path = `${PATH}/${encodeURIComponent(paymentInstrumentId)}`
+  await unlessGone(platformJsonOrNull(path, { ...forTeam(teamId), method: 'DELETE' }), () =>
+    findPaymentMethod(paymentInstrumentId, teamId),
+  )
 }
 
 export const usePaymentMethods = (enabled: MaybeRefOrGetter<boolean> = true) =>

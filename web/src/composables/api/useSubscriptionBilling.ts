@@ -1,6 +1,8 @@
 /** Starts, changes and ends a team's subscription. */
 import { computed, type MaybeRefOrGetter } from 'vue'
 import { useI18n } from 'vue-i18n'
+import { getCurrentTeamId } from '@/lib/api-client'
+import { createdOrFound } from '@/lib/api-error'
 import { paymentChoiceFields, scopedBillingPost, useBillingMutation } from './billing-calls'
 import type {
   CheckoutPreview,
@@ -14,7 +16,7 @@ import {
   pickPlatformBillingSubscription,
   scheduleNoteOf,
 } from './subscription-rules'
-import { TAVRO_NAMESPACE, useSubscriptions } from './useBilling'
+import { fetchSubscriptions, TAVRO_NAMESPACE, useSubscriptions } from './useBilling'
 
 type Order = { planId: string; billingInterval: string; promotionCode?: string }
 type Change = { subscriptionId: string; targetPlanId: string; targetBillingInterval: string }
@@ -68,8 +70,14 @@ export const changeSubscriptionPlan = (input: Change & QuoteBinding & PaymentCho
     teamId,
   )
 
-export const cancelScheduledSubscriptionChange = (subscriptionId: string, teamId?: string) =>
-  scopedBillingPost(pathOf(subscriptionId, '/scheduled-change:cancel'), {}, teamId)
+export const cancelScheduledSubscriptionChange = (subscriptionId: string, teamId = getCurrentTeamId()) =>
+  createdOrFound<unknown>(
+    scopedBillingPost(pathOf(subscriptionId, '/scheduled-change:cancel'), {}, teamId),
+    async () =>
+      (await fetchSubscriptions(teamId)).find(
+        (each) => each.subscription_id === subscriptionId && !each.pending_change,
+      ),
+  )
 
 /** A subscription that is past due ends at once. */
 export const setSubscriptionCancelAtPeriodEnd = (
