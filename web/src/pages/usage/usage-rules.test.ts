@@ -60,10 +60,5 @@ it('names what ran a call and what it cost', () => {
     'usage.unknown',
     'usage.memory',
   ])
-  expect([1_500_000, 0, -1, undefined].map((micros) => formatCost(micros, 'en'))).toEqual([
-    '1.5 Credits',
-    '0 Credits',
-    '-',
-    '-',
-  ])
+  expect([1_500_000, 0, -1, undefined].map(formatCost)).toEqual(['1.5 Credits', '0 Credits', '-', '-'])
 })

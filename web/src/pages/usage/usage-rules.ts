@@ -1,6 +1,7 @@
 /** What the usage page makes of its address and of the server's figures. */
 import { type CalendarDate, parseDate } from '@internationalized/date'
 import type { ModelTokenUsage, TokenUsageRecord, TokenUsageReport } from '@tavro/sdk'
+import { formatCreditMicros } from '@/composables/api/billing-formatters'
 import type { TextLookup } from '@/composables/api/billing-invoice-helpers'
 import { externalAgentDisplayName } from '@/utils/external-agents'
 import { usageBucketTypes, type UsageTally } from '@/utils/token-usage'
@@ -73,11 +74,8 @@ export function harnessLabel({ session_type, harness }: TokenUsageRecord, t: Tex
 export const nameOrUnknown = (name: string | undefined, t: TextLookup) =>
   !name || name.toLowerCase() === 'unknown' ? t('usage.unknown') : name
 
-export function formatCost(micros: number | undefined, locale: string): string {
-  const credits = Number(micros ?? Number.NaN) / 1_000_000
-  if (!Number.isFinite(credits) || credits < 0) return '-'
-  return `${credits.toLocaleString(locale, { maximumFractionDigits: 2 })} Credits`
-}
+export const formatCost = (micros?: number) =>
+  Number(micros ?? Number.NaN) >= 0 ? `${formatCreditMicros(micros)} Credits` : '-'
 
 /** Empty for a page without records. */
 export function paginationSummary(page: number, total: number): string {

@@ -1,8 +1,7 @@
-import { getLocalTimeZone, today as todayIn } from '@internationalized/date'
-import { computed, onActivated, shallowRef, watch } from 'vue'
+import { computed, onActivated, watch } from 'vue'
 import { useAddressQuery } from '@/composables/useAddressQuery'
 import { useSyncedQueryParam } from '@/composables/useSyncedQueryParam'
-import { useVisiblePoll } from '@/composables/useVisiblePoll'
+import { useToday } from '@/composables/useToday'
 import { currentTeamId } from '@/lib/api-client'
 import type { DayRange } from '@/utils/day-range'
 import { ALL, dayAxis, pageNumber, parseDay } from './usage-rules'
@@ -10,7 +9,7 @@ import { ALL, dayAxis, pageNumber, parseDay } from './usage-rules'
 /** The choices on the usage page. They live in the address, so a reload or a copied link shows the same. */
 export function useUsageFilters() {
   const address = useAddressQuery()
-  const today = shallowRef(todayIn(getLocalTimeZone()))
+  const today = useToday()
   const lastWeek = () => ({
     from: today.value.subtract({ days: 6 }).toString(),
     to: today.value.add({ days: 1 }).toString(),
@@ -83,20 +82,19 @@ export function useUsageFilters() {
     else reset('bot')
   }
 
-  /** The last seven days go on at midnight; days that somebody has chosen stay. */
-  function followToday() {
-    const now = todayIn(getLocalTimeZone())
-    if (now.compare(today.value) === 0) return
-    const isLastWeek = from.value === defaults.from && to.value === defaults.to
-    today.value = now
-    Object.assign(defaults, lastWeek())
-    if (isLastWeek) reset('from', 'to')
-  }
-  useVisiblePoll(followToday, 60_000)
+  // The last seven days go on at midnight; days that somebody has chosen stay.
+  watch(
+    today,
+    () => {
+      const isLastWeek = from.value === defaults.from && to.value === defaults.to
+      Object.assign(defaults, lastWeek())
+      if (isLastWeek) reset('from', 'to')
+    },
+    { flush: 'sync' },
+  )
 
   // The page keeps its choices while it is hidden, but the link that leads back to it has none.
   onActivated(() => {
-    followToday()
     for (const key of keys) if (params[key].value !== defaults[key]) address.write(key, params[key].value)
   })
 
