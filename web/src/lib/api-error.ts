@@ -211,8 +211,8 @@ export async function unlessGone(deletion: Promise<unknown>, find?: () => Promis
 }
 
 /**
- * For a creation: what it made, also when only the answer was lost and every further try is a conflict. `find` looks for
- * the record, and must pass over one that was there before.
+ * For a creation or a change: what came of it, also when only the answer was lost and every further try is a conflict.
+ * `find` looks for the record, and must pass over one that was there before, or that is as it was.
  */
 export async function createdOrFound<Made>(
   creation: Promise<Made>,
