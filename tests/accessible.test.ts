@@ -1,16 +1,10 @@
 /** The workspace and the settings are usable for everybody, in both themes. */
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
-import { unacceptedFindings } from './support/findings'
+import { findingsInBothThemes } from './support/findings'
 import { openWorkspace } from './support/world'
 
-async function expectAccessible(page: Page) {
-  for (const colorScheme of ['light', 'dark'] as const) {
-    await page.emulateMedia({ colorScheme })
-    await page.locator(`html${colorScheme === 'dark' ? '.dark' : ':not(.dark)'}`).waitFor()
-    expect(await unacceptedFindings(page), colorScheme).toEqual([])
-  }
-}
+const expectAccessible = async (page: Page) => expect(await findingsInBothThemes(page)).toEqual([])
 
 it('holds for a chat with open tools, and for its tabs', async () => {
   const page = await openWorkspace({ path: '/bot/mira' })
@@ -20,7 +14,7 @@ it('holds for a chat with open tools, and for its tabs', async () => {
   await page.keyboard.press('Enter')
   const group = page.getByRole('button', { name: /Explored/ })
   await group.click()
-  await group.locator('xpath=following::*[@role="button"]').first().click()
+  await group.locator('xpath=following::*[@role="button"]').first().press('Enter')
   await expectAccessible(page)
 })
 

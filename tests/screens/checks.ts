@@ -5,7 +5,7 @@ import { people } from '../../dev/server/world/accounts'
 import { botIds, bots } from '../../dev/server/world/bots'
 import { launchBrowser, startTestServer, type TestServer } from '../support/browser'
 import { coveredControls } from '../support/covered-controls'
-import { unacceptedFindings } from '../support/findings'
+import { findingsInBothThemes } from '../support/findings'
 import type { Dialog } from './dialogs'
 import { control, navigate } from './program'
 import type { Role, Screen } from './table'
@@ -75,7 +75,7 @@ export function checkOpening(screens: NamedScreen[], role: Role, person: string)
     await settle()
 
     expect.soft(await unfinishedTexts(page)).toEqual([])
-    expect.soft(await unacceptedFindings(page)).toEqual([])
+    expect.soft(await findingsInBothThemes(page)).toEqual([])
     for (const width of [1280, 800]) expect.soft(await coveredControls(page, width)).toEqual([])
     const isFault = (complaint: string) => !NOT_SET_UP.test(complaint) && !screen.refusals?.test(complaint)
     expect.soft(takeComplaints().filter(isFault)).toEqual([])

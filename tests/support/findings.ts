@@ -2,12 +2,15 @@ import axe, { type AxeResults, type RunOptions } from 'axe-core'
 import type { Page } from 'playwright-core'
 
 /** What keeps somebody from reading or using the page as it stands, each as "rule: element". */
-export async function seriousFindings(page: Page): Promise<string[]> {
+export async function seriousFindings(page: Page, options: RunOptions = {}): Promise<string[]> {
   if (!(await page.evaluate(() => 'axe' in window))) await page.evaluate(axe.source)
-  const { violations } = await page.evaluate(() =>
-    (window as unknown as { axe: { run: (options: RunOptions) => Promise<AxeResults> } }).axe.run({
-      resultTypes: ['violations'],
-    }),
+  const { violations } = await page.evaluate(
+    (given) =>
+      (window as unknown as { axe: { run: (options: RunOptions) => Promise<AxeResults> } }).axe.run({
+        resultTypes: ['violations'],
+        ...given,
+      }),
+    options,
   )
   return (
     violations
@@ -18,12 +21,13 @@ export async function seriousFindings(page: Page): Promise<string[]> {
   )
 }
 
-const ACCEPTED = [
-  // Rows of sessions and tool calls act as a whole, with a smaller button inside that Tab reaches by itself.
-  /^nested-interactive: .*(sidebar-session-row|process-line)/,
-  // The name of an inbox row has its title, bot and kind as they are shown, and leaves out the bot's initial and the age.
-  /^label-content-name-mismatch: .*inbox-row/,
-]
-
-export const unacceptedFindings = async (page: Page) =>
-  (await seriousFindings(page)).filter((finding) => !ACCEPTED.some((accepted) => accepted.test(finding)))
+/** In the light theme and in the dark one, which differ in nothing but their colours. */
+export async function findingsInBothThemes(page: Page): Promise<string[]> {
+  const found = await seriousFindings(page)
+  await page.emulateMedia({ colorScheme: 'dark' })
+  await page.locator('html.dark').waitFor()
+  const inDark = await seriousFindings(page, { runOnly: ['color-contrast'] })
+  await page.emulateMedia({ colorScheme: 'light' })
+  await page.locator('html:not(.dark)').waitFor()
+  return [...found, ...inDark.map((finding) => `dark ${finding}`)]
+}

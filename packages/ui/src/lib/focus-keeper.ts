@@ -73,12 +73,15 @@ export const focusFirstStop = (area: Element | null | undefined) =>
 
 /** `lost` is what stood here. A row like it takes the focus itself, even if it is no stop of the Tab key. */
 function entersAt(element: Element, lost: HTMLElement): boolean {
-  const isAlike =
-    element.tagName === lost.tagName && element.getAttribute('role') === lost.getAttribute('role')
-  if (element.matches(STOPS) && (isAlike || (element as HTMLElement).tabIndex >= 0)) {
-    if (takesFocus(element as HTMLElement)) return true
-  }
-  return focusFirstStop(element)
+  const role = lost.getAttribute('role')
+  const isAlike = (other: Element) =>
+    other.tagName === lost.tagName && other.getAttribute('role') === role && (role || other === element)
+  return [element, ...element.querySelectorAll(STOPS)].some(
+    (stop) =>
+      stop.matches(STOPS) &&
+      ((stop as HTMLElement).tabIndex >= 0 || isAlike(stop)) &&
+      takesFocus(stop as HTMLElement),
+  )
 }
 
 function handOnFrom({ control, levels }: Place): boolean {
@@ -106,7 +109,11 @@ function handOnFrom({ control, levels }: Place): boolean {
 }
 
 function handOn() {
-  if (endMove || document.activeElement !== document.body || trail.length === 0) return
+  if (!endMove) handOnLost()
+}
+
+function handOnLost() {
+  if (document.activeElement !== document.body || trail.length === 0) return
   const last = trail.at(-1)!
   // A press beside all controls gives the focus up on purpose.
   if (isUsable(last.control)) return
@@ -123,6 +130,8 @@ function handOn() {
 }
 
 const WAIT_MS = 5000
+/** After so long the focus waits at what is there already: the way back, as a rule. */
+const PARK_MS = 100
 
 /** Ends the move that is still waiting. */
 let endMove: (() => void) | undefined
@@ -146,7 +155,10 @@ export function focusOnceDrawn(move: () => boolean) {
     if (endMove !== end) return
     if (move()) end()
     else if (performance.now() - startedAt > WAIT_MS) giveUp()
-    else timer = setTimeout(attempt, 50)
+    else {
+      if (performance.now() - startedAt > PARK_MS) handOnLost()
+      timer = setTimeout(attempt, 50)
+    }
   }
   endMove = end
   for (const type of ['keydown', 'pointerdown'])

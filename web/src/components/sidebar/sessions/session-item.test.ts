@@ -19,6 +19,7 @@ const mountRow = (session: Partial<SessionSummary> = {}, selection = createSessi
       provide: { [SessionBotAgentsKey as symbol]: agents, [SessionSelectionKey as symbol]: selection },
     },
   })
+const rowOf = (item: ReturnType<typeof mountRow>) => item.get('[data-slot=sidebar-session-row]')
 
 it.each<[string, string, object, string[]]>([
   ['a click', 'click', {}, ['select']],
@@ -29,9 +30,9 @@ it.each<[string, string, object, string[]]>([
   ['Enter with Shift', 'keydown', { key: 'Enter', shiftKey: true }, []],
   ['Space with Control', 'keydown', { key: ' ', ctrlKey: true }, ['select']],
 ])('answers %s', async (_gesture, event, options, emitted) => {
-  const row = mountRow()
-  await row.trigger(event, options)
-  expect(Object.keys(row.emitted()).filter((name) => name === 'select' || name === 'openNewTab')).toEqual(
+  const item = mountRow()
+  await rowOf(item).trigger(event, options)
+  expect(Object.keys(item.emitted()).filter((name) => name === 'select' || name === 'openNewTab')).toEqual(
     emitted,
   )
 })
@@ -44,11 +45,12 @@ it.each<[string, string, object, boolean]>([
 ])('opens nothing in selection mode for %s', async (_gesture, event, options, isSelected) => {
   const selection = createSessionSelection()
   selection.select('another')
-  const row = mountRow({}, selection)
+  const item = mountRow({}, selection)
+  const row = rowOf(item)
   await row.trigger(event, options)
   expect(row.attributes()).toMatchObject({ role: 'checkbox', 'aria-checked': String(isSelected) })
   expect(row.attributes()).not.toHaveProperty('data-menu-open')
-  expect([row.emitted('select'), row.emitted('openNewTab')]).toEqual([undefined, undefined])
+  expect([item.emitted('select'), item.emitted('openNewTab')]).toEqual([undefined, undefined])
 })
 
 it('leaves keys on its actions button to the button', async () => {
@@ -71,5 +73,5 @@ it.each<[string, Partial<SessionSummary>, string | undefined, string]>([
 ])('marks a session of %s', (_origin, session, mark, tooltip) => {
   const row = mountRow(session)
   expect(row.findAll('[role=img]').map((image) => image.attributes('aria-label'))).toEqual(mark ? [mark] : [])
-  expect(row.attributes('title')).toBe(tooltip)
+  expect(rowOf(row).attributes('title')).toBe(tooltip)
 })

@@ -12,7 +12,8 @@ export function useRowFocus(ids: Readonly<Ref<readonly string[]>>, activeId: () 
 
   const rowsOf = (event: Event) => [...(event.currentTarget as Element).querySelectorAll<HTMLElement>(ROW)]
   const indexOfTarget = (event: Event, rows: HTMLElement[]) =>
-    rows.findIndex((row) => row.contains(event.target as Node))
+    // The button of a row's actions stands beside it.
+    rows.findIndex((row) => row.parentElement!.contains(event.target as Node))
 
   function noteFocus(event: FocusEvent) {
     focusedId.value = ids.value[indexOfTarget(event, rowsOf(event))] ?? null
