@@ -103,11 +103,11 @@ it.each<[string, string, (keys: Keys, page: Page) => Promise<unknown>, (page: Pa
     '/bot/mira',
     async (keys, page) => {
       await keys.press('Alt+Shift+3')
-      await keys.use(button(page, 'Actions'))
+      await keys.use(button(page, /^Actions/))
       await keys.choose('Delete')
       await keys.press('Escape')
     },
-    (page) => button(page, 'Actions'),
+    (page) => button(page, /^Actions/),
   ],
   [
     'a field whose text is refused',
