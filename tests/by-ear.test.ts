@@ -47,6 +47,24 @@ it('says once each what happens in a chat', async () => {
   ).toEqual(['You', 'Mira', 'You', 'Mira', 'You', 'Mira'])
 })
 
+it.each([
+  ['the field that takes the focus', true],
+  ['the status line, where the focus is elsewhere', false],
+])('says a question once: by %s', async (_voice, staysInComposer) => {
+  const page = await openWorkspace({ path: '/bot/mira' })
+  const question = 'What should it be called?'
+  const field = page.getByRole('textbox', { name: question })
+  await composer(page).fill('question short')
+  await page.locator('.send-button:enabled').waitFor()
+  await composer(page).press('Enter')
+  if (!staysInComposer) await button(page, 'Files').focus()
+
+  const said = page.getByRole('status').getByText(question)
+  const focused = field.and(page.locator(':focus'))
+  await (staysInComposer ? focused : said).waitFor({ state: 'attached' })
+  expect([await focused.count(), await said.count()]).toEqual(staysInComposer ? [1, 0] : [0, 1])
+})
+
 it('resizes the column and a split by the arrow keys', async () => {
   const page = await openWorkspace({ path: '/bot/mira' })
   const edge = page.getByRole('separator', { name: 'Width of the sidebar' })
