@@ -47,7 +47,10 @@ it('makes a schedule that opens as it was saved, runs when due and notifies', as
   // The first Sunday of summer time, when nine in Berlin is seven in UTC.
   expect(await control('schedule-time', { at: '2026-03-29T07:00Z' })).toEqual({ started: ['Tides'] })
   await button(page, 'Chat').click()
-  await page.getByRole('region', { name: 'Needs you' }).getByText('Tides').click()
+  await page
+    .getByRole('region', { name: 'Needs you' })
+    .getByRole('button', { name: /^Tides/ })
+    .click()
   await card.locator('[data-session-id][aria-current]').waitFor()
   await page.getByText('High water is at noon.').nth(1).waitFor()
 
