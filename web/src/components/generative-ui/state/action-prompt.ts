@@ -7,8 +7,11 @@ import { MAX_VALUE_SIZE, sizeOf } from './value-size'
 export type ActionPromptParams = { prompt?: unknown; includeState?: unknown; statePaths?: unknown }
 type StateEntry = { pointer: string; label: string; formatted: string }
 
-/** Both forms in one pattern: what a placeholder puts in is the user's text, and no placeholder again. */
-const PLACEHOLDER = /\{\{([^}]{1,500})\}\}|\$\{([^}]{1,500})\}/g
+/**
+ * Both forms in one pattern: what a placeholder puts in is the user's text, and no placeholder again. The dollar sign of
+ * "${{budget}}" is a price's.
+ */
+const PLACEHOLDER = /\{\{([^}]{1,500})\}\}|\$\{(?!\{)([^}]{1,500})\}/g
 const LEAF_DEPTH = 3
 
 export function resolvePromptStatePointer(rawPath: string, state: OpenRecord): string | undefined {

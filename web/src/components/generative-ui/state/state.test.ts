@@ -54,6 +54,7 @@ const state = {
 it.each<[object, string]>([
   [{ prompt: ' {{a}} and ${ plan.tier }{{constructor}}{{ /missing }} ' }, 'x and pro'],
   [{ prompt: 'Say {{typed}}' }, 'Say ${a}'],
+  [{ prompt: 'Under ${{a}}, or $${a}' }, 'Under $x, or $x'],
   [{ prompt: '{{a}}', statePaths: ['/a', 'a', 'missing', 3, 'r'], includeState: true }, 'x\n- r: false'],
   [
     { prompt: '', includeState: true },
