@@ -79,6 +79,15 @@ it('reads the list every ten seconds, only while a reply runs', async () => {
   }
 })
 
+it('replaces its rows, which ends a drag, only when the list has changed', async () => {
+  const rows = queue.items.value
+  await queue.refresh()
+  expect(queue.items.value).toBe(rows)
+  vi.mocked(api.fetchSessionQueues).mockResolvedValue({ steer: [], follow_up: listOf('first') })
+  await queue.refresh()
+  expect(texts()).toEqual(['first'])
+})
+
 it('reads again after a failed read, although it has nothing to show', async () => {
   vi.useFakeTimers()
   vi.spyOn(console, 'warn').mockImplementation(() => {})

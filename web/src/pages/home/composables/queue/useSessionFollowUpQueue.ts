@@ -13,6 +13,7 @@ import {
 import * as api from '@/composables/api/useChat.chat-api'
 import type { QueueItem } from '@/store/chat/types'
 import { createGeneration } from '@/utils/generation'
+import { isSameJson } from '@/utils/records'
 import type { QueueMode } from '../../components/composer/composer-action'
 
 const QUEUE_FALLBACK_REFRESH_MS = 10_000
@@ -73,7 +74,9 @@ export function useSessionFollowUpQueue(
     try {
       const queues = await api.fetchSessionQueues(...target)
       if (!isCurrent()) return
-      items.value = [...itemsOf(queues.steer, 'steer'), ...itemsOf(queues.follow_up, 'follow-up')]
+      const waiting = [...itemsOf(queues.steer, 'steer'), ...itemsOf(queues.follow_up, 'follow-up')]
+      // New rows would end a drag.
+      if (!isSameJson(waiting, items.value)) items.value = waiting
       steerSupported.value = queues.steer_supported === true
       isUnknown.value = false
     } catch (failure) {
