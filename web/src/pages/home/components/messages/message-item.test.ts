@@ -103,6 +103,8 @@ it('offers to retry and to fork only what the pane allows and the server knows',
   expect(await names(reply([text(1)]))).toEqual(['Copy', 'Try again', 'Create fork'])
   expect(await names(reply([text(1)], { turnId: ' ' }))).toEqual(['Copy'])
   expect(await names(reply([text(1)], { __optimistic: true }))).toEqual(['Copy', 'Try again'])
+  // An empty copy would take away what was copied before.
+  expect(await names(reply([{ id: 1, type: 'error', content: 'No' }]))).toEqual(['Try again', 'Create fork'])
   expect(await names(reply([text(1)]), { inlineActions: false })).toEqual(['Copy', 'Try again', 'More'])
 
   const item = await show(reply([text(1)]), { ...props, inlineActions: true })
