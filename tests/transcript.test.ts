@@ -90,16 +90,19 @@ it('parks a message of many lines where it parks every other, and brings a queue
   await say(page, 'a\nb\nc\nd\ne\nf')
   await expect.poll(top).toEqual(parked)
 
-  await composer(page).fill('approval')
-  await page.keyboard.press('Enter')
-  const allow = page.getByRole('button', { name: 'Allow', exact: true })
-  await allow.waitFor()
-  await composer(page).fill('Queued')
-  await page.keyboard.press('Enter')
-  await page.getByRole('textbox', { name: 'Queued message' }).waitFor()
-  await allow.click()
-  await replies(page).last().getByText('Queued').waitFor()
-  await expect.poll(top).toEqual(parked)
+  for (const isReloaded of [false, true]) {
+    await composer(page).fill('approval')
+    await page.keyboard.press('Enter')
+    const allow = page.getByRole('button', { name: 'Allow', exact: true })
+    await allow.waitFor()
+    if (isReloaded) await page.reload()
+    await composer(page).fill('Queued')
+    await page.keyboard.press('Enter')
+    await page.getByRole('textbox', { name: 'Queued message' }).waitFor()
+    await allow.click()
+    await replies(page).last().getByText('Queued').waitFor()
+    await expect.poll(top).toEqual(parked)
+  }
 })
 
 it('sends from a composer that got the focus without the pointer, beside the active pane', async () => {

@@ -101,13 +101,16 @@ it('reads again after a failed read, although it has nothing to show', async () 
   expect(texts()).toEqual(['steer', 'first', 'second'])
 })
 
-it('parks a new steer behind the prompt before it, and none that was there already', () => {
-  const prompt = (id: string, runtimeSteer = false) => ({ id, role: 'user', runtimeSteer }) as ChatMessage
-  const messages = shallowRef([prompt('asked'), prompt('old', true)])
+it.each(['steer', 'follow-up'])('parks a new %s behind the prompt before it, once', (kind) => {
+  const marks = kind === 'steer' ? { runtimeSteer: true } : { runtimeRunId: 'run' }
+  const prompt = (id: string, more = {}) => ({ id, role: 'user', isSelf: true, ...more }) as ChatMessage
+  const messages = shallowRef<ChatMessage[]>([])
   const pin = vi.fn()
-  scope.run(() => useQueueTurnAnchors(() => messages.value, pin, vi.fn()))
-  messages.value = [...messages.value]
-  messages.value = [...messages.value, prompt('new', true)]
+  scope.run(() => useQueueTurnAnchors(() => messages.value, pin, pin))
+  // A chat that opens while one of them is answered.
+  const opened = [prompt('asked'), prompt('old', marks)]
+  messages.value = opened
+  messages.value = [...opened, prompt('new', marks)]
   messages.value = [...messages.value]
   expect(pin.mock.calls).toEqual([['old']])
 })

@@ -236,8 +236,8 @@ export function createTurnPins({ scroller, messages, dockHeight }: TurnPinsOptio
 
     pinAfterSend: () => arm(),
     pinAfterSteer,
-    /** The view rests at this message, and no other waits for its place. */
-    isParkedAt: (messageId: string) => !pending && pinnedTurnId === messageId,
+    /** A message waits to be parked. */
+    isPending: () => !!pending,
     pinAfterEdit: (editedId: string, replacementId: string) => armRestart(editedId, replacementId, editedId),
     pinAfterRetry: (promptId: string) => armRestart(promptId, promptId, undefined),
   }

@@ -257,7 +257,7 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, dockHei
     pinAfterSteer: pins.pinAfterSteer,
     /** Only for a reader who sees the end of the reply before it: the others stay where they are. */
     pinAfterFollowUp(anchorId: string) {
-      if (isAtBottom.value && pins.isParkedAt(anchorId)) pins.pinAfterSteer(anchorId)
+      if (isAtBottom.value && !pins.isPending()) pins.pinAfterSteer(anchorId)
     },
     pinAfterEdit: pins.pinAfterEdit,
     pinAfterRetry: pins.pinAfterRetry,
