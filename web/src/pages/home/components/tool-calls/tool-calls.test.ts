@@ -65,6 +65,21 @@ it('shows the current step until the group is opened, and what was changed once 
   expect(again.get('button').attributes('aria-expanded')).toBe('true')
 })
 
+it.each([
+  ['thought', true],
+  ['exec', true],
+  ['exec', false],
+])('keeps an only step in sight when another joins it (%s, opened: %s)', async (step, isOpened) => {
+  const items = calls(step, 'read')
+  const props = { items: items.slice(0, 1), active: true, messageId: `grows ${step} ${isOpened}` }
+  const group = mountInChat(ToolCallGroup, { props })
+  const line = group.get('button, [role=button]')
+  if (isOpened) await line.trigger('click')
+  await group.setProps({ items })
+  expect(group.get('button').attributes('aria-expanded')).toBe(String(isOpened))
+  expect(line.element.isConnected).toBe(isOpened)
+})
+
 it('opens a row by pointer and keyboard, and remembers it', async () => {
   const block = toolCall('exec', {
     input: { command: 'ls' },

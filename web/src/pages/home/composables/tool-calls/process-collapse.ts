@@ -30,6 +30,10 @@ export function setCollapseOpen(key: string, open: boolean) {
   if (key) openStates.set(key, open)
 }
 
+/** Somebody has opened this tool call or thought. */
+export const isStepOpened = (turnId: string, step: Block) =>
+  getCollapseOpen(keyOf(step.type, turnId, step)) === true
+
 /** Whether a part of a turn is open: as people left it, else as it starts out. */
 export function useCollapse(key: () => string, defaultOpen: () => boolean = () => false) {
   const open = ref(false)
