@@ -25,7 +25,11 @@ beforeEach(async () => {
 afterEach(() => vi.useRealTimers())
 
 /** Each request takes 10 ms; those for a path with "bad" in it fail. */
-function pane(failure: object = { code: 'workspace.unreachable', status: 503 }, answers: object = {}) {
+function pane(
+  failure: object = { code: 'workspace.unreachable', status: 503 },
+  answers: object = {},
+  { isInShell = false, openFolderInput = () => {} } = {},
+) {
   let running = 0
   const request = (name: string) => async (path: string) => {
     requests.push(`${name} ${path}`)
@@ -50,7 +54,7 @@ function pane(failure: object = { code: 'workspace.unreachable', status: 503 }, 
       listing,
       selection,
       ...useFileOperations({ ...shared, selection, openFile() {} }),
-      ...useUploads({ ...shared, openFileInput() {}, openFolderInput() {} }),
+      ...useUploads({ ...shared, openFileInput() {}, openFolderInput, isInShell }),
     }
   })!
 }
@@ -155,6 +159,30 @@ it('uploads a drop: folders first, then four files at a time, counting what fail
   await vi.advanceTimersByTimeAsync(1500)
   expect(uploadStatus.value).toBe('')
 })
+
+it('takes no second drop while the first is still being read', async () => {
+  const { handleFilesDrop } = pane()
+  const slow = {
+    ...fileEntry('slow'),
+    file: (give: (file: File) => void) => setTimeout(() => give(new File([], 'slow')), 100),
+  }
+  await finish(Promise.all([handleFilesDrop(drop(slow)), handleFilesDrop(drop(fileEntry('b')))]))
+  expect(requests).toEqual(['upload /data/slow'])
+})
+
+it.each([true, false])(
+  'opens the folder input where the picker may not read (in the shell: %s)',
+  async (isInShell) => {
+    const showDirectoryPicker = vi.fn().mockRejectedValue(new DOMException('', 'AbortError'))
+    vi.stubGlobal('showDirectoryPicker', showDirectoryPicker)
+    const openFolderInput = vi.fn()
+    await pane({}, {}, { isInShell, openFolderInput }).triggerDirectoryUpload()
+    expect([openFolderInput.mock.calls.length, showDirectoryPicker.mock.calls.length]).toEqual(
+      isInShell ? [1, 0] : [0, 1],
+    )
+    vi.unstubAllGlobals()
+  },
+)
 
 it('rebuilds a chosen folder from the paths of its files', async () => {
   const files = ['photos/a.jpg', 'photos/x/y/b.jpg'].map((webkitRelativePath) => ({ webkitRelativePath }))

@@ -20,6 +20,8 @@ import type { FileListing } from './useFileListing'
 const PARALLEL_UPLOADS = 4
 const STATUS_LINGER_MS = 1500
 
+/** `unreadable` items have failed before their upload began. */
+type ChosenFiles = UploadPlan & { unreadable?: number }
 type DirectoryPicker = { showDirectoryPicker?: () => Promise<FileSystemDirectoryHandle> }
 
 export interface UploadsDeps {
@@ -28,6 +30,8 @@ export interface UploadsDeps {
   canWrite: () => boolean
   openFileInput: () => void
   openFolderInput: () => void
+  /** The desktop shell gives nobody the right to read a whole folder, and the folder input needs none. */
+  isInShell: boolean
 }
 
 const text = (key: string, args?: Record<string, unknown>) => renderI18nMessage(`bots.files.${key}`, args)
@@ -41,16 +45,37 @@ function takeFiles({ target }: Event): File[] {
   return files
 }
 
-export function useUploads({ api, listing, canWrite, openFileInput, openFolderInput }: UploadsDeps) {
+export function useUploads(deps: UploadsDeps) {
+  const { api, listing, canWrite, openFileInput, openFolderInput, isInShell } = deps
   const uploadBusy = ref(false)
   const progress = shallowRef<{ done: number; total: number }>()
   const linger = useTimeoutFn(() => (progress.value = undefined), STATUS_LINGER_MS, { immediate: false })
   let uploadTarget = WORKSPACE_ROOT
 
-  /** A failure neither stops the batch nor undoes the rest. `unreadable` items have failed before it began. */
-  async function runUploadBatch({ folders, items }: UploadPlan, successKey: string, unreadable = 0) {
+  /** One batch at a time, which begins with the reading of what was chosen: a large folder takes a while. */
+  async function uploadBatch(read: () => Promise<ChosenFiles>, successKey: string) {
+    if (!canWrite() || uploadBusy.value) return
+    uploadBusy.value = true
+    try {
+      const outcome = await runUploadBatch(await read())
+      if (!outcome) return
+      const { errors, failed, total } = outcome
+      if (failed > 0) {
+        const message = i18n.global.t('bots.files.uploadPartialFailed', { failed, total }, total)
+        toast.error(message, apiErrorBatchToastOptions(errors))
+      } else toast.success(text(successKey))
+      listing.reloadAndBroadcast()
+    } catch (error) {
+      reportFailure(error)
+    } finally {
+      uploadBusy.value = false
+    }
+  }
+
+  /** A failure neither stops the batch nor undoes the rest. */
+  async function runUploadBatch({ folders, items, unreadable = 0 }: ChosenFiles) {
     const total = folders.length + items.length + unreadable
-    if (total === 0) return
+    if (total === 0) return undefined
     const errors: unknown[] = []
     let done = unreadable
 
@@ -61,7 +86,6 @@ export function useUploads({ api, listing, canWrite, openFileInput, openFolderIn
     }
 
     linger.stop()
-    uploadBusy.value = true
     progress.value = { done, total }
     for (const folder of folders) await count(api.mkdir(folder))
     const waiting = items.values()
@@ -69,15 +93,8 @@ export function useUploads({ api, listing, canWrite, openFileInput, openFolderIn
       for (const { path, file } of waiting) await count(api.upload(path, file))
     }
     await Promise.all(Array.from({ length: PARALLEL_UPLOADS }, work))
-    uploadBusy.value = false
     linger.start()
-
-    const failed = errors.length + unreadable
-    if (failed > 0) {
-      const message = i18n.global.t('bots.files.uploadPartialFailed', { failed, total }, total)
-      toast.error(message, apiErrorBatchToastOptions(errors))
-    } else toast.success(text(successKey))
-    listing.reloadAndBroadcast()
+    return { errors, failed: errors.length + unreadable, total }
   }
 
   function triggerUpload(target = WORKSPACE_ROOT) {
@@ -101,33 +118,37 @@ export function useUploads({ api, listing, canWrite, openFileInput, openFolderIn
     listing.reloadAndBroadcast()
   }
 
-  async function uploadDirectoryPayload(payload?: DirectoryUploadPayload) {
-    if (!payload || !canWrite() || uploadBusy.value) return
-    const rootName = payload.rootName.trim() || text('uploadedFolderFallbackName')
-    await runUploadBatch(planUpload([], [{ ...payload, rootName }]), 'uploadFolderSuccess')
-  }
+  const uploadFolder = (read: () => Promise<DirectoryUploadPayload>) =>
+    uploadBatch(async () => {
+      const payload = await read()
+      const rootName = payload.rootName.trim() || text('uploadedFolderFallbackName')
+      return planUpload([], [{ ...payload, rootName }])
+    }, 'uploadFolderSuccess')
 
   async function triggerDirectoryUpload() {
     if (!canWrite() || uploadBusy.value) return
-    const picking = (window as DirectoryPicker).showDirectoryPicker?.()
+    const picking = isInShell ? undefined : (window as DirectoryPicker).showDirectoryPicker?.()
     if (!picking) return openFolderInput()
     try {
-      await uploadDirectoryPayload(await collectDirectoryHandle(await picking))
+      const folder = await picking
+      await uploadFolder(() => collectDirectoryHandle(folder))
     } catch (error) {
       const isCancelled = error instanceof DOMException && error.name === 'AbortError'
       if (!isCancelled) reportFailure(error)
     }
   }
 
-  async function handleFilesDrop(transfer: DataTransfer) {
-    try {
+  async function handleDirectoryInputUpload(event: Event) {
+    const payload = collectDirectoryInput(takeFiles(event))
+    if (payload) await uploadFolder(async () => payload)
+  }
+
+  const handleFilesDrop = (transfer: DataTransfer) =>
+    uploadBatch(async () => {
       const { files, folders, unreadable } = await readDroppedContents(transfer)
       const payloads = folders.map((folder) => ({ ...folder, rootName: folder.name }))
-      await runUploadBatch(planUpload(files, payloads), 'uploadSuccess', unreadable)
-    } catch (error) {
-      reportFailure(error)
-    }
-  }
+      return { ...planUpload(files, payloads), unreadable }
+    }, 'uploadSuccess')
 
   return {
     uploadBusy,
@@ -135,8 +156,7 @@ export function useUploads({ api, listing, canWrite, openFileInput, openFolderIn
     triggerUpload,
     handleUpload,
     triggerDirectoryUpload,
-    handleDirectoryInputUpload: (event: Event) =>
-      uploadDirectoryPayload(collectDirectoryInput(takeFiles(event))),
+    handleDirectoryInputUpload,
     handleFilesDrop,
   }
 }
