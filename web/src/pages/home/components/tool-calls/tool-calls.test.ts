@@ -114,12 +114,11 @@ it('explains a failure in place of the usual view', async () => {
   expect(unspaced(failed.text())).toContain(unspaced('path: a.ts Tool execution failed.'))
 })
 
-it('keeps huge and odd records readable', async () => {
+it('shows huge and odd records whole', async () => {
   const input = { text: 'x'.repeat(1e6), nothing: null, empty: '', zero: 0, list: [1] }
   const huge = row(toolCall('crm__find', { input, result: [{ type: 'text', text: 'found' }] }))
   await huge.get('[role=button]').trigger('click')
-  expect(huge.text().length).toBeLessThan(25_000)
-  expect(unspaced(huge.text())).toMatch(/x…zero:0list:\[1\]found$/)
+  expect(unspaced(huge.text()).endsWith(`text:${input.text}zero:0list:[1]found`)).toBe(true)
   const empty = row(toolCall('crm__find', { input: undefined }))
   await empty.get('[role=button]').trigger('click')
   expect(empty.text()).toContain('No data')

@@ -1,6 +1,7 @@
 /** Reads a tool's result for its detail view. Whatever has an unexpected type counts as missing. */
 import type { ToolCallBlock } from '@/store/chat/types'
 import { asList, asRecord, asText, type OpenRecord } from '@/utils/records'
+import { truncate } from './tool-values'
 
 /** The structured content wherever the result has one, also an empty one; else the result itself. */
 export const structuredOrRaw = (result: unknown): OpenRecord =>
@@ -49,3 +50,6 @@ export function outputText(result: unknown): string {
   )
   return text ?? indentedJson(structuredContent ?? result)
 }
+
+/** The beginning of what a bot saw on a page or a screen. */
+export const seenText = (text: string) => truncate(text, 1200)

@@ -1,17 +1,11 @@
 /** Writes the open records of tool calls so that people can read them. */
 import { isRecord } from '@/utils/records'
 
-/** Characters shown at most: laying out more would freeze the page. */
-const MAX_SHOWN = 20_000
-
-export const readableText = (text: string) =>
-  text.length > MAX_SHOWN ? `${text.slice(0, MAX_SHOWN)}…` : text
-
 export function readableValue(value: unknown): string {
   if (value === undefined || value === null) return ''
-  if (typeof value === 'string') return readableText(value)
+  if (typeof value === 'string') return value
   try {
-    return readableText(JSON.stringify(value) ?? String(value))
+    return JSON.stringify(value) ?? String(value)
   } catch {
     return String(value)
   }
