@@ -78,6 +78,21 @@ it('has the text, files and skills of a refused message back', async () => {
   }
 })
 
+it('begins a chat with its first message: a refused one changes no greeting, a double click selects nothing', async () => {
+  const page = await openWorkspace({ path: '/bot/mira' })
+  const heading = page.locator('[data-welcome-heading]')
+  const greeting = await heading.textContent()
+  await send(page, 'refuse')
+  await page.getByRole('alert').waitFor()
+  expect(await heading.textContent()).toBe(greeting)
+
+  await composer(page).fill('Hello')
+  await page.locator('.send-button:enabled').dblclick({ delay: 50 })
+  await finished(page)
+  expect(await page.evaluate(() => String(getSelection()).trim())).toBe('')
+  expect(await prompts(page)).toEqual(['Hello'])
+})
+
 it('keeps the drafts of two windows apart, and has them back when their window is gone', async () => {
   const page = await openWorkspace({ path: '/bot/mira' })
   await composer(page).fill('In the first')

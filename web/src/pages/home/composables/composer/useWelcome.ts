@@ -1,5 +1,6 @@
 import { computed, proxyRefs, ref, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
+import { useChatStore } from '@/store/chat-list'
 import type { ChatPane } from '../useChatPane'
 import type { Composer } from './useComposer'
 
@@ -16,10 +17,14 @@ interface WelcomeDeps {
 /** The words over the composer of an empty chat. */
 export function useWelcome({ pane, composer, folderName }: WelcomeDeps) {
   const { t } = useI18n()
+  const chat = useChatStore()
   const welcomeGreetingIndex = ref(pickWelcomeGreetingIndex())
+  /** It has a session for a moment, even if the server refuses it. */
+  const isFirstMessageHere = () =>
+    composer.isAwaitingFirstSend || chat.returnedInputsFor(pane.target, composer.scope).length > 0
   watch([() => pane.isWelcome, () => pane.botId, () => pane.session?.id], () => {
     // A message that came back must not look as if it had begun another chat.
-    if (pane.isWelcome && !composer.errorMessage) welcomeGreetingIndex.value = pickWelcomeGreetingIndex()
+    if (pane.isWelcome && !isFirstMessageHere()) welcomeGreetingIndex.value = pickWelcomeGreetingIndex()
   })
   const greeting = computed(() => {
     const name = folderName()?.trim()
