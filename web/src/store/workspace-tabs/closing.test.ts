@@ -32,13 +32,13 @@ it('closes what is saved, and asks about the others one by one', async () => {
   expect(Object.keys(workbench.fileDirty)).toEqual(['file:a'])
 })
 
-it('keeps a file whose pane is not there to save it', async () => {
+it('keeps a file whose pane is not there to save it, and shows why', async () => {
   workbench.requestCloseTab('file:a')
   await workbench.resolvePendingClose('save')
-  expect(shown()).toContain('a ')
+  expect(shown()).toContain('a* ')
   workbench.requestCloseTab('file:a')
   await workbench.resolvePendingClose('discard')
-  expect(shown()).toBe('chat:1 b c d*')
+  expect(shown()).toBe('chat:1 b* c d')
 })
 
 it('ignores a save that ends after the person turned to another bot', async () => {

@@ -1,6 +1,6 @@
 /** Closes tabs. One whose file has unsaved edits waits until the person decided on it. */
 import { computed } from 'vue'
-import { findGroup, keepOpenTab, removeTab, type WorkbenchState } from '@/workbench'
+import { activateTab, findGroup, keepOpenTab, removeTab, type WorkbenchState } from '@/workbench'
 import { isDraftChat } from './chat-sessions'
 import type { Commit } from './commit'
 import type { LayoutState } from './layout-state'
@@ -87,7 +87,8 @@ export function createClosing(
     const botId = loadedBotId.value
     const saver = files.saveHandlerOf(tabId)
     if (saver?.botId && botId && saver.botId !== botId) return false
-    // Only a mounted pane can save the file, so the tab must stay.
+    // Only a pane can save its file. One that is not there has not loaded, and says so when it is in front.
+    if (!saver) commitWorkbench(activateTab(workbench.value, tabId))
     const isSaved = saver ? await saver.handler() : false
     const isCurrent = ready.value && loadedBotId.value === botId && closeQueue.value[0] === tabId
     return isCurrent ? isSaved : null
