@@ -35,6 +35,12 @@ function render(content: string, props = {}) {
   })
 }
 
+it('leaves no property of the renderer in the page', () => {
+  const text = render('- [x] done[^1]\n\n![a](b.png)\n\n    code\n\n[^1]: note')
+  expect(text.findAll('input, img, pre').length).toBeGreaterThan(1)
+  expect(text.html()).not.toMatch(/indexkey|customid/i)
+})
+
 describe('links', () => {
   it('open files and local servers in the workbench, and others in a new window', async () => {
     const text = render('[file](/data/a%20b.txt) [app](http://localhost:3000) [site](https://example.com)')

@@ -178,7 +178,8 @@ function drawWith(component: Component, node: MarkdownNode, key: number, surface
       attrs: { key },
     } as never) as VNode
   }
-  const props: Record<string, unknown> = { key, node, indexKey: key, customId: surface.renderId }
+  const props: Record<string, unknown> = { key, node }
+  if (node.type === 'link') Object.assign(props, { indexKey: key, customId: surface.renderId })
   if (node.type === 'mermaid') Object.assign(props, { loading: node.loading, isDark: surface.isDark })
   return h(component, props)
 }
