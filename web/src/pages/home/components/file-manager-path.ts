@@ -1,5 +1,7 @@
+import { WORKSPACE_ROOT } from '@/utils/workspace-files'
+
 /** Where a bot's workspace files are. */
-export const FILE_MANAGER_ROOT = '/data'
+export const FILE_MANAGER_ROOT = WORKSPACE_ROOT
 
 /** A path as people and bots write it, made absolute and clean. */
 export function normalizeFileManagerPath(path: string): string {

@@ -8,7 +8,6 @@ interface ItemVisibilityOptions {
   /** It may be on screen: only then is it worth watching. */
   isNear: Readonly<Ref<boolean>>
   id: () => string
-  isScrolling: () => boolean
   report: (visible: boolean, place: ItemPlace) => void
 }
 
@@ -16,7 +15,7 @@ const TOP_SHIFT_PX = 48
 const VISIBLE_SHARE = 0.1
 
 /** Tells the pane which turns are on screen, and where. */
-export function useItemVisibility({ element, isNear, id, isScrolling, report }: ItemVisibilityOptions) {
+export function useItemVisibility({ element, isNear, id, report }: ItemVisibilityOptions) {
   const visible = ref(false)
 
   watch([element, isNear], ([turn, near], _, onCleanup) => {
@@ -29,7 +28,7 @@ export function useItemVisibility({ element, isNear, id, isScrolling, report }: 
     onCleanup(() => observer.disconnect())
   })
   watch(
-    [id, visible, isScrolling],
+    [id, visible],
     ([nextId, isShown], [previousId]) => {
       if (previousId !== undefined && previousId !== nextId) report(false, { id: previousId, top: 0 })
       // Measuring a turn that has gone far would lay out the whole run that the browser is passing over.
