@@ -171,10 +171,11 @@ export function createChatTabs({
     const request = readRequest(wanted)
     if (!request) return
     const { botId, session, title } = request
+    if (!focusShownSession(session, title)) {
+      const tab = newChatTab(botId, { sessionId: session, explicitSelection: true, fallbackTitle: title })
+      openTab(tab, { groupId })
+    }
     void focusChatInputAfterEntry()
-    if (focusShownSession(session, title)) return
-    const tab = newChatTab(botId, { sessionId: session, explicitSelection: true, fallbackTitle: title })
-    openTab(tab, { groupId })
   }
 
   /** Shows a session beside the chat that led to it, unless that tab has gone on to something else. */

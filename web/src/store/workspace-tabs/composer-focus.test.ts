@@ -43,6 +43,13 @@ it('follows a chat that was opened, unless the person writes elsewhere or touche
   await openSession()
   expect(workbench.pendingChatInputFocus).toBeNull()
 
+  // The composer of the pane that gave way.
+  vi.spyOn(document.activeElement!, 'checkVisibility').mockReturnValue(false)
+  workbench.splitGroup(workbench.activeGroupId!, 'right')
+  await nextTick()
+  expect(workbench.pendingChatInputFocus).toEqual({ ...request, panelId: 'chat:2' })
+
+  workbench.pendingChatInputFocus = null
   document.body.replaceChildren()
   await media.set(COARSE_POINTER_MEDIA, true)
   await openSession()

@@ -46,8 +46,10 @@ export function createComposerFocus(
     pendingChatInputFocus.value = { panelId: tab.id, botId, sessionId: tabSessionId(tab) }
   }
 
+  /** A field of the pane that gave way to the chat keeps the focus for a moment, and has no claim to it. */
   function focusUnlessTyping() {
-    if (!focusIsInTextInput()) focusActiveComposer()
+    const isSeen = document.activeElement?.checkVisibility({ visibilityProperty: true })
+    if (!isSeen || !focusIsInTextInput()) focusActiveComposer()
   }
 
   /** After a chat was opened. On a touch screen this would raise the keyboard unasked. */

@@ -111,7 +111,7 @@ function createWorkspaceTabs(chat: WorkbenchChat) {
     updateTerminalTitle: toolTabs.updateTerminalTitle,
     updateBrowserAddress: toolTabs.updateBrowserAddress,
     updateScheduleTitle: toolTabs.updateScheduleTitle,
-    splitGroup: createSplitGroup({ layout, records, permissions, commit, chatTabs, toolTabs }),
+    splitGroup: createSplitGroup({ layout, records, permissions, commit, chatTabs, focus, toolTabs }),
     resolveTabTitle,
 
     openSessionChat: chatTabs.openSessionChat,

@@ -3,6 +3,7 @@ import { findGroup, insertTab, splitGroupWithTab, type WorkbenchTab } from '@/wo
 import { asRecord } from '@/utils/records'
 import type { ChatTabs } from './chat-tabs'
 import type { Commit } from './commit'
+import type { ComposerFocus } from './composer-focus'
 import type { LayoutState } from './layout-state'
 import type { TabPermissions } from './permissions'
 import type { BotRecords } from './records'
@@ -16,6 +17,7 @@ export interface SplitGroupDeps {
   permissions: TabPermissions
   commit: Commit
   chatTabs: ChatTabs
+  focus: ComposerFocus
   toolTabs: ToolTabs
 }
 
@@ -25,6 +27,7 @@ export function createSplitGroup({
   permissions: { isTabAllowed },
   commit: { commitWorkbench, canReplacePreview },
   chatTabs: { newChatTab },
+  focus: { focusChatInputAfterEntry },
   toolTabs: { newTerminalTab, newBrowserTab, openDisplay },
 }: SplitGroupDeps) {
   /** The stored layout counts too: in the compact shell it waits, with tabs of its own. */
@@ -58,5 +61,6 @@ export function createSplitGroup({
       ? insertTab(state, copy, { groupId, preview, canReplacePreview })
       : splitGroupWithTab(state, groupId, direction === 'right' ? 'right' : 'bottom', copy, { preview })
     commitWorkbench(next)
+    if (copy.target.kind === 'chat') void focusChatInputAfterEntry()
   }
 }

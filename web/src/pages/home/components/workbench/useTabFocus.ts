@@ -13,9 +13,14 @@ const FADING_TAB = '.wb-tab-leave-active'
 export function useTabFocus(root: Readonly<Ref<HTMLElement | null>>) {
   const workbench = useWorkspaceTabsStore()
 
-  /** The pointer puts the focus where it presses. */
+  /** The pointer puts the focus where it presses, but not for long if that is a menu. */
   let isPointing = false
-  useEventListener(document, 'pointerdown', () => (isPointing = true), { capture: true })
+  useEventListener(
+    document,
+    'pointerdown',
+    ({ target }) => (isPointing = !(target instanceof Element && target.closest('[role="menu"]'))),
+    { capture: true },
+  )
   useEventListener(window, 'keydown', () => (isPointing = false), { capture: true })
 
   function isLeftBehind(): boolean {
