@@ -73,6 +73,8 @@ it('keeps the form of a refused bot, and creates it with its computer and grant 
   await page.getByRole('group', { name: 'Everyone' }).waitFor()
   await press('New Bot')
   await page.waitForURL(/\/settings\/bots\/mira-2/)
+  // The way back leads past the form.
+  await page.getByText('Bots', { exact: true }).waitFor()
 
   const [, bot, ...others] = botsCalled('Mira')
   expect(others).toEqual([])
