@@ -13,7 +13,10 @@ export interface RowDrag<Item> {
 }
 
 /** Lets people drag the rows of a list, which are of one height, into another order. */
-export function useRowReorder<Item>(items: () => readonly Item[], save: (items: readonly Item[]) => void) {
+export function useRowReorder<Item>(
+  items: () => readonly Item[],
+  save: (items: readonly Item[], moved: Item) => void,
+) {
   const drag = shallowRef<RowDrag<Item> | null>(null)
   let cancel: (() => void) | undefined
 
@@ -43,7 +46,7 @@ export function useRowReorder<Item>(items: () => readonly Item[], save: (items: 
         list.children[index]?.scrollIntoView({ block: 'nearest' })
       },
       onUp() {
-        if (drag.value && index !== from) save(drag.value.items)
+        if (drag.value && index !== from) save(drag.value.items, item)
       },
       onEnd() {
         drag.value = null
@@ -51,6 +54,7 @@ export function useRowReorder<Item>(items: () => readonly Item[], save: (items: 
     })
   }
 
-  onScopeDispose(() => cancel?.())
-  return { drag, startDrag }
+  const cancelDrag = () => cancel?.()
+  onScopeDispose(cancelDrag)
+  return { drag, startDrag, cancelDrag }
 }
