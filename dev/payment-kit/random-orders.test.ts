@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { formatMoney } from '@/composables/api/billing-formatters'
 import type { Storefront, Subscription } from '@/composables/api/billing-types'
 import { currentTeamId } from '@/lib/api-client'
-import PastDuePayDialog from '@/pages/billing/components/past-due-pay-dialog.vue'
+import PastDuePayDialog from '@/components/billing/past-due-pay-dialog.vue'
 import TopUpDialog from '@/pages/billing/components/top-up-dialog.vue'
 import SubscriptionChangeDialog from '@/pages/plans/components/subscription-change-dialog.vue'
 import SubscriptionCheckoutDialog from '@/pages/plans/components/subscription-checkout-dialog.vue'
@@ -18,7 +18,7 @@ const [FIRST_SEED = 1, LAST_SEED = 200] = process.env.TAVRO_PAY_SEEDS?.split('-'
 const RESTLESS_STEPS = 14
 
 // It needs a canvas.
-vi.mock('@/pages/plans/components/confetti', () => ({ throwConfetti: () => () => {} }))
+vi.mock('@/components/plan-upgraded-dialog/confetti', () => ({ throwConfetti: () => () => {} }))
 
 const PURCHASES = [
   { name: 'top-up', situation: 'paid', dialog: TopUpDialog },

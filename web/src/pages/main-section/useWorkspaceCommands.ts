@@ -2,6 +2,7 @@ import { focusFirstStop, focusOnceDrawn } from '@tavro/ui'
 import { inject, onScopeDispose } from 'vue'
 import { useRoute } from 'vue-router'
 import { KEYBOARD_REGISTRY, useKeyboardCommand } from '@/lib/keyboard-commands'
+// oxlint-disable-next-line no-restricted-imports -- The frame of the workspace passes its commands on.
 import { registerWorkbenchCommands } from '@/pages/home/commands/workbench-commands'
 import { useWorkspaceTabsStore } from '@/store/workspace-tabs'
 import { isSettingsPath } from '@/utils/paths'

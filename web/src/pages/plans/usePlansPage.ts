@@ -10,7 +10,7 @@ import { useStorefront } from '@/composables/api/useStorefront'
 import { useSubscriptionBilling } from '@/composables/api/useSubscriptionBilling'
 import { currentTeamId, getCurrentTeamId } from '@/lib/api-client'
 import { toastApiError } from '@/lib/api-error-toast'
-import { useUndoScheduledChange } from '@/pages/billing/useUndoScheduledChange'
+import { useUndoScheduledChange } from '@/components/billing/useUndoScheduledChange'
 import { createGeneration } from '@/utils/generation'
 import {
   autoPurchaseAttempted,

@@ -7,7 +7,7 @@ import { defineComponent, h, KeepAlive, ref } from 'vue'
 import { createMemoryHistory, createRouter } from 'vue-router'
 import { i18n, i18nReady } from '@/i18n'
 import { currentTeamId } from '@/lib/api-client'
-import PaymentMethodSetupDialog from './payment-method-setup-dialog.vue'
+import PaymentMethodSetupDialog from '@/components/billing/payment-method-setup-dialog.vue'
 
 const checkout = { mount_kind: 'STRIPE_PAYMENT_ELEMENT' }
 const ANSWERS = {

@@ -13,7 +13,12 @@ import { isDirectBotAgentRuntime } from '@/utils/bot-agent-runtimes'
 import { BOT_PERMISSION_ORDER } from '@/utils/bot-permissions'
 import { resolvePlatformDefaultChatModelId } from '@/utils/models'
 import { resolvePlatformDefaultChatEffort } from '@/utils/reasoning-effort'
-import { defaultAclPreset, directAgentOption, NO_ACCOUNT, randomCatName } from './presets'
+import {
+  defaultAclPreset,
+  directAgentOption,
+  NO_ACCOUNT,
+  randomCatName,
+} from '@/components/bot-creation/presets'
 import { useBotName } from './useBotName'
 import { useNewComputer } from './useNewComputer'
 

@@ -9,7 +9,7 @@ import { useBotStatusMeta } from '@/composables/useBotStatusMeta'
 import { useVisiblePoll } from '@/composables/useVisiblePoll'
 import { getCurrentTeamId, teamHeader } from '@/lib/api-client'
 import { refreshQueries } from '@/lib/refresh-queries'
-import { usePageBot } from '@/pages/bots/detail/usePageBot'
+import { usePageBot } from '../../detail/usePageBot'
 import { useCapabilitiesStore } from '@/store/capabilities'
 import { createWorkspace, type Workspace } from './model/workspace'
 

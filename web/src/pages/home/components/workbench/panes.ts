@@ -10,7 +10,7 @@ const panelLoaders = {
   asset: () => import('./view-asset.vue'),
   terminal: () => import('./terminal/terminal-pane.vue'),
   browser: () => import('./browser/browser-pane.vue'),
-  display: () => import('./display/display-pane.vue'),
+  display: () => import('@/components/display/display-pane.vue'),
   schedule: () => import('./view-schedule.vue'),
 } satisfies Record<Exclude<TabKind, 'chat'>, PanelLoader>
 

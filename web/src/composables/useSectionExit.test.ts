@@ -2,7 +2,7 @@ import { mount } from '@vue/test-utils'
 import { expect, it, vi } from 'vitest'
 import { defineComponent, h } from 'vue'
 import { createMemoryHistory, createRouter, RouterView } from 'vue-router'
-import { useSectionExit } from './useSectionExit'
+import { useSectionExit } from '@/composables/useSectionExit'
 
 it('stays in view until the way out is allowed', async () => {
   const Section = defineComponent(() => {
