@@ -11,7 +11,7 @@ vi.mock('@/composables/api/useBots', () => ({
 }))
 
 it.each([
-  ['r', /^RB\s*release_bot-alpha$/],
+  ['r', /^release_bot-alpha$/],
   ['__none__', /^No bot$/],
   ['deleted', /^Choose$/],
 ])('shows the value %s', (modelValue, text) => {

@@ -77,7 +77,7 @@ async function openTab(record: BotAgent, answers: Record<string, object | number
 
 async function openDetail(...args: Parameters<typeof openTab>) {
   const tab = await openTab(...args)
-  await tab.press('[aria-label=Edit]')
+  await tab.press('[aria-label^=Edit]')
   return tab
 }
 
