@@ -26,7 +26,7 @@ function desktop(zoom = 1) {
       load: nextLoad,
       capture: async () => 'data:image/png;base64,AA==',
       onNavigation: navigation.on,
-      /** Whether the view may go there. */
+      /** Answers whether the view may go to `url`. */
       navigate(url: string, isMainFrame = true) {
         let isAllowed = true
         navigation.emit({ url, isMainFrame, preventDefault: () => void (isAllowed = false) })

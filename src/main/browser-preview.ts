@@ -9,7 +9,7 @@ const MAX_CAPTURE_SIDE = 1600
 const SESSIONS_PATH = '/api/v1/browser-sessions/'
 const OUTSIDE_DEPLOYMENT = 'browser preview URL outside configured deployment'
 
-/** Where a browser session begins, and the origin of its own from which everything else in it comes. */
+/** The launch address of a browser session, and the session's own origin, from which all its pages come. */
 export function previewOrigins(baseUrl: string, raw: unknown): { launch: string; preview: string } {
   if (typeof raw !== 'string') throw new Error('invalid browser preview URL')
   const base = parseUrl(baseUrl)
@@ -23,13 +23,13 @@ export function previewOrigins(baseUrl: string, raw: unknown): { launch: string;
     url.pathname.startsWith(prefix) &&
     !url.username &&
     !url.password &&
-    // Not even an empty query or fragment.
+    // An empty query or fragment is refused, too.
     !/[?#]/.test(url.href)
   if (!session || !isInside) throw new Error(OUTSIDE_DEPLOYMENT)
   return { launch: url.href, preview: `${base.protocol}//${session}.browser.${base.host}` }
 }
 
-/** The place in the window for a place in the page, or null when nothing of it can be seen. */
+/** Converts bounds on the page to bounds in the window; null when nothing of them is visible. */
 export function previewBounds(raw: unknown, size: Size, zoom: number): Rectangle | null {
   if (raw === null) return null
   const { x, y, width, height } = (raw ?? {}) as BrowserPreviewBounds
@@ -51,7 +51,7 @@ interface Preview {
   bounds: Rectangle | null
 }
 
-/** While `paused`, the page's own layers can be seen: still images stand in for the views. */
+/** While `paused`, still images replace the views, so that the page's own layers can lie over them. */
 interface Suspension {
   paused: boolean
   revision: number
@@ -69,7 +69,7 @@ export class DesktopBrowserPreviews {
     this.#views = views
   }
 
-  /** Ends when the session's page has loaded. The view stays hidden until it gets a place. */
+  /** Resolves when the session's page has loaded. The view stays hidden until `layout` gives it bounds. */
   async open(owner: AppWindow, baseUrl: string, id: unknown, rawUrl: unknown): Promise<void> {
     if (typeof id !== 'string' || !id || id.length > MAX_ID_LENGTH) {
       throw new Error('invalid browser preview ID')
@@ -90,7 +90,7 @@ export class DesktopBrowserPreviews {
     try {
       await view.load(launch)
     } catch (error) {
-      // Closed or replaced meanwhile: the result is out of date.
+      // The preview was closed or replaced meanwhile: its failure no longer matters.
       if (this.#previews.get(id) !== preview) return
       this.close(id)
       throw error
@@ -119,7 +119,7 @@ export class DesktopBrowserPreviews {
     this.#suspensions.delete(owner)
   }
 
-  /** Takes the views away from over the page, or lays them back. */
+  /** Hides the owner's views behind still images, or shows them again. */
   suspend(owner: AppWindow, paused: boolean): BrowserPreviewSuspension {
     const before = this.#suspensions.get(owner)
     if (before?.paused && paused) return describe(before)
@@ -174,7 +174,7 @@ function isWithinSession(raw: string, launch: string, origin: string): boolean {
 
 const describe = ({ revision, captures }: Suspension) => ({ revision, ids: [...captures.keys()] })
 
-/** Native views of the server's browser sessions, on desktops that have child views. */
+/** Registers the channels of the previews, on desktops that have child views. */
 export function registerBrowserPreviews({ platform, channels, server }: Shell) {
   if (!platform.childViews) return
   const previews = new DesktopBrowserPreviews(platform.childViews)

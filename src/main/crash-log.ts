@@ -52,7 +52,7 @@ const ERROR_STRINGS = {
   },
 }
 
-/** Losing the network is everyday life: worth a line in the log, never a dialog. */
+/** Network failures are common: they are logged, but never open a dialog. */
 export function isNetworkError(value: unknown): boolean {
   let failure = value
   for (let depth = 0; depth <= MAX_CAUSES; depth++) {
@@ -76,7 +76,7 @@ function describeError(error: unknown, causesLeft = MAX_CAUSES): string {
 
 export type CrashLog = ReturnType<typeof createCrashLog>
 
-/** Writes down what went wrong in the shell, and tells the person where to find it. */
+/** Writes the shell's failures to a log file, and shows the user where to find it. */
 export function createCrashLog(platform: Platform) {
   const logFile = join(platform.logFolder, LOG_FILE_NAME)
   let dialogOpen = false
@@ -101,7 +101,7 @@ export function createCrashLog(platform: Platform) {
         renameSync(logFile, join(platform.logFolder, ROTATED_LOG_FILE_NAME))
       }
     } catch {
-      // There is no log yet, or it goes on growing.
+      // The log doesn't exist yet, or can't be renamed and goes on growing.
     }
   }
 
@@ -130,7 +130,7 @@ export function createCrashLog(platform: Platform) {
     await show(message, `${detail}\n${logFile}`)
   }
 
-  /** Nothing that goes wrong while a failure is handled may become a failure itself. */
+  /** A failure inside an error handler must not reach the error handlers again. */
   function guarded(handle: () => void) {
     try {
       handle()
@@ -165,7 +165,7 @@ let installed = false
 export function installMainProcessErrorHandlers(crashLog: CrashLog) {
   if (installed) return
   installed = true
-  // The terminal that started the program may be closed.
+  // Writing fails once the terminal that started the program is closed.
   for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
   process.on('uncaughtException', crashLog.handleUncaughtException)
   process.on('unhandledRejection', crashLog.handleUnhandledRejection)

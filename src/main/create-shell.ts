@@ -18,7 +18,7 @@ export interface ShellOptions {
   rendererDir: string
   /** The server's address as the build fixes it, or empty. */
   buildBaseUrl: string
-  /** Where the builds of this application lie for download, with the feed of updates. Empty: there are no updates. */
+  /** The download site, with the builds and the update feed. Without it, there are no updates. */
   updateFeedUrl?: string
   environment: Record<string, string | undefined>
   /** This launch's arguments: one may be a deep link. */
@@ -30,7 +30,7 @@ export interface ShellFrame {
   trust: RendererTrustOptions
 }
 
-/** Puts the shell together. Nothing starts yet. */
+/** Creates the parts of the shell. `startShell` starts them. */
 export function createShell(
   platform: Platform,
   { rendererDir, buildBaseUrl, environment }: ShellOptions,

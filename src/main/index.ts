@@ -29,7 +29,7 @@ export async function startShell(platform: Platform, options: ShellOptions) {
   const crashLog = createCrashLog(platform)
   installMainProcessErrorHandlers(crashLog)
   const storageWipe = createStorageWipe(platform)
-  /** It came while an update was being installed. When that fails, a window comes up after all. */
+  /** A deep link that came while an update was being installed. If the install fails, the new window opens it. */
   let linkOverInstall: string | undefined
   const proxy = createApiProxy(platform, { onSignOut: storageWipe.schedule })
   const { shell, trust } = createShell(platform, options, (window) => {
@@ -62,7 +62,7 @@ export async function startShell(platform: Platform, options: ShellOptions) {
   platform.onSecondLaunch((argv) => {
     const link = deepLinkFromArgv(argv)
     if (link) deepLinks.queueOrDispatchDeepLink(link)
-    // Until start-up has made the window, its page would find no channels; it shows itself anyway.
+    // Before start-up has finished, the window's page would find no channels. Start-up shows the window anyway.
     else if (deepLinks.isOpen()) void chat.revealChatWindow()
   })
   platform.onAllWindowsClosed(() => {

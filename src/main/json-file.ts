@@ -11,7 +11,7 @@ export function writeOwnerFile(path: string, content: string | Uint8Array) {
   const temporary = `${path}.tmp`
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
   writeFileSync(temporary, content, { mode: 0o600 })
-  // A left-over of an interrupted write keeps the mode it had.
+  // A temporary file left by an interrupted write keeps its old mode.
   chmodSync(temporary, 0o600)
   renameSync(temporary, path)
 }

@@ -23,13 +23,13 @@ async function inChromium(): Promise<Platform> {
     headless: environment.TAVRO_HEADLESS === '1',
   })
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, platform.quit)
-  // The channel to `npm start` closes when that ends, however it ends.
+  // The channel to `npm start` closes when `npm start` ends, even if it was killed.
   process.on('disconnect', platform.quit)
   if (process.connected === false) process.exit(0)
   return platform
 }
 
-// The constant lets a packaged build leave the other adapter, and its packages, out.
+// `TAVRO_ELECTRON_ONLY` is a constant of the build: a packaged application leaves out the Chromium adapter.
 const platform = await (import.meta.env.TAVRO_ELECTRON_ONLY || process.versions.electron
   ? inElectron()
   : inChromium())

@@ -10,13 +10,13 @@ type PageRequestHandler<Name extends RequestChannel> = (
 
 export type PageChannels = ReturnType<typeof createPageChannels>
 
-/** The only door from the page into the shell. Every handler stands behind the guard. */
+/** The only way from the page into the shell. Every request has to pass `assertTrustedRenderer`. */
 export function createPageChannels(
   platform: Platform,
   chatWindow: () => AppWindow | undefined,
   trust: RendererTrustOptions,
 ) {
-  /** Answers the window that asks, or fails. */
+  /** Answers the sender's window; throws unless the sender is the page in the main window. */
   function assertTrustedRenderer({ window, frame }: PageSender): AppWindow {
     const main = chatWindow()
     assertTrustedIpcSender(

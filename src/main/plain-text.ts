@@ -1,4 +1,4 @@
-/** What the shell itself has to say to a request. */
+/** An answer that comes from the shell itself, as plain text. */
 export function plainText(status: number, text: string) {
   return new Response(text, { status, headers: { 'Content-Type': 'text/plain; charset=utf-8' } })
 }

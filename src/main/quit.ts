@@ -1,10 +1,10 @@
 import type { Platform } from './platform'
 
-/** Whatever hangs, the process is gone within 5 s of the wish to quit. The system needs a moment to end it, too. */
+/** The process must be gone within 5 s of a quit, whatever hangs. The system needs a part of that to end it. */
 export const QUIT_TIMEOUT_MS = 4500
-/** The rest is for the windows, which have things to save. */
+/** The limit for stopping the runtime. The windows, which have data to save, get the rest. */
 export const QUIT_CLEANUP_TIMEOUT_MS = 1000
-/** An installer that took over has the application to replace. No window is open during this wait. */
+/** The limit for an installer that has taken over, and replaces the application. No window is open meanwhile. */
 export const INSTALLER_TIMEOUT_MS = 60_000
 
 export interface QuitOptions {
@@ -76,7 +76,7 @@ export function createQuitSequence({ platform, confirmQuit, stopRuntime, install
     isQuitting: () => isQuitting,
     markQuitting: () => void (isQuitting = true),
     finishQuitCleanup,
-    /** Back to work after an install that failed. */
+    /** Lets the application go on after an install that failed. */
     cancelQuit() {
       clearTimeout(lastResort)
       isQuitting = false

@@ -14,7 +14,7 @@ beforeAll(() => new Promise<void>((resolve) => server.listen(0, '127.0.0.1', res
 afterAll(() => void server.close())
 afterEach(() => void vi.useRealTimers())
 
-/** Stands for the internet: one public site lives on this computer, every other name is looked up as usual. */
+/** Resolves `icons.test` to this computer as if that were public. Every other name is looked up as usual. */
 const lookup: LookupFunction = (name, options, callback) => {
   if (name !== 'icons.test') return publicLookup(name, options, callback)
   if (options.all) callback(null, [{ address: '127.0.0.1', family: 4 }])

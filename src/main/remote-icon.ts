@@ -12,7 +12,7 @@ const maxRedirects = 5
 const TIMEOUT_MS = 15_000
 const REDIRECTS = [301, 302, 303, 307, 308]
 
-/** This computer, its networks, and whatever else no public site lives at. */
+/** Addresses of this computer, of private networks, and others that no public site can have. */
 const SPECIAL_IPV4 = [
   '0.0.0.0/8',
   '10.0.0.0/8',
@@ -73,13 +73,13 @@ export const publicLookup: LookupFunction = (hostname, options, callback) => {
   })
 }
 
-/** One private address among public ones is enough: it is not known which of them is used. */
+/** Refuses all addresses if one of them is private, since the connection may use any of them. */
 function checkAddresses(addresses: LookupAddress[]): LookupAddress[] | Error {
   const isPublic = addresses.length > 0 && addresses.every(({ address }) => isPublicAddress(address))
   return isPublic ? addresses : new Error('Icon host must be public')
 }
 
-/** At most so many run at once; the others wait in the order in which they came. */
+/** Runs at most `limit` calls at once. The others wait in the order in which they came. */
 function createTurns(limit: number) {
   const waiting: (() => void)[] = []
   let running = 0

@@ -63,7 +63,7 @@ export interface PermissionInput {
   requestingUrl: string
 }
 
-/** The page may copy, fill the screen and hear the microphone. Nobody else may do anything. */
+/** The page may write to the clipboard, go full screen and use the microphone. Embedded frames may do nothing. */
 export function isAllowedMainFramePermissionRequest(
   input: PermissionInput,
   options: RendererTrustOptions,

@@ -8,7 +8,7 @@ import type { ServerConnection } from './server/server-connection'
 import type { AppTray } from './window/tray'
 import type { UnsavedFiles } from './window/unsaved-files'
 
-/** What the shell's concerns share. Each register function takes it and may provide one of the optional members. */
+/** What the parts of the shell share. Each register function takes it, and may provide one of the optional members. */
 export interface Shell {
   readonly platform: Platform
   readonly server: ServerConnection

@@ -1,7 +1,7 @@
 import type { RequestChannel } from '../shared/bridge'
 import { createBridge } from './bridge'
 
-/** What the shell puts into every frame. It knows which frame calls, and answers none but the page's own. */
+/** Functions that the shell puts into every frame. It knows which frame calls, and answers only the page's own. */
 declare global {
   var __tavroRequest: (channel: RequestChannel, args: unknown[]) => Promise<Answer>
   var __tavroWindowOpen: (url: string) => Promise<void>
@@ -67,9 +67,9 @@ function openLinksOutside() {
   addEventListener('auxclick', openOutside)
 }
 
-/** The browser's shortcuts would open windows of its own, too. */
+/** Disables the browser's shortcuts for new windows and tabs. */
 function keepShortcuts() {
-  // Added anew for each key, so that it comes last: the page's own shortcuts go first.
+  // The listener is added anew for each key, so that it comes last: the page's own shortcuts go first.
   addEventListener('keydown', () => addEventListener('keydown', keepShortcut, { once: true }), {
     capture: true,
   })

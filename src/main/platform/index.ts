@@ -31,7 +31,10 @@ export interface WindowPlacement extends Size {
 export interface Navigation extends Preventable {
   readonly url: string
   readonly isMainFrame: boolean
-  /** Of a sub-frame: where it stands now, who started the navigation, and its parents below the main frame. */
+  /**
+   * For a sub-frame: its present address, that of the frame that started the navigation, and its parents below the main
+   * frame.
+   */
   readonly frameUrl?: string
   readonly initiatorUrl?: string
   readonly ancestorUrls?: readonly string[]
@@ -61,11 +64,11 @@ export interface WindowKeys {
 /** A window on the application's page. */
 export interface AppWindow {
   readonly contents: PageContents
-  /** Where a native menu takes keys as well. */
+  /** Present where a native menu takes keys as well. */
   readonly keys?: WindowKeys
   load(url: string): Promise<void>
   isLoading(): boolean
-  /** Tells the page; what arrives before the page listens is lost. */
+  /** Sends an event to the page. It is lost while the page doesn't listen yet. */
   send(channel: string, payload: unknown): void
   show(): void
   /** Restores a minimised window, shows it and gives it the keyboard. */
@@ -85,8 +88,8 @@ export interface AppWindow {
   onClose(listener: (event: Preventable) => void): void
   onClosed(listener: () => void): void
   /**
-   * The page objects to being left, and the toolkit has no question of its own for that. The listener may hold
-   * everything up with one, and answers whether the page goes all the same.
+   * Called when the page objects to being left, on desktops that don't ask the user themselves. The listener may ask
+   * with `askAndWait`, which blocks the process, and answers whether to leave the page all the same.
    */
   onUnloadRefused?(listener: (askAndWait: (box: MessageBox) => number) => boolean): void
 }
@@ -193,9 +196,9 @@ export interface MacInstall {
   readonly resourcesFolder: string
   /** Fails when the system can't tell. */
   isInApplicationsFolder(): boolean
-  /** True when the application has moved and starts anew from there. The hook decides about a copy in the way. */
+  /** True when the application has moved and starts anew from there. `mayReplace` decides about a copy in the way. */
   moveToApplicationsFolder(mayReplace: (isRunning: boolean) => boolean): boolean
-  /** Holds everything up until the user answers with the index of a button. */
+  /** Blocks the process until the user has chosen a button, and answers its index. */
   showMessageAndWait(box: MessageBox): number
 }
 
@@ -228,11 +231,11 @@ export interface UpdateListeners {
 
 /** Reads an update feed, keeps what it downloads in a cache, checks its digest and hands it to the installer. */
 export interface UpdateClient {
-  /** To be called once, before all else. Installing and quitting is left to the caller. */
+  /** Call it once, before all else. Installing and quitting is left to the caller. */
   listen(listeners: UpdateListeners): void
-  /** Asks this address from now on. Fails when the client can't be set up. */
+  /** Sets the feed's address for all later checks. Fails when the client can't be set up. */
   useFeed(url: string): void
-  /** Takes this for the latest version instead of asking, so that its download comes out of the cache. */
+  /** Takes `update` for the latest version instead of asking the feed, so that its download comes out of the cache. */
   useSavedUpdate(url: string, update: UpdateDescription): void
   /** Whether this kind of installation can be updated at all. */
   isActive(): boolean
@@ -247,10 +250,7 @@ export interface UpdateClient {
   quitAndInstall(options: { restart: boolean }): void
 }
 
-/**
- * All that the shell asks of the desktop it runs on. Optional members are what some desktops can't do: their
- * callers go without.
- */
+/** Everything that the shell needs from the desktop it runs on. Members are optional where some desktops lack them. */
 export interface Platform {
   readonly os: 'mac' | 'win' | 'linux'
   readonly version: string
@@ -259,10 +259,10 @@ export interface Platform {
   readonly locale: string
   readonly userDataFolder: string
   readonly logFolder: string
-  /** Where the page lives. Compare with this, never with a literal address. */
+  /** The page's origin. Compare with this, never with a literal address. */
   readonly pageOrigin: string
 
-  /** False when another instance runs; that one then learns this launch's arguments. */
+  /** False when another instance runs, which then gets this launch's arguments. */
   acquireInstanceLock(): Promise<boolean>
   onSecondLaunch(listener: (argv: string[]) => void): void
   onOpenUrl(listener: (url: string) => void): void
@@ -274,10 +274,10 @@ export interface Platform {
   onAllWindowsClosed(listener: () => void): void
   onBeforeQuit(listener: (event: Preventable) => void): void
   quit(): void
-  /** Ends the process without asking anybody. */
+  /** Ends the process at once, without asking the user. */
   exit(code: number): void
 
-  /** Answers the page's requests to its own origin, but those that `isBlocked` fail as if there were no network. */
+  /** Answers the page's requests to its own origin. Those that `isBlocked` picks fail as if there were no network. */
   serve(handler: (request: Request) => Promise<Response>, isBlocked: (request: PageRequest) => boolean): void
   /** An HTTP request with the shell's own cookies. A redirect is a failure. */
   fetch(url: string, init: RequestInit): Promise<Response>
@@ -305,7 +305,7 @@ export interface Platform {
   setBadgeCount?(count: number): void
   createTray?(tooltip: string, onClick: () => void): Tray
   setApplicationMenu?(items: MenuItem[]): void
-  /** Whose menu item was chosen: the application's window, or one of the desktop's own tools. */
+  /** The window whose menu item was chosen: the main window, or one of the desktop's own tools. */
   focusedWindow?(): Pick<AppWindow, 'isDestroyed' | 'close'> | undefined
   readonly childViews?: ChildViews
   readonly secureStorage?: SecureStorage

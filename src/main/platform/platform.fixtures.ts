@@ -3,7 +3,7 @@ import type { AppWindow, PageContents, PageSender, Platform, Preventable, Window
 import { createSignal, emitPreventable } from './signal'
 import { temporaryFolder } from '../temporary-folder.fixtures'
 
-/** A window that shows nothing. Tests say what happens to it. */
+/** A window that shows nothing. The test triggers its events. */
 export function fakeWindow(options: Partial<WindowOptions> = {}) {
   const closing = createSignal<[Preventable]>()
   const closed = createSignal()
@@ -48,7 +48,7 @@ export function fakeWindow(options: Partial<WindowOptions> = {}) {
     options,
     calls,
     sent,
-    /** The page objects to being left. Answers whether it goes, given the button that the user would choose. */
+    /** Lets the page object to being left. Answers whether it is left all the same when the user chooses `button`. */
     refuseUnload: (button: string) => mayLeave(({ buttons }) => buttons.indexOf(button)),
     finishLoading() {
       isLoading = false
@@ -115,7 +115,7 @@ export function fakePlatform(overrides: Partial<Platform> = {}) {
     platform,
     /** All windows ever made. */
     windows,
-    /** How the process ended, each time it did. */
+    /** The exit code of each end of the process. */
     exits,
     launchAgain: secondLaunch.emit,
     /** A request as the page sends it. */

@@ -1,6 +1,6 @@
 import type { SecureStorage } from '.'
 
-/** Hides texts from a careless look only; whatever another user's storage made can't be read. */
+/** Encodes texts instead of encrypting them. Decrypting fails for a text of another user. */
 export function fakeSecureStorage(user = 'elena'): SecureStorage & { isUnlocked: boolean } {
   const mark = `${user}:`
   return {

@@ -1,4 +1,4 @@
-/** A place to listen at. */
+/** An event to which listeners subscribe. */
 export interface Signal<Args extends unknown[]> {
   /** Answers a function that ends this subscription. */
   on(listener: (...args: Args) => void): () => void
@@ -17,7 +17,7 @@ export function createSignal<Args extends unknown[] = []>(): Signal<Args> {
   }
 }
 
-/** Tells the listeners, and answers whether one of them called the consequence off. */
+/** Emits the event, and answers whether a listener called `preventDefault`. */
 export function emitPreventable<Event extends object>(
   signal: Signal<[Event & { preventDefault(): void }]>,
   event: Event,

@@ -13,11 +13,11 @@ export interface StoredRuntimeConfig {
   serverUrl: string
   teamId?: string
   encryptedKey: string
-  /** Present only while the person has paused it. */
+  /** Present only while the user has paused the connection. */
   paused?: true
 }
 
-/** What the page sends; null takes the connection away. */
+/** Checks the configuration that the page sends; null removes the connection. */
 export function normalizeDesktopRuntimeConfig(value: unknown): DesktopRuntimeConfig | null {
   if (value === null) return null
   const { runtimeId, name, key, teamId } = asRecord(value)
@@ -51,7 +51,7 @@ export function normalizeRuntimeName(value: string): string {
   return name
 }
 
-/** Fails for anything that wouldn't come back as the same text. */
+/** Fails unless the text is exact base64, since Node skips characters that it can't decode. */
 export function decodeEncryptedKey(value: string): Uint8Array {
   const bytes = Buffer.from(value, 'base64')
   if (bytes.length === 0 || bytes.toString('base64') !== value) {

@@ -22,7 +22,7 @@ type Session = Pick<RuntimeSession, 'start' | 'stop'>
 
 export interface RemoteRuntimeOptions {
   configPath: string
-  /** The server of the moment, asked anew at each use. */
+  /** Answers the current server, which can change: call it at each use. */
   currentServerUrl: () => string
   workspaceBase: string
   deviceName: string
@@ -34,7 +34,7 @@ export interface RemoteRuntimeOptions {
 interface Prepared {
   session: Session
   key: string
-  /** Stands for this one connection: reports under another token come too late. */
+  /** Identifies this connection, so that late reports of a former one are ignored. */
   token: object
 }
 
@@ -45,12 +45,15 @@ function isInsecureLocalhost(serverUrl: string): boolean {
   return protocol === 'http:' && LOOPBACK_HOSTS.includes(hostname)
 }
 
-/** Errors come from outside: none of them may carry the key into the window or a log. */
+/** Removes the key from an error's text, which is shown in the window. */
 function sanitizeError(error: unknown, key: string): string {
   return (error instanceof Error ? error.message : String(error)).replaceAll(key, '[redacted]')
 }
 
-/** Owns the one connection of this computer. Its operations run one after another, in the order of their calls. */
+/**
+ * Manages this computer's only connection as a remote runtime. Operations run one after another, in the order of their
+ * calls.
+ */
 export class DesktopRemoteRuntimeManager {
   readonly #options: RemoteRuntimeOptions
   readonly #deviceName: string
@@ -93,7 +96,7 @@ export class DesktopRemoteRuntimeManager {
     })
   }
 
-  /** Leaves the file alone: the next start connects again. */
+  /** Ends the connection, but keeps its file, so that the next start connects again. */
   stop(): Promise<DesktopRuntimeState> {
     return this.#enqueue(async () => {
       await this.#stopActiveSession()
@@ -233,7 +236,7 @@ export class DesktopRemoteRuntimeManager {
     }
   }
 
-  /** Shown to the person, who can set this computer up anew. The file stays as it is. */
+  /** Shows the failure to the user, who can set this computer up anew. The file stays as it is. */
   #fail(error: string): DesktopRuntimeState {
     return this.#updateState({
       enabled: true,

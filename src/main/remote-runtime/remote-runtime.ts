@@ -15,7 +15,7 @@ function refuse(): never {
   throw new Error('secure storage is unavailable')
 }
 
-/** This computer as a remote runtime of the team. Provides `shell.runtime`, restored. */
+/** Connects this computer to the team as a remote runtime, as it was at the last run. Provides `shell.runtime`. */
 export async function registerRemoteRuntime(shell: Shell) {
   const { platform, server, chat, channels, tray } = shell
   const manager = new DesktopRemoteRuntimeManager({

@@ -1,6 +1,6 @@
 /**
- * This computer's line to the server, with the calls of the package `@tavroai/runtime`, which can take this file's
- * place. It keeps the computer online for the team; the work that bots do here is the package's own.
+ * Connects this computer to the server, and keeps it online for the team. The package `@tavroai/runtime` has the same
+ * functions and can replace this file; only the package also does the bots' work on this computer.
  */
 import { hostname } from 'node:os'
 import type { WebSocket } from 'ws'
@@ -18,7 +18,7 @@ export interface RuntimeSessionConfig {
   teamId?: string
   /** The folder in which bots work. */
   workspaceBase: string
-  /** Plain HTTP, which would show the key to the network, is for this computer alone. */
+  /** Allows plain HTTP, which would show the key to the network. Only for a server on this computer. */
   insecureLocalhost: boolean
 }
 
@@ -57,7 +57,7 @@ export class RuntimeSession {
     this.#callbacks = callbacks
   }
 
-  /** Ends when it is stopped, and fails when the server refuses the key. Until then it comes back by itself. */
+  /** Resolves when it is stopped, and fails when the server refuses the key. Until then it reconnects by itself. */
   async start(): Promise<void> {
     const { onStatus, warn } = this.#callbacks
     const { signal } = this.#stopping
@@ -107,7 +107,7 @@ export class RuntimeSession {
   }
 }
 
-/** A computer that slept, or changed its network, wouldn't notice that nobody listens any more. */
+/** Ends a connection that no longer answers: after sleep or a change of network, no event tells of that. */
 function keepAlive(socket: WebSocket) {
   let hasAnswered = true
   socket.on('pong', () => (hasAnswered = true))

@@ -17,7 +17,7 @@ function proxy(fetch: Upstream) {
   return { ask, clearCookies, abortLiveUpstreamRequests }
 }
 
-/** Fails as an HTTP client does when it is told to stop. */
+/** Never answers, and fails when the request is aborted, as an HTTP client does. */
 const silent: Upstream = (_url, { signal }) =>
   new Promise((_, reject) => signal?.addEventListener('abort', () => reject(signal.reason)))
 

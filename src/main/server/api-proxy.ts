@@ -5,11 +5,14 @@ import type { Platform } from '../platform'
 
 const UPSTREAM_IDLE_TIMEOUT_MS = 120_000
 
-/** They describe the server's encoded body; the HTTP client hands it over decoded. */
+/** These headers describe the encoded body, which the HTTP client has decoded. */
 const STALE_RESPONSE_HEADERS = ['content-encoding', 'content-length', 'transfer-encoding']
 const COOKIE_RESPONSE_HEADERS = ['set-cookie', 'set-cookie2']
 const LOGOUT_PATH = '/api/v1/auth/logout'
-/** The server packs or unpacks a whole bot before it answers these. Given up on, an import would be made twice. */
+/**
+ * Requests without a time limit: the server packs or unpacks a whole bot before it answers. After a time-out, the user
+ * would import the bot a second time.
+ */
 const BACKUP_PATH = /\/bots\/(backup\/import(\/preview)?|[^/]+\/backup\/export)$/
 
 /** The server's address for a path of the page, undefined when it would leave the server's API. */
@@ -72,7 +75,7 @@ export function createApiProxy(
     const watchdog = createIdleWatchdog(upstream, idleMs)
     const awaitAnswer = BACKUP_PATH.test(pathname) ? watchdog.clear : watchdog.poke
     awaitAnswer()
-    // A long upload is no silence: every piece that goes out counts.
+    // Each piece of an upload that goes out counts as activity.
     const upload = request.body && takeUpload(request.body, awaitAnswer)
     const settle = () => {
       watchdog.clear()
@@ -96,12 +99,12 @@ export function createApiProxy(
         `tavro-app proxy error: ${error instanceof Error ? error.message : String(error)}`,
       )
     } finally {
-      // Else a sign-out that the server missed would leave the next person at this computer signed in.
+      // Also when the request failed: otherwise the next user of this computer would still be signed in.
       if (request.method === 'POST' && isLogout(baseUrl, target)) await forgetUser(target)
     }
 
     watchdog.poke()
-    // Refused before the end: the server takes no more of it.
+    // A server that refuses the request doesn't read the rest of the upload.
     if (!answer.ok) upload?.abandon()
     const { status, statusText } = answer
     const headers = pageHeaders(answer.headers)
@@ -142,8 +145,8 @@ function pageHeaders(serverHeaders: Headers): Headers {
 }
 
 /**
- * What the page sends, piece by piece. Once abandoned, the rest is thrown away: the browser shows no answer before it
- * has sent everything.
+ * Streams the page's upload. Once abandoned, the rest is dropped, but still taken from the browser: it shows no answer
+ * before it has sent everything.
  */
 function takeUpload(source: ReadableStream<Uint8Array>, onChunk: () => void) {
   const reader = source.getReader()
@@ -156,7 +159,7 @@ function takeUpload(source: ReadableStream<Uint8Array>, onChunk: () => void) {
     {
       async pull(controller) {
         const { done, value } = await reader.read()
-        // To the HTTP client an early end would be a broken request, whose answer it drops.
+        // If the body ended early, the HTTP client would take the request for broken, and drop the answer.
         if (isAbandoned) return await new Promise<never>(() => {})
         if (done) return controller.close()
         onChunk()
@@ -171,12 +174,15 @@ function takeUpload(source: ReadableStream<Uint8Array>, onChunk: () => void) {
 
 interface AnswerListeners {
   onChunk: () => void
-  /** At the end, at a failure or when the page gives up. */
+  /** Called at the end, at a failure or when the page gives up. */
   onEnd: () => void
   onCancel: (reason: unknown) => void
 }
 
-/** The same bytes, one chunk for each that is asked for: a slow page slows the server instead of filling memory. */
+/**
+ * Passes the answer on, one chunk for each that the page asks for: a slow page slows the server instead of filling
+ * memory.
+ */
 function handOn(source: ReadableStream<Uint8Array>, { onChunk, onEnd, onCancel }: AnswerListeners) {
   const reader = source.getReader()
   return new ReadableStream<Uint8Array>(

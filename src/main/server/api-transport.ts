@@ -14,7 +14,10 @@ function isDesktopAPITarget(baseUrl: string, target: string): boolean {
   return url.pathname.startsWith(`${base.pathname.replace(/\/$/, '')}/api/`)
 }
 
-/** The one road of the shell to the server's API: with the shell's cookies, as if from the server's own page. */
+/**
+ * Calls the server's API with the shell's cookies, as if from the server's own page. All calls of the shell go through
+ * it.
+ */
 export async function fetchDesktopAPI(
   platform: Pick<Platform, 'fetch'>,
   baseUrl: string,

@@ -9,7 +9,7 @@ import type { PageRequest, Platform } from '../platform'
 const DOCUMENT_ENTRY_PATHS = ['/', '/index.html', '/login']
 const NOT_FOUND_QUERY = 'notFound'
 const DEFAULT_MIME_TYPE = 'application/octet-stream'
-/** For files that are named after their content. Of a script that it may keep, the browser keeps the compiled code too. */
+/** Caching for files whose names contain a hash. The browser then also keeps a script's compiled code. */
 const KEPT_FOR_GOOD = { 'Cache-Control': 'max-age=31536000, immutable' }
 
 const MIME_TYPES: Record<string, string> = {

@@ -10,7 +10,10 @@ const UNSUPPORTED_PROTOCOL = 'Server URL must use http or https'
 const LOOPBACK_HOST = /^(?:(?:localhost|0\.0\.0\.0|\[::1\])(?=[:/]|$)|127\.)/i
 const HAS_SCHEME = /^[a-z][a-z\d+.-]*:\/\//i
 
-/** Brings whatever names a server into the form of an API base: http(s), a path ending in "/api", nothing after it. */
+/**
+ * Turns a server's address, as a user may write it, into an API base: http(s), a path ending in "/api", nothing after
+ * it.
+ */
 export function normalizeBaseUrl(raw: string): string {
   const text = raw.trim()
   if (!text) throw new Error('Server URL is required')
@@ -41,7 +44,7 @@ export function normalizeServerInput(raw: unknown): ServerProbeResult {
   }
 }
 
-/** Asks the server whether it is one. Carries no cookies: the address may be anybody's. */
+/** Checks that a Tavro server answers at the address. Sends no cookies, since the address may be anybody's. */
 export async function probeServerBaseUrl(
   baseUrl: string,
   request: typeof fetch = fetch,
@@ -75,14 +78,14 @@ export interface ServerConnectionOptions {
   /** The address fixed by the build, or empty. */
   buildBaseUrl: string
   environment: Record<string, string | undefined>
-  /** This computer's runtime connection belongs to one server: check it against the new one. */
+  /** Called after a change of server, to check this computer's runtime connection, which belongs to one server. */
   onServerChanged: () => Promise<unknown>
   probe?: (baseUrl: string) => Promise<ServerProbeResult>
 }
 
 export type ServerConnection = ReturnType<typeof createServerConnection>
 
-/** Which server this client works with. Nothing is cached: every caller gets the address of the moment. */
+/** Knows which server this client works with. The address is worked out at each call, since it can change. */
 export function createServerConnection(options: ServerConnectionOptions) {
   const { profilePath, packaged, buildBaseUrl, environment, onServerChanged } = options
   const probe = options.probe ?? ((baseUrl: string) => probeServerBaseUrl(baseUrl))
@@ -111,7 +114,7 @@ export function createServerConnection(options: ServerConnectionOptions) {
       environment.TAVRO_WEB_PROXY_TARGET,
       environment.TAVRO_DEV_API_URL,
     ]
-    // Every forwarded request asks: read the file only when it decides.
+    // This runs for every forwarded request, so the file is read only if no setting decides.
     const decided = settings.some((setting) => setting?.trim())
     return resolveDesktopBaseUrl(decided ? settings : [readProfileBaseUrl(), DEFAULT_BASE_URL])
   }

@@ -49,7 +49,7 @@ function signIn(overrides: Partial<Platform> = {}) {
       expect(preventDefault).toHaveBeenCalledTimes(taken ? 1 : 0)
       return taken
     },
-    /** The browser comes back. */
+    /** Opens the deep link with which the browser returns to the application. */
     async follow(query: Record<string, string>) {
       const link = `tavro-cloud://auth/callback?${new URLSearchParams(query)}`
       await running.handleDeepLink(link, {

@@ -93,7 +93,9 @@ function toExternalOAuthUrl(raw: string, bindings: BindingStore): string {
   return url.href
 }
 
-/** Proves the sign-in to the server, whose answer brings the session's cookies. Nothing when it refuses. */
+/**
+ * Exchanges the browser's token for the session's cookies. Answers the next step, or nothing when the server refuses.
+ */
 async function exchangeHandoffToken(
   platform: Platform,
   baseUrl: string,
@@ -124,7 +126,7 @@ export function registerSignIn(shell: Shell) {
   const { platform, server, chat } = shell
   const bindings = createBindingStore(platform)
 
-  /** The address at the server of a provider's sign-in, if the page is going to one. */
+  /** The server's address of a provider's sign-in, if `url` is one. */
   function serverAddress(url: string): string | undefined {
     if (isOAuthLoginUrl(url, platform.pageOrigin)) {
       const { pathname, search } = new URL(url)
@@ -156,7 +158,7 @@ export function registerSignIn(shell: Shell) {
     try {
       await platform.openExternal(url)
     } catch (error) {
-      // The page waits for a browser that nobody sees.
+      // The page would go on waiting for a browser that never opened.
       const window = chat.current()
       if (window) dispatchRendererNavigate(window, '/login?login=error&reason=browser_unavailable')
       throw error

@@ -34,7 +34,7 @@ const ARCH_CHECK_STRINGS = {
   },
 }
 
-/** Where the build for Apple silicon lies, if the build names a download site. */
+/** The download address of the build for Apple silicon, if the build names a download site. */
 function arm64DmgUrl(downloadSite: string, version: string): string | undefined {
   const base = parseUrl(`${downloadSite.replace(/\/$/, '')}/`)
   return base && new URL(`${DESKTOP_PRODUCT_NAME}-${version}-mac-arm64.dmg`, base).href
@@ -48,7 +48,7 @@ function dismissedVersion(path: string): unknown {
   }
 }
 
-/** True when the person went for the build that suits this computer, and start-up ends. */
+/** Offers the build for Apple silicon if an Intel build runs there. True when the user accepts, and start-up ends. */
 export async function maybePromptAppleSiliconBuild(
   platform: Platform,
   downloadSite: string,

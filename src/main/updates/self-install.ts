@@ -90,7 +90,7 @@ export function shouldPromptRunningInstall(
   return installedAppVersion(applicationsFolder) !== version
 }
 
-/** AppleScript reads it back as exactly this text. */
+/** Quotes a text for AppleScript. */
 export function appleScriptString(text: string): string {
   return `"${text.replace(/["\\]/g, '\\$&')}"`
 }

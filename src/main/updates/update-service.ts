@@ -44,11 +44,11 @@ export function createUpdateService(options: UpdateServiceOptions) {
   let handledFailure: unknown
   let completedDownloads = 0
   let watched: { download: UpdateDownload; timer: NodeJS.Timeout } | undefined
-  /** Downloads that we cancelled: their failure has been told. */
+  /** Downloads that were cancelled here: their failure has been reported. */
   const givenUp = new WeakSet<UpdateDownload>()
-  /** After a failed install, the person decides when to try again. */
+  /** After a failed install, the user decides when to try again. */
   let installRecoveryRequired = false
-  /** Set while the installer has the word. */
+  /** Set from the hand-over to the installer until it fails. */
   let handedOff: { restart: boolean } | undefined
 
   const settings = loadUpdateSettings(options.settingsPath, (error) => publish({ type: 'error', error }))
@@ -114,7 +114,7 @@ export function createUpdateService(options: UpdateServiceOptions) {
     failuresInARow++
   }
 
-  /** Each sign of progress begins the wait anew. */
+  /** Cancels the download if it makes no progress. Each sign of progress calls this again. */
   function watch(download: UpdateDownload) {
     stopWatching()
     const timer = setTimeout(() => {
@@ -131,7 +131,9 @@ export function createUpdateService(options: UpdateServiceOptions) {
     watched = undefined
   }
 
-  /** True when the download came to its end. One that had completed before anybody could follow it isn't watched. */
+  /**
+   * Waits for the download, and answers whether it succeeded. One that had completed before this call isn't watched.
+   */
   async function follow(download: UpdateDownload, completedBefore: number): Promise<boolean> {
     if (completedDownloads === completedBefore) watch(download)
     try {
@@ -177,7 +179,7 @@ export function createUpdateService(options: UpdateServiceOptions) {
     }
   }
 
-  /** Tried again at each check until it succeeds. */
+  /** Sets the client's feed. After a failure, the next check tries again. */
   function configure(): boolean {
     try {
       if (!isConfigured) client?.useFeed(feedUrl)
@@ -189,7 +191,7 @@ export function createUpdateService(options: UpdateServiceOptions) {
     return isConfigured
   }
 
-  /** Answers once the feed has: a download goes on in the background. */
+  /** Resolves once the feed has answered. A download goes on in the background. */
   async function checkForUpdate(automatic = false): Promise<DesktopUpdateState> {
     if (!feedUrl || (automatic && installRecoveryRequired)) return state
     if (is('checking', 'downloading', 'installing')) return state
@@ -201,7 +203,7 @@ export function createUpdateService(options: UpdateServiceOptions) {
     handledFailure = undefined
     const isReady = is('downloaded')
     const readyVersion = state.latestVersion
-    // What is ready needn't be fetched again.
+    // The version that is ready needn't be downloaded again.
     if (isReady) client.setAutoDownload(false)
     publish({ type: 'checking' })
     const completedBefore = completedDownloads
@@ -237,7 +239,7 @@ export function createUpdateService(options: UpdateServiceOptions) {
       handedOff = { restart }
       client.quitAndInstall({ restart })
     } catch (error) {
-      // Unless the client has told it as an event already.
+      // The client may have reported the failure as an event already.
       if (is('installing')) failInstall(error, restart)
     }
     return state
@@ -258,7 +260,7 @@ export function createUpdateService(options: UpdateServiceOptions) {
   async function recover(updater: UpdateClient, isAwaited: () => boolean) {
     const completedBefore = completedDownloads
     const offer = await updater.check()
-    // The first automatic check may have come by meanwhile, and found this one at work.
+    // The first automatic check is skipped if it comes during this one, so it is scheduled again.
     if (!offer?.download) return scheduleCheck(FIRST_CHECK_DELAY_MS)
     const isComplete = await follow(offer.download, completedBefore)
     if (isComplete && isAwaited()) await install(true)
@@ -287,8 +289,8 @@ export function createUpdateService(options: UpdateServiceOptions) {
     },
 
     /**
-     * Finishes an update that was downloaded but never installed. True when its install is under way. The user may want
-     * the application before that.
+     * Finishes an update that was downloaded but never installed. True when its install is under way. Once `isWanted`
+     * has resolved, the user wants the application, and no install begins.
      */
     async recoverDesktopUpdate(isWanted?: Promise<void>): Promise<boolean> {
       const { pending, attemptedVersion, autoUpdate } = settings.current()

@@ -10,7 +10,7 @@ const UUID = /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/i
 const isId = (value: unknown) => typeof value === 'string' && UUID.test(value)
 const isText = (value: unknown, limit: number) => typeof value === 'string' && value.length <= limit
 
-/** The page's request as a whole, or nothing: what is half right would show half a truth. */
+/** The page's request; undefined if any of its fields is invalid. */
 export function parseNotification(value: unknown): AttentionNotificationPayload | undefined {
   if (typeof value !== 'object' || value === null) return undefined
   const payload = value as AttentionNotificationPayload
@@ -42,7 +42,7 @@ export interface AttentionHooks {
 
 /** One notification for each session: a newer one takes the place of the one before. */
 export function createAttentionNotifications({ show, navigate }: AttentionHooks) {
-  /** The session last notified stands last. */
+  /** In the order of the notifications, the oldest first. */
   const shown = new Map<string, { at: number; close: () => void }>()
 
   function forget(sessionId: string) {

@@ -20,7 +20,7 @@ export interface ChatWindowOptions {
   windowStates: ReturnType<typeof createWindowStates>
   entryUrl: string
   isQuitting: () => boolean
-  /** For each new main window, before it loads anything. */
+  /** Called for each new main window, before it loads anything. */
   onCreated: (window: AppWindow) => void
 }
 
@@ -64,7 +64,7 @@ export function createChatWindows({
     return window
   }
 
-  /** A window that is still being made counts: two callers never make two. */
+  /** Callers share a window that is still being made, so that there are never two. */
   function openChatWindow(loadInitially = true): Promise<AppWindow> {
     opening ??= createChatWindow(loadInitially).finally(() => (opening = undefined))
     return opening

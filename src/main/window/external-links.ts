@@ -89,7 +89,7 @@ export function createExternalLinks(hooks: ExternalLinkHooks) {
     })
   }
 
-  /** On the page's own request. */
+  /** Opens an address that the page names; throws for schemes that aren't supported. */
   async function openExternalUrl(raw: unknown) {
     const { url, supported } = normalizeExternalUrl(raw)
     if (!supported) {

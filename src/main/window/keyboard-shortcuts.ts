@@ -1,4 +1,4 @@
-/** Who gets a key when the page and the native menu both know the chord. Only "Close" is such a chord. */
+/** Decides whether the page or the native menu gets a key that both know. Only "Close" is such a key. */
 import { acceleratorForCommand } from '../../shared/keyboard-bindings'
 import { type KeyPress, shortcutKeyFromEvent, toMenuAccelerator } from '../../shared/keyboard-combo'
 import type { AppKeyboardCommand } from '../../shared/keyboard-commands'
@@ -40,7 +40,10 @@ export function matchesMenuAccelerator(press: KeyPress, accelerator: string, os:
   return keys.some((key) => toMenuAccelerator({ key, mod, alt, shift }) === accelerator)
 }
 
-/** The page closes its own tabs. It can't hear the key while an embedded document has the keyboard. */
+/**
+ * The page gets the key for "Close", since it closes its own tabs. While an embedded document has the keyboard, the
+ * page can't hear the key, and the menu gets it.
+ */
 export function menuShortcutOwner(
   key: Omit<WindowKey, 'preventDefault'>,
   capture: boolean,
@@ -60,7 +63,7 @@ export function attachMenuShortcutOwnership(
   closeAccelerator: () => string | undefined,
   os: Platform['os'],
 ) {
-  /** The page records a new chord and wants every key. */
+  /** While true, the page records a new chord and gets every key. */
   let capture = false
 
   keys.onKey((key) => {
@@ -84,7 +87,7 @@ type CommandWindow = Pick<AppWindow, 'isDestroyed' | 'isLoading' | 'send' | 'clo
 /** A page that is still loading listens to nothing. */
 export const canSendRendererCommand = (window: CommandWindow) => !window.isLoading()
 
-/** A menu item was chosen: the main window's page runs the command; any other window can only be closed. */
+/** Runs the command of a menu item. The main window's page runs it itself; any other window can only be closed. */
 export function dispatchFocusedWindowCommand(
   chatWindow: CommandWindow | undefined,
   focusedWindow: Pick<CommandWindow, 'isDestroyed' | 'close'> | undefined,

@@ -25,7 +25,7 @@ const SETTINGS_TRAY_GROUPS: [label: string, route: string][][] = [
 
 const separator: MenuItem = { type: 'separator' }
 
-/** What the page says about its bots, with everything unusable left out. */
+/** The page's list of bots, without invalid entries. */
 export function normalizeTrayBots(payload: unknown): TrayBot[] {
   if (!Array.isArray(payload)) return []
   return payload.flatMap((entry: unknown) => {
@@ -93,7 +93,7 @@ function buildTrayMenu({ bots, runtime, updateVersion }: TrayState, actions: Tra
 
 export type AppTray = ReturnType<typeof createAppTray>
 
-/** Does nothing on a desktop without a tray. */
+/** The application's icon in the system's tray, with its menu. Does nothing on a desktop without a tray. */
 export function createAppTray(
   platform: Platform,
   runtimeState: () => DesktopRuntimeState | undefined,

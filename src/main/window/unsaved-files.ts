@@ -52,7 +52,7 @@ export function createUnsavedFiles(platform: Platform) {
       asking ??= ask().finally(() => (asking = undefined))
       return await asking
     },
-    /** For each new main window. A quit has asked already when it closes the window. */
+    /** Call it for each new main window. When a quit closes the window, the user has been asked already. */
     attach(window: AppWindow, isQuitting: () => boolean) {
       window.onLoaded(() => (holder = undefined))
       window.onUnloadRefused?.((askAndWait) => isQuitting() || askAndWait(question()) === DISCARD)

@@ -38,7 +38,7 @@ function candidates(environment: Record<string, string | undefined>): string[] {
   return PATH.split(delimiter).flatMap((folder) => COMMANDS.map((command) => join(folder, command)))
 }
 
-/** Elsewhere there always is one. */
+/** macOS and Windows always have a display. */
 export function hasDisplay(environment: Record<string, string | undefined> = process.env): boolean {
   return process.platform !== 'linux' || Boolean(environment.DISPLAY || environment.WAYLAND_DISPLAY)
 }

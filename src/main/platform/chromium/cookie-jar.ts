@@ -7,7 +7,7 @@ interface Cookie {
   value: string
   path: string
   secure: boolean
-  /** Milliseconds since the epoch; missing for one that ends with the session. */
+  /** Milliseconds since the epoch; missing for a session cookie. */
   expires?: number
 }
 
@@ -15,9 +15,8 @@ const SAVE_DELAY_MS = 200
 const LOOPBACK_HOST = /^(?:.+\.)?localhost$|^127\.|^\[::1\]$/
 
 /**
- * The shell's sign-in cookies, one set for each server. They never leave the server that set them, so that its
- * other hosts and ports get none. Those that end with the session are kept as well: closing the window ends this
- * process, which elsewhere would only hide. The file is encrypted where the system keeps a key for that.
+ * The shell's sign-in cookies, one set for each server: its other hosts and ports get none. Session cookies are saved
+ * as well, since closing the window ends this process. The file is encrypted where the system has a keyring.
  */
 export function createCookieJar(path: string, encryption: () => SecureStorage | undefined = () => undefined) {
   let opened: Map<string, Cookie[]> | undefined
@@ -63,7 +62,7 @@ export function createCookieJar(path: string, encryption: () => SecureStorage | 
       change(url, [...cookies.values()].filter(isLive))
     },
     clear: (url: URL) => change(url, []),
-    /** Writes what is still waiting. */
+    /** Writes pending changes at once. */
     save,
   }
 }
@@ -113,7 +112,7 @@ const defaultPath = (pathname: string) => pathname.slice(0, pathname.lastIndexOf
 const isPathBelow = (pathname: string, path: string) =>
   pathname === path || pathname.startsWith(path.endsWith('/') ? path : `${path}/`)
 
-/** A damaged file costs a sign-in, not the start. */
+/** With a damaged file the user has to sign in again, but the application starts. */
 function readSaved(path: string, encryption: SecureStorage | undefined): Record<string, Cookie[]> {
   try {
     const saved = asRecord(readJsonFile(path))
@@ -127,7 +126,7 @@ function readSaved(path: string, encryption: SecureStorage | undefined): Record<
   }
 }
 
-/** A single bad one would spoil the header of every request, those of a new sign-in included. */
+/** Drops invalid cookies: a single one would spoil the Cookie header of every request, even after a new sign-in. */
 const cookiesOnly = (servers: Record<string, unknown>) =>
   Object.fromEntries(
     Object.entries(servers).map(([host, cookies]) => [host, asList(cookies).filter(isCookie)]),

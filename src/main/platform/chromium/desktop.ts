@@ -3,10 +3,10 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 
-/** A program that opens something may live as long as what it opened. */
+/** A program like `xdg-open` may run as long as what it opened. After this time it counts as successful. */
 const OPENED_AFTER_MS = 5000
 
-/** Starts a program of the system; fails when it can't be started or gives up at once. */
+/** Starts a program of the system; fails when it can't be started, or soon ends with an error. */
 function runSystemProgram(command: string, args: string[]): Promise<void> {
   return new Promise((resolve, reject) => {
     const child = spawn(command, args, { detached: true, stdio: 'ignore' })
@@ -77,7 +77,10 @@ async function addDesktopEntry(scheme: string) {
   await runSystemProgram('xdg-mime', ['default', name, `x-scheme-handler/${scheme}`])
 }
 
-/** The entry's own quoting, inside the quoting of its file format. Some desktops understand only plain words. */
+/**
+ * Quotes an argument for the entry's command line, then for its file format. Some desktops understand only plain words,
+ * so these stay as they are.
+ */
 function quoteForDesktopEntry(text: string) {
   if (/^[\w./-]+$/.test(text)) return text
   return `"${text

@@ -13,10 +13,10 @@ import { createSecureStorage, keyFromKeyring } from './secure-storage'
 import type { ChromiumWindow, PermissionType } from './window'
 
 const CLOSE_TIMEOUT_MS = 3000
-/** As long may the browser need to tell that somebody has closed the window. */
+/** The browser may take this long to report that the user has closed the window. */
 const CLOSE_NEWS_MS = 1000
 
-/** What the shell's rule may grant, and the browser's names for it. Filling the screen needs no leave here. */
+/** The permissions that the shell's rule may grant, with the browser's names for them. Full screen needs none here. */
 const GRANTABLE: [Pick<PermissionRequest, 'permission' | 'mediaTypes'>, PermissionType][] = [
   [{ permission: 'clipboard-sanitized-write' }, 'clipboardSanitizedWrite'],
   [{ permission: 'media', mediaTypes: ['audio'] }, 'audioCapture'],
@@ -27,9 +27,9 @@ export interface ChromiumPlatformOptions {
   /** The script that offers `window.api` to the page. */
   bridge: string
   argv: readonly string[]
-  /** Instead of the user's own: everything that would change the system stays undone. */
+  /** Replaces the user's own folder. The shell then registers no deep links and uses no keyring. */
   userDataFolder?: string
-  /** Without a display, for tests. */
+  /** Runs the browser without a display, for tests. */
   headless?: boolean
   exit?: (code: number) => void
 }
@@ -76,7 +76,7 @@ export function createChromiumPlatform({
   async function end(code: number) {
     if (isEnding) return
     isQuitting = isEnding = true
-    // The browser writes the page's storage when it closes. One that hangs ends with this process.
+    // The browser writes the page's storage when it closes. A browser that hangs ends with this process.
     const closing = Promise.all([...windows].map((window) => window.end()))
     await Promise.race([closing, new Promise((resolve) => setTimeout(resolve, CLOSE_TIMEOUT_MS).unref())])
     await pageServer?.then(({ close }) => close()).catch(() => {})
@@ -110,13 +110,13 @@ export function createChromiumPlatform({
           launchedAt = Date.now()
           secondLaunch.emit(argv)
         },
-        // Without a window that stays, a second launch would bring up one that ends at once.
+        // When all windows are closing, this instance is about to end: a second launch must start by itself.
         isEnding: () => isQuitting || (windows.size > 0 && [...windows].every((each) => each.isDestroyed())),
       })
       return lock !== undefined
     },
     onSecondLaunch: (listener) => void secondLaunch.on(listener),
-    onOpenUrl() {}, // Links come as a launch of their own.
+    onOpenUrl() {}, // A link arrives as a second launch.
     // macOS hands links to application bundles only.
     ...(process.platform !== 'darwin' && !ownFolder && { registerDeepLinks }),
     isReady: () => true,
@@ -133,9 +133,9 @@ export function createChromiumPlatform({
     exit: (code) => (isEnding ? endNow(code) : void end(code)),
 
     serve(handler, isBlocked) {
-      // Loaded only now, as the window below, so that a second launch is gone in no time.
+      // Loaded late, like the window below: a second launch needs neither, and ends sooner.
       pageServer = import('./page-server').then(({ startPageServer }) => startPageServer(handler, isBlocked))
-      pageServer.catch(() => {}) // The first window tells.
+      pageServer.catch(() => {}) // Opening the first window reports the failure.
     },
     async fetch(address, init) {
       const url = new URL(address)
@@ -145,7 +145,7 @@ export function createChromiumPlatform({
       if (userAgentSuffix) {
         headers.set('User-Agent', `${headers.get('User-Agent') ?? 'Tavro'} ${userAgentSuffix}`)
       }
-      // The page's browser reads encodings that Node doesn't.
+      // The browser accepts encodings that Node can't decode.
       headers.delete('Accept-Encoding')
       const response = await patientFetch(url, { ...init, headers, redirect: 'error' }).catch(explain)
       jar.store(url, response.headers.getSetCookie())
@@ -180,7 +180,8 @@ export function createChromiumPlatform({
       window.onClosed(() => {
         windows.delete(window)
         if (windows.size > 0) return
-        // Whoever closes the window and starts again at once may find it still there: they want another.
+        // A user who closes the window and starts Tavro again at once wants a new window, though this instance still
+        // runs.
         const isWanted = !isQuitting && (window.endingSince() ?? 0) - launchedAt < CLOSE_NEWS_MS
         if (isWanted) secondLaunch.emit([])
         else allWindowsClosed.emit()

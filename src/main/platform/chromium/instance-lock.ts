@@ -6,9 +6,9 @@ import { setTimeout as setTimeoutAsync } from 'node:timers/promises'
 import { asRecord } from '../../../shared/records'
 import { readJsonFile, writeJsonFile } from '../../json-file'
 
-/** A launch names at most a deep link; anything longer is none of ours. */
+/** A launch sends little more than a deep link: a longer message comes from another program. */
 const MAX_MESSAGE_BYTES = 64 * 1024
-/** Longer than any instance needs for an answer, or for its end. */
+/** An instance that neither answers nor ends within this time counts as hanging. */
 const PATIENCE_MS = 10_000
 const RETRY_MS = 100
 const ENDING = 'ending'
@@ -21,7 +21,7 @@ export interface InstanceLockOptions {
   userDataFolder: string
   argv: readonly string[]
   onSecondLaunch: (argv: string[]) => void
-  /** An instance that ends takes no more launches: the later one waits, and then starts itself. */
+  /** While true, a later launch is not taken: it waits until this instance has ended, and then starts itself. */
   isEnding?: () => boolean
   patienceMs?: number
 }
@@ -61,7 +61,7 @@ export async function acquireInstanceLock({
   }
 }
 
-/** Says which process holds the socket: one that hangs can't be asked. */
+/** Saves which process holds the socket, so that a later launch can end it if it hangs. */
 function nameHolder(file: string, address: string) {
   try {
     writeJsonFile(file, { pid: process.pid, socket: fileMark(address) })
@@ -70,7 +70,7 @@ function nameHolder(file: string, address: string) {
   }
 }
 
-/** The window of an instance that hangs is of no use to anybody. */
+/** Kills the instance that holds the socket, but doesn't answer. */
 function endHolder(file: string, address: string) {
   const { pid, socket } = asRecord(readJsonFile(file))
   if (typeof pid !== 'number' || pid === process.pid || socket !== fileMark(address)) {

@@ -25,7 +25,10 @@ function boxDocument({ message, detail, buttons, cancelId }: MessageBox) {
     <h1>${escapeHtml(message)}</h1><p>${escapeHtml(detail)}</p><footer>${choices.join('')}</footer>`
 }
 
-/** A small window of its own, so that it can tell why there is no other. Answers the chosen button. */
+/**
+ * Shows a message in a small window of its own, since the main window may be what failed. Answers the index of the
+ * chosen button.
+ */
 export async function showMessageBox(box: MessageBox): Promise<number> {
   const profile = mkdtempSync(join(tmpdir(), 'tavro-message-'))
   try {

@@ -4,8 +4,8 @@ import type { Navigation } from '..'
 type Decide = (navigation: Omit<Navigation, 'preventDefault'>) => 'go' | 'stay'
 
 /**
- * Asks before each navigation of the page and its frames. A refused one leaves the document as it is. Only documents
- * are held up, so that calls and streams go their way untouched.
+ * Asks `decide` before each navigation of the page and its frames; a refused one leaves the document as it is. Only
+ * requests for documents are held up: calls and streams pass untouched.
  */
 export async function guardNavigations(
   context: BrowserContext,
@@ -14,13 +14,13 @@ export async function guardNavigations(
   decide: Decide,
 ) {
   await watch(main, page.mainFrame(), decide)
-  // Shown content runs in a process of its own, with a session of its own.
+  // A frame with shown content runs in a process of its own, and needs its own session.
   page.on('framenavigated', (frame) => {
     if (frame === page.mainFrame() || /^https?:/.test(frame.url())) return
     context
       .newCDPSession(frame)
       .then((session) => watch(session, frame, decide))
-      .catch(() => {}) // It shares its parent's, or has gone.
+      .catch(() => {}) // The frame shares its parent's session, or has gone.
   })
 }
 
@@ -45,7 +45,7 @@ async function watch(session: CDPSession, root: Frame, decide: Decide) {
   await session.send('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] })
 }
 
-/** What is saved instead of shown asks for no particular type. */
+/** A request for a document accepts HTML; that of a download names no type. */
 const isDownload = ({ headers }: { headers: Record<string, string> }) =>
   !headers.Accept?.includes('text/html')
 

@@ -1,8 +1,8 @@
 import type { Page } from 'playwright-core'
 
 /**
- * Shows a notification of the browser's, in the page's name. Answers a function that takes it away again. The browser
- * wants the page's leave for both.
+ * Shows a notification in the page's name. Answers a function that closes it. The browser demands the page's permission
+ * for both, which `withLeave` grants for the moment.
  */
 export function showNotification(
   page: Page,
@@ -35,6 +35,6 @@ export function showNotification(
     await close()
   }
 
-  waitForClick().catch(() => {}) // Its page went away.
+  waitForClick().catch(() => {}) // The page has gone.
   return () => void close().catch(() => {})
 }

@@ -1,4 +1,4 @@
-/** Browsers take every name below "localhost" for this computer, and the page for a safe one. */
+/** Browsers resolve every name below "localhost" to this computer, and treat the page as secure. */
 export const PAGE_HOST = 'app.tavro.localhost'
 export const PAGE_ORIGIN = `https://${PAGE_HOST}`
 

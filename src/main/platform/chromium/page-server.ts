@@ -14,7 +14,7 @@ import { generate } from 'selfsigned'
 import type { PageRequest } from '..'
 import { PAGE_HOST, PAGE_ORIGIN, STARTING_PATH } from './page-address'
 
-/** HTTP/2 knows them under other names, or not at all. */
+/** HTTP/1.1 headers that HTTP/2 doesn't allow. */
 const HOP_HEADERS = ['connection', 'keep-alive', 'transfer-encoding', 'upgrade', 'proxy-connection']
 
 type Handler = (request: Request) => Promise<Response>
@@ -22,8 +22,8 @@ type Handler = (request: Request) => Promise<Response>
 export type PageServer = Awaited<ReturnType<typeof startPageServer>>
 
 /**
- * The page's origin on this computer. HTTP/2, since a browser opens only six HTTP/1.1 connections and the page
- * holds more streams than that. Only the window that has the key gets an answer.
+ * Serves the page's origin on this computer. It speaks HTTP/2, since a browser opens only six HTTP/1.1 connections and
+ * the page holds more streams than that. Only the window that has the key gets an answer.
  */
 export async function startPageServer(answer: Handler, isBlocked: (request: PageRequest) => boolean) {
   const certificate = await generate([{ name: 'commonName', value: PAGE_HOST }], {
@@ -67,7 +67,10 @@ export async function startPageServer(answer: Handler, isBlocked: (request: Page
   }
 }
 
-/** The browser tells the origin of the frame; the strict cookie has told that all frames above it are ours. */
+/**
+ * Derives the frame's origin from the request's headers. The frames above it are the page's own: otherwise the strict
+ * cookie would be missing.
+ */
 function frameOf(headers: IncomingHttpHeaders): PageRequest['frame'] {
   const origin = headers['sec-fetch-site'] === 'same-origin' ? PAGE_ORIGIN : 'null'
   return { origin, top: { origin: PAGE_ORIGIN } }

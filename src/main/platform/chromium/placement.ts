@@ -33,7 +33,10 @@ export async function refocusWhenRestored(session: CDPSession, page: Page) {
   }
 }
 
-/** The browser says only that the page has another size: ask it what became of the window. */
+/**
+ * Follows the window's size and state. The browser only reports a resized page, so the window has to be asked each
+ * time.
+ */
 export async function followPlacement(session: CDPSession, least: Size) {
   const changed = createSignal<[WindowPlacement]>()
   const fullScreenChanged = createSignal<[boolean]>()
@@ -43,14 +46,17 @@ export async function followPlacement(session: CDPSession, least: Size) {
 
   let refusedSize = ''
 
-  /** The browser knows no least size for a window. A desktop that tiles its windows is asked only once. */
+  /**
+   * Enlarges a window that is too small, since the browser has no minimum size. A desktop that tiles its windows
+   * refuses, and is asked only once.
+   */
   async function growToLeast(windowId: number, { width, height }: Size) {
     const tooSmall = width < least.width || height < least.height ? `${width}x${height}` : ''
     const isNew = tooSmall !== refusedSize
     refusedSize = tooSmall
     if (!tooSmall || !isNew) return
     const bounds = { width: Math.max(width, least.width), height: Math.max(height, least.height) }
-    await session.send('Browser.setWindowBounds', { windowId, bounds }).catch(() => {}) // It has closed.
+    await session.send('Browser.setWindowBounds', { windowId, bounds }).catch(() => {}) // The window has closed.
   }
 
   async function read() {
@@ -61,7 +67,7 @@ export async function followPlacement(session: CDPSession, least: Size) {
     state = windowState
     const isFullScreen = state === 'fullscreen'
     if (wasFullScreen !== isFullScreen) fullScreenChanged.emit(isFullScreen)
-    // Maximised, the size to come back to is that of the plain window.
+    // `size` is that of the normal window, to which a maximised one returns.
     if (state === 'normal') size = { width, height }
     if (size && state !== 'minimized') changed.emit({ ...size, maximized: state === 'maximized' })
     if (state === 'normal') await growToLeast(answer.windowId, { width, height })

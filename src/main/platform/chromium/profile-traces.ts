@@ -4,10 +4,12 @@ import { join } from 'node:path'
 import type { CDPSession } from 'playwright-core'
 import { PAGE_ORIGIN } from './page-address'
 
-/** The second is encrypted only with the browser's built-in key. */
+/** Records for restoring a session. The browser encrypts the second folder only with a built-in key. */
 const SESSION_RESTORE = ['Sessions', 'Sessions_Encrypted']
 
-/** They hold page titles, typed values and the state of the closed window, and the application never reads them again. */
+/**
+ * These records hold page titles, typed values and the state of the closed window. The application never reads them.
+ */
 const SPENT = ['History', 'Top Sites', 'Web Data', 'Session Storage', ...SESSION_RESTORE].flatMap((name) => [
   name,
   `${name}-journal`,
@@ -19,7 +21,10 @@ export const TRACELESS_PREFERENCES = {
   autofill: { profile_enabled: false },
 }
 
-/** Only while no browser uses the profile: before its start, since the last one may have crashed, and after its end. */
+/**
+ * Call it only while no browser uses the profile: after its end, and before its start, since the last one may have
+ * crashed.
+ */
 export function removeSpentRecords(profileFolder: string) {
   const pathOf = (name: string) => join(profileFolder, 'Default', name)
   try {
@@ -36,7 +41,9 @@ export async function clearTraces(session: CDPSession) {
   await session.send('Storage.clearDataForOrigin', { origin: PAGE_ORIGIN, storageTypes: 'indexeddb' })
 }
 
-/** Session storage goes with it. The browser rewrites the files only when it clears every origin. */
+/**
+ * Clears local storage, and session storage with it. The browser rewrites the files only when it clears every origin.
+ */
 export async function clearStorage(session: CDPSession) {
   await session.send('Storage.clearDataForOrigin', { origin: '*', storageTypes: 'local_storage' })
 }

@@ -9,7 +9,7 @@ const TAG_BYTES = 16
 /** Long enough for the user to unlock the keyring. */
 const KEYRING_TIMEOUT_MS = 30_000
 
-/** Encrypts with the key of the moment. What another key encrypted, or what was altered, is refused. */
+/** Encrypts with the key that `findKey` answers. Decrypting fails for text that was altered or has another key. */
 export function createSecureStorage(findKey: () => Uint8Array | undefined): SecureStorage {
   function key() {
     const found = findKey()
@@ -91,7 +91,7 @@ function run(command: string, args: string[], input = ''): Promise<Outcome> {
     program.stderr.on('data', (text) => (errors += String(text)))
     program.once('error', reject)
     program.once('close', (code) => resolve({ code, output, errors }))
-    program.stdin.on('error', () => {}) // It didn't want to know.
+    program.stdin.on('error', () => {}) // The program ended without reading its input.
     program.stdin.end(input)
   })
 }

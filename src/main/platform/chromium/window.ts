@@ -15,7 +15,7 @@ import type { PageServer } from './page-server'
 import { followPlacement, refocusWhenRestored, reveal, setWindowState } from './placement'
 import { clearStorage, clearTraces, removeSpentRecords, TRACELESS_PREFERENCES } from './profile-traces'
 
-/** The browser's own names. */
+/** Permissions under the browser's names. */
 export type PermissionType = 'clipboardSanitizedWrite' | 'audioCapture' | 'notifications'
 
 export interface ChromiumWindowOptions extends WindowOptions {
@@ -24,7 +24,7 @@ export interface ChromiumWindowOptions extends WindowOptions {
   server: PageServer
   /** The page's side of the channels, run before any script of the page. */
   bridge: string
-  /** What the page may do by itself, in the browser's own words. */
+  /** The permissions that the page has all the time. */
   permissions: (window: AppWindow) => PermissionType[]
   onRequest: (sender: PageSender, channel: string, args: unknown[]) => Promise<unknown>
 }
@@ -37,11 +37,14 @@ const PREFERENCES = {
   translate: { enabled: false },
 }
 
-/** Between two starts of a page that crashes again and again. */
+/** The shortest time between two starts of a page that crashes again and again. */
 const LEAST_LIFE_MS = 5000
 const FORMER_BROWSER_MS = 5000
 
-/** For an embedded frame that got hold of a binding: the browser would count any answer as a click in that frame. */
+/**
+ * Never resolves. It answers an embedded frame that calls a binding: the browser would count a real answer as a click
+ * in that frame.
+ */
 const unanswered = () => new Promise<never>(() => {})
 
 function readPreferences(path: string) {
@@ -54,13 +57,13 @@ function readPreferences(path: string) {
   return PREFERENCES
 }
 
-/** The browser outlives a shell that was killed for a moment, in which it saves the page's storage. */
+/** Waits for the browser of a shell that was killed: it lives a moment longer, and saves the page's storage. */
 async function formerBrowserEnded(folder: string) {
   for (let waited = 0; waited < FORMER_BROWSER_MS && isInUse(folder); waited += 100)
     await setTimeoutAsync(100)
 }
 
-/** The browser leaves a link there that names its computer and its process. */
+/** Reads the browser's link `SingletonLock`, which names the computer and the process that use the profile. */
 function isInUse(folder: string): boolean {
   try {
     const [, host, pid] = /^(.*)-(\d+)$/.exec(readlinkSync(join(folder, 'SingletonLock'))) ?? []
@@ -70,7 +73,7 @@ function isInUse(folder: string): boolean {
   }
 }
 
-/** A damaged disk may have left a file in its place, which would stop every start. */
+/** A damaged disk may have left a file in the folder's place, which would stop every start. */
 function makeFolder(path: string) {
   if (lstatSync(path, { throwIfNoEntry: false })?.isFile()) rmSync(path)
   mkdirSync(path, { recursive: true, mode: 0o700 })
@@ -84,7 +87,7 @@ async function prepareProfile(folder: string) {
   try {
     writeJsonFile(preferences, { ...readPreferences(preferences), ...TRACELESS_PREFERENCES })
   } catch (error) {
-    // On a full disk the browser still starts with what stands there.
+    // On a full disk the browser still starts with its former preferences.
     console.error('[profile] writing the preferences of the browser failed', error)
   }
   removeSpentRecords(folder)
@@ -102,7 +105,7 @@ async function launch({ profileFolder, headless, server, width, height }: Chromi
     reducedMotion: null,
     forcedColors: null,
     contrast: null,
-    // Tests run in containers, which often have none to offer.
+    // Tests run in containers, which often support no sandbox.
     chromiumSandbox: !headless && process.getuid?.() !== 0,
     handleSIGINT: false,
     handleSIGTERM: false,
@@ -112,7 +115,7 @@ async function launch({ profileFolder, headless, server, width, height }: Chromi
       '--test-type',
       '--disable-blink-features=AutomationControlled',
       '--class=Tavro',
-      // A desktop that is served from this computer is reached without a network, too.
+      // A bot's desktop on this computer can then be shown without a network, too.
       '--allow-loopback-in-peer-connection',
       `--window-size=${width},${height}`,
       ...server.browserArguments,
@@ -125,18 +128,18 @@ async function launch({ profileFolder, headless, server, width, height }: Chromi
 }
 
 export interface ChromiumWindow extends AppWindow {
-  /** Tests act on it as a person would. */
+  /** Lets tests use the page as a user would. */
   readonly page: Page
   notify: NonNullable<Platform['notify']>
   clearTraces(): Promise<void>
   clearStorage(): Promise<void>
-  /** When it began to close, in milliseconds since the epoch. */
+  /** When the window began to close, in milliseconds since the epoch. */
   endingSince(): number | undefined
   /** Closes the window and waits until the browser has saved everything. */
   end(): Promise<void>
 }
 
-/** The browser and what belongs to its one window. After a crash of the page, another takes its place. */
+/** The browser and what belongs to its one window. After a crash of the page, both are replaced. */
 type Running = Awaited<ReturnType<typeof start>>
 
 async function start(options: ChromiumWindowOptions) {
@@ -166,12 +169,12 @@ export async function openChromiumWindow(options: ChromiumWindowOptions): Promis
   let lastPlacement: WindowPlacement = { ...options, maximized: false }
   placementChanged.on((placement) => (lastPlacement = placement))
 
-  /** The page gets these and no others; every other origin gets none. */
+  /** Gives the page these permissions and no others. Other origins have none. */
   const grant = (names: PermissionType[]) =>
     running.session.send('Browser.grantPermissions', { origin: PAGE_ORIGIN, permissions: names })
 
   let notifying: Promise<unknown> = Promise.resolve()
-  /** The page may show no notifications: it has the leave only while the shell acts in its name, one at a time. */
+  /** Permits notifications only while `act` runs, one call at a time: the page may not show any by itself. */
   function withNotifications<Result>(act: () => Promise<Result>): Promise<Result> {
     const acting = notifying.then(async () => {
       await grant([...permissions(window), 'notifications'])
@@ -216,7 +219,7 @@ export async function openChromiumWindow(options: ChromiumWindowOptions): Promis
         .evaluate(([name, value]) => globalThis.__tavroReceive?.(name, value), [channel, payload] as const)
         .catch(() => {}) // The document went away meanwhile.
     },
-    show() {}, // It was never hidden.
+    show() {}, // The window was never hidden.
     notify: (text, onClick) => showNotification(running.page, text, onClick, withNotifications),
     focus: () => void reveal(running.session, running.page).catch(() => {}),
     hide: () => void setWindowState(running.session, 'minimized').catch(() => {}),
@@ -229,7 +232,7 @@ export async function openChromiumWindow(options: ChromiumWindowOptions): Promis
     onLeaveDocument: (listener) => void leaveDocument.on(listener),
     onPlacementChanged: (listener) => void placementChanged.on(listener),
     onFullScreenChanged: (listener) => void fullScreenChanged.on(listener),
-    onClose() {}, // The browser asks nobody.
+    onClose() {}, // The browser lets nobody prevent it.
     onClosed: (listener) => void closed.on(listener),
   }
 
@@ -238,7 +241,7 @@ export async function openChromiumWindow(options: ChromiumWindowOptions): Promis
     placement.changed.on(placementChanged.emit)
     placement.fullScreenChanged.on(fullScreenChanged.emit)
     page.on('load', () => {
-      // The empty page of the launch may report late, and nobody listens there.
+      // The empty page of the launch may load late. It isn't the application's.
       if (page.url().endsWith(STARTING_PATH)) return
       isLoading = false
       loaded.emit()
@@ -283,7 +286,7 @@ export async function openChromiumWindow(options: ChromiumWindowOptions): Promis
 
   let startedAt = Date.now()
   let isReplaced = false
-  /** Nothing can be asked of a page that has crashed, not even after a reload: the browser starts anew. */
+  /** Starts the browser anew after a crash of the page: the crashed page answers nothing, not even after a reload. */
   async function comeBack() {
     console.error('[window] the page has crashed')
     leaveDocument.emit()
@@ -311,7 +314,7 @@ export async function openChromiumWindow(options: ChromiumWindowOptions): Promis
   return window
 }
 
-/** Driven from outside, the browser would answer the page's questions itself and throw saved files away. */
+/** An automated browser answers the page's dialogs itself and deletes downloads. Here, both are left to the user. */
 async function leaveToThePerson(context: BrowserContext, page: Page) {
   page.on('dialog', () => {})
   const browser = await context.browser()?.newBrowserCDPSession()
@@ -319,7 +322,7 @@ async function leaveToThePerson(context: BrowserContext, page: Page) {
 }
 
 /**
- * Driven from outside, each new document is told that it always has the focus, and would never see a blur. A session
+ * In an automated browser, each new document believes that it always has the focus, and gets no blur event. A session
  * can only switch off what it has switched on itself.
  */
 function followRealFocus(page: Page, session: CDPSession) {

@@ -1,7 +1,7 @@
 import { Readable } from 'node:stream'
 import type { ClientRequest, IncomingMessage } from 'electron'
 
-/** Up to here a body goes out in one piece and with its length, which every server accepts. */
+/** A body up to this size goes out in one piece and with its length, which every server accepts. */
 const WHOLE_BODY_BYTES = 1024 * 1024
 /** Chromium sets these itself, and refuses a request that names them. */
 const OWN_HEADERS = new Set([
@@ -78,7 +78,7 @@ function toResponse(answer: IncomingMessage): Response {
   const headers = Object.entries(answer.headers).flatMap(([name, values]) =>
     [values].flat().map((value): [string, string] => [name, value]),
   )
-  // A readable stream, which Electron's types leave unsaid.
+  // Electron's answer is a readable stream, though its type doesn't say so.
   const body = Readable.toWeb(answer as unknown as Readable) as ReadableStream<Uint8Array>
   const status = answer.statusCode
   return new Response(BODILESS_STATUSES.has(status) ? null : body, {

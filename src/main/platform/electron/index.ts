@@ -47,7 +47,7 @@ const macInstall: MacInstall = {
   showMessageAndWait: (box) => dialog.showMessageBoxSync(messageOptions(box)),
 }
 
-/** The packaged application. To be made before Electron is ready. */
+/** The platform of the packaged application. Create it before Electron is ready. */
 export function createElectronPlatform({ preload }: { preload: string }): Platform {
   app.setName('Tavro')
   app.setAppUserModelId('ai.tavro.desktop')
@@ -66,7 +66,7 @@ export function createElectronPlatform({ preload }: { preload: string }): Platfo
     version: app.getVersion(),
     packaged: app.isPackaged,
     get locale() {
-      // Asked before the application is ready, it would always answer with English.
+      // Before the application is ready, `getLocale()` always answers English.
       return app.isReady() ? app.getLocale() : (app.getPreferredSystemLanguages()[0] ?? 'en')
     },
     userDataFolder: app.getPath('userData'),
@@ -83,7 +83,7 @@ export function createElectronPlatform({ preload }: { preload: string }): Platfo
     },
     registerDeepLinks(scheme) {
       if (app.isPackaged) app.setAsDefaultProtocolClient(scheme)
-      // A checkout runs inside the toolkit's own program, which has to be told what to start.
+      // A checkout runs inside Electron's own program, which has to be told what to start.
       else app.setAsDefaultProtocolClient(scheme, process.execPath, [app.getAppPath()])
     },
     isReady: () => app.isReady(),
@@ -109,7 +109,7 @@ export function createElectronPlatform({ preload }: { preload: string }): Platfo
       await cookies.flushStore()
     },
     clearPageTraces: () => pages().clearData({ dataTypes: ['cache', 'indexedDB'] }),
-    // The files are rewritten only when no origin is named.
+    // The storage's files are rewritten only when no origin is named.
     clearPageStorage: () => pages().clearData({ dataTypes: ['localStorage'] }),
     appendUserAgent: (text) => pages().setUserAgent(`${pages().getUserAgent()} ${text}`),
 
@@ -199,7 +199,7 @@ export function createElectronPlatform({ preload }: { preload: string }): Platfo
     },
     childViews,
     secureStorage: {
-      // Linux without a keyring would only pretend.
+      // On Linux without a keyring, Electron encrypts with a key that everybody knows.
       isAvailable: () =>
         safeStorage.isEncryptionAvailable() &&
         (process.platform !== 'linux' || safeStorage.getSelectedStorageBackend() !== 'basic_text'),

@@ -8,7 +8,7 @@ const FEED_REQUEST_TIMEOUT_MS = 30_000
 
 type ProviderOptions = Record<string, unknown>
 
-/** A feed on a plain web server that doesn't keep anybody waiting. */
+/** Reads the feed from a plain web server, with a time limit. */
 class FeedProvider extends GenericProvider {
   constructor(options: ProviderOptions, updater: AppUpdater, runtimeOptions: ProviderRuntimeOptions) {
     super({ provider: 'generic', url: String(options.url) }, updater, runtimeOptions)
@@ -32,7 +32,7 @@ class FeedProvider extends GenericProvider {
   }
 }
 
-/** Offers what was downloaded before, so that its file comes out of the cache. */
+/** Offers the version that was downloaded before, so that its file comes out of the cache. */
 class CachedManifestProvider extends FeedProvider {
   readonly #latest: UpdateInfo
 
@@ -46,7 +46,10 @@ class CachedManifestProvider extends FeedProvider {
   }
 }
 
-/** The updater hands every answer on before it listens for its errors; one that breaks off then would end the process. */
+/**
+ * The updater hands each response on before it listens for errors. A response that breaks off in between would end the
+ * process.
+ */
 function tolerateResponseErrors(updater: AppUpdater) {
   const { httpExecutor } = updater as unknown as { httpExecutor?: Partial<HttpExecutor> | null }
   const createRequest = httpExecutor?.createRequest
@@ -65,7 +68,7 @@ interface HttpExecutor {
   createRequest(options: unknown, callback: (response: NodeJS.EventEmitter) => void): unknown
 }
 
-/** The updater of the installed application in the words of the shell. */
+/** Adapts the installed application's updater to the shell's `UpdateClient`. */
 export function createUpdateClient(updater: AppUpdater, packaged: boolean): UpdateClient {
   updater.autoDownload = true
   // The shell installs on quit itself, after it has cleaned up.

@@ -2,9 +2,9 @@ import { BrowserWindow, dialog, type WebContents, type WebFrameMain } from 'elec
 import type { AppWindow, MessageBox, PageContents, WindowOptions } from '..'
 
 const PLACEMENT_DELAY_MS = 150
-/** Between two starts of a page that crashes again and again. */
+/** The shortest time between two starts of a page that crashes again and again. */
 const LEAST_LIFE_MS = 5000
-/** Deeper nests of frames are none of ours. */
+/** The application's own frames never lie deeper. */
 const MAX_ANCESTORS = 16
 /** Chromium's code for a load that another one has replaced. */
 const ABORTED = -3
@@ -42,7 +42,7 @@ export function openElectronWindow(
   if (process.platform === 'win32') browserWindow.setMenuBarVisibility(false)
 
   const { webContents } = browserWindow
-  // The toolkit's own `isLoading()` counts every frame, and is still true while "did-finish-load" is told.
+  // Electron's `isLoading()` counts every frame, and is still true when "did-finish-load" is emitted.
   let isLoading = false
   webContents.on('did-navigate', () => (isLoading = true))
   webContents.on('did-finish-load', () => (isLoading = false))
@@ -104,7 +104,8 @@ export function openElectronWindow(
       return () => void webContents.off('did-finish-load', listener)
     },
     onLeaveDocument(listener) {
-      // Told only of the main frame, and only once a new document has come: a navigation may still be refused before.
+      // "did-navigate" comes only for the main frame, and only with the new document. Before that, the navigation may
+      // still be refused.
       webContents.on('did-navigate', listener)
     },
     onPlacementChanged(listener) {
@@ -133,7 +134,7 @@ export function openElectronWindow(
     onUnloadRefused(mayLeave) {
       const askAndWait = (box: MessageBox) => dialog.showMessageBoxSync(browserWindow, messageOptions(box))
       webContents.on('will-prevent-unload', (event) => {
-        // What is prevented here is the page's objection.
+        // Preventing this event overrides the page's objection.
         if (mayLeave(askAndWait)) event.preventDefault()
       })
     },
@@ -155,7 +156,7 @@ export function describeContents(webContents: WebContents, isWindow: boolean): P
       webContents.on('will-navigate', topLevel)
       webContents.on('will-redirect', topLevel)
       webContents.on('will-frame-navigate', (event) => {
-        if (event.isMainFrame) return // Told by the two above.
+        if (event.isMainFrame) return // Reported by the two listeners above.
         listener({
           url: event.url,
           isMainFrame: false,
