@@ -164,9 +164,9 @@ export interface DesktopBridge {
   notify: Request<'desktop:notify'>
   setBadgeCount: Request<'desktop:set-badge-count'>
   loadRemoteIcon: Request<'desktop:load-remote-icon'>
-  /** Takes the preferences as they are, or answers the copy when there are none. */
+  /** Saves a copy of the preferences. Called with null, it answers the saved copy. */
   keepPreferences: Request<'desktop:keep-preferences'>
-  /** What the page has removed also leaves the disk, with the page's next document. */
+  /** Removes from the disk what the page has removed from its storage, before the page's next document. */
   forgetPerson: Request<'desktop:forget-person'>
   getServerStatus: Request<'desktop:server-status'>
   probeServer: Request<'desktop:probe-server'>
@@ -188,9 +188,9 @@ export interface DesktopBridge {
 export interface WindowBridge {
   setIgnoreMenuShortcuts: Request<'window:ignore-menu-shortcuts'>
   closeSelf: Request<'window:close-self'>
-  /** While there are any, the shell asks before it quits or installs an update. */
+  /** While there are unsaved files, the shell asks before it quits or installs an update. */
   setUnsavedFiles: Request<'window:set-unsaved-files'>
-  /** Can't be taken back: the page subscribes once, at its start. */
+  /** This subscription can't be ended: the page subscribes once, at its start. */
   onNavigate: (callback: (target: string) => void) => void
   onKeyboardCommand: (callback: (command: AppKeyboardCommand) => void) => Unsubscribe
 }

@@ -20,7 +20,7 @@ export interface KeyboardBinding extends Chord {
   i18nKey: keyof typeof appKeyboardCommands
   /** A held key runs the command again and again. */
   repeat?: boolean
-  /** Reaches the page while a terminal has the keyboard. */
+  /** The chord reaches the page even while a terminal has the keyboard. */
   escapesTerminal?: boolean
 }
 
@@ -73,13 +73,13 @@ export function resolveKeyboardBinding(
   return { ...common, ...{ mac, win, linux }[platform] }
 }
 
-/** The menu accelerator as long as the page has not told the person's own. */
+/** The default accelerator in the menu, until the page sends the user's own. */
 export function acceleratorForCommand(command: string): string | undefined {
   const binding = keyboardBindings.find((each) => each.command === command)
   return binding && toMenuAccelerator(binding)
 }
 
-/** Taken by the browser or the system with Mod alone; no page hears them. */
+/** The browser or the system takes these chords, so that no page hears them. */
 export const RESERVED_BROWSER_COMBOS = ['Mod+w', 'Mod+q', 'Mod+t', 'Mod+n']
 
 /** Standard items of the native menu. */

@@ -13,7 +13,7 @@ export type KeyCombo = Required<Chord>
 
 export interface KeyPress {
   readonly key: string
-  /** The physical key, whatever it types in the person's layout. */
+  /** The physical key, whatever it types in the user's layout. */
   readonly code: string
   readonly ctrlKey: boolean
   readonly metaKey: boolean
@@ -36,7 +36,7 @@ const MODIFIER_KEYS = [
   'FnLock',
 ]
 
-/** What may be written for a modifier, so that a record from another system still reads. */
+/** The names accepted for each modifier, so that a shortcut saved on another system can be read. */
 const MODIFIER_WORDS = {
   mod: ['mod', 'cmd', 'command', 'ctrl', 'control', 'meta', 'super'],
   alt: ['alt', 'option', 'opt'],
@@ -78,7 +78,7 @@ export function parseKeyCombo(text: string): KeyCombo | undefined {
   return combo.key ? combo : undefined
 }
 
-/** A chord that stands in the code. */
+/** Parses a chord that is written in the code; throws if it isn't one. */
 export function chord(text: string): KeyCombo {
   const combo = parseKeyCombo(text)
   if (!combo) throw new Error(`Not a chord: "${text}"`)
@@ -104,7 +104,7 @@ export const isModifierKey = (key: string) => MODIFIER_KEYS.includes(key)
 
 /**
  * The key that a press means. Shift turns a digit into a sign, and on macOS Option turns most keys into other
- * characters: there the physical key tells.
+ * characters, so there the physical key decides.
  */
 export function shortcutKeyFromEvent(
   press: Pick<KeyPress, 'key' | 'code' | 'metaKey' | 'altKey'>,

@@ -23,13 +23,13 @@ export function startChat(shell: ShellApi | undefined) {
   )
   onTeamSwitch(async (teamId) => {
     selection.clear()
-    // Most keys name no team. An answer that is only stale would show until the new team's has arrived.
+    // Most query keys name no team. An answer that is only stale would show until the new team's has arrived.
     for (const entry of queries.getEntries()) {
       queries.cancel(entry)
       queries.setEntryState(entry, { status: 'pending', data: undefined, error: null })
     }
     chat.resetUserScopedState({ clearSelection: true })
-    // Losing its bot resets the chat once more: the new start has to come after that.
+    // Clearing the selection resets the chat once more, in the next tick. The new start has to come after that.
     await nextTick()
     refreshQueries(queries, [])
     if (teamId) void chat.initializeWithRecovery()

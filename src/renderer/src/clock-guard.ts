@@ -6,8 +6,9 @@ const EVENTS = [
 ].flatMap((names) => names.split(' '))
 
 /**
- * Vue leaves out a listener that is newer than the event. Once the computer's clock has been set back, all of them seem
- * to be, and Enter no longer sends: so until the clock has caught up, events have no age.
+ * Vue skips listeners that are newer than the event. After the computer's clock has been set back, all of them seem
+ * newer, and Enter no longer sends. Until the clock has caught up, each event is therefore dated later than any
+ * listener.
  */
 export function installClockGuard() {
   let latest = 0

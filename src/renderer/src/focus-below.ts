@@ -1,6 +1,6 @@
 import { nextTick, watch } from 'vue'
 
-/** Once a layer over the page is gone, the keyboard goes on where it was before. */
+/** When a layer over the page closes, the focus returns to where it was before. */
 export function useFocusBelow(isCovered: () => boolean) {
   let focused: Element | null = null
   watch(

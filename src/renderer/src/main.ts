@@ -35,7 +35,7 @@ import { router } from './router'
 import { installSelectionPasteGuard } from './selection-paste-guard'
 import { followShellNavigation } from './shell-navigation'
 
-/** Storage that is broken or slow must not hold the start: what it has comes later, or never. */
+/** The start waits no longer than this for stored values, since the storage may be slow or broken. */
 const STORED_VALUES_LIMIT_MS = 4000
 
 void bootstrap(window.api)
@@ -85,7 +85,7 @@ async function readStoredValues(shell: ShellApi | undefined) {
 function loadFirstScreen(shell: ShellApi | undefined) {
   const expectsSignIn = shell ? !getCurrentTeamId() : window.location.pathname === '/login'
   const load = expectsSignIn ? standalonePages.login : loadMainSection
-  load().catch(() => {}) // Whoever needs the screen meets the failure again, and deals with it.
+  load().catch(() => {}) // The router loads it again, and shows the failure.
 }
 
 function openSignIn() {

@@ -6,22 +6,25 @@ import { focusIsInTextInput } from '@/lib/text-input-owner'
 
 const isChat = ({ name }: RouteLocationNormalized) => name === 'home' || name === 'bot'
 
-/** A bot's page is many: one for each tab, and for each app in it. */
+/** On a bot's page, each tab and each app counts as a page of its own. */
 const pageOf = ({ name, path, query }: RouteLocationNormalized) =>
   name === 'bot-detail' ? JSON.stringify([path, query.tab, query.app]) : path
 
-/** A new page is read out from its heading, and the keyboard goes on from there. A chat has its composer instead. */
+/**
+ * Moves the focus to the heading of each new page, so that screen readers and the keyboard begin there. A chat focuses
+ * its composer instead.
+ */
 export function usePageHeading(router: Router) {
   const stop = router.afterEach((to, from, failure) => {
     if (failure || pageOf(to) === pageOf(from) || isChat(to)) return
     const before = document.activeElement
-    // Where nobody has pressed a key yet, the heading draws no ring. A page that was scrolled stays so.
+    // Before the user has done anything, the heading shows no focus ring. The scroll position stays as it is.
     const focusVisible = navigator.userActivation.hasBeenActive ? undefined : false
     focusOnceDrawn(() => {
       if (activeKeyboardDialog()) return false
-      // The page begins with a field.
+      // The page has focused a field of its own.
       if (document.activeElement !== before && focusIsInTextInput()) return true
-      // What lies below is still in the document, but out of reach.
+      // A page below an overlay has a heading, too, but can't take the focus.
       return [...document.querySelectorAll('h1')].some((heading) =>
         focusHeading(heading, { preventScroll: true, focusVisible }),
       )

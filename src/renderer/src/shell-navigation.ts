@@ -10,7 +10,7 @@ export function isRendererNavigationTarget(target: string): boolean {
   return NAVIGATION_PREFIXES.some((prefix) => isAtOrBelow(path, prefix))
 }
 
-/** A sign-in that failed matters to who is signing in: any site can send such a link to a person at work. */
+/** A failed sign-in is shown only on the sign-in page: any site can send such a link while the user works. */
 function isForeignRefusal(target: string, { name }: RouteLocationNormalized): boolean {
   return target.startsWith('/login?login=error') && name !== undefined && name !== 'login'
 }
