@@ -55,7 +55,7 @@ test('two windows see one reply, also when the connection breaks in the middle o
   expect(saidIn(run)?.startsWith(half)).toBe(true)
   expect(saidIn(run)?.length).toBeGreaterThan(half.length)
 
-  // Whoever comes later finds the ended run, the same in every word, and the history has it too.
+  // A window that opens later gets the same ended run, and the history has it too.
   const late = await window()
   late.follow(session_id)
   expect((await late.ended(session_id, run_id)).messages).toEqual(run.messages)

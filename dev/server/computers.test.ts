@@ -18,7 +18,7 @@ interface Runtime {
   hostname: string
 }
 
-/** A computer of Elena's, with its line to the server. */
+/** Connects a computer of Elena's to the server. */
 async function connect() {
   const elena = server.as('elena')
   const { body } = await elena.call<Runtime>('POST', RUNTIMES, { name: 'Studio' })

@@ -22,7 +22,7 @@ const UPGRADE = {
   'Sec-WebSocket-Key': Buffer.alloc(16).toString('base64'),
 }
 
-/** `fetch` would neither send another Host nor leave the path alone. */
+/** Uses `request`, since `fetch` can't send another Host and would normalise the path. */
 const statusOf = (path: string, headers: Record<string, string> = {}) =>
   new Promise((resolve, reject) => {
     const asked = request({ host: '127.0.0.1', port: server.port, path, headers, agent: false })

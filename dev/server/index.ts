@@ -104,7 +104,7 @@ export async function startServer(options: ServerOptions = {}) {
   const stopClock = options.clock ? startScheduleClock(state) : undefined
 
   return {
-    /** Named, since the hosts of browser sessions lie below `localhost`. */
+    /** Uses the name `localhost`, since the hosts of browser sessions lie below it. */
     url: `http://localhost:${port}`,
     port,
     state,

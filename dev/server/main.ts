@@ -34,7 +34,7 @@ const server = await startServer({
 
 let ending: Promise<never> | undefined
 const end = () => (ending ??= server.close().then(() => process.exit(0)))
-// The channel to `npm start` closes when that ends, however it ends.
+// The channel to `npm start` closes when `npm start` ends, even if it was killed.
 for (const event of ['SIGINT', 'SIGTERM', 'SIGHUP', 'disconnect']) process.on(event, end)
 if (process.connected === false) await end()
 

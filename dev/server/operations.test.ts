@@ -1,4 +1,4 @@
-/** The documents list more operations than the page calls. Those that it calls are described and answered. */
+/** Checks that every operation that the page calls is described in the documents, and answered by the stand-in. */
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'

@@ -1,4 +1,4 @@
-/** What a bot owns that has no section of its own. Each travels as one entry of the section nearest to it. */
+/** Backs up what has no section of its own: each kind is one more entry of the section nearest to it. */
 import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
 import type { State } from '../core/state'
@@ -36,7 +36,7 @@ function carrying<Item>({ label, item, read, restore }: Extra<Item>) {
   })
 }
 
-/** No grant is taken away, which could lock out the person who imports; none is given outside the bot's team. */
+/** Restoring removes no grant, which could lock out the user who imports, and adds none outside the bot's team. */
 export const withGrants = carrying({
   label: 'Team members',
   item: z.object({ userId: z.string(), permissions: z.array(z.string()) }),

@@ -19,7 +19,7 @@ import { catalogOf, providerOf, type StoredModel, type StoredProvider } from '..
 import { workspaceFolder, workspacePath } from '../world/workspace'
 import { withGrants, withManagers, withMemories } from './extras'
 
-/** The label names an entry to the person, and tells whether a bot has it already. */
+/** The label names an entry to the user, and tells whether a bot has it already. */
 export interface Entry<Value = unknown> {
   label: string
   value: Value
@@ -28,7 +28,7 @@ export interface Entry<Value = unknown> {
 export interface Section<Value = unknown> {
   sensitive?: boolean
   read(state: State, bot: Bot): Entry<Value>[]
-  /** Before a "replace". Without it a section can only be merged. */
+  /** Empties the section before a "replace". Without this function, a section can only be merged. */
   clear?(state: State, bot: Bot): void
   /** A `Failure` skips this entry alone. */
   restore(state: State, bot: Bot, entry: Entry<Value>): void
@@ -94,7 +94,7 @@ const channels: Section<StoredChannel> = {
   restore: (state, bot, { value }) => saveChannel(state, bot, value),
 }
 
-/** Tokens stay behind: a restored server has to be signed in to again. */
+/** Tokens aren't saved: the user has to sign in to a restored server again. */
 const mcp: Section<McpServerInput> = {
   sensitive: true,
   read: (state, bot) => mcpServersOf(state, bot).map(({ input }) => ({ label: input.name, value: input })),
@@ -106,7 +106,7 @@ const mcp: Section<McpServerInput> = {
   },
 }
 
-/** Sessions, agents and folders don't travel to another bot: there a schedule runs in new sessions of its own. */
+/** Another bot doesn't get the schedule's session, agent and folder: there it runs in new sessions of its own. */
 const scheduled: Section<Pick<StoredSchedule, 'botId' | 'details' | 'execution'>> = {
   read: (state, bot) =>
     schedulesOf(state, bot).map(({ botId, details, execution }) => ({

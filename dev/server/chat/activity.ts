@@ -9,7 +9,7 @@ export function publishActivity(state: State, botId: string, event: SessionActiv
   state.publish(activityTopic(botId), event)
 }
 
-/** The session's history changed: every window that doesn't follow it live reads it again. */
+/** Tells of a change in the session's history: every window that doesn't follow it live reads it again. */
 export function touchSession(state: State, { record }: Chat, reason: string) {
   record.updated_at = new Date().toISOString()
   const { id: session_id, updated_at } = record
@@ -21,7 +21,7 @@ export function renameSession(state: State, { record }: Chat, title: string) {
   publishActivity(state, record.bot_id, { type: 'session_title_changed', session_id: record.id, title })
 }
 
-/** Older parts of the session are being condensed, or no longer. */
+/** Tells whether older parts of the session are being condensed. */
 export function reportCompaction(state: State, { record }: Chat, isRunning: boolean) {
   const session_ids = isRunning ? [record.id] : []
   publishActivity(state, record.bot_id, { type: 'session_compaction', session_ids })

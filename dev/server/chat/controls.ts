@@ -10,7 +10,7 @@ import { activeRun, type Decision } from './run'
 
 export type ControlFrame = AbortFrame | ToolApprovalResponseFrame | UserInputResponseFrame
 
-/** The answers to stops and decisions by control id: a repeated one changes nothing. */
+/** The answers to stops and decisions, keyed by control id, so that a repeated one changes nothing. */
 const controls = liveSlice(() => new Map<string, ControlAckFrame>())
 
 export function controlRun(state: State, bot: Bot, frame: ControlFrame): ControlAckFrame {
@@ -33,7 +33,7 @@ function apply(state: State, bot: Bot, frame: ControlFrame): Pick<ControlAckFram
   const active = activeRun(state, frame.session_id)
   const run = active?.id === frame.run_id && active.chat.record.bot_id === bot.id ? active : undefined
   if (frame.type === 'abort') {
-    // A reply that ended by itself meanwhile needs no stopping, which is nothing to complain about.
+    // The reply may have ended by itself meanwhile, which is no error.
     run?.stop()
     return { applied: run !== undefined }
   }

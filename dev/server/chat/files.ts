@@ -6,7 +6,7 @@ import type { Block } from '../world/session'
 import { workspacePath } from '../world/workspace'
 import { media } from './media'
 
-/** A file that the bot writes, edits or sends is really there, so that open editors and the files panel agree. */
+/** Writes to disk what the bot's tool calls write, edit or send, so that open editors and the files panel show it. */
 export function applyToWorkspace(state: State, botId: string, block: Block) {
   const bot = bots(state).get(botId)
   if (!bot) return
@@ -27,7 +27,7 @@ export function applyToWorkspace(state: State, botId: string, block: Block) {
   if (block.name === 'write' && content !== undefined) write(path, content)
   if (block.name !== 'edit' || !old_text || !existsSync(workspacePath(state, bot, path))) return
   const text = readFileSync(workspacePath(state, bot, path), 'utf8')
-  // The same reply may have been here before.
+  // The same reply may have made this edit before.
   if (!text.includes(new_text))
     write(
       path,

@@ -4,7 +4,7 @@ import { liveSlice, type State } from '../core/state'
 
 /** A connection that follows a session. */
 export interface Follower {
-  /** False when it can't keep up: it is then told that it missed something. */
+  /** False when the connection can't keep up. It is then told that it missed something. */
   send: (frame: string) => boolean
   cut: () => void
 }
@@ -29,7 +29,7 @@ export class LiveSession {
     follower.send(this.#snapshot())
   }
 
-  /** Tells what has changed in `run`. */
+  /** Sends a change of `run` to all followers. */
   publish(delta: RuntimeDelta) {
     this.#seq++
     const frame = this.#frame({ type: 'runtime_delta', delta })
@@ -40,7 +40,7 @@ export class LiveSession {
     }
   }
 
-  /** After a restart nobody can go on from the numbers that they know. */
+  /** Begins a new epoch after a restart, since followers can't go on from their former numbers. */
   renumber({ uptime }: State) {
     if (this.#uptime === uptime) return
     this.#uptime = uptime

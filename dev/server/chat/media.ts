@@ -3,7 +3,7 @@ import { sha256 } from '../core/codes'
 import { slice, type State } from '../core/state'
 import { seededFiles } from '../seed/media'
 
-/** What people and bots have sent, by the hash of the content. */
+/** The files that users and bots have sent, keyed by the hash of their content. */
 export const media = slice('media', seededFiles)
 
 /** Keeps a sent file; the turn then only names it. */

@@ -3,7 +3,7 @@ import { liveSlice, type State } from '../core/state'
 
 const pace = liveSlice(() => ({ factor: 1 }))
 
-/** How long something takes that would take `ms` at the usual pace. */
+/** Scales a duration by the server's pace. */
 export const paced = (state: State, ms: number) => ms * pace(state).factor
 
 export function setPace(state: State, factor: number) {

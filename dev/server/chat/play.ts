@@ -8,7 +8,7 @@ import { paced } from './pace'
 import { type Decision, type Run, RunFailed } from './run'
 import { withSubagentSessions } from './subagents'
 
-/** What a good model writes, in the pieces in which it arrives. */
+/** The speed of a fast model: 8 characters every 20 milliseconds. */
 const TYPING = { size: 8, every: 20 }
 const ARGUMENTS_MS = 350
 const WORK_SECONDS = 0.8
@@ -28,7 +28,7 @@ export async function play(run: Run, steps: readonly Step[]) {
   }
 }
 
-/** Calls that ask for consent ask at once when they follow each other. */
+/** Answers the steps that run together: calls that need approval and follow each other ask at the same time. */
 function sideBySide([first, ...others]: Step[]): Step[] {
   const end = others.findIndex(({ approval }) => !approval)
   return first?.approval ? [first, ...others.slice(0, end < 0 ? undefined : end)] : [first as Step]
@@ -79,14 +79,14 @@ async function stream(run: Run, id: number, pieces: string[], every: number) {
   }
 }
 
-/** What the person adds to a running reply gets an answer in it. */
+/** Answers what the user has added to the running reply. */
 export async function takeSteers(run: Run) {
   for (let added = run.takeSteers(); added.length > 0; added = run.takeSteers()) {
     await write(run, `Noted, I'll keep to that from here on: ${added.join('; ')}`)
   }
 }
 
-/** Shows a tool call from its first word to its result, and answers what the person decided about it. */
+/** Shows a tool call from its name to its result, and answers the user's decision about it. */
 async function work(
   run: Run,
   { block, approval, seconds = WORK_SECONDS }: Step,
@@ -133,7 +133,7 @@ async function work(
   return decision
 }
 
-/** What a command prints shows while it is still running. */
+/** The lines that a command prints, which are shown while it runs. */
 function printedLines(output: unknown): string[] {
   const { stdout } = (output as { structuredContent?: { stdout?: string } }).structuredContent ?? {}
   return stdout?.split('\n').filter(Boolean) ?? []

@@ -77,7 +77,7 @@ function readReply(text: string): WrittenReply {
   }
 }
 
-/** A background task of the reply outlives it, and reports in the history when it is over. */
+/** Lets a background task of the reply report in the history later, when it is over. */
 function reportLater({ state, chat, view }: Run, { seconds = 0, body }: Section) {
   const { turn_id = '', turn_position = 0, run_id } = view
   const background_task = JSON.parse(body) as Record<string, unknown>
@@ -136,7 +136,7 @@ export function replyTo(prompt: string): Reply {
 
 const WEEK_MS = 7 * 24 * 60 * 60 * 1000
 
-/** With the arguments that a real server sends along with such a code. */
+/** The failure for a code, with the arguments that a real server sends along. */
 function failureOf(code: string) {
   if (code === 'relay_refusal.included_quota_exhausted') {
     return new RunFailed(code, { resets_at: new Date(Date.now() + WEEK_MS).toISOString() })

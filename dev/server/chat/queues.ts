@@ -11,7 +11,7 @@ export interface QueuedInput {
 
 export type QueueKind = 'steer' | 'follow-up'
 
-/** What waits in a session for its current reply: to be added to it, or to be sent after it. */
+/** Inputs that wait for a session's current reply: "steer" is added to it, "follow-up" is sent after it. */
 export type Queues = Record<QueueKind, QueuedInput[]>
 
 const queues = slice('queues', () => new Map<string, Queues>())
@@ -22,7 +22,9 @@ export function queuesOf(state: State, sessionId: string): Queues {
   return known
 }
 
-/** What was ever accepted, by its invocation id: a repeated request is the same one, even when it has been sent. */
+/**
+ * Every accepted input, keyed by invocation id, so that a repeated request is recognised even after the input was sent.
+ */
 const accepted = slice('queued-invocations', () => new Map<string, { text: string; item: QueuedInput }>())
 
 /** The input that this request made before; "conflict" when it had another text. */

@@ -29,13 +29,13 @@ interface Invocation {
   run?: Run
 }
 
-/** Every request for a run, by its invocation id: a repeated one is the same request. */
+/** Every request for a run, keyed by user and invocation id, so that a repeated one is recognised. */
 const invocations = liveSlice(() => new Map<string, Invocation>())
 
 export const invocationOf = (state: State, user: User, id: string) =>
   invocations(state).get(`${user.id} ${id}`)
 
-/** Asks for a run, and answers the frames that tell its sender what became of it. */
+/** Starts a run or refuses it, and answers the frames that tell the sender. */
 export function requestRun(state: State, bot: Bot, user: User, frame: RunFrame): ChatServerFrame[] {
   const { invocation_id } = frame
   const known = invocationOf(state, user, invocation_id)
@@ -62,7 +62,7 @@ export function requestRun(state: State, bot: Bot, user: User, frame: RunFrame):
   return invocation.answers
 }
 
-/** A repeated first message names the session that the first one made. */
+/** The session id is ignored: a repeated first message names the session that the first one made. */
 const isSameRequest = (first: RunFrame, again: RunFrame) =>
   isDeepStrictEqual({ ...first, session_id: '' }, { ...again, session_id: '' })
 

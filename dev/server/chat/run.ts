@@ -12,7 +12,7 @@ export interface RunRequest {
   invocationId: string
   /** The input that the run answers. */
   prompt: Turn
-  /** The stored turn with which the part begins that a retry or an edit replaces. */
+  /** For a retry or an edit: the first of the stored turns that it replaces. */
   replaces?: Turn
   /** For a run that a schedule started. */
   scheduled?: {
@@ -24,7 +24,7 @@ export interface RunRequest {
   }
 }
 
-/** What the person answered to a tool that waits for them. */
+/** The user's answer to a tool call that waits for it. */
 export type Decision =
   | { kind: 'approved' | 'rejected'; reason?: string }
   | { kind: 'answered'; answers: OutgoingAnswer[] }
@@ -119,7 +119,7 @@ export class Run {
     return this.request.replaces?.role === 'assistant'
   }
 
-  /** The run takes additions to its reply. */
+  /** Whether the user can add to the running reply. */
   get takesSteers() {
     return !this.#hasEnded && this.chat.record.runtime_type !== 'acp_agent'
   }
@@ -132,7 +132,7 @@ export class Run {
     this.#patch({ status }, delta)
   }
 
-  /** The number of the next block; what the run was busy with makes room for it. */
+  /** The id of the next block, which replaces a status at the end. */
   get nextId() {
     const last = this.blocks.at(-1)
     if (!last) return 0
@@ -158,7 +158,7 @@ export class Run {
     this.live.publish({ progress_appends: [{ id, progress }] })
   }
 
-  /** Shows a tool call that waits for the person, and waits with it. */
+  /** Shows a tool call that needs the user's decision, and waits for that. */
   async ask(block: ToolBlock, decisionId: string): Promise<Decision> {
     const decided = new Promise<Decision>((resolve, reject) =>
       this.#decisions.set(decisionId, { resolve, reject }),
@@ -179,7 +179,7 @@ export class Run {
     return open !== undefined
   }
 
-  /** At a safe step, what waits in the steer queue becomes part of the run. */
+  /** Moves what waits in the steer queue into the run. Called between two steps. */
   takeSteers(): string[] {
     const after = this.blocks.findLast(({ type }) => type !== 'status')?.id
     if (after === undefined || !this.takesSteers) return []
@@ -200,7 +200,7 @@ export class Run {
     return taken.map(({ text }) => text)
   }
 
-  /** The person stops the reply: whatever it does right now breaks off. */
+  /** Stops the reply for the user: whatever it does right now breaks off. */
   stop() {
     this.setStatus('aborting')
     this.#breakOff()
@@ -214,7 +214,7 @@ export class Run {
     this.#breakOff()
 
     const error = failure && this.#errorBlock(failure)
-    // Without arguments the code of the run says it all.
+    // Without arguments, the run's code is enough, and no error block is needed.
     const last = [...this.blocks.filter(isOpen).map(closeTool), ...(error?.args ? [error] : [])]
     this.#keep(last)
     if (status === 'completed') this.setStatus('finishing')
@@ -317,7 +317,7 @@ const isOpen = (block: Block): block is ToolBlock =>
   block.type === 'tool' &&
   (block.running === true || block.approval?.status === 'pending' || block.user_input?.status === 'pending')
 
-/** Nobody can decide about a call whose run is over. */
+/** Closes a tool call whose run is over, so that it asks for no decision any more. */
 function closeTool(block: ToolBlock): ToolBlock {
   const closed: ToolBlock = { ...block, running: false }
   closed.output ??= {

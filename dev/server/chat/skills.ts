@@ -1,7 +1,7 @@
 import type { RequestedSkill } from '@/store/chat/types'
 import { Failure } from '../core/failure'
 
-/** What every bot of the seeded team can do on request. */
+/** The skills of every bot in the seeded team. */
 export const skills: (RequestedSkill & { state: 'enabled' | 'disabled' })[] = [
   {
     name: 'release-notes',

@@ -26,7 +26,7 @@ export function startRun(state: State, chat: Chat, request: RunRequest): Run {
 
 async function perform(run: Run) {
   const { state, chat, request } = run
-  // Whoever asked for the run learns first that it was accepted.
+  // The sender first gets the frame "run_accepted".
   await Promise.resolve()
   run.open()
   try {
@@ -55,7 +55,7 @@ async function perform(run: Run) {
   }
 }
 
-/** What waited for the end of the reply is sent now; an addition that came too late is sent first. */
+/** Sends the next input that waited for the reply's end. Additions that came too late for it go first. */
 function startNext(state: State, chat: Chat) {
   const queues = queuesOf(state, chat.record.id)
   queues['follow-up'].unshift(...queues.steer.splice(0))
@@ -71,7 +71,7 @@ interface InputExtras {
   skill_activation?: SkillActivation
 }
 
-/** A message at the end of the chat. */
+/** A new user message for the end of the chat. */
 export function newInput({ turns }: Chat, text: string, extras: InputExtras = {}): Turn {
   return {
     id: randomUUID(),

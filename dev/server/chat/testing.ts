@@ -8,7 +8,7 @@ import type { startTestServer } from '../testing'
 type Caller = ReturnType<Awaited<ReturnType<typeof startTestServer>>['as']>
 type Frame<Type> = Extract<ChatServerFrame, { type: Type }>
 
-/** A plain window on a bot's chats: it asks, follows, and remembers every frame, read as the client reads it. */
+/** A simple client for a bot's chats: it sends messages, follows sessions and keeps every frame. */
 export async function openChat(caller: Caller, botId: string) {
   const line = caller.socket(`/api/tavro/bots/${botId}/web/ws`)
   const frames: ChatServerFrame[] = []
@@ -26,7 +26,7 @@ export async function openChat(caller: Caller, botId: string) {
   })
   await once(line, 'open')
 
-  /** Waits until this finds something; a test that waits in vain ends by its own time limit. */
+  /** Waits until `find` answers something. The test's own time limit ends a wait in vain. */
   const until = <Found>(find: () => Found | undefined | false) =>
     new Promise<Found>((resolve) => {
       const watch = () => {

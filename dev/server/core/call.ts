@@ -15,7 +15,7 @@ export interface CallParts {
   params: Record<string, string>
   raw: Buffer
   signal: AbortSignal
-  /** Who opened a WebSocket with a ticket; other calls name their user by cookie. */
+  /** User and team of the ticket that opened a WebSocket. Other calls name their user by cookie. */
   ticket?: { userId: string; teamId: string }
 }
 

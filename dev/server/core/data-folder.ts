@@ -4,7 +4,7 @@ import { join } from 'node:path'
 
 export const randomPassword = () => randomBytes(12).toString('base64url')
 
-/** Where a server keeps what outlives it. The folder is closed to the computer's other users. */
+/** Opens the folder that holds a server's data between starts. Other users of the computer can't read it. */
 export function openDataFolder(folder: string) {
   mkdirSync(folder, { recursive: true })
   chmodSync(folder, 0o700)

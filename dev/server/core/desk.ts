@@ -29,7 +29,7 @@ export interface Desk {
   router: Router
   faults: Faults
   commands: Map<string, Command>
-  /** The control address answers. */
+  /** Whether the control address answers. */
   isControllable: boolean
   /** Folder of the built page. */
   page: string

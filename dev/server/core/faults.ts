@@ -24,7 +24,7 @@ export class Faults {
     this.#armed = []
   }
 
-  /** The fault that applies to this call, used up by one. */
+  /** The fault that applies to this call, if any. Its remaining `times` go down by one. */
   take(method: string, path: string): Fault | undefined {
     const fault = this.#armed.find(({ call }) => matches(call, `${method} ${path}`))
     if (fault && --fault.times <= 0) this.#armed = this.#armed.filter((item) => item !== fault)

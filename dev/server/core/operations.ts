@@ -6,7 +6,7 @@ import type { Router } from './router'
 
 const openapi = join(import.meta.dirname, '../../../packages/sdk/openapi')
 
-/** The data plane's operations that no family answers yet refuse politely instead of being unknown. */
+/** Adds routes for the data plane's operations that no family answers yet: they fail with 501 instead of 404. */
 export function answerUnbuiltOperations(router: Router) {
   for (const file of readdirSync(openapi)) {
     const { paths } = JSON.parse(readFileSync(join(openapi, file), 'utf8')) as {

@@ -18,7 +18,7 @@ const SAVE_DELAY_MS = 1000
 
 function start() {
   const up = new AbortController()
-  // Everything that goes on at the same time listens, and nobody knows how much that is.
+  // All work under way listens to this signal, so the number of listeners has no useful limit.
   setMaxListeners(0, up.signal)
   return up
 }

@@ -2,7 +2,7 @@ interface Listener {
   push: (event: object) => void
 }
 
-/** Hands events from where they happen to the open event streams. */
+/** Passes published events on to the open event streams. */
 export class Topics {
   readonly #listeners = new Map<string, Set<Listener>>()
 

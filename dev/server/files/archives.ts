@@ -12,7 +12,7 @@ type Member = { path: string; content?: Uint8Array }
 const MAX_UNPACKED_BYTES = 512 * 1024 ** 2
 const invalid = () => new Failure(400, 'workspace.archive_invalid')
 
-/** Links go in as links, never as what they lead to. */
+/** Packs files of a folder. A link is packed as a link, never as its target. */
 export const pack = (folder: string, names: string[]): Promise<Buffer> =>
   // A name that begins with "@" would be read as another archive to copy from.
   create(
@@ -56,7 +56,7 @@ function tarMembers(archive: Buffer): Promise<Member[]> {
 export const leavesItsFolder = ({ path }: Member) =>
   /^([/\\]|\w:)|\0/.test(path) || path.split(/[/\\]/).includes('..')
 
-/** Into a folder that is made for it. An archive with a member that would lie outside is refused as a whole. */
+/** Unpacks an archive into a new folder. An archive with a member that would lie outside is refused as a whole. */
 export async function unpack(name: string, archive: Buffer, folder: string) {
   let members: Member[]
   try {

@@ -1,4 +1,4 @@
-/** Reads and writes the real files behind a workspace, and says in the API's words what went wrong. */
+/** Reads and writes the real files behind a workspace, and reports failures with the API's codes. */
 import { mkdirSync, readFileSync, type Stats, statSync, writeFileSync } from 'node:fs'
 import { dirname, posix } from 'node:path'
 import type { ContainerFileEntry } from '@tavro/sdk'
@@ -37,7 +37,7 @@ export const entryOf = (path: string, stats: Stats): ContainerFileEntry => ({
   mode: (stats.mode & 0o777).toString(8).padStart(4, '0'),
 })
 
-/** Only a plain file: reading a pipe that somebody made in the terminal would stop the whole server. */
+/** Reads only a plain file: a pipe that was made in the terminal would stop the whole server. */
 export function readFile(file: string): Buffer {
   if (!statSync(file).isFile()) throw invalidPath()
   return readFileSync(file)
@@ -49,5 +49,5 @@ export function writeFile(file: string, content: string | Uint8Array) {
   writeFileSync(file, content)
 }
 
-/** By content, so that it also follows what the terminal and the bot write. */
+/** Computed from the content, so that it also changes when the terminal or the bot writes the file. */
 export const revisionOf = (content: string | Uint8Array) => sha256(content).slice(0, 24)

@@ -30,7 +30,7 @@ export async function encoderFile(path: string) {
   return bytes(source, 'text/javascript')
 }
 
-/** Answers whether the caller had such a session. */
+/** Ends a session of the caller's. False when the caller has no such session. */
 export function endEncoderSession({ state, bot, user }: Call, sessionId: string): boolean {
   const session = encoderSessions(state).get(sessionId)
   if (session?.botId !== bot.id || session.userId !== user.id) return false
@@ -41,7 +41,7 @@ export function endEncoderSession({ state, bot, user }: Call, sessionId: string)
 
 export async function answerOffer(call: Call, offer: string) {
   const { state, bot, user, team } = call
-  // With the right to a microphone a page names its real addresses, the loopback address among them.
+  // With the microphone permission, WebRTC names the page's real addresses, the loopback address among them.
   const page = await openHeadlessPage(state, { permissions: ['microphone'] })
   const sessionId = randomUUID()
   const sessions = encoderSessions(state)

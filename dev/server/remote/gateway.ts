@@ -14,7 +14,7 @@ import { createSharedResource } from './shared-resource'
 export const GATEWAY_PATH = '/api/runtime-gateway/v1/display/'
 
 const TOKEN_LIFETIME_MS = 60_000
-/** Long enough for a cut link to come back to the same windows. */
+/** A desktop stays open this long without a viewer, so that a broken connection finds the same windows. */
 const DESKTOP_LINGER_MS = 3000
 const CLOSE_POLICY_VIOLATION = 1008
 
@@ -31,7 +31,7 @@ export function sharedDesktop(state: State, botId: string) {
   const shared = createSharedResource(open, ({ page }) => closeQuietly(page), DESKTOP_LINGER_MS)
   async function open(): Promise<PageDesktop> {
     const desktop = await openPageDesktop(state, botId)
-    // After a crash or a restart the next viewer gets a new one.
+    // After a crash or a restart, the next viewer gets a new desktop.
     desktop.page.once('close', () => all.get(botId) === shared && all.delete(botId))
     return desktop
   }
@@ -54,7 +54,7 @@ export async function serveGateway({ state, userId }: Call, sessionId: string, s
   unusedSessions(state).delete(sessionId)
 
   const line = createWebSocketStream(socket)
-  // A write that meets a closed socket; reading notices the end as well.
+  // Writing to a closed socket fails; reading notices the end as well.
   line.on('error', () => socket.terminate())
   const vncSocket = process.env.TAVRO_DEV_VNC
   if (vncSocket) {

@@ -17,7 +17,7 @@ async function launch() {
   })
 }
 
-/** For a page or a browser that may have gone already, which is all that closing can fail of. */
+/** Closes a page or a browser that may have gone already. Closing fails for no other reason. */
 export function closeQuietly(target: { close: () => Promise<void> }) {
   target.close().catch(() => {})
 }
@@ -26,7 +26,7 @@ const browsers = liveSlice(() => createSharedResource(launch, closeQuietly, LING
 
 export const isBrowserRunning = (state: State) => browsers(state).current() !== undefined
 
-/** The page ends with the server at the latest. */
+/** Opens a page in the shared browser. It closes with the server at the latest. */
 export async function openHeadlessPage(state: State, options: BrowserContextOptions): Promise<Page> {
   const { uptime } = state
   const shared = browsers(state)

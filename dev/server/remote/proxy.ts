@@ -14,7 +14,7 @@ function endToEnd(headers: IncomingHttpHeaders): Headers {
   return kept
 }
 
-/** Development servers answer to their own name only. */
+/** Names `localhost` as the host, since development servers refuse other names. */
 function requestHeaders({ headers }: IncomingMessage, port: number): Headers {
   const host = `localhost:${port}`
   const isOwnOrigin = headers.origin === `http://${headers.host}`

@@ -59,7 +59,9 @@ function unpackText(packed: Buffer) {
   return bytes.toString('utf8', 4, 3 + bytes.readUInt32BE()).replaceAll('\r\n', '\n')
 }
 
-/** Serves until the line ends or breaks the protocol, and then lets go of what this viewer held. */
+/**
+ * Serves one viewer until the connection ends or breaks the protocol, then releases the keys and buttons that it held.
+ */
 export async function serveRfb(line: Duplex, desktop: PageDesktop) {
   const read = createReader(line)
   const heldKeys = new Set<number>()

@@ -13,7 +13,7 @@ const BASH = '/bin/bash'
 
 export interface ShellOptions {
   folder: string
-  /** Stands in the prompt and in the title. */
+  /** Shown in the prompt and in the title. */
   name: string
   cols: unknown
   rows: unknown
@@ -71,7 +71,7 @@ export function attachShell(socket: WebSocket, options: ShellOptions) {
   })
   socket.on('close', () => {
     if (hasExited) return
-    // A hang-up, which the shell passes on to its jobs.
+    // Sends the signal HUP, which the shell passes on to its jobs.
     shell.kill()
     if (process.platform !== 'win32') timer = setTimeout(() => shell.kill('SIGKILL'), KILL_AFTER_MS).unref()
   })

@@ -25,7 +25,7 @@ interface Login {
 
 type AgentCall = Pick<Call, 'state' | 'bot'> & { params: { id: string } }
 
-/** By agent id: a new sign-in replaces the agent's open one. */
+/** Sign-ins, keyed by agent id: a new one replaces the agent's open one. */
 const logins = liveSlice(() => new Map<string, Login>())
 
 const openLogins = (state: State) =>

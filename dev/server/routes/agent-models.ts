@@ -7,7 +7,7 @@ const withEfforts = (default_reasoning_effort: string, ...ids: string[]) => ({
   reasoning_efforts: ids.map((id) => ({ id })),
 })
 
-/** By direct runtime. The names are made up. */
+/** The models of each direct runtime, with made-up names. */
 const MODELS: Record<string, AgentModel[]> = {
   codex: [
     {

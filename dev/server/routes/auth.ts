@@ -62,7 +62,7 @@ export default controlPlane(
     takeCode(call.state, email.trim().toLowerCase(), code)
     const user = accountFor(call.state, email.trim().toLowerCase())
     const account = { user: { id: user.id, email: user.email, status: user.status } }
-    // A person who has just registered learns of the waiting list by the status, without a session.
+    // A newly registered user learns of the waiting list by the status, without a session.
     if (user.status === 'USER_STATUS_PENDING_APPROVAL') return account
     return signedIn(signIn(call.state, user), account)
   }),

@@ -58,7 +58,7 @@ function findRule({ state, bot, params }: Pick<Call, 'state' | 'bot' | 'params'>
   return { rules, index }
 }
 
-/** Everybody who is linked to a member of this bot, or has an override on it. */
+/** The identities that are linked to a member of this bot, or have an override on it. */
 function managers(state: State, bot: Bot): ChannelManagerEntry[] {
   const { overrides } = accessOf(state, bot)
   return IDENTITIES.map(({ id }) => {

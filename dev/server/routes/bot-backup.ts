@@ -30,7 +30,7 @@ const profileSchema = z.object({
 const entriesSchema = z.array(z.object({ label: z.string(), value: z.unknown() }))
 const choicesSchema = z.record(z.string(), z.enum(['skip', 'merge', 'replace']))
 
-/** By team, user and idempotency key: an import that is sent again answers as it did the first time. */
+/** Finished imports, keyed by team, user and idempotency key: an import that is sent again gets the first answer. */
 const finished = slice('bot-imports', () => new Map<string, BackupImportResult>())
 
 function parseFile<Value>(schema: z.ZodType<Value>, file: Uint8Array | undefined): Value {
@@ -71,7 +71,7 @@ async function readUpload(call: Caller) {
 
 function emptyBot({ state, team, user }: Caller, displayName: string): Bot {
   const bot = addBot(state, { teamId: team.id, ownerId: user.id, name: freeName(state, team, displayName) })
-  // With a folder of its own it does not get the first files of a seeded bot of the same name.
+  // With this folder, the bot doesn't get the first files of a seeded bot of the same name.
   mkdirSync(join(state.options.files, bot.id), { recursive: true })
   return bot
 }

@@ -11,7 +11,7 @@ const check = (type: string, title: string, summary: string, more: BotCheck = {}
   ...more,
 })
 
-/** A bot has as many of these as it counts issues. */
+/** The problems that bots can have. A bot has the first ones, as many as its `issueCount`. */
 const PROBLEMS = [
   check('mcp.connection', 'mcpConnection', 'The server did not answer.', {
     status: 'error',

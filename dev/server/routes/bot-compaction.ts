@@ -25,7 +25,7 @@ function seededLog(index: number): CompactionLog {
   }
 }
 
-/** By bot id, newest first. */
+/** Keyed by bot id, newest first. */
 const logs = slice('compaction-logs', () => {
   const seeded = (length: number) => Array.from({ length }, (_, index) => seededLog(index))
   return new Map<string, CompactionLog[]>([

@@ -13,7 +13,7 @@ import { capabilities } from './ping'
 
 const DEFAULT_VOLUME_BYTES = 20 * 1024 ** 3
 
-/** By team, user and idempotency key: what was asked for, and the bot that came of it. */
+/** Earlier requests, keyed by team, user and idempotency key, each with the bot that it created. */
 const requests = slice('bot-create-requests', () => new Map<string, { body: string; botId: string }>())
 
 function cloudSize(state: State, team: Team, { metadata }: BotCreateRequest) {

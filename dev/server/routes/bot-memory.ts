@@ -20,7 +20,7 @@ import { daysAgo, NORTHWIND } from '../world/teams'
 
 const MANAGE = { needs: 'manage' } as const
 
-/** By team. */
+/** Keyed by team id. */
 const configs = slice('memory-configs', () => new Map<string, MemoryConfig>())
 
 function entryOf({ state, bot }: Pick<Call, 'state' | 'bot'>, id: string) {

@@ -12,7 +12,7 @@ import { chats } from '../world/chats'
 const PAGE_SIZE = 50
 const MANAGE = { needs: 'manage' } as const
 
-/** The details of a body, laid over the former ones, and the rest of it. */
+/** Splits a body into its details, completed by the former ones, and the rest. */
 function splitBody<Body extends ScheduleDetails>(body: Body, former: Required<ScheduleDetails>) {
   const {
     name = former.name,

@@ -13,7 +13,7 @@ const model = (slug: string, name: string, provider: string, microsPerToken: num
 })
 const SWIFT = model('swift', 'Swift', 'Tavro', 7)
 const DEEP = model('deep', 'Deep', 'Tavro', 60)
-/** Paid to the vendor with the team's own key. */
+/** A model that the team pays for at the vendor, with its own key. */
 const OWN_KEY = model('gpt-4.1', 'GPT-4.1', 'OpenAI', 0)
 
 /** The calls of a working day, in order. A weekend has only the first three. */

@@ -1,4 +1,4 @@
-/** The messaging accounts that people have linked to their own, by sending a one-time code to a bot. */
+/** The messaging accounts that users have linked to their own, by sending a one-time code to a bot. */
 import { randomBytes, randomUUID } from 'node:crypto'
 import type { ChannelIdentityBinding } from '@tavro/sdk'
 import { Failure } from '../core/failure'
@@ -10,7 +10,7 @@ import { linkedIdentities } from '../world/channels/access'
 const CODE_VALID_MS = 10 * 60_000
 const CODE_USED_AFTER_MS = 10_000
 
-/** By user id: a new code ends the former one. */
+/** One-time codes, keyed by user id: a new code ends the former one. */
 const codes = liveSlice(() => new Map<string, { token: string; expiresAt: number }>())
 
 const bindingsOf = (state: State, userId: string): ChannelIdentityBinding[] =>
@@ -50,14 +50,14 @@ export default dataPlane(
       expiresAt: Date.now() + CODE_VALID_MS,
     }
     codes(state).set(user.id, code)
-    // No platform reaches this server.
+    // No platform reaches this server, so the code is redeemed here.
     if (state.options.playsOutsiders) state.after(CODE_USED_AFTER_MS, () => redeem(state, code.token))
     return { token: code.token, expires_at: new Date(code.expiresAt).toISOString() }
   }),
 )
 
 export const commands = {
-  /** Somebody sends `token` to a bot on `platform`. */
+  /** Redeems `token` as if a user had sent it to a bot on `platform`. */
   'link-code': ({ token, platform }: { token: string; platform?: string }, state: State) =>
     redeem(state, token, platform),
 }

@@ -22,7 +22,7 @@ function goalIn(call: SessionCall) {
   return goals(call.state).get(record.id)
 }
 
-/** An agent runs commands in the workspace, so only those who may do that steer it. */
+/** Steering an agent needs the permission to run commands, since the agent runs them in the workspace. */
 const steering = { needs: 'workspace_exec' } as const
 
 export default dataPlane(

@@ -98,7 +98,7 @@ export default dataPlane(
     return { has_more: replies.length > limit, turns }
   }),
 
-  /** For a client that never learned whether its message arrived. */
+  /** Tells a client what became of a message, when the answer was lost. */
   get('/bots/{bot_id}/sessions/{session_id}/invocations/{invocation_id}', { needs: 'chat' }, (call) => {
     const { run } = invocationOf(call.state, call.user, call.params.invocation_id) ?? {}
     if (run?.chat.record.id !== call.params.session_id) return { found: false }

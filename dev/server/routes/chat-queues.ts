@@ -33,7 +33,7 @@ const enqueue = (kind: QueueKind) => (call: SessionCall) => {
   return item
 }
 
-/** Only who wrote an input may change it, and only while it waits. */
+/** Finds an input to change: only its author may do that, and only while it waits. */
 function ownItem(call: ItemCall, queue: QueuedInput[]) {
   const item = queue.find(({ item_id }) => item_id === call.params.item_id)
   if (!item) throw new Failure(409, 'queue_item_not_pending')

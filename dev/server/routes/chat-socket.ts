@@ -13,7 +13,7 @@ import { users } from '../world/accounts'
 import { bots } from '../world/bots'
 import { chatOf, namedChat } from '../world/chats'
 
-/** Whoever lets more than this pile up starts again from a snapshot. */
+/** A client for which more than this piles up starts again from a snapshot. */
 const BACKLOG_BYTES = 16 * 1024 * 1024
 
 export default dataPlane(
@@ -29,7 +29,7 @@ export default dataPlane(
 export const commands = {
   /** How fast replies are written: `{"factor": 0}` is at once, 1 as usual. */
   pace: ({ factor }: { factor: number }, state: State) => setPace(state, factor),
-  /** A message from elsewhere: `{"session": ID or title, "text": "plain"}`. */
+  /** Sends a message as if from another window: `{"session": ID or title, "text": "plain"}`. */
   message: ({ session, text }: { session: string; text: string }, state: State) => {
     const chat = namedChat(state, session)
     const bot = bots(state).get(chat.record.bot_id)
@@ -39,7 +39,7 @@ export const commands = {
   },
 }
 
-/** Texts without which a frame means nothing. */
+/** The text fields that a frame of each type must have. */
 const REQUIRED: Record<ChatClientFrame['type'], string[]> = {
   message: ['invocation_id', 'text'],
   retry_message: ['invocation_id', 'session_id', 'turn_id'],

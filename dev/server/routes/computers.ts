@@ -46,7 +46,7 @@ export default dataPlane(
       })),
   })),
 
-  /** A computer is online for as long as this line stands. It says its name first. */
+  /** A computer is online while this connection is open. Its first message tells its name. */
   socket('/runtimes/connect', { open: true }, (call, line) => {
     const key = call.header('authorization').replace(/^Bearer /, '')
     const computer = [...computers(call.state).values()].find((known) => known.key === key)

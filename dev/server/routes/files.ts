@@ -30,14 +30,14 @@ function locate({ state, bot }: Caller, given: unknown, options?: { follow: bool
   return { path: posix.resolve(WORKSPACE_ROOT, given), file: workspacePath(state, bot, given, options) }
 }
 
-/** What may be renamed, deleted or packed: anything but the root, and a link as itself. */
+/** Finds an entry to rename, delete or pack: anything but the root. A link stands for itself. */
 function locateEntry(call: Caller, given: unknown) {
   const found = locate(call, given, { follow: false })
   if (found.path === WORKSPACE_ROOT) throw invalidPath()
   return found
 }
 
-/** A link shows as what it leads to, as long as that is in the workspace. None for what has gone meanwhile. */
+/** A link is listed as its target, if that lies in the workspace. Undefined for an entry that has gone meanwhile. */
 function listedEntry(call: Caller, path: string, file: string) {
   const own = lstatSync(file, { throwIfNoEntry: false })
   if (!own?.isSymbolicLink()) return own && entryOf(path, own)
@@ -48,7 +48,10 @@ function listedEntry(call: Caller, path: string, file: string) {
   }
 }
 
-/** Never shown in place: a workspace's HTML or SVG would run with the rights of this origin. */
+/**
+ * Sends a file as a download, never to be shown in place: a workspace's HTML or SVG would run with the rights of this
+ * origin.
+ */
 const attachment = (content: Buffer, name: string) =>
   bytes(content, 'application/octet-stream', {
     'Content-Disposition': `attachment; filename*=UTF-8''${encodeURIComponent(name).replaceAll("'", '%27')}`,

@@ -26,7 +26,7 @@ function withResult(address: URL, result: Record<string, string>) {
 
 const escape = (text: string) => text.replace(/[&<>"']/g, (letter) => `&#${letter.charCodeAt(0)};`)
 
-/** Stands for the provider's own pages: pick who you are, or how it fails. */
+/** Replaces the provider's own pages: the user picks an account, or a failure. */
 function chooserPage(call: Call, provider: string, { wasRefused = false } = {}) {
   const callback = `callback?${escape(call.query.toString())}`
   const option = (email: string, text: string) => `<option value="${escape(email)}">${escape(text)}</option>`
@@ -74,7 +74,7 @@ export default controlPlane(
     return chooserPage(call, provider)
   }),
 
-  /** A link can only fail a sign-in. */
+  /** A GET, and with it any link, can only fail a sign-in. */
   get('/auth/oauth/{provider}/callback', { open: true }, (call) => {
     const reason = call.query.get('reason') ?? 'state_invalid'
     return redirect(withResult(returnAddress(call), { login: 'error', reason }))

@@ -17,7 +17,7 @@ export default dataPlane(
     const address = query.get('url') ?? ''
     if (!URL.canParse(address)) throw invalidField('url')
     const { hostname } = new URL(address)
-    // Not every site has one.
+    // Not every site has an icon.
     if (hostname === 'localhost' || /^[\d.]+$/.test(hostname)) return {}
     return { light: letterIcon(hostname, '#4b5563', '#fff'), dark: letterIcon(hostname, '#d1d5db', '#111') }
   }),

@@ -35,7 +35,7 @@ interface Fields {
 }
 type Written = Fields & { files: Upload[] }
 
-/** By user and request id: a digest of what was sent, and what came of it. */
+/** Handled requests, keyed by user and request id: a digest of what was sent, and the result. */
 const requests = slice(
   'support-requests',
   () => new Map<string, { digest: string; ticketId: string; message: SupportMessage }>(),

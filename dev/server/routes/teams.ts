@@ -45,7 +45,7 @@ function ownedTeam(call: Call & { params: { team_id: string } }) {
   return team
 }
 
-/** Somebody's place in the team, which an owner keeps until the ownership moves on. */
+/** The membership of anybody but the owner, who can't be removed or changed until the ownership moves on. */
 function otherMember(team: Team, userId: string) {
   const member = team.members.get(userId)
   if (!member) throw new Failure(404, 'USER_NOT_FOUND')
@@ -135,7 +135,7 @@ export default controlPlane(
     return { member: memberRecord(call.state, team, call.params.user_id) }
   }),
 
-  /** Removes somebody, or leaves the team when it is oneself. */
+  /** Removes a member. Members who name themselves leave the team. */
   del('/teams/{team_id}/members/{user_id}', (call) => {
     const team = teamOf(call)
     const { user_id } = call.params

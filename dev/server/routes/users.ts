@@ -28,7 +28,7 @@ interface ProfileChange {
   locale?: string
 }
 
-/** What the data plane keeps of a person, apart for each team. */
+/** What the data plane stores about a user, separately for each team. */
 interface TeamUser {
   timezone: string
   title_model_id: string
@@ -37,7 +37,7 @@ interface TeamUser {
 
 const keyOf = (teamId: string, userId: string) => `${teamId} ${userId}`
 
-/** Only those who have worked here for a while have been through the first steps. */
+/** The seeded members of Northwind have completed the first steps; new members see them. */
 const teamUsers = slice<Map<string, TeamUser>>(
   'team-users',
   (state) =>

@@ -21,7 +21,7 @@ interface Rebuild {
   isSourceRetained: boolean
 }
 
-/** By bot id, the newest first. */
+/** Keyed by bot id, newest first. */
 const rebuilds = slice('workspace-rebuilds', () => new Map<string, Rebuild[]>())
 const rebuildsOf = (state: State, bot: Bot) => rebuilds(state).get(bot.id) ?? []
 

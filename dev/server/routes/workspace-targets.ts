@@ -27,7 +27,7 @@ export default dataPlane(
     for (const access of accessOf(state, bot)) access.primary = access.targetId === target_id
   }),
 
-  /** Whoever may talk to a bot may lend it a computer of their own. */
+  /** Every user with access to a bot may lend it a computer of their own. */
   put('/bots/{bot_id}/workspace-targets/remotes/{runtime_id}', ({ state, bot, user, params }) =>
     remoteTarget(state, grantAccess(state, bot, computerOf(state, user.id, params.runtime_id))),
   ),

@@ -1,4 +1,4 @@
-/** What a real server refuses of a schedule. */
+/** Refuses schedules that a real server would refuse. */
 import type { ScheduleDetails, ScheduleExecution } from '@tavro/sdk'
 import { isValidCron } from '@/utils/cron-pattern'
 import { trimmedText } from '@/utils/records'

@@ -18,7 +18,7 @@ import { announceChange, schedules, type StoredSchedule } from './store'
 
 export const MINUTE_MS = 60_000
 
-/** Looks at the start of every minute. Answers a function that stops it. */
+/** Starts due schedules at the start of every minute. Answers a function that stops this. */
 export function startScheduleClock(state: State) {
   let last = new Date()
   let timer = waitForNextMinute()
@@ -86,7 +86,7 @@ function runSchedule(state: State, bot: Bot, schedule: StoredSchedule) {
   }
 }
 
-/** Where a real bot would judge whether a run is worth telling, this one listens for "tell me". */
+/** A real bot judges whether a run is worth reporting. Here, the words "tell me" in the command decide. */
 function completionOf({ details }: StoredSchedule) {
   if (details.notify_policy === 'every_run') return 'reply'
   return /tell me/i.test(details.command) ? 'update' : 'quiet'
@@ -94,7 +94,7 @@ function completionOf({ details }: StoredSchedule) {
 
 function chatFor(state: State, bot: Bot, schedule: StoredSchedule): Chat {
   const { execution } = schedule
-  // Its model, agent, folder or session may have gone since the schedule was saved.
+  // The schedule's model, agent, folder or session may have gone since it was saved.
   checkExecution(state, bot, execution)
   if (execution.target_session_id) {
     if (activeRun(state, execution.target_session_id)) throw new Failure(409, 'session_runtime.session_busy')

@@ -28,7 +28,7 @@ export const seededFiles = () =>
     }),
   )
 
-/** An attachment named like one of those files leads to it. */
+/** Gives an attachment that is named like a seeded file the content of that file. */
 export const seededFile = (attachment: ChatAttachment): ChatAttachment => {
   const content_hash = hashes.get(attachment.name ?? '')
   return content_hash ? { ...attachment, content_hash } : attachment

@@ -69,7 +69,7 @@ export interface Step {
   block: Block
   seconds?: number
   onlyIf?: string
-  /** The tool waits for the person's consent, who may have these choices. */
+  /** Present when the tool needs the user's approval; lists the options, if there are any. */
   approval?: ToolApprovalOption[]
 }
 

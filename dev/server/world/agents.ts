@@ -23,7 +23,7 @@ export const agentIds = {
   reviewer: stableId('agent reviewer'),
 } as const
 
-/** By direct runtime: the kind of credential that its API key is. */
+/** The kind of credential that an API key is, keyed by direct runtime. */
 export const API_KEY_KINDS = new Map([
   ['codex', 'openai_api_key'],
   ['claude-code', 'anthropic_api_key'],

@@ -4,10 +4,10 @@ import { botOf } from './bots'
 import type { Team } from './teams'
 
 const BOT_NAME = /^[a-z0-9][a-z0-9-]{0,61}[a-z0-9]$/
-/** They are parts of addresses. */
+/** Names that stand in a bot's place in addresses, such as `/bots/backup`. */
 const RESERVED_NAMES = ['new', 'backup', 'name-availability', 'user-access']
 
-/** Why a bot cannot have that name. The bot with `ownId` is not in its own way. */
+/** Why a bot cannot have that name. Its present name is free to the bot with `ownId`. */
 export function nameObstacle(state: State, team: Team, name: string, ownId?: string | null) {
   if (!BOT_NAME.test(name)) return 'invalid'
   if (RESERVED_NAMES.includes(name)) return 'reserved'

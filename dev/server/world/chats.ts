@@ -32,7 +32,7 @@ function settleCutOffWork(chat: Chat) {
   chat.turns.push(...(chat.dueReports?.splice(0) ?? []))
 }
 
-/** A killed server leaves a prompt whose reply was never stored. */
+/** Adds an error as the reply to the last prompt if a killed server left that without one. */
 function endCutOffReply({ record, turns }: Chat) {
   const prompt = turns.at(-1)
   if (record.channel_type !== 'local' || prompt?.role !== 'user') return
@@ -77,13 +77,13 @@ export function unreadItem(chat: Chat) {
 /** The topic of GET /users/me/attention/events, which follows one team. */
 export const attentionTopic = (teamId: string, userId: string) => `attention ${teamId} ${userId}`
 
-/** Tells every open page of the session's user. */
+/** Sends an event to every open page of the session's user. */
 export function publishAttention(state: State, { record }: Chat, event: object) {
   const teamId = bots(state).get(record.bot_id)?.teamId ?? ''
   state.publish(attentionTopic(teamId, record.created_by_user_id), event)
 }
 
-/** The session needs its user: a reply is ready, a run failed or waits for an answer. */
+/** Marks the session as needing its user: a reply is ready, a run failed or waits for an answer. */
 export function raiseAttention(state: State, chat: Chat, kind: AttentionKind, scheduleId?: string) {
   chat.attention = { kind, at: new Date().toISOString(), scheduleId }
   chat.markedAt = undefined

@@ -3,16 +3,16 @@ import { Failure } from '../core/failure'
 import { slice, type State } from '../core/state'
 import type { Bot } from './bots'
 
-/** Somebody's own computer, as far as its team may use it. */
+/** A user's own computer, on which the bots of their team can work. */
 export interface Computer {
   id: string
   userId: string
   teamId: string
   name: string
-  /** Empty until the computer has been there. */
+  /** Empty until the computer has connected for the first time. */
   hostname: string
   key: string
-  /** Ends the line on which it is online now. */
+  /** Closes the computer's open connection; missing while it is offline. */
   disconnect?: () => void
 }
 

@@ -60,7 +60,7 @@ const binding = (bot: keyof typeof botIds, type: string, status: string): BotCon
   status,
 })
 
-/** By bot id. */
+/** Keyed by bot id. */
 const connectorBindings = slice(
   'connector-bindings',
   () =>

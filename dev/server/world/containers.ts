@@ -19,7 +19,7 @@ export interface Container {
   failedRequestId?: string
 }
 
-/** By bot id; null once a workspace has been deleted. */
+/** Keyed by bot id; null once a workspace has been deleted. */
 export const containers = slice('containers', () => new Map<string, Container | null>(), {
   onRestore(all) {
     for (const container of all.values()) {
@@ -56,7 +56,7 @@ export function containerOf(state: State, bot: Bot): Container {
   return container
 }
 
-/** For changes: refuses a workspace that is on its way out. */
+/** The container, when it may be changed. Refuses while the workspace is being deleted. */
 export function settledContainerOf(state: State, bot: Bot): Container {
   const container = containerOf(state, bot)
   if (container.removal?.state === 'removing') throw new Failure(409, 'workspace.busy')

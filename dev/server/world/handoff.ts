@@ -13,7 +13,7 @@ export function openHandoff(state: State, userId: string, challenge: string): st
   return token
 }
 
-/** Only whoever knows the secret behind the challenge gets the session; a wrong guess leaves the token valid. */
+/** Answers the user's id, if `verifier` is the secret behind the challenge. A wrong one leaves the token valid. */
 export function takeHandoff(state: State, token: string, verifier: string): string {
   const found = handoffs(state).get(token)
   const challenge = createHash('sha256').update(verifier).digest('base64url')

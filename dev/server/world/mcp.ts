@@ -62,7 +62,7 @@ export function probe(server: StoredMcpServer): McpProbeResult {
   return { status: 'connected', tools: TOOLS }
 }
 
-/** A token belongs to the address that issued it. */
+/** Changes a server's settings. With a new address it loses its token, which belongs to the former one. */
 export function changeMcpServer(server: StoredMcpServer, input: McpServerInput) {
   if (input.url !== server.input.url) Object.assign(server, { token: undefined, isDiscovered: false })
   server.input = input

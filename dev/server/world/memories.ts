@@ -88,7 +88,7 @@ export function compactMemories(entries: StoredMemory[], ratio: number, decayBef
   return entries.filter((entry) => !merged.has(entry))
 }
 
-/** Of the newest entries. Each links to the one before it of the same subject, day or second tag. */
+/** The graph of the newest entries. Each links to the one before it of the same subject, day or second tag. */
 export function graphOf(entries: StoredMemory[]) {
   const shown = entries.slice(0, GRAPH_LIMIT)
   const edges: MemoryGraphEdge[] = []

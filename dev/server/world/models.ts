@@ -132,7 +132,7 @@ export function providerOf(catalog: ModelCatalog, id: string): StoredProvider {
   return provider
 }
 
-/** By its own id or its vendor's. */
+/** Finds a model by its own id or its vendor's. */
 export const findModel = (catalog: ModelCatalog, id: string) =>
   catalog.models.find((model) => model.id === id || model.model_id === id)
 
@@ -151,7 +151,7 @@ export const providerRecord = (provider: StoredProvider): Provider => ({
   config: withMaskedSecrets(provider.config ?? {}),
 })
 
-/** With the efforts to choose from, which follow from the model's configuration. */
+/** The model as the API answers it, with the efforts that its configuration offers. */
 export function modelRecord(model: StoredModel): Model {
   const reasoning = model.config?.reasoning
   if (!reasoning) return { ...model, reasoning: { supported: false } }

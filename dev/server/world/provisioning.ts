@@ -21,7 +21,7 @@ interface Build {
   uptime: AbortSignal
 }
 
-/** By bot id: the latest build. A restart of the server ends them. */
+/** The latest build of each bot's workspace, keyed by bot id. A restart of the server ends them. */
 const builds = liveSlice(() => new Map<string, Build>())
 
 /** For tests: the next build fails with this code. */
@@ -69,7 +69,7 @@ function finishBuild(state: State, bot: Bot, { image, devices, restores }: Retur
   return { ...containerRecord(bot, container), data_restored: restores }
 }
 
-/** An image with "missing" in its name cannot be pulled. */
+/** Starts to build a workspace. An image with "missing" in its name cannot be pulled. */
 export function startBuild(state: State, bot: Bot, request: ContainerCreateRequest = {}) {
   const build: Build = { events: [], uptime: state.uptime }
   const plan = planBuild(state, bot, request)
@@ -78,11 +78,11 @@ export function startBuild(state: State, bot: Bot, request: ContainerCreateReque
   if (plan.restores) remaining.push({ type: 'restoring' })
   nextBuild(state).failWith = undefined
   builds(state).set(bot.id, build)
-  // Only the first workspace decides whether there is a bot.
+  // A bot is "failed" only when its first workspace could not be built. This build tries that again.
   if (bot.status === 'failed') bot.status = 'creating'
 
   function advance() {
-    // Deleted meanwhile.
+    // The bot was deleted meanwhile.
     if (bot.status === 'deleting') build.failure = new Failure(410, 'bot.create_request_deleted')
     else if (remaining.length > 0) {
       build.events.push(...remaining.splice(0, 1))

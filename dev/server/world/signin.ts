@@ -44,7 +44,7 @@ export function refuseUnlessActive(user: User) {
 export type SignIn =
   { kind: 'done'; cookies: string[] } | { kind: 'second-factor'; token: string; cookies: string[] }
 
-/** Signs a person in whose password, code or provider has already been checked. */
+/** Signs in a user whose password, code or provider has already been checked. */
 export function signIn(state: State, user: User): SignIn {
   refuseUnlessActive(user)
   if (!user.totpSecret) return { kind: 'done', cookies: sessionCookies(state, user.id) }
@@ -65,7 +65,7 @@ export function sessionCookies(state: State, userId: string) {
   ]
 }
 
-/** Who is half signed in, by the token from the body or from the cookie. */
+/** The user who still owes the second factor, by the token from the body or from the cookie. */
 export function secondFactorUser(
   state: State,
   tokens: { given: string; readCookie: (name: string) => string },
@@ -80,7 +80,7 @@ const emailCodes = liveSlice(() => new Map<string, { code: string; sentAt: numbe
 const CODE_MS = 10 * 60_000
 const CODE_ATTEMPTS = 5
 
-/** "Sends" a code: there is no mail here, so it stands in the log. */
+/** Makes a sign-in code. It is written to the log, since this server sends no mail. */
 export function sendCode(state: State, email: string) {
   const { resend_after: wait } = signInSettings(state)
   const last = emailCodes(state).get(email)

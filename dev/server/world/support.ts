@@ -109,10 +109,10 @@ function seedTickets(state: State): Ticket[] {
   return [late, upload]
 }
 
-/** Of all teams, the oldest first. */
+/** The tickets of all teams, oldest first. */
 export const tickets = slice('support-desk', seedTickets)
 
-/** By attachment id. */
+/** Keyed by attachment id. */
 export const supportFiles = slice(
   'support-files',
   () => new Map<string, { teamId: string; type: string; base64: string }>(),

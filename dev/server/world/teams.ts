@@ -18,11 +18,11 @@ export interface Team {
   runtime: 'READY' | 'PENDING' | 'PROVISIONING' | 'FAILED' | 'MISSING'
   /** When a team that is being provisioned turns ready by itself; without it, never. */
   readyAt?: number
-  /** Nobody may own two of these. */
+  /** Whether the team is on the free plan. A user may own only one such team. */
   freePlan: boolean
   /** What the plan grants. */
   claims: Plan['claims']
-  /** By user id, in the order in which they joined. */
+  /** Keyed by user id, in the order in which they joined. */
   members: Map<string, { role: TeamRole; joinedAt: string }>
 }
 
@@ -31,7 +31,7 @@ const FJORD = '7d1f0a34-2b77-4b0e-8a55-6f2f1d9c2002'
 
 export const daysAgo = (days: number) => new Date(Date.now() - days * 24 * 3600_000).toISOString()
 
-/** A fresh team on the free plan, as somebody has just created it. */
+/** A new team on the free plan. */
 export function newTeam(id: string, name: string, slug: string, ownerId: string): Team {
   return {
     id,
@@ -111,7 +111,7 @@ export function managesTeam(team: Team, user: User): boolean {
   return roleIn(team, user) !== 'TEAM_ROLE_MEMBER'
 }
 
-/** Lets a person in, as long as the plan has a seat left. */
+/** Adds a user to the team, as long as the plan has a seat left. */
 export function joinTeam(team: Team, user: User) {
   if (team.members.has(user.id)) throw new Failure(409, 'MEMBER_ALREADY_EXISTS')
   if (team.members.size >= team.claims['team.max_seats']) throw new Failure(409, 'TEAM_SEAT_LIMIT_REACHED')

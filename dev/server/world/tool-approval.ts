@@ -8,7 +8,7 @@ export function setToolApproval(state: State, bot: Bot, targetId: string, config
   policies(state).set(`${bot.id} ${targetId}`, config)
 }
 
-/** What a workspace target says about approval. Nothing while it has the defaults of its kind. */
+/** The approval settings of a workspace target; undefined while it has the defaults of its kind. */
 export function toolApprovalOf(state: State, bot: Bot, targetId: string) {
   const config = policies(state).get(`${bot.id} ${targetId}`)
   return (

@@ -18,7 +18,7 @@ export const COMPUTER_CLASSES: ComputerClass[] = [
 export const DEFAULT_CLASS_CODE = 'small-2c4g'
 const DEFAULT_SIZE: Size = { cpu_millicores: 2000, memory_bytes: 4 * GIB, storage_bytes: 20 * GIB }
 
-/** By bot id: the saved size, and the one that the workspace was built with. */
+/** The saved size of each workspace, and the one that it was built with, keyed by bot id. */
 const sizings = slice('workspace-sizes', () => new Map<string, { desired: Size; applied: Size }>())
 
 export function sizingOf(state: State, bot: Bot) {
@@ -27,7 +27,7 @@ export function sizingOf(state: State, bot: Bot) {
   return sizing
 }
 
-/** What the team's workspaces reserve together. */
+/** The resources that the team's workspaces reserve together. */
 export function teamUsage(state: State, team: Team, except?: Bot): Size {
   const sizes = [...bots(state).values()]
     .filter((bot) => bot.teamId === team.id && bot.id !== except?.id)
@@ -40,7 +40,7 @@ export function teamUsage(state: State, team: Team, except?: Bot): Size {
   }
 }
 
-/** Refuses a size that is no class or exceeds the plan. `bot` is the one that gives its present size back. */
+/** Refuses a size that is no class or exceeds the plan. The present size of `bot`, which changes, doesn't count. */
 export function checkCloudSize(state: State, team: Team, size: Size, bot?: Bot) {
   const isOffered = COMPUTER_CLASSES.some(
     (offer) => offer.cpu_millicores === size.cpu_millicores && offer.memory_bytes === size.memory_bytes,

@@ -6,7 +6,7 @@ import { workspaceFiles } from '../seed/files'
 import { type Bot, botIds, bots } from './bots'
 import { containers } from './containers'
 
-/** What bots and screens call the root of a workspace. */
+/** The path of a workspace's root, as bots and screens see it. */
 export const WORKSPACE_ROOT = '/data'
 
 /** The real folder behind a bot's `/data`, with its first files at first use. */
@@ -24,7 +24,7 @@ export function workspaceFolder({ options }: State, bot: Bot): string {
 
 export const copiesFolder = ({ options }: State) => join(options.files, 'copies')
 
-/** Each workspace starts from its first files again when it is next used. */
+/** Deletes all workspaces. Each gets its first files again when it is next used. */
 export function removeWorkspaces(state: State) {
   rmSync(copiesFolder(state), { recursive: true, force: true })
   // A seeded bot that was deleted is no longer listed, but comes back under the same id.
@@ -34,7 +34,9 @@ export function removeWorkspaces(state: State) {
 
 const outside = () => invalidField('path')
 
-/** Refuses a file that links lead out of the folder. What doesn't exist yet is judged by the folder it would be in. */
+/**
+ * Refuses a file that lies outside the folder because of a link. For a file that doesn't exist yet, its folder counts.
+ */
 function keepInside(folder: string, file: string) {
   let known = file
   while (!existsSync(known)) {

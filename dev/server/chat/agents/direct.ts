@@ -60,7 +60,7 @@ const RUNTIMES = new Map<string, DirectRuntime>([
 
 const COMMAND_KINDS: Record<string, string> = { review: 'turn', goal: 'turn', compact: 'operation' }
 
-/** What a workspace's own skill looks like among the commands. */
+/** An example of a workspace's own skill among the commands. */
 const CHANGELOG_SKILL: RuntimeCommand = {
   name: 'changelog',
   kind: 'turn',

@@ -20,7 +20,7 @@ import type { Reply } from '../prompts'
 import { type Run, RunFailed } from '../run'
 import { agentOfSession, controlsOf, isPlanning } from './sessions'
 
-/** By session id. */
+/** The agents' goals, keyed by session id. */
 export const goals = slice('agent-goals', () => new Map<string, RuntimeGoal>())
 
 const GOAL_BEGUN = `I will keep at this until it is done. First I am reading the code and running the tests, to see where we stand.

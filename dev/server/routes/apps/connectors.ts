@@ -15,7 +15,7 @@ const MANAGE = { needs: 'manage' } as const
 const APP_CONNECTOR = '/bots/{bot_id}/apps/{installation_id}/connectors/{connector_type}'
 const CONSENT_PAGE = '/connector-consent'
 
-/** By the secret in the consent page's address. */
+/** Connections that wait for consent, keyed by the secret in the consent page's address. */
 const consents = liveSlice(() => new Map<string, BotConnectorBinding>())
 
 function ownConnection({ state, bot, params }: AnyCall): BotConnectorBinding {

@@ -38,7 +38,7 @@ export default controlPlane(
     })
   }),
 
-  /** Repeating it saves no second card and pays nothing twice. */
+  /** Repeating the call saves no second card and pays nothing twice. */
   post('/finance/payment-methods/setup-sessions/{id}:confirm', (call): PaymentMethodSetupConfirmation => {
     const books = managedBooks(call)
     const payer = { team: call.team, books }

@@ -9,7 +9,7 @@ import { DECLINED_CARDS } from '../../world/billing/catalog'
 import { capture, settle } from '../../world/billing/payments'
 import { teams } from '../../world/teams'
 
-/** How long the provider takes to tell the server of a payment that nobody asks about. */
+/** After this time, the provider reports a payment to the server, unless the server has asked before. */
 const NOTICE_MS = 2000
 
 function findCheckout(state: State, secret: unknown) {
@@ -21,7 +21,7 @@ function findCheckout(state: State, secret: unknown) {
   throw new Failure(404, 'PAYMENT_INTENT_NOT_FOUND')
 }
 
-/** Answers the decline code, or nothing when the card was taken. */
+/** Answers the decline code, or nothing when the card was accepted. */
 function presentCard(state: State, secret: unknown, number: string): string | undefined {
   const { intent, ...payer } = findCheckout(state, secret)
   if (intent.status === 'CANCELLED' || intent.status === 'FAILED') return 'checkout_closed'
@@ -65,7 +65,7 @@ export default [
       const card = new URLSearchParams(raw.toString()).get('card') ?? ''
       const declineCode = presentCard(state, query.get('secret'), card)
       if (declineCode) return hostedPage(declineCode)
-      // Only ever back to a page of this server.
+      // The redirect may only lead to a page of this server.
       const back = new URL(query.get('success_url') ?? '/', 'http://localhost')
       back.searchParams.set('type', 'SUCCESS_URL')
       return redirect(back.pathname.replace(/^\/+/, '/') + back.search)

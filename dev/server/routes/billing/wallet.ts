@@ -130,7 +130,7 @@ export default controlPlane(
     const intent = payer.books.intents.find(({ id }) => id === call.params.id)
     if (!intent) throw new Failure(404, 'PAYMENT_INTENT_NOT_FOUND')
     const record = intentRecord(payer, intent)
-    // A read makes the server ask the provider, so the next read knows more.
+    // Reading an intent makes the server ask the provider, so the next read knows more.
     settle(payer, intent)
     return { intent: record }
   }),

@@ -8,7 +8,7 @@ import { asksForSignIn, endpointHas, mcpServerOf, mcpServers, type StoredMcpServ
 
 const MANAGE = { needs: 'manage' } as const
 
-/** By the OAuth state, which is their secret. The code exists once the person has allowed access. */
+/** Open sign-ins, keyed by their OAuth state, which is secret. The code exists once the user has allowed access. */
 const requests = liveSlice(
   () => new Map<string, { server: StoredMcpServer; callback: string; code?: string }>(),
 )
@@ -17,7 +17,7 @@ const page = plainPages('MCP sign-in')
 const unknownRequest = () => page('<p>This sign-in is over, or never began.</p>', 404)
 const registersClients = (server: StoredMcpServer) => !endpointHas(server, 'manual')
 
-/** A code works once. */
+/** Exchanges a code for a token. A code works once. */
 function exchange(state: State, oauthState: string, code: string): boolean {
   const request = requests(state).get(oauthState)
   if (!request?.code || request.code !== code) return false
@@ -60,7 +60,7 @@ export default [
       mcpServerOf(state, bot, params.id).token = undefined
     }),
 
-    /** The state names the connection, and the path does not. */
+    /** The OAuth state names the connection; the path's `id` is ignored. */
     post('/bots/{bot_id}/mcp/{id}/oauth/exchange', { open: true }, (call) => {
       const { state, code } = call.body('state', 'code')
       if (!exchange(call.state, state, code)) throw new Failure(400, 'mcp.oauth_token_exchange_failed')

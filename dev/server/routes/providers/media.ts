@@ -102,7 +102,7 @@ export default dataPlane(
     return bytes(speak(text, config), 'audio/wav')
   }),
 
-  /** Nothing listens here: the text tells what arrived. */
+  /** Nothing is transcribed: the text tells what arrived. */
   post('/transcription-models/{id}/test', async (call) => {
     reachVendor(call.state, ownProvider(call, transcription.model(call).provider_id))
     const file = (await call.form()).get('file')

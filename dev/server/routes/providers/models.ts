@@ -31,7 +31,7 @@ function checkVendorId({ models }: ModelCatalog, { id, provider_id, model_id }: 
   }
 }
 
-/** The switch alone, or the whole model: then a name that is left out is cleared. */
+/** Changes the switch alone, or the whole model: then a missing name is cleared. */
 function updateModel(call: TeamCall, model: StoredModel, { enable, ...changes }: ModelInput) {
   if (Object.keys(changes).length > 0) {
     ownProvider(call, model.provider_id)

@@ -17,7 +17,7 @@ export interface Installation {
   revision: string
   /** Empty at rest: the status then follows from the app's tools and connections. */
   status: '' | 'installing' | 'updating' | 'removing' | 'failed'
-  /** Came along with an app that requires it. */
+  /** Installed only because another app requires it. */
   isAutomatic?: boolean
   errorCode?: string
   requestId?: string

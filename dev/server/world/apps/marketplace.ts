@@ -203,7 +203,7 @@ export function releaseOf(registryId: string, appId: string, revision?: string):
   return found
 }
 
-/** By app id: the apps that are installed along with it. They consist of skills alone. */
+/** The apps that are installed along with an app, keyed by its id. They consist of skills alone. */
 const REQUIRED_APPS: Record<string, string[]> = {
   'slide-deck': ['proofreader', 'glossary'],
   'welcome-guide': ['glossary'],

@@ -22,7 +22,7 @@ type AppCall = Parameters<typeof startJob>[0]
 
 const STEP_MS = 300
 
-/** A step that fails is reported, and the operation goes on. */
+/** Runs one step. If it fails, that is reported, and the operation goes on. */
 async function step(
   job: AppJob,
   kind: AppStepKind,
@@ -70,7 +70,7 @@ function operate(
   })
 }
 
-/** Installs what a release still lacks: also the way to resume an installation. */
+/** Installs what is still missing of a release, and so also resumes an installation. */
 export const setUpApp = (call: AppCall, installation: Installation, revision = installation.revision) =>
   operate(call, installation, { status: 'installing', revision }, async (job) => {
     const { dependencies, skills } = installedRelease(installation)

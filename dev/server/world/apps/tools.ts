@@ -9,7 +9,7 @@ import { type Shape, toolIconUrl } from './icons'
 
 export type ToolDefinition = WorkspaceDependency & { id: string; latest_version: string; requires: string[] }
 
-/** What a bot's workspace has of a tool. */
+/** The state of a tool in a bot's workspace. */
 export type ToolCopy = Pick<
   WorkspaceDependency,
   'status' | 'installed_version' | 'previous_version' | 'last_error_code' | 'request_id'
@@ -82,7 +82,7 @@ const installed = (id: string, more: ToolCopy = {}): [string, ToolCopy] => [
   { status: 'installed', installed_version: toolOf(id).latest_version, ...more },
 ]
 
-/** By bot id, then by tool id. */
+/** Keyed by bot id, then by tool id. */
 const copies = slice(
   'workspace-tools',
   () =>

@@ -98,7 +98,7 @@ export interface Books {
   intents: Intent[]
   /** Everything that a provider has taken from a card since the seed. */
   charges: { invoiceId: string; kind: Purchase['kind']; amount: number }[]
-  /** By idempotency key. */
+  /** Keyed by idempotency key. */
   answers: Map<string, { request: string; answer: object }>
   profile?: BillingProfile
   overage?: BillingSettings

@@ -84,7 +84,7 @@ export interface Channel {
   code: string
   type: string
   name: string
-  /** Its page opens in place of the application's. */
+  /** Whether the provider's page opens in place of the application's. */
   isHosted: boolean
   /** The least and the most that it takes, in minor units. */
   range: Record<Currency, [number, number]>
@@ -105,13 +105,13 @@ export const CHANNELS: readonly Channel[] = [
   },
 ]
 
-/** What the bank says to a card, by its last four digits. Every other card pays. */
+/** Decline codes, keyed by a card's last four digits. Every other card pays. */
 export const DECLINED_CARDS: Record<string, string> = {
   '0002': 'card_declined',
   '9995': 'insufficient_funds',
   '0069': 'expired_card',
 }
-/** Saved, this card makes the bank ask for a verification at every charge. */
+/** Once saved, this card needs a verification by the user at every charge. */
 export const VERIFIED_CARD = '3155'
 /** This card can be saved, and is declined whenever it is charged afterwards. */
 export const EMPTY_CARD = '0341'

@@ -107,7 +107,7 @@ function seedSpending(books: Books) {
   ]
 }
 
-/** By team id. */
+/** Keyed by team id. */
 export const allBooks = slice('books', () => new Map([[NORTHWIND, seedBooks('paid', 'USD')]]), {
   // The provider's notice of a payment was still on its way.
   onRestore(restored, state) {

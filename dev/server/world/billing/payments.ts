@@ -59,7 +59,7 @@ export function instrumentRecord(books: Books, card: Card): PaymentInstrument {
   }
 }
 
-/** One key is one payment: a repeated call gets the first answer again, and does nothing. */
+/** Runs `work` once for each idempotency key: a repeated call gets the first answer again. */
 export function once<Answer extends object>(call: Call, books: Books, work: () => Answer): Answer {
   const { idempotency_key: key, ...body } = call.body<Record<string, string>>('idempotency_key')
   // A quote that is read anew has a new time, and is the same order as long as its fingerprint is.
@@ -104,7 +104,7 @@ export const intentRecord = (payer: Payer, intent: Intent): PaymentIntent => ({
   checkout: intent.status === 'REQUIRES_ACTION' ? descriptorOf(payer, intent) : undefined,
 })
 
-/** The provider takes the money. The books learn of it in `settle`. */
+/** Lets the provider charge the card. The books learn of it in `settle`. */
 export function capture(books: Books, intent: Intent, card: Card) {
   const { invoice, purchase } = findInvoice(books, intent.invoiceId)!
   books.charges.push({ invoiceId: invoice.invoice_id, kind: purchase.kind, amount: invoice.amount_due })
@@ -121,7 +121,7 @@ export function settle({ team, books }: Payer, intent: Intent) {
   if (booked.purchase.kind !== 'wallet_topup') grantPlan(team, books)
 }
 
-/** Before a new order for the plan: books what is paid already, and closes what was left unpaid. */
+/** Prepares a new order for the plan: books what is paid already, and cancels what was left unpaid. */
 export function closeEarlierPlanPayments(payer: Payer) {
   for (const intent of payer.books.intents) {
     const kind = findInvoice(payer.books, intent.invoiceId)?.purchase.kind

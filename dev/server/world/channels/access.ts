@@ -10,7 +10,9 @@ export type StoredRule = AclRuleInput & { id: string }
 export interface ChannelAccess {
   defaultEffect: AclEffect
   rules: StoredRule[]
-  /** By identity id: Manage as it was set on this bot, in place of what the linked member has. */
+  /**
+   * Whether an identity may manage this bot, keyed by identity id. It overrides the permissions of the linked member.
+   */
   overrides: Map<string, boolean>
 }
 
@@ -41,7 +43,7 @@ export const IDENTITIES: (ChannelIdentityCandidate & { id: string; userId?: stri
   { id: 'discord-lena', display_name: 'lena.k', channel_subject_id: '88120457', channel: 'discord' },
 ]
 
-/** By identity id: the links as they stand now. Members make and end their own on the account page. */
+/** The current links, keyed by identity id. Members make and end their own on the account page. */
 export const linkedIdentities = slice(
   'linked-identities',
   () => new Map(IDENTITIES.filter(({ userId }) => userId).map((identity) => [identity.id, identity])),

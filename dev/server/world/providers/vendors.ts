@@ -12,7 +12,7 @@ export interface DeviceSignIn {
   stage: 'waiting' | 'approved' | 'connected'
 }
 
-/** By provider id. */
+/** Keyed by provider id. */
 export const deviceSignIns = slice('provider-sign-ins', () => new Map<string, DeviceSignIn>())
 
 export const signsInByDevice = ({ client_type = '' }: StoredProvider) =>
@@ -43,7 +43,7 @@ export function testConnection(state: State, provider: StoredProvider): Provider
   return base_url.includes('unlisted') ? { status: 'unverified', reachable: true } : passed
 }
 
-/** For calls that need the vendor and have no test result to answer with. */
+/** Fails if the vendor can't be reached. For calls that have no test result to answer with. */
 export function reachVendor(state: State, provider: StoredProvider) {
   const { status, code, args } = testConnection(state, provider)
   if (status !== 'ok') throw new Failure(502, code ?? 'http.bad_gateway', args, 'dependency')
