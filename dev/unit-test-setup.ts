@@ -2,7 +2,7 @@ import { TextDecoderStream, TransformStream } from 'node:stream/web'
 import { BroadcastChannel } from 'node:worker_threads'
 import { afterAll, vi } from 'vitest'
 
-// What the test page lacks, or has in a form that doesn't fit the rest.
+// The test page lacks these globals, or has versions that don't work with Node's other ones.
 Object.assign(globalThis, { TextDecoderStream, TransformStream, BroadcastChannel })
 
 // A component that loads on demand may still be on its way, which fails the run once the environment is gone.

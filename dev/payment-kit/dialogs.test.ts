@@ -1,4 +1,4 @@
-/** The roads through the paying dialogs that the random orders don't take. */
+/** The paths through the payment dialogs that `random-orders.test.ts` doesn't take. */
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import type { Storefront, Subscription } from '@/composables/api/billing-types'
 import { currentTeamId } from '@/lib/api-client'

@@ -1,7 +1,8 @@
 /**
  * Stands in for the payment providers' kits, which only the providers can serve. `vite.config.ts` puts it in place of
- * `provider-kits.ts` in builds for the stand-in server; a packaged application never contains it. Even then it plays
- * only for a server on this computer, by the address that the user has set: no server's answer has a say.
+ * `provider-kits.ts` in builds for the stand-in server; a packaged application never contains it. Even then it works
+ * only with a server on this computer, which is decided by the address that the user has set, never by a server's
+ * answer.
  */
 import type { AirwallexEvent, AirwallexKit, StripeKit } from '@/components/payment/kit-types'
 import { getPublicOrigin } from '@/lib/api-client'

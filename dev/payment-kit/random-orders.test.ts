@@ -1,5 +1,6 @@
 /**
- * One person means one payment, on a bad line, with a restless hand. `TAVRO_PAY_SEEDS=1000-3000` plays other orders.
+ * A user who wants to pay once clicks in random order over a bad connection, and must be charged at most once.
+ * `TAVRO_PAY_SEEDS=1000-3000` plays other orders.
  */
 import { createHash } from 'node:crypto'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
@@ -93,7 +94,7 @@ it.for(orders)(
 
     const lookBack = () => window.dispatchEvent(new Event('focus'))
 
-    /** On the provider's page, beside the window. */
+    /** Pays on the provider's page, which is open beside the window. */
     async function payOutside(url: string, cardNumber: string) {
       if (pick(true, false)) {
         lookBack()
@@ -110,10 +111,10 @@ it.for(orders)(
       else if (outcome !== 'pending') await shop.router.push('/')
     }
 
-    /** The next thing that somebody does who wants to pay. */
+    /** Takes the next step of a user who wants to pay. */
     async function goOn(cardNumber: string) {
       const result = find('[data-outcome]')
-      // The provider's page stays open behind whoever turns to the window again.
+      // The provider's page stays open when the user turns to the window again.
       const hostedPage = pick(true, true, false) && shop.outside.at(-1)
       if (hostedPage) {
         await payOutside(hostedPage, cardNumber)
@@ -140,7 +141,8 @@ it.for(orders)(
     async function payInReview() {
       const selected = find('[data-selected-method]')?.dataset.selectedMethod
       if (selected === undefined) return closeSheet()
-      // Whoever reads that a top-up may have been charged can try what they like, but comes back to its method.
+      // After a notice that a top-up may have been charged, the user can try any method, but returns to the one it
+      // names.
       const doubt = find('[data-topup-doubt]')?.textContent
       if (doubt && !isLineBad) channel = CHANNELS.findLast((each) => doubt.includes(each.name))?.code ?? ''
       if (channel ? selected !== `provider:${channel}` : !selected.startsWith('instrument:')) {
@@ -149,7 +151,7 @@ it.for(orders)(
       }
       const wanted = formatMoney(Number(typedAmount.replace('.', '')), currency)
       const showsAmount = () => name !== 'top-up' || !!find('[data-pay-submit]')?.textContent.includes(wanted)
-      // Whoever reads another amount on the button types it again.
+      // If the button shows another amount, the user types it again.
       if (!showsAmount()) await type('[role="spinbutton"]', typedAmount, () => pick(0, 0, 0, 100, 500))
       if (!showsAmount()) return
       if (find('[data-promo-toggle]') && pick(true, false)) {
@@ -182,7 +184,7 @@ it.for(orders)(
       if (said.includes('success')) expect(own.books.charges, '"paid" was said').toHaveLength(1)
     }
 
-    // The line heals, and whoever has heard nothing yet goes on.
+    // The connection recovers, and a user without a result goes on.
     isLineBad = false
     await wait(60_000)
     for (let step = 0; step < 20 && stillMeansToPay(); step++) {

@@ -1,4 +1,4 @@
-/** The real paying dialogs over the stand-in's real billing routes, joined by a line that the test controls. */
+/** The real payment dialogs and the stand-in's real billing routes, joined by a connection that the test controls. */
 import { PiniaColada } from '@pinia/colada'
 import { toast } from '@tavro/ui'
 import { mount } from '@vue/test-utils'
@@ -26,7 +26,7 @@ import { allBooks, newCard, seedBooks, type Situation } from '../server/world/bi
 import type { Currency } from '../server/world/billing/catalog'
 import { newTeam, teams } from '../server/world/teams'
 
-/** What happens to one request. A `lost` answer is one whose work was done. */
+/** What happens to one request. With `lost`, the server does the work, but its answer never arrives. */
 export type Fate = { delayMs?: number; outcome?: 'unsent' | 'lost' | number }
 
 const routes = new Router()
@@ -35,7 +35,7 @@ for (const family of [paymentMethods, plans, ...provider, subscriptions, wallet]
 const user = { id: 'owner' }
 let shops = 0
 
-/** In place of the server's own, whose timers and signals are Node's and not the test's. */
+/** Replaces the server's own `State`, whose timers and signals are Node's and not the test's. */
 function createState() {
   const slices = new Map<string, unknown>()
   const state = {
@@ -89,7 +89,7 @@ export async function openShop(situation: Situation, currency: Currency, cards?:
   setupApiClient({ baseUrl: `${location.origin}/api/tavro`, fetch })
   currentTeamId.value = own!.team.id
 
-  /** What the person was told: the tone of each toast, and the dialog's events. */
+  /** What the user was told: the tone of each toast, and the dialog's events. */
   const said: string[] = []
   for (const tone of ['success', 'info', 'error'] as const) {
     vi.spyOn(toast, tone).mockImplementation(() => String(said.push(tone)))
@@ -114,14 +114,14 @@ export async function openShop(situation: Situation, currency: Currency, cards?:
     open,
     router,
     outside,
-    /** Reads as the own team, past the line. */
+    /** Reads for the own team, without the controlled connection. */
     async read<Answer>(path: string) {
       const request = new Request(`${location.origin}/api/v1${path}`, {
         headers: { 'X-Team-Id': own!.team.id },
       })
       return (await answer(state, request, '').json()) as Answer
     },
-    /** Enters a card on a hosted page. True when it was taken. */
+    /** Enters a card on a hosted page. True when it was accepted. */
     async payOutside(url: string, card: string): Promise<boolean> {
       const secret = new URL(url).searchParams.get('secret')
       const request = new Request(`${location.origin}/api/v1/stand-in-provider/confirm`, { method: 'POST' })

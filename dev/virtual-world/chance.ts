@@ -13,7 +13,7 @@ export class Chance {
     return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32
   }
 
-  /** Once in so many times. */
+  /** True once in `times` calls, on average. */
   oneIn(times: number) {
     return this.next() * times < 1
   }

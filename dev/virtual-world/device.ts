@@ -14,7 +14,7 @@ export class Device {
   readonly #openIds = new Set<string>()
   #opened = 0
 
-  /** With the id of an earlier page it is a reload of that window. */
+  /** Opens a page. With the id of an earlier one, it is a reload of that window. */
   openWindow(id = `window-${++this.#opened}`): Page {
     let isLoaded = true
     this.#openIds.add(id)

@@ -34,7 +34,7 @@ vi.mock('@/store/user', () => ({ useUserStore: () => ({ userInfo: { id: '' } }) 
 beforeEach(() => {
   configureRuntime({ publicOrigin: 'http://localhost' })
   vi.stubGlobal('document', Object.assign(new EventTarget(), { visibilityState: 'visible' }))
-  // Failures of the network are what these tests are about.
+  // These tests make the network fail all the time, and the log would fill with it.
   for (const method of ['error', 'warn'] as const) vi.spyOn(console, method).mockImplementation(() => {})
 })
 afterEach(() => {

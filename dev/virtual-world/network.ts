@@ -26,9 +26,9 @@ async function loadRoutes() {
 /** How a network treats what goes over it. */
 export interface Weather {
   latencyMs: number
-  /** Of so many requests one fails on its way, before or after the server took it. */
+  /** One in so many requests fails on its way, before or after the server took it. */
   failsOneIn: number
-  /** Of so many frames one arrives twice, or after those that follow it. */
+  /** One in so many frames arrives twice, or after those that follow it. */
   garblesOneIn: number
 }
 
@@ -41,7 +41,7 @@ const EVENTS_IN_ANY_ORDER =
 export class Network {
   weather = FINE
   isServerUp = true
-  /** Whatever is begun now gets neither an answer nor an error. */
+  /** While true, new requests and connections get neither an answer nor an error. */
   isSilent = false
   /** How long the server takes to begin an answer, beyond the weather. */
   slownessMs = 0
@@ -49,15 +49,15 @@ export class Network {
   uploadBytesPerMs = Infinity
   /** Counts the sockets that were opened. */
   connections = 0
-  /** Hears of every frame that the server sends, whether or not it arrives. */
+  /** Called with every frame that the server sends, whether or not it arrives. */
   onServerFrame?: (frame: string) => void
   /** How much later than usual a frame reaches the page. */
   holdBack = (_frame: string) => 0
-  /** Calls that fail on their way. */
+  /** Decides which calls fail on their way. */
   refuses = (_address: string) => false
-  /** Lets a test put other words into the server's mouth. */
+  /** Lets a test change the server's frames. */
   rewrite = (frame: string) => frame
-  /** Hears of every frame that arrives. */
+  /** Called with every frame that arrives. */
   trace?: (line: string) => void
   readonly state: State
   readonly #teamId: string
@@ -78,7 +78,7 @@ export class Network {
     return new Network(chance)
   }
 
-  /** The server says this on every line. */
+  /** Sends a frame of the server's on every connection. */
   say(frame: object) {
     for (const line of this.#lines) line.arrive(JSON.stringify(frame))
   }
@@ -87,7 +87,7 @@ export class Network {
     return commands.get(name)!(args as never, this.state)
   }
 
-  /** Connections go, replies are lost, the rest stays. */
+  /** Restarts the server: connections and running replies are lost, the rest stays. */
   restartServer() {
     this.cutLines()
     this.state.restart()
@@ -106,7 +106,7 @@ export class Network {
     this.#lines.clear()
   }
 
-  /** The waits of one exchange. They never end once its connection is dead. */
+  /** Answers the function that waits for each step of one exchange. It waits for ever once the connection is dead. */
   connection(): () => Promise<void> {
     const deaths = this.isSilent ? -1 : this.#deaths
     return () =>
@@ -170,7 +170,7 @@ export class Network {
     }
   }
 
-  /** What the page takes for a WebSocket. */
+  /** Opens a connection, which the page uses as a WebSocket. */
   connect(address: string): WebSocket {
     const line = new Line(this, () => this.#lines.delete(line))
     this.connections += 1
@@ -232,7 +232,7 @@ class Line extends EventTarget {
     })
   }
 
-  /** What was sent before still arrives. */
+  /** Closes the connection. What was sent before still arrives. */
   close() {
     this.readyState = 2
     setTimeout(() => this.cut(), this.#arrivals.server - Date.now())
@@ -264,7 +264,7 @@ class Line extends EventTarget {
     if (!isGarbled || chance.oneIn(2)) this.#carry('page', arrive, holdBack(text))
   }
 
-  /** In the order of sending, unless it is held back. */
+  /** Delivers in the order of sending, unless something is held back. */
   #carry(to: 'server' | 'page', arrive: () => void, heldBackMs = 0) {
     const { chance, weather, slownessMs } = this.network
     const now = Date.now()

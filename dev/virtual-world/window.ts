@@ -59,10 +59,10 @@ function apiOver(network: Network, page: Page): ChatSurroundings['api'] {
 
 /** A message, retry, edit or answer that the store has handed to its socket. */
 export interface SentRequest {
-  /** The page has heard that the server took it. */
+  /** Whether the page has heard that the server took it. */
   isAccepted: boolean
   text?: string
-  /** The chat that the page heard of. */
+  /** The chat that the server has named to the page. */
   sessionId?: string
 }
 
@@ -188,7 +188,7 @@ export function openWindow(
       chat.focusChatView(active.value)
       select()
     },
-    /** A new chat under another tab id takes its place. */
+    /** Closes the active tab. A new chat under another tab id takes its place. */
     closeTab() {
       const closed = active.value
       closedTabs += 1
@@ -198,7 +198,7 @@ export function openWindow(
       chat.focusChatView(active.value)
       show(active.value, null)
     },
-    /** As a page ends: nothing in it gets a last word. */
+    /** Closes the window at once: nothing in the page can still act. */
     close() {
       page.unload()
       scope.stop()

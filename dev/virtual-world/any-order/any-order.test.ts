@@ -3,16 +3,18 @@ import { createWorld } from '..'
 import { expect, it } from 'vitest'
 import { Story } from './story'
 
-/** How many orders to play from which seed on, and which one to play again with all its frames told. */
+/** How many orders to play from which seed on, and which one to play again with all its frames logged. */
 const ORDERS = Number(process.env.CHAT_ORDERS ?? 1000)
 const FIRST_SEED = Number(process.env.CHAT_ORDERS_FROM ?? 1)
 const SEED = Number(process.env.CHAT_ORDERS_SEED)
-/** Orders that once showed a fault. They hold only while people and network draw their chances as they do now. */
+/**
+ * Seeds of orders that once showed a fault. They repeat it only while people and network draw the same random numbers.
+ */
 const ONCE_FAILED: number[] = [811, 4292]
 /** Far more than an order takes on a busy computer. */
 const LIMIT_PER_ORDER_MS = 1000
 
-/** What went wrong in this order, with its story; nothing when all is well. */
+/** Plays one order. Answers its faults with all events before them, or nothing when all is well. */
 async function play(seed: number, isTold = false): Promise<string> {
   const { chance, clock, network } = await createWorld(seed)
   const story = new Story(network, clock, chance)
@@ -35,7 +37,7 @@ it(
       const failure = await play(seed)
       if (!failure) continue
       failures.push(failure)
-      // At once and on one line: a long run may be stopped, and a long story may be cut off.
+      // Written at once and on one line: a long run may be stopped, and a long story may be cut off.
       process.stdout.write(`CHAT_ORDERS_SEED=${seed} fails: ${failure.split('\n').at(-1)}\n`)
     }
     process.stdout.write(`played ${seeds.size} orders, ${ORDERS} of them from seed ${FIRST_SEED} on\n`)

@@ -1,4 +1,4 @@
-/** Accounts for every text that was written: it stands in its chat once, or its writer has it back. */
+/** Checks that every written text is in its chat exactly once, or was returned to its writer. */
 import type { SendMessageResult } from '@/store/chat/types'
 import type { Receipt } from '../composers'
 import type { SentRequest } from '../window'
@@ -7,9 +7,9 @@ import type { SentRequest } from '../window'
 export interface Typed {
   text: string
   sessionId: string | null
-  /** The message before it, which makes the chat of both. */
+  /** The message before it, if that creates the chat of both. */
   first?: { sessionId: string }
-  /** None when the store refused it on the spot. */
+  /** Missing when the store refused the text at once. */
   request?: SentRequest
   result?: SendMessageResult
   /** The page was reloaded or closed since. */
@@ -32,7 +32,7 @@ export interface Ledger {
 
 const count = (texts: readonly string[], text: string) => texts.filter((each) => each === text).length
 
-/** A text with a number is unlike all others. */
+/** Only texts that end in a number are unique. */
 const isUnique = (text: string) => / \d+$/.test(text)
 
 export function ledgerFaults(ledger: Ledger): string[] {
@@ -41,7 +41,10 @@ export function ledgerFaults(ledger: Ledger): string[] {
   const stored = [...ledger.stored, ...ledger.appliedAnswers]
   const returned = receipts.map(({ text }) => text)
 
-  /** Its chat was deleted; or the server had taken it, and what it made of it no page was there to hear. */
+  /**
+   * Whether the text may be missing: its chat was deleted, or the server had taken it and the page was gone before the
+   * result arrived.
+   */
   const isExcused = ({ sessionId, first, request, result, isPageGone }: Typed) =>
     deleted.has(sessionId ?? request?.sessionId ?? first?.sessionId ?? '') ||
     (isPageGone && request?.isAccepted && !result?.isInputRemembered)
@@ -57,12 +60,12 @@ export function ledgerFaults(ledger: Ledger): string[] {
     const receipt = receipts.find((each) => each.text === text)
     if (!receipt || !isUnique(text)) return []
     const { sessionId, first, request } = sends[0]!
-    // Whoever reads any other reason sends the text again.
+    // With any other error, the user would send the text again.
     if (kept > 0 && receipt.error && receipt.error !== 'chat.sendOutcomeUnknown') {
       return `"${text}" is said to have failed, and stands there`
     }
     const own = [sessionId ?? '', request?.sessionId, first?.sessionId]
-    // A new chat takes the place of one that somebody deleted.
+    // A deleted chat is replaced by a new one.
     const isReplaced = !receipt.sessionId && own.some((id) => id && deleted.has(id))
     const isOwnChat = isReplaced || own.includes(receipt.sessionId)
     return isOwnChat ? [] : `"${text}" came back in ${receipt.sessionId || 'a new chat'}`

@@ -14,7 +14,7 @@ export interface Surroundings {
   nextNumber: () => number
 }
 
-/** The words that choose a reply; a number makes the text unlike all others. */
+/** Prompts that choose a reply. A number behind them makes each text unique. */
 const PROMPTS = ['long 200 100', 'silence', 'lost', 'drop']
 const FIXED_PROMPTS = [
   'approval',
@@ -26,19 +26,19 @@ const FIXED_PROMPTS = [
   'drop early',
 ]
 
-/** Does in one window what people do there, in any order. */
+/** A user who acts in one window, in random order. */
 export class Person {
   readonly typed: Typed[] = []
-  /** Texts that this person replaced. */
+  /** Texts that this person replaced by an edit. */
   readonly givenUp: string[] = []
   readonly deleted = new Set<string>()
   readonly did: string[] = []
 
-  /** By the id of their request. */
+  /** Answers to questions, keyed by the id of their request. */
   readonly answers = new Map<string, Typed>()
   readonly chance: Chance
   window: ChatWindow
-  /** Those of every page that this person has had. */
+  /** The composers of every page that this person has had. */
   readonly #composers: ReturnType<typeof openComposers>[] = []
   /** Texts that never left their composer, or went back into their editor. */
   readonly #keptInPlace: Receipt[] = []
@@ -121,12 +121,12 @@ export class Person {
       () => isTaken,
     )
     if (!isTaken || entry.request) return
-    // It goes out after those before it.
+    // The text is sent after those before it, and has no request until then.
     const later = () => [...requests].find(([id, sent]) => !isKnown.has(id) && sent.text === text)?.[1]
     Object.defineProperty(entry, 'request', { get: later })
   }
 
-  /** What is typed during a reply waits for its end. */
+  /** Queues a text, which is sent after the current reply. */
   queue() {
     const { botId, sessionId } = this.target
     const text = `message ${this.surroundings.nextNumber()}`
@@ -169,7 +169,7 @@ export class Person {
     this.window.closeTab()
   }
 
-  /** Half the time the window is closed instead, and another one opened. */
+  /** Reloads the window, or, half the time, closes it and opens another. */
   reload() {
     const { botId, sessionId } = this.target
     const isSameWindow = this.chance.oneIn(2)
@@ -231,7 +231,7 @@ export class Person {
     void this.#await(entry, () => window.chat.editLatestUser(turn.turnId!, text, { target, reopenEditor }))
   }
 
-  /** Decides about whatever waits in the chat that is open. */
+  /** Answers all approvals and questions that wait in the open chat. */
   answer() {
     const { chat } = this.window
     const tools = this.turns.flatMap((turn) =>

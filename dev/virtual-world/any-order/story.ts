@@ -15,7 +15,7 @@ const STORM: Weather = { latencyMs: 400, failsOneIn: 6, garblesOneIn: 5 }
 const RAIN: Weather = { latencyMs: 120, failsOneIn: 40, garblesOneIn: 15 }
 const BOTS = [botIds.atlas, botIds.mira]
 
-/** People, the network and the server, all doing what they like. Afterwards everybody has to agree. */
+/** Lets people, the network and the server act at random, then checks that all pages agree with the server. */
 export class Story {
   readonly people: Person[] = []
   readonly #events: string[] = []
@@ -72,7 +72,7 @@ export class Story {
     }
   }
 
-  /** The network recovers, and what would wait for ever is stopped by somebody else. */
+  /** Lets the network recover, and stops the runs that would wait for ever. */
   async #calmDown() {
     const { clock, network } = this
     await clock.advance(20_000)
@@ -87,7 +87,7 @@ export class Story {
     await clock.advance(60_000)
   }
 
-  /** What is wrong, in words. */
+  /** Describes every fault that was found. */
   async faults(): Promise<string[]> {
     // A reply that was left behind in another bot's chat is settled once its person comes back.
     const disagreements = await this.#disagreements()
@@ -128,7 +128,7 @@ export class Story {
     return faults
   }
 
-  /** The screen says that the history could not be read, and offers to try again. */
+  /** Reads the history again if that failed, as the screen offers. */
   async #retryFailedLoad({ window, target }: Person) {
     if (!target.sessionId || !window.chat.chatView(target).initialLoadFailed.value) return
     window.chat.retryInitialSessionLoad(target.botId, target.sessionId).catch(() => {})
@@ -189,7 +189,7 @@ export class Story {
     })
   }
 
-  /** The numbers of the texts grow in the order of writing. */
+  /** Finds texts that came back in another order than they were written, which their numbers tell. */
   #reversed() {
     return this.people
       .flatMap((person) => person.composerTexts)
