@@ -1,4 +1,4 @@
-/** The workspace and the settings are usable for everybody, in both themes. */
+/** The workspace and the settings are accessible in both themes. */
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { findingsInBothThemes } from './support/findings'

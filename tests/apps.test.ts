@@ -14,7 +14,7 @@ it('takes an app with two connectors from the marketplace to the composer', asyn
   await button(page, 'Support desk').click()
   await button(page, 'Install to Bot').click()
 
-  // Juno's workspace is stopped: the server refuses, and nothing is called installed.
+  // Juno's workspace is stopped: the server refuses, and the page must not report an installation.
   const dialog = page.getByRole('dialog')
   await dialog.getByText('authorize during installation').first().waitFor()
   await button(dialog, 'Install').click()
@@ -85,7 +85,7 @@ it('gives the focus back to the page after an install', async () => {
 
 it('retries a tool that never installed, and follows the end of a very long log', async () => {
   await control('next-script', { fail: true })
-  // The address with which the chat's card for a missing tool leads here.
+  // The card for a missing tool in the chat opens this address.
   const page = await openWorkspace({ path: `${APPS_TAB}&dependency_id=ffmpeg` })
   const dialog = page.getByRole('dialog')
   await button(page, 'Retry').click()

@@ -5,7 +5,7 @@ import { control, openWorkspace } from './support/world'
 
 const plan = (page: Page, name: string) => page.getByRole('region', { name, exact: true })
 
-/** The billing calls that change something, and those that the server refuses, from now on. */
+/** Collects the billing calls that change something, and those that the server refuses, from now on. */
 function watchBilling(page: Page) {
   const seen = { changes: [] as string[], refusals: [] as string[] }
   const isBilling = (url: string) => /\/api\/v1\/(finance|subscription|llm)\//.test(url)

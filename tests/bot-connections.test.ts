@@ -19,7 +19,7 @@ const backToList = (page: Page) => page.locator('[data-settings-detail-back]')
 const openTab = (tab: string) => openWorkspace({ path: `/settings/bots/atlas?tab=${tab}` })
 const atlas = () => bots(server.state).get(botIds.atlas)!
 
-/** Everything on the device, once the query cache has been stored with the named key in it. */
+/** Everything that the browser has stored, once the query cache with the named key is in it. */
 async function storedWith(page: Page, key: string) {
   await expect.poll(() => storedOnDevice(page)).toContain(key)
   return storedOnDevice(page)
@@ -135,7 +135,7 @@ it('switches all rules of a person together, keeps their notes, and tells who el
     { enabled: false },
   ])
 
-  // The rule is written but can't be read back: the blank tick must not return.
+  // The rule is saved but can't be read back: the empty checkbox from before must not return.
   await control('fail', { call: 'GET /api/tavro/bots/*/acl/rules', status: 503, times: 50 })
   await chatOf('Tomás', false).click()
   await button(page, 'Retry').waitFor()
@@ -218,7 +218,7 @@ it('exports a bot and brings it back once, past a broken, a foreign and a locked
   await passphrase.fill(' high tide ')
   await button(page, 'Unlock').click()
 
-  // The browser itself repeats a request whose connection is cut, so every try is cut.
+  // The browser itself repeats a request whose connection breaks, so every try is cut.
   await control('fail', { call: 'POST /api/tavro/bots/backup/import', drop: 'after', times: 50 })
   await button(page, 'Import').click()
   await text(page, 'Failed to import bot backup').waitFor()
@@ -243,7 +243,7 @@ it('shows the restored chats after an import has replaced them', async () => {
     },
   )
   const restored = [...chats(server.state).values()].find((chat) => chat.record.bot_id === botIds.mira)!
-  // Without the bot's events, the page has only its own knowledge of the import to go by.
+  // Without the bot's events, the page has to read the chats anew because of the import itself.
   await control('fail', { call: 'GET /api/tavro/bots/*/sessions/events', status: 503, times: 500 })
   await control('drop')
 

@@ -1,4 +1,4 @@
-/** The Workspace tab of a bot: its files survive what promises to keep them, and success is told only when true. */
+/** The Workspace tab of a bot: files survive where that is promised, and only real successes are reported. */
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, it } from 'vitest'

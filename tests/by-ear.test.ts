@@ -1,4 +1,4 @@
-/** What somebody hears who can't see the page, and where their keys lead. */
+/** What a screen reader announces, and where the keyboard leads its users. */
 import { expect, it } from 'vitest'
 import { button, composer } from './support/locators'
 import { openWorkspace } from './support/world'
@@ -23,7 +23,7 @@ it('says once each what happens in a chat', async () => {
   }
   const expectHeard = async (...texts: string[]) => {
     await expect.poll(() => heard.length).toBeGreaterThanOrEqual(texts.length)
-    // Whatever is said twice comes soon after.
+    // A text that is announced twice would come again soon.
     await page.waitForTimeout(1500)
     expect(heard.splice(0)).toEqual(texts)
   }

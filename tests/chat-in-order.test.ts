@@ -1,4 +1,4 @@
-/** Messages and chats of windows that don't hear of each other, or of the server, for a while. */
+/** Messages and chats in windows that hear nothing of each other, or of the server, for a while. */
 import type { Browser, Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest'
 import { launchBrowser, openSignedIn, startTestServer, type TestServer } from './support/browser'

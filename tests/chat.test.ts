@@ -1,4 +1,4 @@
-/** A conversation with a bot, as somebody at the keyboard has it, in one window and in two. */
+/** A conversation with a bot by keyboard, in one window and in two. */
 import type { Browser, Locator, Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { launchBrowser, openSignedIn, startTestServer, type TestServer } from './support/browser'
@@ -25,7 +25,7 @@ async function control(command: string, args: object = {}) {
 
 const open = (path = '/bot/mira') => openSignedIn(browser, server, { path, reducedMotion: 'reduce' })
 
-/** Another window of the same person, on the same chat. */
+/** Opens another window of the same user, on the same chat. */
 async function openBeside(page: Page) {
   const other = await page.context().newPage()
   await other.goto(page.url())
@@ -49,7 +49,7 @@ it('begins a chat, names it, and finds it again after a reload', async () => {
   await page.getByRole('tab', { name: 'Before the call with Wismar' }).waitFor()
   await expect.poll(() => page.title()).toContain('· Before the call with Wismar')
 
-  // The keyboard has stayed in the composer.
+  // The focus has stayed in the composer.
   await page.keyboard.type('Thank you')
   await page.keyboard.press('Enter')
   await expect.poll(() => replies(page).count()).toBe(2)
@@ -63,7 +63,7 @@ it('stops a reply, and gives back a message that was stopped before the reply be
   const page = await open()
   await send(page, 'long 20000 20')
   await says(page, 'In short')
-  // The keyboard can't stop by accident, and with something typed neither can the button.
+  // Enter in an empty composer doesn't stop the reply. With a text in it, the button adds that to the queue instead.
   await send(page, '')
   await composer(page).fill('And another thing')
   await button(page, 'Add to up next').waitFor()
@@ -210,7 +210,7 @@ describe('a long chat', () => {
     await page.mouse.wheel(0, -100)
     await button(page, 'Scroll to latest message').waitFor()
     await control('fail', { call: 'GET /api/tavro/bots/*/messages', delay: 1000 })
-    // Step by step, as the height of what was never in sight is only an estimate.
+    // Scroll in steps, since the height of what was never in view is only an estimate.
     const scrollTop = () => view(page).evaluate((each) => each.scrollTop)
     while ((await scrollTop()) > 0) await page.mouse.wheel(0, -200)
     const oldest = (await page.locator('[data-message-id]').first().elementHandle())!
@@ -237,7 +237,7 @@ describe('a long chat', () => {
     await says(page, 'What is left to do')
     await expect.poll(() => distanceToEnd(page)).toBeLessThan(30)
 
-    // Wherever the pointer is, also over the composer.
+    // The wheel scrolls the transcript wherever the pointer is, also over the composer.
     await composer(page).hover()
     await page.mouse.wheel(0, -100)
     await button(page, 'Scroll to latest message').waitFor()
@@ -298,7 +298,7 @@ describe('addresses', () => {
     const page = await open('/bot/atlas')
     await page.getByText('Move the harbour API, address by address').click()
     await replies(page).first().waitFor()
-    // Notifications name the bot by its id, which gives way to its name at the same moment.
+    // A notification's address names the bot by its id, which the page replaces by its name.
     const [botId, sessionId] = await page.evaluate(() =>
       ['chat-bot-id', 'chat-session-id'].map((key) => sessionStorage.getItem(key)),
     )

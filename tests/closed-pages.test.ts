@@ -1,4 +1,6 @@
-/** The window stays open for days, so what was closed has to leave memory. `npm run bench scenes rounds` tours every screen. */
+/**
+ * Closed screens leave memory, since the window stays open for days. `npm run bench scenes rounds` tours every screen.
+ */
 import { expect, it } from 'vitest'
 import { navigate } from './screens/program'
 import { button, composer } from './support/locators'
@@ -27,6 +29,6 @@ it('lets go of a settings page and its dialog once they are closed', async () =>
     await page.requestGC()
     return visits.evaluate((refs) => refs.filter((ref) => ref.deref()).length)
   }
-  // The browser may hold on to one, such as the one that was clicked last.
+  // The browser itself may keep one element, such as the one that was clicked last.
   await expect.poll(keptPages).toBeLessThanOrEqual(1)
 })

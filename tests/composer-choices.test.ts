@@ -1,4 +1,4 @@
-/** What people choose around the composer, and that their messages then ask for exactly that. */
+/** The choices around the composer, and that messages are sent with exactly these. */
 import type { Page } from 'playwright-core'
 import { expect, it, onTestFinished } from 'vitest'
 import { WebSocket } from 'ws'
@@ -15,7 +15,7 @@ const choice = (page: Page, name: string | RegExp) => page.getByRole('menuitemra
 const hasFocus = (page: Page, name: string | RegExp) =>
   button(page, name).and(page.locator(':focus')).waitFor()
 
-/** A window on Atlas, and the requests for runs that it sends. */
+/** Opens a window on Atlas, and collects the requests for runs that it sends. */
 async function openAtlas() {
   await control('pace', { factor: 0 })
   const page = await openWorkspace({ path: '/api/ping' })

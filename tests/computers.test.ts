@@ -4,14 +4,14 @@ import { computerAccess, computers } from '../dev/server/world/computers'
 import { botIds } from '../dev/server/world/bots'
 import { openWorkspace, server } from './support/world'
 
-/** Does with the shown command what the computer's own program would do. */
+/** Connects a computer with the shown command, as the computer's own program would. */
 function enrol(command: string) {
   const [, serverUrl = '', key = ''] = /--server (\S+)\/tavro --key (\S+)/.exec(command) ?? []
   const session = new RuntimeSession(
     { serverUrl, key, workspaceBase: '/', insecureLocalhost: true },
     { onStatus() {}, warn() {} },
   )
-  session.start().catch(() => {}) // The server ends it when the computer is removed.
+  session.start().catch(() => {}) // The server ends the session when the computer is removed.
   onTestFinished(() => session.stop())
   return session
 }

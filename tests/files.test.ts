@@ -108,7 +108,7 @@ it('makes, uploads, renames, packs and deletes files, and loads no editor for th
   ).setFiles({ name: '写真.txt', mimeType: 'text/plain', buffer: Buffer.from('uploaded') })
   await fileRow(page, '写真.txt').waitFor()
 
-  // By keyboard: the upload has left the cursor on its folder.
+  // By keyboard, since the upload has left the cursor on its folder.
   await page.getByRole('tree').press('End')
   await page.keyboard.press('Shift+F10')
   await page.getByRole('menuitem', { name: 'Rename' }).press('Enter')

@@ -21,7 +21,7 @@ it('leads a person without a team to a chat with their first bot, over a reload'
   await page.getByPlaceholder('Give your bot a name').fill('Hana')
   await press('Next')
   await page.getByText('Bot record created').waitFor()
-  // Like the desktop window, which forgets its address.
+  // Opens "/", as the desktop window does, which forgets its address.
   await page.goto(server.url)
   await press('Open Tavro')
   await page.waitForURL(/\/bot\//)
@@ -73,7 +73,7 @@ it('keeps the form of a refused bot, and creates it with its computer and grant 
   await page.getByRole('group', { name: 'Everyone' }).waitFor()
   await press('New Bot')
   await page.waitForURL(/\/settings\/bots\/mira-2/)
-  // The way back leads past the form.
+  // Going back skips the form.
   await page.getByText('Bots', { exact: true }).waitFor()
 
   const [, bot, ...others] = botsCalled('Mira')

@@ -1,14 +1,14 @@
-/** What has to be loaded before somebody can write. */
+/** What has to be loaded before the user can write. */
 import type { Page, Route } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { openWorkspace, server } from './support/world'
 
 const TRANSCRIPT_CHUNK = '**/assets/chat-transcript-*.js'
 
-/** Who is there, whether their team is ready, and which bot the address means. */
+/** The calls that tell who is signed in, whether their team is ready, and which bot the address means. */
 const NEEDED_CALLS = /^\/api\/(v1\/(teams|users\/me|teams\/[^/]+\/runtime)|tavro\/(users\/me|bots\/mira))$/
 
-/** A browser that saves data fetches nothing ahead, so only what the first screen needs is counted. */
+/** Opens a page that saves data, and so fetches nothing ahead: only what the first screen needs is counted. */
 async function openWithoutPrefetch() {
   const page = await openWorkspace({ path: '/logo.svg' })
   await page.addInitScript(`Object.defineProperty(navigator, 'connection', { value: { saveData: true } })`)

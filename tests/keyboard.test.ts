@@ -11,7 +11,7 @@ const isFocused = (target: Locator) =>
   target.evaluateAll((found) => found.some((each) => each === document.activeElement))
 const expectFocusOn = (target: Locator) => expect.poll(() => isFocused(target)).toBe(true)
 
-/** Whether the focused control is marked, and whether anything lies over it. */
+/** Whether the focused control has a visible focus ring, and whether anything covers it. */
 const focusShows = (page: Page) =>
   page.evaluate(() => {
     const focused = document.activeElement!
@@ -48,7 +48,7 @@ it('holds a whole conversation by keyboard, and the focus never falls to the pag
   await say(page, 'approvals')
   await approvalCard(page).getByText('+1 more').waitFor()
   await press(page, approvalCard(page).getByRole('button').first())
-  // The next card gets the focus, and not its button: a second Enter allows nothing.
+  // The next card gets the focus, not its button, so that a second Enter allows nothing.
   await button(page, 'Reject').waitFor()
   await expectFocusOn(approvalCard(page))
   await press(page, button(page, 'Reject'), 'Tab')
@@ -72,7 +72,7 @@ it('holds a whole conversation by keyboard, and the focus never falls to the pag
 
   await say(page, 'silence')
   await press(page, button(page, /^Stop/), 'Tab')
-  // Stopped before its reply began, the message comes back.
+  // The message was stopped before its reply began, so it comes back.
   await expect.poll(() => composer(page).inputValue()).toBe('silence')
   await expectFocusOn(composer(page))
   await page.keyboard.press('Control+A')
@@ -91,7 +91,7 @@ it('holds a whole conversation by keyboard, and the focus never falls to the pag
   await expectFocusOn(composer(page))
   await finished(page)
 
-  // A letter typed on a button of the transcript belongs to the composer.
+  // A letter typed while a button of the transcript has the focus goes to the composer.
   await tabTo(page, button(page, 'Try again'))
   await page.keyboard.type('ok')
   expect(await composer(page).inputValue()).toBe('ok')
@@ -121,7 +121,7 @@ it('cuts off nothing that asks for a decision in a pane of 400 by 300 pixels', a
   await page.setViewportSize({ width: 400, height: 344 })
   await expect.poll(async () => (await pane.boundingBox())?.height).toBeLessThanOrEqual(300)
 
-  /** All of it lies within the pane, and nothing of its text is cut. */
+  /** Whether the element lies within the pane as a whole, with none of its text cut. */
   const isWhole = async (target: Locator) => {
     const area = (await pane.boundingBox())!
     return target.evaluate((element, { y, height }) => {
@@ -142,14 +142,14 @@ it('cuts off nothing that asks for a decision in a pane of 400 by 300 pixels', a
     await choice.scrollIntoViewIfNeeded()
     await expectWhole(choice)
   }
-  // The dock was scrolled down to the buttons: the next request shows from its beginning all the same.
+  // The dock was scrolled down to the buttons, but the next request is shown from its beginning.
   await composer(page).scrollIntoViewIfNeeded()
   await button(page, /for git push/).click()
   await expectWhole(approvalCard(page).getByText('#harbour-masters'))
   await button(page, 'Allow').click()
   await finished(page)
 
-  // A change is read to the ends of its lines, and a double click allows only the one that was read.
+  // A change can be read to the ends of its lines, and a double click allows only the first request.
   await say(page, 'approval edit')
   await approvalCard(page).getByText('+1 more').waitFor()
   await expect.poll(() => approvalCard(page).textContent()).toContain('lengthWithLines(vessel)')

@@ -1,4 +1,4 @@
-/** The kit's gallery: every page, in both themes, is readable and usable for everybody. */
+/** Every page of the kit's gallery is accessible in both themes. */
 import { readdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import type { Browser } from 'playwright-core'
@@ -11,7 +11,7 @@ const families = readdirSync(join(import.meta.dirname, '../packages/ui/gallery/p
   basename(file, '.vue'),
 )
 
-/** What opens on a page, by the name of the control that opens it. */
+/** The control on a page that opens something, by the page's name. */
 const openers: Record<string, { role: 'button' | 'combobox'; name: string }> = {
   dates: { role: 'button', name: 'Last 30 days' },
   dialogs: { role: 'button', name: 'Panel' },
@@ -48,7 +48,7 @@ it.concurrent.for(families)('%s', async (family, { expect }) => {
     await page.getByRole(opener.role, { name: opener.name }).first().click()
     await page.locator('[data-state="open"]:is([role="dialog"], [role="menu"], [role="listbox"])').waitFor()
     const findings = await seriousFindings(page)
-    // A menu keeps the focus to itself, so nobody reaches the controls that it hides from screen readers.
+    // A menu keeps the focus, so the user can't reach the controls that it hides from screen readers.
     expect(findings.filter((finding) => !finding.startsWith('aria-hidden-focus: <div id="app"'))).toEqual([])
   }
   expect(complaints).toEqual([])

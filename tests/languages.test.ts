@@ -1,4 +1,4 @@
-/** What the page's language reaches beyond the page's own texts. */
+/** The page's language also applies to the texts of libraries: the description of schedules, and the code editor. */
 import { it } from 'vitest'
 import { fileRow } from './support/files'
 import { button } from './support/locators'

@@ -44,7 +44,7 @@ it('makes a schedule that opens as it was saved, runs when due and notifies', as
   }
   await button(page, 'Cancel').click()
 
-  // The first Sunday of summer time, when nine in Berlin is seven in UTC.
+  // The first day of summer time, when nine in Berlin is seven in UTC.
   expect(await control('schedule-time', { at: '2026-03-29T07:00Z' })).toEqual({ started: ['Tides'] })
   await button(page, 'Chat').click()
   await page

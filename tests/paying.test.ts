@@ -1,4 +1,4 @@
-/** Paying, from the button to the books. The rare orders of events are played in `dev/payment-kit`. */
+/** Paying, from the button to the server's books. `dev/payment-kit` plays the rare orders of events. */
 import type { Page } from 'playwright-core'
 import { expect, it, onTestFinished } from 'vitest'
 import { startTestShell } from './shell/support'
@@ -12,7 +12,7 @@ async function chooseMethod(page: Page, name: RegExp) {
   await page.getByRole('radio', { name }).click()
 }
 
-/** The server does what the next such call asks for, but its answer gets lost. */
+/** The server handles the next such call, but its answer gets lost. */
 const loseAnswer = (page: Page, url: string) =>
   page.route(
     url,

@@ -18,13 +18,13 @@ const onDevice = async (page: Page) =>
 
 async function open(path: string) {
   const page = await openWorkspace({ path: '/api/ping' })
-  // Vendors' logos.
+  // Blocks the vendors' logos, which come from the internet.
   await page.route(/^https:/, (route) => route.abort())
   await page.goto(server.url + path)
   return page
 }
 
-/** Holds the page's writes to a list back until the answer is called. */
+/** Holds the page's POST requests to a list back until the answered function is called. */
 async function holdCreation(page: Page, list: string) {
   let release = () => {}
   const released = new Promise<void>((resolve) => (release = resolve))
@@ -61,7 +61,7 @@ it('makes one provider of a switch and a save at once, with the last key, and of
   await page.locator('[data-welcome-heading]').waitFor()
   await button(page, /Deep|Swift/).click()
   await page.getByRole('menuitem', { name: /^Model/ }).click()
-  // The submenu closes for a pointer that leaves the direct way to it.
+  // The submenu closes when the pointer leaves the direct way to it, so the click is sent without a pointer.
   await page.getByRole('option', { name: /claude-haiku-4-5/ }).dispatchEvent('click')
   await page.keyboard.press('Escape')
   await button(page, /claude-haiku-4-5/).waitFor()

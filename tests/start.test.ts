@@ -1,4 +1,4 @@
-/** What a start, a sign-in and its end make of calls that fail, and what they give away. */
+/** Failing calls during start, sign-in and sign-out, and that nobody sees another user's data. */
 import type { Page, Request } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { storedOnDevice } from './support/device'
@@ -56,7 +56,7 @@ it('lets nobody see the former person, even when a call fails then', async () =>
   await control('fail', { call: 'GET /api/v1/users/me', times: 2 })
   await enterPassword(page, 'kenji')
   await page.getByText('Something went wrong on the server').first().waitFor()
-  // A reload in this moment must not let the workspace open as that of the former person.
+  // A reload at this moment must not open the workspace as that of the former user.
   await page.goto(`${server.url}/bot/atlas`)
   await page.waitForURL('**/create-team')
   await expect.poll(() => storedOnDevice(page)).not.toMatch(/elena|Salaries/i)
@@ -90,7 +90,7 @@ it('gives the key in an import link to nobody', async () => {
   await form(page).waitFor()
   expect(page.url()).toBe(`${server.url}/login`)
 
-  // As an older version may have left it in the history.
+  // An older version may have left this address in the history.
   await page.goto(`${server.url}/login?return_to=/providers/connect%23payload=x`)
   await page.getByRole('button', { name: 'Sign in with Google' }).click()
   await page.waitForURL('**/auth/oauth/google/login*')
@@ -105,7 +105,7 @@ it('shows an invitation to somebody whose sign-in has expired', async () => {
   const [invitation] = (await control('invitations')) as unknown as { email: string; path: string }[]
   await page.goto(server.url + invitation!.path)
   await page.getByText(`This invitation is for ${invitation!.email}.`).waitFor()
-  // The workspace behind it learns of the expiry, too.
+  // The workspace behind the invitation learns of the expiry, too.
   await expect
     .poll(async () => (await control('calls', { call: 'GET /api/tavro/bots' })).calls)
     .not.toHaveLength(0)

@@ -1,4 +1,4 @@
-/** From a failed reply to a resolved ticket, over a line that loses answers. */
+/** From a failed reply to a resolved ticket, over a connection that loses answers. */
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { seriousFindings } from './support/findings'
@@ -16,7 +16,10 @@ async function closeDesk(page: Page) {
   await desk(page).waitFor({ state: 'hidden' })
 }
 
-/** The server stores the next upload, and the page hears of a failure. Chromium repeats a cut request by itself. */
+/**
+ * Lets the server store the next upload, but tells the page that it failed. A cut connection wouldn't do: Chromium
+ * repeats the request by itself.
+ */
 const loseNextUpload = (page: Page) =>
   page.evaluate(() => {
     const { fetch } = window

@@ -1,4 +1,4 @@
-/** The ways into a team of one's own, and out of the last one. */
+/** Creating a team, losing the last one, and the sign-in after a session has ended. */
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { button } from './support/locators'

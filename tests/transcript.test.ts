@@ -1,4 +1,4 @@
-/** The ways that lead through a chat and out of it: forks, the rail, pictures, and tasks that are out of sight. */
+/** Moving through a chat and out of it: forks, the rail, pictures, and tasks that are out of sight. */
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { control, openWorkspace } from './support/world'

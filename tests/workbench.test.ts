@@ -1,4 +1,4 @@
-/** The workbench under the pointer: tabs and sessions that are dragged, pinned and closed. */
+/** Dragging, pinning and closing tabs and sessions in the workbench with the mouse. */
 import type { Locator, Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { control, openWorkspace } from './support/world'
@@ -86,7 +86,7 @@ it('reorders while a tab slides, goes on over a frame, and puts everything back 
     await new Promise((loaded) => pane.appendChild(frame).addEventListener('load', loaded))
   })
   await grab(tab(page, NIGHT))
-  // In one leap, so that the very first move is over the frame.
+  // The pointer moves in one step, so that its very first move is over the frame.
   await page.mouse.move(1200, 400)
   await page.mouse.up()
   await expectStrips(page, [LAUNCH, PRICES], [NIGHT])

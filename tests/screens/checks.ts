@@ -1,4 +1,4 @@
-/** What is asked of every screen. Each test file has one server and one browser, and runs one of the checks. */
+/** The checks that every screen has to pass. Each test file has one server and one browser, and runs one of them. */
 import type { Browser, Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest'
 import { people } from '../../dev/server/world/accounts'
@@ -13,9 +13,9 @@ import { openVisitor, unfinishedTexts, type Visitor } from './visitor'
 
 type NamedScreen = Screen & { name: string }
 
-/** Without these the router lets nobody in. */
+/** Reads without which the router opens no screen. */
 const ENTRY_READS = ['/api/v1/users/me', '/api/v1/teams', '/api/v1/teams/*/runtime', '/api/tavro/users/me']
-/** The server's way to say that a team has no invite link, or a bot no such platform for this person. */
+/** Answers that only say that a team has no invite link, or a bot no such platform for this user. */
 const NOT_SET_UP = /^(404 .*\/invite-link$|40[34] .*\/channel\/\w+$)/
 const RETRY = /^\s*(Retry|Try again)\s*$/i
 const STILL_FAILED = /(failed to|could not|couldn't) load/i
@@ -26,7 +26,7 @@ let browser: Browser
 
 beforeAll(async () => {
   ;[server, browser] = await Promise.all([startTestServer(), launchBrowser()])
-  // The member manages Atlas, so that every tab and pane opens for him. On Mira he may only chat and read.
+  // Tomás manages Atlas, so that every tab and pane opens for a member. On Mira he may only chat and read.
   bots(server.state).get(botIds.atlas)!.grants = [
     { id: 'tomas', userId: people.tomas, permissions: ['manage'] },
   ]
@@ -38,7 +38,7 @@ afterAll(async () => {
 
 const pathOf = ({ path }: Screen) => (typeof path === 'string' ? path : path(server))
 
-/** What can be seen of a screen: the workspace stays in the page below the settings. */
+/** The visible part of a screen: the workspace stays in the page below the settings. */
 const seen = (page: Page, { within = 'body' }: Screen, wanted: Locator) =>
   page.locator(within).locator(wanted).and(page.locator(':not([inert] *)')).filter({ visible: true })
 
@@ -50,7 +50,7 @@ function content(page: Page, screen: Screen, shows = screen.shows) {
   ).first()
 }
 
-/** One window goes from screen to screen, as a person would. */
+/** Goes from screen to screen in one window, as a user would. */
 export function checkOpening(screens: NamedScreen[], role: Role, person: string) {
   let regular: Visitor
   beforeAll(async () => {
@@ -82,7 +82,7 @@ export function checkOpening(screens: NamedScreen[], role: Role, person: string)
   })
 }
 
-/** In each dialog, too, the mouse reaches every control. */
+/** Checks that the mouse reaches every control in each dialog, too. */
 export function checkDialogs(dialogs: Record<string, Dialog>) {
   let visitor: Visitor
   beforeAll(async () => {
@@ -97,7 +97,8 @@ export function checkDialogs(dialogs: Record<string, Dialog>) {
       for (const name of presses) {
         const wanted = { name, exact: typeof name === 'string' }
         const control = page.getByRole('button', wanted).or(page.getByRole('menuitem', wanted))
-        // The workspace stays in the page below the settings. In steps, so that a submenu sees the pointer come.
+        // The workspace stays in the page below the settings. The pointer moves in steps, so that a submenu sees it
+        // come.
         await control
           .and(page.locator(':not([inert] *)'))
           .filter({ visible: true })
@@ -111,7 +112,9 @@ export function checkDialogs(dialogs: Record<string, Dialog>) {
   )
 }
 
-/** Each screen is loaded anew and with nothing stored, since what was read before would hide the failure. */
+/**
+ * Checks each screen with failing reads. It is loaded anew with nothing stored, since old data would hide the failure.
+ */
 export function checkFailing(screens: NamedScreen[]) {
   let visitor: Visitor
   beforeAll(async () => {
@@ -142,13 +145,14 @@ export function checkFailing(screens: NamedScreen[]) {
     if (failure?.button) await seen(page, screen, page.getByRole('button', { name: failure.button })).click()
     await expect
       .poll(async () => {
-        // Not a pointer's click, which would wait for a button that went because its screen retried by itself.
+        // A click by script: a pointer's click would wait for a button that has gone because its screen retried by
+        // itself.
         await retry.evaluateAll((buttons: HTMLElement[]) => buttons[0]?.click())
         await settle()
         return { retries: await retry.count(), isShown: await content(page, screen).isVisible() }
       })
       .toEqual({ retries: 0, isShown: true })
-    // A toast tells of the past.
+    // Toasts don't count, since they may report an earlier failure.
     const failures = seen(page, screen, page.getByText(STILL_FAILED)).and(
       page.locator(':not([data-slot=toaster] *)'),
     )

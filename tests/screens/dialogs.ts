@@ -1,4 +1,4 @@
-/** An address, and what is pressed there one after the other. */
+/** An address, and the names of the buttons to press there, one after the other. */
 export type Dialog = [path: string, ...presses: (string | RegExp)[]]
 
 const bot = (tab: string) => `/settings/bots/atlas?tab=${tab}`

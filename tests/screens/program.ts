@@ -1,4 +1,4 @@
-/** Steers page and server from within: moving a running page costs a fraction of loading it anew. */
+/** Navigates inside the running page, which takes a fraction of the time of loading it anew. */
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { Page } from 'playwright-core'
@@ -50,7 +50,7 @@ export const closeAllTabs = (page: Page) =>
     workbench.requestCloseTabs(Object.keys(workbench.workbench.tabs))
   })
 
-/** The address of a site that stays until the window closes. */
+/** Serves a small site until the window closes, and answers its address. */
 export async function serveSite(window: Page) {
   const page = '<html lang="en"><title>Harbour</title><main><h1>Harbour</h1></main></html>'
   const site = createServer((_request, response) =>

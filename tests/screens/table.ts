@@ -18,13 +18,13 @@ export type Role = 'owner' | 'member'
 
 export interface Screen {
   path: string | ((server: TestServer) => string)
-  /** What leads on from the address. */
+  /** The steps from the address to the screen. */
   open?: (page: Page, server: TestServer) => Promise<unknown>
-  /** A text that is there only once the screen has what it reads, or an element where it has no text. */
+  /** A text that appears only once the screen has its data, or an element where it has no text. */
   shows: string | { selector: string }
-  /** In place of `shows`, where a member is shown something else or is sent elsewhere. */
+  /** Replaces `shows` where a member is shown something else or is sent elsewhere. */
   showsMember?: string
-  /** Opens it in a window of its own, for these people only. `null` is not signed in. */
+  /** Opens the screen in a window of its own, for these people only. `null` is not signed in. */
   people?: Partial<Record<Role, string | null>>
   /** The part of the window that is this screen. */
   within?: string
@@ -34,9 +34,12 @@ export interface Screen {
   frame?: string[]
   /** A call that reads, though not with GET. */
   alsoReads?: string
-  /** Where there is no Retry: what it says of a failure, and the button that reads again unless it does so by itself. */
+  /**
+   * For a screen without "Retry": its text after a failure, and the button that reads again unless it does so by
+   * itself.
+   */
   failure?: { says: string; button?: string }
-  /** Has no read whose failure would show. */
+  /** Set for a screen that has no read whose failure would show. */
   readsNothing?: true
 }
 
@@ -120,7 +123,7 @@ const settings: Record<Exclude<keyof typeof settingsPages, 'shell' | 'providers'
   botNew: { path: '/settings/bots/new', shows: 'Default chat model' },
   botCreateProgress: {
     path: '/settings/bots/new',
-    // A creation that succeeds leaves the page by itself.
+    // The creation has to fail, since a successful one leaves the page by itself.
     async open(page, server) {
       const refusal = { status: 409, body: { code: 'workspace.resource_quota_exceeded' } }
       await control(server, 'fail', { call: 'POST /api/tavro/bots', ...refusal })
@@ -220,7 +223,7 @@ const panes: Record<TabKind, Omit<Screen, 'path'>> = {
     failure: { says: 'Something went wrong', button: 'Refresh' },
   },
   display: {
-    // Switched off, since a live desktop starts a browser of its own. `remote.test.ts` works in one.
+    // The desktop is switched off, since a live one starts a browser of its own. `remote.test.ts` works in one.
     async open(page, { url }) {
       await page.request.put(`${url}/api/tavro/bots/${botIds.atlas}/settings`, {
         headers: { 'X-Team-ID': NORTHWIND },

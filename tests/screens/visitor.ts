@@ -1,4 +1,4 @@
-/** A person's window, and everything that goes wrong in it. */
+/** A user's window, and everything that goes wrong in it. */
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Browser, Page, Request } from 'playwright-core'
@@ -7,7 +7,7 @@ import type { TestServer } from '../support/browser'
 
 export type Visitor = Awaited<ReturnType<typeof openVisitor>>
 
-/** An empty window of somebody who is signed in, or of nobody. */
+/** Opens an empty window of a signed-in user, or of nobody. */
 export async function openVisitor(browser: Browser, server: TestServer, person: string | null) {
   const context = await browser.newContext({
     viewport: { width: 1280, height: 800 },
@@ -35,7 +35,7 @@ export async function openVisitor(browser: Browser, server: TestServer, person: 
   })
   page.on('pageerror', (error) => complaints.push(`uncaught ${error.message}`))
   page.on('console', (message) => {
-    // The browser's own line about a refusal is in the list already.
+    // The browser also logs each refusal, which is in the list already.
     const isAboutLoading = message.text().startsWith('Failed to load resource')
     if (message.type() === 'error' && !isAboutLoading) complaints.push(`console ${message.text()}`)
   })
@@ -57,7 +57,7 @@ export async function openVisitor(browser: Browser, server: TestServer, person: 
     page,
     /** What went wrong since the last call. */
     takeComplaints: () => complaints.splice(0),
-    /** Until every request is answered and what came of it is drawn. */
+    /** Waits until every request is answered and the result is drawn. */
     settle: () => expect.poll(async () => (await isBusy()) || (await isBusy())).toBe(false),
   }
 }

@@ -1,6 +1,6 @@
 /**
- * Plays each place with a failed call, a lost answer and an expired session, by mouse and by keyboard, and prints whether
- * one gets on from there: `npx tsx tests/screens/ways-on.ts [PART OF A NAME ...]` with the built page.
+ * Plays each place with a failed call, a lost answer and an expired session, by mouse and by keyboard, and prints
+ * whether the user can go on from there: `npx tsx tests/screens/ways-on.ts [PART OF A NAME ...]` with the built page.
  */
 import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -13,11 +13,11 @@ type Field = { field: string | RegExp; text: string }
 type Step = string | RegExp | ((page: Page) => Locator) | Field
 interface Place {
   path: string
-  /** The last one makes the call that goes wrong. */
+  /** The last step makes the call that goes wrong. */
   steps: Step[]
-  /** What the failure itself offers. */
+  /** The step that the failure itself offers, such as "Retry". */
   again?: Step
-  /** What is there once it is done, and how often. A second one would be a double. */
+  /** The element that shows success, and how many there must be: one more would mean that the action was done twice. */
   done: (page: Page) => Locator
   count?: number
 }
@@ -26,7 +26,7 @@ const bot = (tab: string) => `/settings/bots/atlas?tab=${tab}`
 const dialog = (page: Page) => page.locator('[role=dialog], [role=alertdialog]')
 const field = (name: string | RegExp, text: string) => ({ field: name, text })
 const toggle = (name: string) => (page: Page) => page.getByRole('switch', { name, exact: true })
-/** A control that has the focus is not `disabled` while it works. */
+/** A focused control is only `aria-disabled` while it works, so that it keeps the focus. */
 const BUSY = ':is([disabled], [aria-disabled=true])'
 const toggled = (name: string, checked: boolean) => (page: Page) =>
   page.getByRole('switch', { name, exact: true, checked }).and(page.locator(`:not(${BUSY})`))
@@ -298,7 +298,7 @@ const focused = (page: Page) =>
     return `${element.tagName.toLowerCase()} ${element.getAttribute('aria-label') ?? element.textContent?.trim().slice(0, 30) ?? ''}`
   })
 
-/** By keyboard on from where the focus stands. Answers how many times Tab was needed. */
+/** Presses Tab until the target has the focus. Answers how many times that took. */
 async function reach(page: Page, target: Locator) {
   const isThere = () => target.evaluate((element) => element === document.activeElement).catch(() => false)
   for (let tabs = 0; tabs < 60; tabs++) {
@@ -308,7 +308,10 @@ async function reach(page: Page, target: Locator) {
   return -1
 }
 
-/** Brings the hand to the control, and answers what presses it at once: the page may be another one by then. */
+/**
+ * Moves the pointer or the focus to the control, and answers a function that presses it at once: the page may have
+ * changed by then.
+ */
 async function aim(page: Page, step: Step, hand: Hand) {
   const target = find(page, step)
   await target.waitFor({ timeout: 60_000 })
@@ -317,7 +320,7 @@ async function aim(page: Page, step: Step, hand: Hand) {
   )
   if (hand === 'mouse') {
     if (role === 'input') {
-      // A field is sent by a press beside it.
+      // A press beside the field submits it.
       await target.click({ timeout: 15_000 })
       await page.mouse.move(640, 790)
     } else await target.hover({ timeout: 15_000 })
@@ -341,12 +344,12 @@ async function play(page: Page, step: Step, hand: Hand) {
   await target.focus()
   await page.keyboard.press('Control+a')
   await page.keyboard.insertText(step.text)
-  // The editor has closed brackets that are closed already.
+  // The editor adds closing brackets that the text has already.
   await page.keyboard.press('Control+Shift+End')
   await page.keyboard.press('Delete')
 }
 
-/** How far the keyboard has to go from where the failure has left the focus. */
+/** Counts the presses of Tab from where the failure has left the focus. */
 async function wayByKeyboard(page: Page, step: Step) {
   const target = find(page, step)
   await target.waitFor({ timeout: 60_000 })
@@ -358,7 +361,7 @@ async function wayByKeyboard(page: Page, step: Step) {
   return notes
 }
 
-/** How long a toast is seen that has been taken away. */
+/** A removed toast stays visible for this long. */
 const LEAVING_MS = 300
 
 const said = (page: Page) =>
@@ -388,7 +391,7 @@ async function signInAgain(page: Page, server: TestServer) {
   await page.waitForURL((url) => !url.pathname.startsWith('/login'), { timeout: 15_000 })
 }
 
-/** One window for all, since a cold one takes seconds to start; it forgets everything in between. */
+/** Prepares the one window for the next place: it forgets everything. A new window would take seconds to start. */
 async function prepare(page: Page, server: TestServer, place: Place, hand: Hand) {
   page.removeAllListeners('request')
   await page.goto('about:blank')
@@ -405,7 +408,7 @@ async function prepare(page: Page, server: TestServer, place: Place, hand: Hand)
 
 const SIDE_CALL = /ws-ticket|attention|telemetry|read-state|\/ping|visit/
 
-/** Plays it without a fault, and answers which call did it. */
+/** Plays the place without a fault, and answers which call the last step makes. */
 async function findCall(page: Page, server: TestServer, place: Place) {
   await prepare(page, server, place, 'mouse')
   const calls: string[] = []
@@ -420,7 +423,7 @@ async function findCall(page: Page, server: TestServer, place: Place) {
   return { isFine, calls, texts }
 }
 
-/** The last one that can be played from what the page shows. */
+/** The last step that can be played from what the page shows. */
 async function furthestStep(page: Page, steps: Step[]) {
   for (let tries = 0; tries < 150; tries++) {
     for (let index = steps.length - 1; index >= 0; index--)
@@ -430,7 +433,7 @@ async function furthestStep(page: Page, steps: Step[]) {
   return 0
 }
 
-/** A page that comes back after a sign-in has forgotten what was typed. */
+/** The first step to repeat: after a new sign-in, the page has forgotten what was typed. */
 async function firstToRepeat(page: Page, steps: Step[]) {
   let first = await furthestStep(page, steps)
   for (let step = steps[first - 1]; step && isField(step); step = steps[--first - 1])
@@ -459,12 +462,12 @@ async function tryOut(page: Page, server: TestServer, place: Place, call: string
     const left = await said(page)
     if (left.length) notes.push(`after sign-in: ${left}`)
   } else {
-    // A change that fails may show for a moment as if it were done.
+    // A change that fails may look successful for a moment.
     const isFine = async (timeout: number) => fault === 'answer lost' && (await isDone(page, place, timeout))
     const end = Date.now() + 10_000
     while (Date.now() < end && !(await said(page)).length && !(await isFine(200)))
       await page.waitForTimeout(50)
-    // What a lost answer has done may show only once it was looked for.
+    // The result of a lost answer may show only once the page has read it anew.
     const isThere = await isFine(1200)
     notes.push(...(await said(page)))
     if (isThere) return { result: 'at once', notes }

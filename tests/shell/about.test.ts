@@ -1,4 +1,4 @@
-/** An update as a person meets it: on the About page, and as the chip in the sidebar. */
+/** An update as the user sees it: on the About page, and as the chip in the sidebar. */
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'

@@ -1,4 +1,4 @@
-/** The application in its window, between the server and the person's own computer. */
+/** The application's window, with its server and the user's own computer. */
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { readFileSync, rmSync } from 'node:fs'
@@ -21,7 +21,7 @@ const start = () =>
     serverUrl: server.url,
     page: PAGE_FOLDER,
     userDataFolder: userData,
-    // Stands for a keyring, which outlives the application.
+    // Replaces a keyring, which outlives the application.
     abilities: () => ({ secureStorage: createSecureStorage(() => key) }),
   })
 
@@ -98,7 +98,7 @@ it('notifies of a session that needs somebody, and opens it on a click', async (
       return notification?.onclick && notification.text
     })
   const body = JSON.stringify({ do: 'attention', session: 'Night shift Wismar', kind: 'needs_input' })
-  // The page hears of nothing before it listens.
+  // The page misses events until it listens, so this one is repeated.
   const needSomebody = setInterval(
     () => void fetch(`${server.url}/__control`, { method: 'POST', body }).catch(() => {}),
     1000,

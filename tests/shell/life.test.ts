@@ -21,7 +21,7 @@ function userDataFolder() {
   return folder
 }
 
-/** Starts the built program as a person would, but without a display. */
+/** Starts the built program as a user would, but without a display. */
 function launch(userData: string, environment: Record<string, string> = {}) {
   const program: ChildProcess = spawn(process.execPath, [PROGRAM], {
     env: {

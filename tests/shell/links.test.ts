@@ -90,7 +90,7 @@ it.each(['allow-scripts', 'allow-scripts allow-same-origin allow-popups'])(
     )
     await expect.poll(() => server.requests.map(({ url }) => url)).toContain('/done')
 
-    // The one real click comes after all that the site has tried.
+    // The only real click comes after everything that the site has tried by itself.
     const mayOpen = sandbox.includes('allow-popups')
     if (mayOpen) await page.frameLocator('iframe[src]').getByText('Leave').click()
     else await page.getByText('Outside').click()

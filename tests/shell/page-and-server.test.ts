@@ -148,7 +148,7 @@ it('takes no more of a download than the page reads', async () => {
     const { body } = await fetch('/api/endless')
     await body!.getReader().read()
   })
-  // Once the buffers on the way are full, at some 70 MB, it has to stop.
+  // The server has to stop sending once the buffers on the way are full, at some 70 MB.
   let before = 0
   const hasStopped = () => before === (before = sent)
   await expect.poll(hasStopped, { interval: 500 }).toBe(true)

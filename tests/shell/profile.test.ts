@@ -1,4 +1,4 @@
-/** What the application keeps on this computer, and what it doesn't. */
+/** The data that the application keeps on this computer, and the data that must not stay there. */
 import { readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
@@ -38,7 +38,7 @@ async function startSignedIn(options: Partial<TestShellOptions>) {
   return shell
 }
 
-/** A running browser may remove a file between the listing and the read. */
+/** Reads a file; empty if it has gone, since a running browser may remove it after the listing. */
 function bytesOf(path: string) {
   try {
     return readFileSync(path)
@@ -48,7 +48,7 @@ function bytesOf(path: string) {
   }
 }
 
-/** The browser stores a text in one or in two bytes a letter. */
+/** Finds the files that hold one of the texts. The browser stores a text in one or in two bytes a letter. */
 function filesHolding(folder: string, texts: string[]) {
   const forms = texts.flatMap((text) => [Buffer.from(text), Buffer.from(text, 'utf16le')])
   return readdirSync(folder, { recursive: true, withFileTypes: true })
@@ -85,7 +85,7 @@ it('leaves no text of a chat in the profile after a sign-out, but the preference
   await second.page.getByRole('button', { name: /Elena Krüger/ }).click()
   await second.page.getByRole('menuitem').last().click()
   await second.page.getByRole('button', { name: 'Google' }).waitFor()
-  // The window is still open: these files are also what a crash would leave.
+  // The window is still open, so a crash would leave these same files.
   expect(filesHolding(userDataFolder, [title, sent, draft])).toEqual([])
   expect(await second.page.evaluate(() => sessionStorage.getItem('a-note'))).toBe('kept')
   await second.page.close()

@@ -1,4 +1,4 @@
-/** `npm start` as a person runs it, but on the build that is there and without a display. */
+/** `npm start` as a user runs it, but with the last build and without a display. */
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
@@ -18,7 +18,7 @@ async function takePort() {
   }
 }
 
-/** A person's own folders and port. */
+/** Folders and a port for one start. */
 async function setUp() {
   const folder = temporaryFolder()
   const { port, release } = await takePort()
@@ -40,7 +40,7 @@ async function setUp() {
     return { child, ended }
   }
 
-  /** The server by its port, and the browser by its profile. */
+  /** The processes of this start: the server is known by its port, and the browser by its profile. */
   const leftOver = () =>
     processes().filter(({ command }) => command.includes(`--port ${port}`) || command.includes(folder))
   // Three programs start one after the other, which takes a busy machine longer than the usual wait.

@@ -1,4 +1,4 @@
-/** A shell of a test's own: user data, page and server belong to it alone, and its window needs no display. */
+/** Starts a shell for one test file: with its own user data, page and server, and without a display. */
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -17,7 +17,7 @@ export function temporaryFolder() {
 
 export type Answer = (request: IncomingMessage, response: ServerResponse) => void
 
-/** A server that answers as the test says, path by path. */
+/** Starts a server that answers each path as the test says. */
 export async function startApiServer(answers: Record<string, Answer> = {}) {
   const requests: IncomingMessage[] = []
   const server = createServer((request, response) => {
@@ -30,7 +30,7 @@ export async function startApiServer(answers: Record<string, Answer> = {}) {
   return {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     answers,
-    /** What arrived, in order. */
+    /** The requests that arrived, in order. */
     requests,
     close() {
       server.closeAllConnections()
@@ -45,7 +45,7 @@ export interface TestShellOptions {
   page?: Record<string, string> | string
   userDataFolder?: string
   updateFeedUrl?: string
-  /** What this desktop can do beyond the others of the tests. */
+  /** Abilities of this desktop that the others in the tests lack. */
   abilities?: (platform: Platform) => Partial<Platform>
 }
 
@@ -92,7 +92,7 @@ export async function startTestShell({
   return {
     platform,
     page,
-    /** What went to the system's own programs. */
+    /** The addresses that were opened in the system's own programs. */
     opened,
     userData,
     /** The exit code, once the shell has ended. */

@@ -12,7 +12,7 @@ const FILE = 'Tavro-2.0.0.AppImage'
 /** Each system has a feed of its own. */
 export const FEED_FILES = ['latest.yml', 'latest-mac.yml', 'latest-linux.yml', 'latest-linux-arm64.yml']
 
-/** Asks with Node what the packaged application asks with Electron. */
+/** Sends requests with Node's client, where the packaged application uses Electron's. */
 class NodeHttpExecutor extends ElectronHttpExecutor {
   override createRequest(options: RequestOptions, callback: (response: unknown) => void) {
     return request(options, callback) as ClientRequest & Electron.ClientRequest
@@ -22,7 +22,7 @@ class NodeHttpExecutor extends ElectronHttpExecutor {
 export interface InstallerOptions {
   folder: string
   quit: () => void
-  /** Stands for the system's installer. It may fail. */
+  /** Replaces the system's installer. It may fail. */
   install: (file: string) => void
 }
 
@@ -67,17 +67,17 @@ export class TestUpdater extends BaseUpdater {
     return true
   }
 
-  /** Without the event that only Electron knows. */
+  /** As in the base class, but without the event that only Electron has. */
   override quitAndInstall(isSilent = false) {
     if (this.install(isSilent)) setImmediate(this.#options.quit)
   }
 }
 
-/** Offers version 2.0.0 until the test says otherwise. */
+/** Starts a feed that offers version 2.0.0 until the test changes that. */
 export async function startFeed(build: Uint8Array = Buffer.alloc(300_000, 'tavro')) {
   const digest = createHash('sha512').update(build).digest('base64')
   const feed = {
-    /** What the feed says, or how it fails. */
+    /** The text of the feed. */
     latest: `version: 2.0.0\nfiles:\n  - url: ${FILE}\n    sha512: ${digest}\n    size: ${build.length}\nreleaseNotes: Faster.\n`,
     download: (response: ServerResponse): unknown => response.end(build),
   }

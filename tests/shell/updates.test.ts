@@ -21,7 +21,7 @@ beforeEach(async () => {
     serverUrl: server.url,
     updateFeedUrl: feed.url,
     abilities({ userDataFolder, quit }) {
-      // The tests say when to check.
+      // Automatic checks are off: the tests start each one.
       writeFileSync(join(userDataFolder, 'desktop-updates.json'), '{"autoUpdate":false}')
       const updater = new TestUpdater({ folder: userDataFolder, quit, install: (file) => install(file) })
       return { updateClient: createUpdateClient(updater, true) }
@@ -39,7 +39,7 @@ const state = () => shell.page.evaluate(() => window.api!.desktop.updates.getSta
 const reaches = (expected: Partial<DesktopUpdateState>) =>
   expect.poll(state, { timeout: 20_000 }).toMatchObject(expected)
 
-/** The window works on, whatever the update does. */
+/** The window must go on working, whatever the update does. */
 async function expectUsable() {
   expect(await shell.page.evaluate(async () => (await fetch('/api/bots')).text())).toBe('bots')
 }

@@ -1,5 +1,6 @@
 /**
- * A stand-in server with the built page and a browser on it, both of a test's own: free port, empty profile.
+ * Starts a stand-in server with the built page, and a browser, for one test file: on a free port, with an empty
+ * profile.
  */
 import { accessSync, constants } from 'node:fs'
 import { delimiter, join } from 'node:path'
@@ -22,7 +23,7 @@ export function findChromium(): string {
         accessSync(join(folder, name), constants.X_OK)
         return join(folder, name)
       } catch {
-        // Not here.
+        // The browser isn't in this folder.
       }
     }
   }
@@ -40,7 +41,7 @@ export const launchBrowser = (): Promise<Browser> =>
     ],
   })
 
-/** A page of a person who is signed in already, at the given address. */
+/** Opens a page at the given address for a user who is signed in already. */
 export async function openSignedIn(
   browser: Browser,
   server: TestServer,

@@ -1,4 +1,4 @@
-/** Finds controls that the mouse can't use, because their middle belongs to something else. */
+/** Finds controls that the mouse can't use, because something else covers their centre. */
 import type { Page } from 'playwright-core'
 
 const CONTROLS = [
@@ -12,12 +12,12 @@ const CONTROLS = [
   ),
 ].join()
 
-/** In a window of the given width, which keeps its own size. */
+/** Lists the covered controls in a window of the given width. Afterwards the window has its own size again. */
 export async function coveredControls(page: Page, width = 1280) {
   const size = page.viewportSize()!
   await page.setViewportSize({ width, height: size.height })
   const covered = await page.locator(CONTROLS).evaluateAll((controls) => {
-    /** Hidden from the eye, put away, or not for the pointer. */
+    /** False for a control that is invisible, too small to use or closed to the pointer. */
     const isOffered = (control: Element) => {
       const { width, height } = control.getBoundingClientRect()
       return (

@@ -1,4 +1,4 @@
-/** What a person does in the files view, and files that try to get out of their preview. */
+/** Actions of a user in the files view, and files that try to get out of their preview. */
 import type { Page } from 'playwright-core'
 import { makeDocx, makePdf } from '../../dev/server/seed/documents'
 
@@ -25,7 +25,7 @@ export async function typeAtTheEnd(page: Page, text: string) {
   await page.keyboard.insertText(text)
 }
 
-/** Each tries to run, to call `api` and to go to `site`, all without a click. */
+/** Files that try to run scripts, to call `api` and to open `site`, all without a click. */
 export function hostileFiles(api: string, site: string): Record<string, string | Uint8Array> {
   const script = `top.document.title = 'taken'; fetch('${api}'); open('${site}')`
   const page = `<h1>Harmless</h1><a href="#end">To the end</a><script>${script}</script>

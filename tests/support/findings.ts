@@ -1,7 +1,7 @@
 import axe, { type AxeResults, type RunOptions } from 'axe-core'
 import type { Page } from 'playwright-core'
 
-/** What keeps somebody from reading or using the page as it stands, each as "rule: element". */
+/** The serious accessibility faults of the page as it stands, each as "rule: element". */
 export async function seriousFindings(page: Page, options: RunOptions = {}): Promise<string[]> {
   if (!(await page.evaluate(() => 'axe' in window))) await page.evaluate(axe.source)
   const { violations } = await page.evaluate(
@@ -15,13 +15,13 @@ export async function seriousFindings(page: Page, options: RunOptions = {}): Pro
   return (
     violations
       .filter(({ impact }) => impact === 'serious' || impact === 'critical')
-      // The browser makes a scrolled area a stop of the Tab key by itself where nothing inside is one.
+      // The browser adds a scrollable area to the Tab order by itself if nothing inside can be focused.
       .filter(({ id }) => id !== 'scrollable-region-focusable')
       .flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))
   )
 }
 
-/** In the light theme and in the dark one, which differ in nothing but their colours. */
+/** Checks the light theme, then only the colours of the dark one, since nothing else differs. */
 export async function findingsInBothThemes(page: Page): Promise<string[]> {
   const found = await seriousFindings(page)
   await page.emulateMedia({ colorScheme: 'dark' })

@@ -1,4 +1,4 @@
-/** How tests find and use what many screens have. */
+/** Locators and actions for what many screens have. */
 import type { Locator, Page } from 'playwright-core'
 
 export const button = (scope: Page | Locator, name: string | RegExp) =>

@@ -1,6 +1,6 @@
 import type { Reporter, TestModule } from 'vitest/node'
 
-/** Names, at the very end of a run, the tests that passed only when tried again. */
+/** Lists, at the very end of a run, the tests that passed only when tried again. */
 export const secondTries: Reporter = {
   onTestRunEnd(modules: readonly TestModule[]) {
     const retried = modules

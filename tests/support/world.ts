@@ -1,6 +1,6 @@
 /**
- * For a test file: one server and one browser, and a fresh world with no window open for each test. Importing it sets
- * them up.
+ * Sets up one server and one browser for the test file that imports it. Each test begins with the server's first state,
+ * and without an open window.
  */
 import type { Browser } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, beforeEach } from 'vitest'
@@ -27,6 +27,6 @@ export async function control(command: string, args: object = {}): Promise<Recor
   return (await answer.json()) as Record<string, never>
 }
 
-/** A window of somebody who is signed in, without motion to wait for. */
+/** Opens a window of a signed-in user, without animations to wait for. */
 export const openWorkspace = (options: Parameters<typeof openSignedIn>[2] = {}) =>
   openSignedIn(browser, server, { reducedMotion: 'reduce', ...options })
