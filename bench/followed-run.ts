@@ -23,7 +23,7 @@ const pieces = Array.from({ length: PIECES }, (_, index) => {
   return JSON.stringify({ type: 'runtime_delta', ...ids, seq: index + 1, delta })
 })
 
-/** How long each thousand pieces take, in milliseconds. */
+/** The time for each thousand pieces, in milliseconds. */
 function timeParts(take: (piece: string) => void): number[] {
   const parts: number[] = []
   for (let start = 0; start < PIECES; start += PART) {

@@ -1,4 +1,4 @@
-/** A chat of 1,000 turns: how soon its end is there, and how evenly it scrolls once it has loaded. */
+/** Measures a chat of 1,000 turns: how soon its end is shown, and how evenly it scrolls once it has loaded. */
 import type { Page } from 'playwright-core'
 import { launchBrowser, openSignedIn, startTestServer } from '../tests/support/browser'
 import { percentile, report } from './report'
@@ -9,7 +9,7 @@ const FRAMES = 300
 const server = await startTestServer()
 const browser = await launchBrowser()
 
-// As text, since the loader would add helpers to functions that the page doesn't have.
+// Written as text, since the loader would add helpers to functions that the page doesn't have.
 const frameGaps = (findScroller: string): string => `new Promise((resolve) => {
   const scroller = ${findScroller}
   const gaps = []
@@ -40,7 +40,7 @@ const turns = page.locator('[data-chat-turn]')
 await turns.last().waitFor()
 const opened = performance.now() - start
 
-// Older pages arrive when somebody comes near their place: go there until the whole chat is here.
+// Older parts of the chat load when the user scrolls near them: scroll up until the whole chat is here.
 const scroller = `(() => {
   let node = document.querySelector('[data-chat-turn]')
   while (node.scrollHeight <= node.clientHeight || getComputedStyle(node).overflowY === 'visible') node = node.parentElement

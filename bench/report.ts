@@ -1,4 +1,4 @@
-/** One line a figure, each beside a plain baseline of the same run: computers differ, ratios hardly do. */
+/** Prints a figure beside a plain baseline of the same run: computers differ, ratios hardly do. */
 export function report(what: string, ours: number, baseline: number, unit: string, baselineIs: string) {
   const figure = (value: number) => `${value < 10 ? value.toFixed(1) : Math.round(value)} ${unit}`
   console.log(

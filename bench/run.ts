@@ -1,4 +1,4 @@
-/** npm run bench [NAME…]: measures what is ours alone, one after the other. Nothing here fails a test. */
+/** npm run bench [NAME…]: runs the benchmarks of this folder, one after the other. No figure fails a test. */
 import { spawnSync } from 'node:child_process'
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'

@@ -1,4 +1,4 @@
-/** From starting the shell to a sign-in page that takes a name, and the memory that the shell keeps. */
+/** Measures the time from starting the shell to a usable sign-in page, and the memory that the shell keeps. */
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'

@@ -1,4 +1,6 @@
-/** Shows a text as if it were being written, 4,000 characters a second, and tells how the page coped. */
+/**
+ * Shows a text as if it were being written, 4,000 characters a second, and measures long tasks and frames meanwhile.
+ */
 export async function follow(text: string, show: (text: string, isWhole: boolean) => void) {
   const page = document.documentElement
   const growth = new ResizeObserver(() => page.scrollTo(0, page.scrollHeight))

@@ -18,7 +18,7 @@ import './style.css'
 
 declare global {
   interface Window {
-    /** For measure.ts: writes a text of this length. */
+    /** For `measure.ts`: writes a text of this length. */
     followReply: (length: number) => ReturnType<typeof follow>
   }
 }

@@ -12,7 +12,7 @@ function widgetOf(count: number, type: string, props: object) {
   return `\`\`\`spec\n${stackOf(keys, ...keys.map((key) => element(key, type, props)))}\`\`\``
 }
 
-/** The first is too much to draw, and shows as its text; the others are about the most that is drawn. */
+/** The first widget is too large to draw, and is shown as its text. The others are about the largest that are drawn. */
 const WIDGETS = {
   '10,000 elements': widgetOf(10_000, 'Text', { text: 'A line' }),
   '500 texts': widgetOf(500, 'Text', { text: 'A line' }),
@@ -36,7 +36,7 @@ async function load(path: string, usable: string) {
   })`)
 }
 
-/** Each text stands in the history of a chat, in place of its only reply. */
+/** Measures each text in the history of a chat, in place of its only reply. */
 async function inHistory(texts: Record<string, string>) {
   const first = await open('/bot/mira')
   await composer(first).fill('Heavy')

@@ -1,4 +1,4 @@
-/** The other screens with far more in them than is usual, each beside itself with little. */
+/** Other screens with far more in them than is usual, each compared with itself with little in it. */
 import type { Page } from 'playwright-core'
 import { botIds } from '../../dev/server/world/bots'
 import { NORTHWIND } from '../../dev/server/world/teams'

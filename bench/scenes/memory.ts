@@ -6,7 +6,7 @@ import { goHome, HOME, stayingHome, type Stop, stops } from './tour'
 
 const COUNTED_ROUNDS = [2, 10, 20]
 const VISITS = 5
-/** Less than this is the engine compiling what has run often. */
+/** Smaller differences come from the engine, which compiles code that has run often. */
 const NOISE_KB = 100
 
 const picked = (all: Stop[]) => all.filter(({ name }) => new RegExp(process.env.TAVRO_STOPS ?? '').test(name))

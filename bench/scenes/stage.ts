@@ -10,9 +10,9 @@ export type Figures = Record<string, number>
 export interface Scene {
   title: string
   play: () => Promise<Figures>
-  /** The same doings on a page without the program, or with next to nothing in it. */
+  /** The same actions on a page without the program, or with next to nothing in it. */
   baseline?: { is: string; play: () => Promise<Figures> }
-  /** Too long to be played several times. */
+  /** Set for a scene that takes too long to be played several times. */
   once?: true
 }
 
@@ -53,7 +53,7 @@ export async function wheel(page: Page, notches: number, pixels: number) {
   }
 }
 
-/** What stays after the garbage is gone. */
+/** The memory, nodes and listeners that are left after garbage collection. */
 export async function held(page: Page) {
   const session = await page.context().newCDPSession(page)
   await session.send('HeapProfiler.collectGarbage')
@@ -66,7 +66,7 @@ export async function held(page: Page) {
 
 type Watched = Record<'blocks' | 'frames' | 'keys', number[]>
 
-// As text, since the loader would add helpers to functions that the page doesn't have.
+// Written as text, since the loader would add helpers to functions that the page doesn't have.
 const START_WATCH = `{
   const watched = { blocks: [], frames: [], keys: [] }
   const noteBlocks = (tasks) => watched.blocks.push(...tasks.map((task) => task.duration))
@@ -94,7 +94,10 @@ const START_WATCH = `{
 const TRACED = ['toplevel', 'devtools.timeline', 'v8.execute', 'disabled-by-default-v8.cpu_profiler']
 let traces = 0
 
-/** A block is a task of more than 50 ms. With `TAVRO_TRACES`, that folder gets a trace for the browser's tools. */
+/**
+ * Measures blocks, frames and keys during `act`. A block is a task of more than 50 ms. With `TAVRO_TRACES`, that folder
+ * gets a trace for the browser's tools.
+ */
 export async function watch(page: Page, act: () => Promise<unknown>) {
   const folder = process.env.TAVRO_TRACES
   if (folder) await browser.startTracing(page, { path: join(folder, `${++traces}.json`), categories: TRACED })

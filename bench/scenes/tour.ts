@@ -11,7 +11,7 @@ export interface Stop {
 
 export const HOME = '/bot/atlas'
 
-/** The workspace stays in the page below the settings. */
+/** The part of the page in front: the workspace stays in the page below the settings. */
 const front = (page: Page) => (page.url().includes('/settings/') ? '#app > * > :not([inert])' : 'body')
 
 const shown = (page: Page, shows: Screen['shows'], within: string) =>
@@ -37,7 +37,7 @@ const screenStop = ({ name, path, open, shows, within }: Screen & { name: string
   },
 })
 
-/** The address, and the button there that opens a dialog or a menu. */
+/** Each row: an address, and the button there that opens a dialog or a menu. */
 const OVERLAYS: [path: string, button: string | RegExp][] = [
   [HOME, /^Switch bot/],
   [HOME, 'Search conversations'],
@@ -92,7 +92,7 @@ const switchingChats: Stop = {
   },
 }
 
-/** Left out: what only somebody without a team, or without a sign-in, can open. */
+/** Leaves out the screens that open only without a team or without a sign-in. */
 const isOnTour = ({ people }: Screen) => !people || people.owner === 'elena'
 
 export const stops: Stop[] = [
