@@ -7,7 +7,10 @@ import { firstLoadOutput, includePopoverInsides, preloadWorkspace } from './scri
 
 const at = (path: string) => fileURLToPath(new URL(path, import.meta.url))
 
-/** A package, and a build for a server that is named, pay through the providers' own kits only. */
+/**
+ * Whether the page gets the stand-in payment kit. A package, or a build for a named server, has only the providers'
+ * own.
+ */
 const isForStandIn = !process.env.TAVRO_PACKAGE_STAGE && !process.env.TAVRO_DESKTOP_BASE_URL
 
 /** Shared by the page's build and the unit tests. */
@@ -37,7 +40,7 @@ const releaseClosedLayers: Plugin = {
   },
 }
 
-/** The page: the same build serves the desktop window and an ordinary browser. */
+/** Builds the page. The same build serves the desktop window and an ordinary browser. */
 export default defineConfig({
   root: at('src/renderer'),
   publicDir: at('web/public'),
@@ -48,7 +51,7 @@ export default defineConfig({
     includePopoverInsides,
     preloadWorkspace(),
   ],
-  // Only the composition API of Vue and of its translations is used: the other stays out of the first load.
+  // Only the composition APIs of Vue and vue-i18n are used: the older ones stay out of the first load.
   define: { __VUE_I18N_LEGACY_API__: false },
   resolve: { alias },
   // The catalogs are read faster as JSON than as script.

@@ -6,11 +6,11 @@ import project from './package.json' with { type: 'json' }
 
 const at = (path: string) => fileURLToPath(new URL(path, import.meta.url))
 
-/** Set by packaging, which builds for Electron alone and apart from the files of a running window. */
+/** The folder for a package. Packaging builds for Electron alone, and apart from the files of a running window. */
 const stage = process.env.TAVRO_PACKAGE_STAGE
 
 const packages = [...Object.keys(project.dependencies), ...Object.keys(project.devDependencies)]
-/** Left to Node to find: its own modules, and the packages that the shell takes as they are. */
+/** Modules that aren't bundled: Node's own, and the packages that the shell takes as they are. */
 const external = [/^node:/, ...builtinModules, ...packages.map((name) => new RegExp(`^${name}(?:/|$)`))]
 
 function bundle(entry: string, file: string, format: 'es' | 'cjs' | 'iife'): EnvironmentOptions {
@@ -31,7 +31,9 @@ function bundle(entry: string, file: string, format: 'es' | 'cjs' | 'iife'): Env
   }
 }
 
-/** The shell for Node, and its two bridges into the page: one for Electron, one for the computer's own browser. */
+/**
+ * Builds the shell for Node, and its two bridges into the page: one for Electron, one for the computer's own browser.
+ */
 export default defineConfig({
   builder: {
     async buildApp(builder) {
@@ -44,7 +46,7 @@ export default defineConfig({
     'import.meta.env.TAVRO_ELECTRON_ONLY': JSON.stringify(Boolean(stage)),
     // Fixes the server for everyone who gets this build; empty leaves the choice to them.
     'import.meta.env.TAVRO_BUILD_BASE_URL': JSON.stringify(process.env.TAVRO_BUILD_BASE_URL ?? ''),
-    // Where the builds and the feed of their updates lie; without it the application doesn't update itself.
+    // The download site with the builds and the update feed; without it the application doesn't update itself.
     'import.meta.env.TAVRO_UPDATE_FEED_URL': JSON.stringify(process.env.TAVRO_UPDATE_FEED_URL ?? ''),
   },
   environments: {

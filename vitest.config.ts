@@ -2,20 +2,20 @@ import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vitest/config'
 import { alias } from './vite.config.ts'
 
-/** Newer versions of Node bring a `localStorage` of their own, which would hide the test page's. */
+/** Newer versions of Node have a `localStorage` of their own, which would hide the test page's. */
 const withoutNodeStorage = '--no-experimental-webstorage'
 
 const programTests = ['src/main/**/*.test.ts', 'dev/server/**/*.test.ts']
 
 export default defineConfig({
-  // Files of the public folder, such as the logo, are addresses and no modules.
+  // Files of the public folder, such as the logo, are addresses, not modules.
   plugins: [vue({ template: { transformAssetUrls: { includeAbsolute: false } } })],
   resolve: { alias },
   test: {
     setupFiles: ['dev/unit-test-setup.ts'],
     execArgv: process.allowedNodeEnvironmentFlags.has(withoutNodeStorage) ? [withoutNodeStorage] : [],
     restoreMocks: true,
-    // Generous, since nothing is measured here and a busy computer must not fail a test.
+    // The limits are generous, since nothing is measured here and a busy computer must not fail a test.
     testTimeout: 30_000,
     hookTimeout: 60_000,
     expect: { poll: { timeout: 15_000 } },
@@ -28,7 +28,7 @@ export default defineConfig({
           environment: 'happy-dom',
           include: ['{src,web,packages,dev}/**/*.test.ts'],
           exclude: ['**/node_modules/**', ...programTests],
-          // Each file has globals and modules of its own, but its process has read the packages already.
+          // Each file gets globals and modules of its own, but its process has read the packages already.
           pool: 'vmForks',
         },
       },

@@ -1,6 +1,5 @@
 /**
- * Packages the built page over a dummy of Electron's program, and looks into the result. This shows what people would
- * get, not that it runs.
+ * Packages the built page with a dummy of Electron's program, and checks the files of the result. It doesn't run them.
  */
 import assert from 'node:assert/strict'
 import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
@@ -16,7 +15,7 @@ const WORK = 'dist/package-check'
 const MAX_ARCHIVE_BYTES = 40_000_000
 const SERVER = 'https://server.package-check.test'
 const FEED = 'https://updates.package-check.test/tavro'
-/** By this text the packager finds the fuses in a program; their version, number and states follow it. */
+/** The packager finds the fuses in a program by this text; their version, number and states follow it. */
 const FUSE_MARKER = 'dL7pKGdnNz796PbbjQWNKmHXBZaB9tsX'
 const FUSES = {
   RunAsNode: false,
@@ -55,7 +54,7 @@ function copyBuiltPage(folder) {
   return { code: 0 }
 }
 
-/** The page that the tests use holds the stand-in payment kit. Packaging refuses it, and builds its own without. */
+/** Checks that packaging refuses a page with the stand-in payment kit, and builds its own page without it. */
 async function checkStandInKit() {
   if (!process.env.TAVRO_DESKTOP_BASE_URL) {
     const { output } = await packageApplication({
@@ -146,7 +145,7 @@ await checkStandInKit()
 const { code, output } = await packageApplication({
   stagePage(folder) {
     copyBuiltPage(folder)
-    // In place of a second build, which would double the time of this check.
+    // Removing the kit saves a second build, which would double the time of this check.
     for (const file of findStandInKit(folder)) rmSync(file)
     return { code: 0 }
   },

@@ -1,10 +1,10 @@
-/** The page from its sources, with hot reload, on a stand-in server. */
+/** Serves the page from its sources, with hot reload, on a stand-in server. */
 import { join } from 'node:path'
 import { installPackages, root, run } from './prepare.mjs'
 import { requireFreePort, startStandIn } from './processes.mjs'
 
 await installPackages()
-// Only now is it sure to be installed.
+// Vite is installed only now, so it can't be imported above.
 const { createServer } = await import('vite')
 
 const port = process.env.TAVRO_DEV_PORT ?? '4780'

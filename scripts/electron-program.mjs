@@ -6,7 +6,9 @@ import { fail, root } from './prepare.mjs'
 
 const FETCH_TIMEOUT_MS = 180_000
 
-/** The path of Electron's program, fetched at first use. Where it can't be had, this process ends and says why. */
+/**
+ * The path of Electron's program, which is downloaded at first use. If that fails, this process ends with the reason.
+ */
 export async function requireElectronProgram() {
   if (process.env.TAVRO_ELECTRON) return process.env.TAVRO_ELECTRON
   const folder = join(root, 'node_modules/electron')

@@ -2,8 +2,9 @@
 import type { Plugin, Rolldown } from 'vite'
 
 /**
- * Left alone, the bundler makes a file for each set of screens that share a module: some 250 for the chat, whose requests
- * take longer than their code. Each group takes its modules with all that they import, unless an earlier group has it.
+ * By itself, the bundler makes a file for each set of screens that share a module: some 250 for the chat, whose
+ * requests take longer than their code. Each group takes its modules with all that they import, unless an earlier group
+ * has it.
  */
 export const firstLoadOutput: Rolldown.OutputOptions = {
   codeSplitting: {
@@ -22,7 +23,7 @@ const workspaceChunks = (bundle: Rolldown.OutputBundle = {}) =>
     (file): file is Rolldown.OutputChunk => file.type === 'chunk' && file.name === 'workspace',
   )
 
-/** Nearly every start leads to the workspace: it is fetched while the entry runs. */
+/** Preloads the workspace's code while the entry runs, since nearly every start leads there. */
 export function preloadWorkspace(): Plugin {
   return {
     name: 'preload-workspace',
@@ -37,8 +38,8 @@ export function preloadWorkspace(): Plugin {
 }
 
 /**
- * reka-ui fetches the inside of its popovers when the first one opens, and what is typed for a picker's search meanwhile
- * is lost. It is a few kilobytes, so it is imported like the rest.
+ * reka-ui loads the content of its popovers when the first one opens, and what the user types into a picker's search
+ * meanwhile is lost. It is a few kilobytes, so it is imported like the rest.
  */
 export const includePopoverInsides: Plugin = {
   name: 'include-popover-insides',

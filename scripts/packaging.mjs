@@ -1,4 +1,4 @@
-/** What `npm run package` and its check share. The packaged files are built apart from those of a running window. */
+/** Shared by `npm run package` and its check. The packaged files are built apart from those of a running window. */
 import { readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { buildShell, root, run } from './prepare.mjs'
@@ -11,7 +11,9 @@ const ADDRESSES = {
   TAVRO_UPDATE_FEED_URL: 'the place where its updates will lie',
 }
 
-/** Why these settings make no usable application, or nothing. An installed one offers no way to change them. */
+/**
+ * Why these settings can't be packaged, or nothing if they can. An installed application offers no way to change them.
+ */
 export function refusalOf(env) {
   for (const [name, meaning] of Object.entries(ADDRESSES)) {
     const address = env[name] ?? ''

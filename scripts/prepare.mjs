@@ -1,6 +1,6 @@
 /**
- * What the commands need first, on a machine with nothing but Node and npm: the packages of the lock file and a
- * browser. Uses Node's own modules only, since nothing else may be there yet.
+ * Prepares a machine that has nothing but Node and npm: installs the packages of the lock file and a browser. Uses
+ * Node's own modules only, since nothing else may be there yet.
  */
 import { spawn, spawnSync } from 'node:child_process'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'

@@ -1,4 +1,4 @@
-/** The long-lived processes of `npm start` and `npm run dev`. They and this process end together. */
+/** Starts the long-lived processes of `npm start` and `npm run dev`. They and this process end together. */
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { createServer } from 'node:net'
@@ -46,7 +46,7 @@ export async function endAll(code) {
 
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => endAll(0))
 
-/** Asked before the build, so that nobody waits for it in vain. */
+/** Ends this process if the port is taken. Call it before the build, which would be in vain. */
 export async function requireFreePort(port) {
   if (!/^\d+$/.test(port) || port < 1 || port > 65_535)
     fail(`TAVRO_DEV_PORT has to be a port number, not "${port}".`)
@@ -57,7 +57,7 @@ export async function requireFreePort(port) {
   fail(`Port ${port} ${reason}: name another one in TAVRO_DEV_PORT.`)
 }
 
-/** The system's error code when it lets no server listen there. */
+/** The system's error code if it lets no server listen there. */
 async function refusalAt(port, address) {
   const probe = createServer().listen(Number(port), address)
   try {

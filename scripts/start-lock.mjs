@@ -1,4 +1,4 @@
-/** One `npm start` for each checkout: a second one would rebuild the files under the first one's window. */
+/** Allows one `npm start` for each checkout: a second one would rebuild the files under the first one's window. */
 import { createHash } from 'node:crypto'
 import { chmodSync, rmSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
@@ -15,8 +15,8 @@ const name = `tavro-start-${createHash('sha256')
 const address = isWindows ? `\\\\.\\pipe\\${name}` : join(tmpdir(), `${name}.sock`)
 
 /**
- * Resolves with what the running start has to say. Without one, this process becomes it, resolves with nothing, and
- * asks `answer` for a sentence whenever another start comes.
+ * Resolves with the answer of the `npm start` that is running already. If there is none, this process takes its place,
+ * resolves with nothing, and calls `answer` for the text whenever another start asks.
  */
 export async function askRunningStart(answer) {
   if (await listen(answer)) return undefined

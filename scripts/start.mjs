@@ -20,7 +20,7 @@ let isUp = false
 let electron
 let shells = 0
 
-/** A shell that finds another one running raises that one's window and ends. So only the last end counts. */
+/** A second shell only raises the window of the first one, and ends. So the programs end with the last shell. */
 function startShell(args) {
   const shell = startProcess(electron ?? process.execPath, [electron ? '.' : 'dist/shell/main.js', ...args], {
     env: { TAVRO_DESKTOP_BASE_URL: address, ELECTRON_RUN_AS_NODE: undefined },

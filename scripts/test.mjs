@@ -1,4 +1,6 @@
-/** Everything that has to hold: formatting, lint, types, unused code, unit tests and build side by side, then end to end. */
+/**
+ * Runs all checks: formatting, lint, types, unused code, unit tests and build side by side, then the end-to-end tests.
+ */
 import { buildPage, buildShell, installBrowser, installPackages, run } from './prepare.mjs'
 
 await installPackages()
