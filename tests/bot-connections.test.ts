@@ -1,4 +1,4 @@
-/** What connects a bot to the world: platforms, MCP servers, who may talk to it, and its backup. */
+/** A bot's connections: platforms, MCP servers, who may talk to it, and its backup. */
 import { readFileSync, writeFileSync } from 'node:fs'
 import { zipSync } from 'fflate'
 import type { Page } from 'playwright-core'

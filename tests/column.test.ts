@@ -1,4 +1,4 @@
-/** What the left column holds: the inbox, folders, the selection, the bots' order and the way to another team. */
+/** The left column: the inbox, folders, the selection, the bots' order and the way to another team. */
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { workdirs } from '../dev/server/chat/workdirs'

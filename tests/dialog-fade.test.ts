@@ -13,7 +13,7 @@ it('shows the last line of a dialog whole when it is a checkbox', async () => {
       .locator('[data-slot=dialog-body]')
       .evaluate((body) => getComputedStyle(body).getPropertyValue('--scroll-fade-bottom'))
   await expect.poll(fade).toBe('0px')
-  // Its click target still reaches beyond the box.
+  // The checkbox's click target still reaches beyond its box.
   await page.mouse.click(x + 7, y - 6)
   expect(await box.count()).toBe(0)
 })

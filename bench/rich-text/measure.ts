@@ -1,5 +1,5 @@
 /**
- * What it costs the page to follow a long reply, beside the same text without any formatting.
+ * Measures what it costs the page to follow a long reply, beside the same text without any formatting.
  *
  *   npx tsx bench/rich-text/measure.ts [--runs 3]
  *

@@ -104,7 +104,7 @@ export const chatScenes: Record<string, Scene> = {
         await page.keyboard.press('Enter')
         await page.waitForTimeout(500)
         await typeOn(page)
-        // Not `waitForSelector`, whose handle costs the page a long task of its own.
+        // `waitForSelector` won't do here: its handle costs the page a long task of its own.
         await page.locator(FINISHED_REPLY).waitFor({ timeout: 90_000 })
       })
     },

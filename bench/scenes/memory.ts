@@ -1,4 +1,6 @@
-/** What stays in memory after screens were opened and closed. `TAVRO_STOPS`, a pattern, picks stops by name. */
+/**
+ * Measures what stays in memory after screens were opened and closed. `TAVRO_STOPS`, a pattern, picks stops by name.
+ */
 import type { Page } from 'playwright-core'
 import { openSignedIn } from '../../tests/support/browser'
 import { browser, type Figures, held, type Scene, server, under, untilQuiet } from './stage'

@@ -111,7 +111,7 @@ test('a first message that is sent again after a lost answer makes one chat and 
 
   const again = await window()
   const { session_id, run_id } = await again.say('drop early', undefined, message.invocation_id)
-  // From now on the client names the session, and another text is another message.
+  // From now on the client names the session. Under the same id, another text is a conflict.
   again.send({ ...message, text: 'drop early', session_id })
   again.send({ ...message, text: 'something else', session_id })
   const rejected = await again.frame('run_rejected')

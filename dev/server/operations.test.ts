@@ -78,6 +78,6 @@ test('every piece of a path in the files that call the control plane belongs to 
     const pattern = new RegExp(`${piece.replaceAll('{}', '[^/:]+')}($|[/:])`)
     return routes.some((path) => pattern.test(path))
   }
-  // Only the two planes' own prefixes are left.
+  // No route has the pieces that are only the prefix of a plane.
   expect([...new Set(pieces)].filter((piece) => !isAnswered(piece)).sort()).toEqual(['/api/tavro', '/api/v1'])
 })

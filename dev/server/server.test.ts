@@ -169,7 +169,7 @@ test('the attention stream tells of what happens, and of nothing to others', asy
   for await (const event of elena.events('/api/tavro/users/me/attention/events')) {
     seen.push(event.type)
     if (event.type === 'attention_ready') {
-      await server.control({ do: 'attention', session: 'What others charge small harbours' }) // one of Tomás's
+      await server.control({ do: 'attention', session: 'What others charge small harbours' }) // Tomás's
       await server.control({ do: 'attention', session: 'Launch mail for the tide planner', kind: 'reply' })
     }
     if (event.type === 'session_attention') {

@@ -14,7 +14,7 @@ export interface Receipt {
 /** Gives each tab of the selected bot a composer that takes returned texts as the page's own does. */
 export function openComposers(window: ChatWindow) {
   const receipts: Receipt[] = []
-  /** What each composer held when a text came back. */
+  /** The text that each composer held when another one came back. */
   const texts: string[] = []
 
   function openComposer(botId: string, viewId: string) {

@@ -1,6 +1,6 @@
 import type { InputDevice } from '@/store/chat/send/unsent-inputs'
 
-/** One load of a window. Whatever it still does after `unload` reaches neither the storage nor the server. */
+/** One load of a window. After `unload`, nothing that it does reaches the storage or the server. */
 export interface Page {
   device: InputDevice
   readonly isLoaded: boolean

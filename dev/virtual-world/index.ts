@@ -1,6 +1,6 @@
 /**
  * A window of the chat store and the stand-in server in one process, without sockets and with a clock of their own.
- * Import it before everything else, so that nobody takes hold of the real clock first.
+ * Import it before everything else, so that no module keeps a reference to the real clock.
  */
 import { afterEach, beforeEach, vi } from 'vitest'
 import { configureRuntime } from '@/lib/api-client'

@@ -99,7 +99,10 @@ export class Network {
     this.#streams = new AbortController()
   }
 
-  /** As after sleep or a change of network: what is open carries nothing any more, and neither end is told. */
+  /**
+   * Breaks all connections silently, as sleep or a change of network does: they carry nothing more, and neither end is
+   * told.
+   */
   killLines() {
     this.#deaths += 1
     for (const line of this.#lines) line.isDead = true
@@ -186,7 +189,10 @@ export class Network {
   }
 }
 
-/** Not `AbortSignal.any`: Node keeps such a signal for good once it has a listener, and with it the whole world. */
+/**
+ * Replaces `AbortSignal.any`, since Node keeps such a signal for good once it has a listener, and with it the whole
+ * world.
+ */
 function eitherOf(...signals: AbortSignal[]) {
   const either = new AbortController()
   for (const signal of signals) {

@@ -91,7 +91,7 @@ function createRequestLog() {
   }
 }
 
-/** One window of a person, with two chats side by side, as the workbench keeps them. */
+/** Opens a window with two chats side by side, as the workbench keeps them. */
 export function openWindow(
   network: Network,
   botId: string,
@@ -109,7 +109,7 @@ export function openWindow(
   const log = createRequestLog()
   const scope = effectScope()
   const chat = scope.run(() => openChat({ network, page, selection, workdirId, errors, signOut, log }))!
-  /** What each tab shows, by bot. */
+  /** The session that each tab shows, for each bot. */
   const shown = shallowReactive(new Map<string, string | null>())
   const tabs = shallowRef(['left', 'right'])
   const active = shallowRef('left')

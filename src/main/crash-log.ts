@@ -142,7 +142,9 @@ export function createCrashLog(platform: Platform) {
   return {
     writeErrorLog,
     showErrorDialog,
-    /** Without a window, a shell that only logged its failure would look as if it never started. */
+    /**
+     * Also shows a dialog: without a window, a shell that only logged its failure would look as if it never started.
+     */
     async reportStartupFailure(error: unknown) {
       writeErrorLog('startup', error, isNetworkError(error))
       const { startFailed } = inDialogLanguage(platform.locale, ERROR_STRINGS)

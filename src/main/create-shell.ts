@@ -54,7 +54,7 @@ export function createShell(
   const unsavedFiles = createUnsavedFiles(platform)
   const quit = createQuitSequence({
     platform,
-    // Without a tray or a menu, a quit comes from a window that has asked already, or from a signal.
+    // Without a tray or a menu, a quit comes from a signal, or from a window that has asked the user already.
     confirmQuit: () => (platform.createTray && unsavedFiles.exist() ? unsavedFiles.mayDiscard() : undefined),
     stopRuntime: async () => void (await shell.runtime?.stop()),
     installUpdate: async () => (await shell.updates?.installDesktopUpdateOnQuit()) ?? false,

@@ -33,7 +33,7 @@ async function inChromium(): Promise<Platform> {
 const platform = await (import.meta.env.TAVRO_ELECTRON_ONLY || process.versions.electron
   ? inElectron()
   : inChromium())
-// Not awaited: Electron gets ready only when this file has run to its end.
+// `startShell` isn't awaited: Electron gets ready only when this file has run to its end.
 void startShell(platform, {
   rendererDir: join(here, '../page'),
   buildBaseUrl: import.meta.env.TAVRO_BUILD_BASE_URL,

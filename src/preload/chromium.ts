@@ -10,7 +10,7 @@ declare global {
 
 type Answer = { value: unknown } | { error: string }
 
-// Taken before any script of the page could put something else in their place.
+// The functions are read here, before a script of the page can replace them.
 const [request, openOutsideWindow] = [__tavroRequest, __tavroWindowOpen]
 
 if (window.top === window) {
@@ -76,7 +76,7 @@ function keepShortcuts() {
 }
 
 function keepShortcut(event: KeyboardEvent) {
-  // Left to the browser, the closing shortcut would end the whole application, whatever the user has bound.
+  // The browser's shortcut for closing would end the whole application, whatever the user has bound.
   if ((event.ctrlKey || event.metaKey) && /^[ntw]$/i.test(event.key)) event.preventDefault()
 }
 

@@ -75,7 +75,7 @@ export interface DesktopUpdateInfo {
   enabled: boolean
 }
 
-/** In page pixels, before zoom. */
+/** The place of a preview on the page, in page pixels before zoom. */
 export interface BrowserPreviewBounds {
   x: number
   y: number
@@ -89,7 +89,10 @@ export interface BrowserPreviewSuspension {
   ids: string[]
 }
 
-/** What the page may ask of the shell. The shell checks every argument: the types only help honest callers. */
+/**
+ * The requests that the page can send to the shell. The shell checks every argument: the types only help honest
+ * callers.
+ */
 export interface RequestChannels {
   'window:close-self': () => void
   'window:set-unsaved-files': (exist: boolean) => void
@@ -121,7 +124,7 @@ export interface RequestChannels {
   'desktop:updates:install': () => DesktopUpdateState
 }
 
-/** What the shell tells the page. */
+/** The events that the shell sends to the page. */
 export interface EventChannels {
   'desktop:runtime-state-changed': DesktopRuntimeState
   'desktop:updates:state-changed': DesktopUpdateState

@@ -13,7 +13,7 @@ export interface KeyboardBinding extends Chord {
   linux?: KeyCombo
   /** The native menu carries the chord as an accelerator. */
   desktop?: 'menu'
-  /** In an ordinary browser: take the chord from it, or leave it alone. */
+  /** Whether the page takes the chord from an ordinary browser, or leaves it to the browser. */
   browser: 'intercept' | 'passthrough'
   scope: KeyboardScope
   /** Names the label among the texts under "settings.keyboard.commands". */
@@ -48,7 +48,9 @@ const rows: Record<keyof typeof appKeyboardCommands, Row> = {
   mediaLightboxNext: { keys: 'ArrowRight', scope: 'mediaLightbox', repeat: true },
 }
 
-/** In the order of the shortcuts page. Of two overrides with the same chord, the earlier command's one holds. */
+/**
+ * All bindings, in the order of the shortcuts page. If two overrides have the same chord, the earlier command gets it.
+ */
 export const keyboardBindings: readonly KeyboardBinding[] = Object.entries(appKeyboardCommands).map(
   ([name, command]) => {
     const i18nKey = name as keyof typeof appKeyboardCommands

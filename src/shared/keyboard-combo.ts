@@ -162,7 +162,7 @@ const MAC_KEY_LABELS = new Map([
   ['Tab', '⇥'],
 ])
 
-/** One text for each key cap. */
+/** The chord for display, with one text for each key. */
 export function displayKeyCombo(combo: Chord, platform: KeyboardPlatform): string[] {
   const isMac = platform === 'mac'
   const [mod, alt, shift] = isMac ? ['⌘', '⌥', '⇧'] : ['Ctrl', 'Alt', 'Shift']

@@ -84,7 +84,7 @@ it('opens its window when it is started again while it still ends', async () => 
   const first = await startTestShell({ serverUrl: server.url, userDataFolder: folder })
   await first.page.evaluate(() => localStorage.setItem('draft', 'kept'))
   const closing = first.page.close()
-  // The shell hasn't heard of it yet: this launch finds an instance, which has to open another window.
+  // The shell doesn't know yet that its window closes: this launch finds an instance, which has to open another window.
   const launched = { userDataFolder: folder, argv: [], onSecondLaunch() {} }
   expect(await acquireInstanceLock(launched)).toBeUndefined()
   await closing

@@ -1,4 +1,4 @@
-/** What each section of a backup takes from a bot, and how it is put back. */
+/** The sections of a backup: what each saves of a bot, and how that is restored. */
 import { randomUUID } from 'node:crypto'
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'

@@ -9,7 +9,7 @@ export interface Follower {
   cut: () => void
 }
 
-/** The current run of one session, numbered change by change for everybody who follows it. */
+/** The current run of one session. Its changes are numbered, and sent to every follower. */
 export class LiveSession {
   /** The latest run; it stays here after its end, until the next one begins. */
   run: RunView | null = null

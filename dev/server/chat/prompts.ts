@@ -32,7 +32,7 @@ import { type Run, RunFailed } from './run'
  */
 
 export interface Reply {
-  /** What the chat is called afterwards. */
+  /** The title that the chat gets. */
   title: string
   write: (run: Run) => Promise<void>
 }

@@ -51,7 +51,7 @@ const activeRuns = liveSlice(() => new Map<string, Run>())
 
 export const activeRun = (state: State, sessionId: string) => activeRuns(state).get(sessionId)
 
-/** One reply while it is written: it shows every change at once, and stores the reply before it ends. */
+/** A reply while it is being written. Every change is sent at once, and the reply is stored before the run ends. */
 export class Run {
   readonly id = randomUUID()
   readonly blocks: Block[] = []
@@ -97,7 +97,7 @@ export class Run {
     this.live = liveSession(state, chat.record.bot_id, chat.record.id)
   }
 
-  /** Shows the run to everybody who follows the session. */
+  /** Sends the run to all followers of the session. */
   open() {
     this.live.run = this.view
     this.live.publish({ current_run_view: this.view })

@@ -60,7 +60,7 @@ export class Call<Described extends object = Record<string, unknown>> {
     return ''
   }
 
-  /** Empty when nobody is signed in. */
+  /** The user's id; empty when nobody is signed in. */
   get userId(): string {
     return this.#parts.ticket?.userId ?? sessionUserId(this.state, this.cookie(SESSION_COOKIE)) ?? ''
   }

@@ -23,7 +23,7 @@ export interface Connection {
   cut: () => void
 }
 
-/** What every request of one running server shares. */
+/** Shared by all requests to one running server. */
 export interface Desk {
   state: State
   router: Router

@@ -1,4 +1,4 @@
-/** What the control address has arranged for the next calls of one address. */
+/** A fault that the control address has arranged for the next calls of one address. */
 export interface Fault {
   /** `GET /api/v1/teams`; a star stands for any run of characters. */
   call: string

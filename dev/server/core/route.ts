@@ -20,7 +20,7 @@ export type Plane = 'data' | 'control' | 'site'
 export interface RouteOptions {
   /** Answers without a session. Reading `call.user` still asks for one. */
   open?: boolean
-  /** What the user must be allowed on the bot that the path names. Without it, any permission is enough. */
+  /** The permission that the user needs on the bot in the path. Without it, any permission is enough. */
   needs?: BotPermission
   /** Answers at other names of this server only, such as `/^\w+\.browser\.localhost$/`. */
   host?: RegExp
@@ -46,7 +46,7 @@ export interface Family {
   routes: Route[]
 }
 
-/** What the client's documents say of an operation. Other planes' paths are not in them, and take anything. */
+/** The types of an operation in the client's documents. These have no paths of other planes, which take anything. */
 type Described<Name extends string> = Name extends keyof Operations
   ? Operations[Name]
   : { body: unknown; answer: unknown }

@@ -3,7 +3,7 @@ import { dirname } from 'node:path'
 
 const FORMAT = 1
 
-/** What JSON has no form for is written as `{ "$kind": ..., "of": ... }`. */
+/** The form of values that JSON can't hold: `{ "$kind": ..., "of": ... }`. */
 type Tagged =
   | { $kind: 'map' | 'record'; of: [string, unknown][] }
   | { $kind: 'set'; of: unknown[] }

@@ -73,7 +73,7 @@ function callOf(
   const given = url.searchParams.get('ticket')
   const ticket = given === null ? undefined : takeTicket(state, given)
   if (given !== null && !ticket) throw new Failure(401, 'BFF_WS_TICKET_INVALID')
-  // Without a ticket the cookie decides, and that travels with other sites' sockets too.
+  // Without a ticket the cookie decides, which the browser also sends with other sites' WebSockets.
   if (!ticket && isForeignOrigin(request)) throw new Failure(403, 'CROSS_ORIGIN_REQUEST_FORBIDDEN')
   return new Call({
     state,

@@ -41,7 +41,7 @@ function resize(shell: IPty, frame: string) {
     const { type, cols, rows } = asRecord(JSON.parse(frame))
     if (type === 'resize') shell.resize(cellCount(cols, shell.cols), cellCount(rows, shell.rows))
   } catch {
-    // Not JSON, or the shell has just ended: there is nothing to resize.
+    // The message is no JSON, or the shell has just ended: there is nothing to resize.
   }
 }
 

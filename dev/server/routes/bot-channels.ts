@@ -85,7 +85,10 @@ export default dataPlane(
 )
 
 export const commands = {
-  /** What later QR codes go through: `{"statuses": ["need_verify_code", "confirmed"]}`. The number is 4711. */
+  /**
+   * Sets the statuses that later QR codes go through: `{"statuses": ["need_verify_code", "confirmed"]}`. The code to
+   * verify is 4711.
+   */
   scan: ({ statuses }: { statuses: string[] }, state: State) => Object.assign(nextScan(state), { statuses }),
   /** `{"status": "starting"}` */
   tunnel: ({ status }: { status: string }, state: State) => Object.assign(tunnel(state), { status }),

@@ -40,7 +40,7 @@ export default dataPlane(
     if (!stored) throw new Failure(404, 'http.not_found')
     return bytes(stored.bytes, stored.mime, {
       'Cache-Control': 'private, max-age=31536000, immutable',
-      // People send anything, and a drawing or a page must not act as this origin when it is opened.
+      // Users can send any file. A drawing or a page must not act as this origin when it is opened.
       'Content-Security-Policy': "sandbox; default-src 'none'; style-src 'unsafe-inline'",
       'X-Content-Type-Options': 'nosniff',
     })

@@ -51,7 +51,7 @@ const REQUIRED: Record<ChatClientFrame['type'], string[]> = {
   runtime_unsubscribe: ['session_id'],
 }
 
-/** One window's chat socket. */
+/** The chat connection of one window. */
 class ChatConnection {
   readonly #followed = new Map<string, LiveSession>()
   readonly #follower: Follower

@@ -68,7 +68,7 @@ export default [
 ]
 
 export const commands = {
-  /** What a desktop holds, and what runs for it: `{"bot": ID}`, Mira's unless given. */
+  /** Tells what a desktop holds, and what runs for it: `{"bot": ID}`, Mira's unless given. */
   desktop: async ({ bot = botIds.mira }: { bot?: string }, state: State) => {
     const desktop = await sharedDesktop(state, bot).current()
     return {

@@ -48,7 +48,7 @@ const invitations = slice('invitations', () => [
   newInvitation(NORTHWIND, 'mateo.rossi@harbour.test', { createdAt: daysAgo(2), expiresAt: daysAgo(-5) }),
   newInvitation(NORTHWIND, 'liv.dahl@harbour.test', { status: 'ACCEPTED', createdAt: daysAgo(40) }),
 ])
-/** At most one reusable link for each team. */
+/** Reusable invite links, at most one for each team. */
 const links = slice('invite-links', () => new Map<string, InviteLink>())
 
 const invitationRecord = ({ id, teamId, email, status, createdAt, expiresAt }: Invitation) => ({
@@ -139,7 +139,7 @@ export default controlPlane(
     return { invite_link: linkRecord(link) }
   }),
 
-  // The sign-in page reads the invited address before anybody is signed in.
+  // Open, since the sign-in page shows the invited address.
   post('/invitations/resolve', { open: true }, (call) => {
     const { token } = call.body<{ token: string }>('token')
     const { team, invitation, expiresAt } = openInvitation(call.state, token)
@@ -158,7 +158,7 @@ export default controlPlane(
 )
 
 export const commands = {
-  /** The links that the invited people got by mail. */
+  /** Lists the links that the invitations' mails contain. */
   invitations: (_args: unknown, state: State) =>
     invitations(state).map(({ email, status, token }) => ({
       email,

@@ -120,7 +120,7 @@ export const workspaceFiles: Record<string, Record<string, string | Uint8Array>>
     ),
   },
   pico: {
-    // As a spreadsheet program saves it: with a byte-order mark, and two characters at the end of each line.
+    // Written as by a spreadsheet program: with a byte-order mark, and two characters at the end of each line.
     'exports/invoices.csv':
       '\uFEFFnumber;customer;amount\r\n2041;Hafen Wismar;1260\r\n2042;Marina Póvoa;1800\r\n',
     'customers.csv': lines('name;city;berths', 'Hafen Wismar;Wismar;84', 'Marina Póvoa;Póvoa de Varzim;120'),

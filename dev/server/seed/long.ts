@@ -1,7 +1,7 @@
 import type { ChatHead } from './read'
 import type { Section } from './sections'
 
-/** A chat of 1,000 turns: somebody moves an old API over, one address after the other. */
+/** A chat of 1,000 turns, in which an old API is moved over, one address after the other. */
 
 const QUESTIONS = 500
 

@@ -13,7 +13,7 @@ export interface Chat {
   turns: Turn[]
   /** Why and when it last needed its user. */
   attention?: { kind: AttentionKind; at: string; scheduleId?: string }
-  /** Up to when its user has read it, and since when it is marked unread. */
+  /** The time up to which the user has read the session, and the time at which it was marked unread. */
   readAt?: string
   markedAt?: string
   /** Reports of background tasks whose time has not come yet. */
@@ -48,7 +48,7 @@ export function chatOf(state: State, bot: Bot, sessionId: string): Chat {
   return chat
 }
 
-/** For the control address: a session by its id or title. */
+/** Finds a session by its id or title, for the control address. */
 export function namedChat(state: State, idOrTitle: string): Chat {
   const found = [...chats(state).values()].find(
     ({ record }) => record.id === idOrTitle || record.title === idOrTitle,
@@ -68,7 +68,7 @@ const unreadRecord = ({ record, attention, markedAt }: Chat) => ({
   schedule_id: attention?.scheduleId ?? '',
 })
 
-/** What still waits for this user, or nothing when it has been read. */
+/** The session's unread item; undefined when the user has read it. */
 export function unreadItem(chat: Chat) {
   const since = chat.markedAt ?? chat.attention?.at
   return since && since > (chat.readAt ?? '') ? unreadRecord(chat) : undefined

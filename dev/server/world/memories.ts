@@ -1,4 +1,4 @@
-/** What each bot remembers, and the memory files of its workspace. */
+/** The memories of each bot, and the memory files of its workspace. */
 import { randomUUID } from 'node:crypto'
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'

@@ -37,7 +37,7 @@ function chatModel(provider_id: string, model_id: string, name: string, config: 
   }
 }
 
-/** What the platform offers to every team. */
+/** The models that the platform offers to every team. */
 export const builtInModels = () => [
   chatModel(BUILT_IN, 'swift', 'Swift', {
     description: 'Fast answers for everyday questions',

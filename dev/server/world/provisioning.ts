@@ -1,4 +1,4 @@
-/** Builds a bot's workspace in steps. The work goes on whether or not anybody listens. */
+/** Builds a bot's workspace in steps. The work goes on even if no client follows it. */
 import type { ContainerCreateRequest, ContainerCreateStreamEvent } from '@tavro/sdk'
 import { paced } from '../chat/pace'
 import type { Call } from '../core/call'
@@ -47,7 +47,7 @@ export function isBuilding(state: State, bot: Bot): boolean {
   return !!build && !build.uptime.aborted && !build.failure && build.events.at(-1)?.type !== 'complete'
 }
 
-/** What a request leaves open is taken from the bot's last workspace. A cloud server always attaches a kept disk. */
+/** Completes a request from the bot's last workspace. A cloud server always attaches a kept disk. */
 function planBuild(state: State, bot: Bot, request: ContainerCreateRequest) {
   const remembered = (bot.metadata.workspace ?? {}) as ContainerCreateRequest
   const wantsKeptData = capabilities(state).cloud_runtime || request.restore_data === true

@@ -9,7 +9,7 @@ const SECOND_FACTOR_MS = 10 * 60_000
 
 export interface SignInSettings {
   login_method: 'password' | 'email'
-  /** What happens to an unknown address: an account, an account that waits for approval, or a refusal. */
+  /** What an unknown address gets: an account, an account that waits for approval, or a refusal. */
   registration: 'open' | 'approval' | 'closed'
   providers: string[]
   one_tap: boolean

@@ -14,13 +14,13 @@ export interface Team {
   avatarUrl: string
   description: string
   createdAt: string
-  /** What GET /teams/{id}/runtime reports; MISSING answers 404. */
+  /** The status that GET /teams/{id}/runtime reports; MISSING answers 404. */
   runtime: 'READY' | 'PENDING' | 'PROVISIONING' | 'FAILED' | 'MISSING'
   /** When a team that is being provisioned turns ready by itself; without it, never. */
   readyAt?: number
   /** Whether the team is on the free plan. A user may own only one such team. */
   freePlan: boolean
-  /** What the plan grants. */
+  /** The limits and features that the plan grants. */
   claims: Plan['claims']
   /** Keyed by user id, in the order in which they joined. */
   members: Map<string, { role: TeamRole; joinedAt: string }>

@@ -3,7 +3,7 @@ import type { SendMessageResult } from '@/store/chat/types'
 import type { Receipt } from '../composers'
 import type { SentRequest } from '../window'
 
-/** Something that a person wrote, and what they were told about it. */
+/** A text that a user wrote, and what the page told them about it. */
 export interface Typed {
   text: string
   sessionId: string | null

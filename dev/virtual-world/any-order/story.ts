@@ -89,7 +89,7 @@ export class Story {
 
   /** Describes every fault that was found. */
   async faults(): Promise<string[]> {
-    // A reply that was left behind in another bot's chat is settled once its person comes back.
+    // A reply in another bot's chat, which the user has left, is settled only when they come back.
     const disagreements = await this.#disagreements()
     return [...disagreements, ...this.#hangingCalls(), ...this.#lostAndDoubled(), ...this.#reversed()]
   }
@@ -212,7 +212,7 @@ export class Story {
 
 const PAGE_SIZE = 30
 
-/** A transcript as a person reads it. */
+/** The visible words of a transcript. */
 function wordsOf(turns: readonly UITurn[]): string[] {
   return turns
     .map(({ role, text, messages = [] }) => {

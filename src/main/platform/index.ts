@@ -48,7 +48,7 @@ export interface PageContents {
   onWindowOpen(listener: (url: string) => void): void
 }
 
-/** A key pressed or released, before the page or the native menu hears of it. */
+/** A key that was pressed or released, before the page or the native menu gets it. */
 export interface WindowKey extends Preventable, KeyPress {
   readonly isAutoRepeat: boolean
   readonly isComposing: boolean
@@ -94,7 +94,7 @@ export interface AppWindow {
   onUnloadRefused?(listener: (askAndWait: (box: MessageBox) => number) => boolean): void
 }
 
-/** Who sent a request over a page channel. A frame that is gone by now is missing. */
+/** The window and frame that sent a request over a page channel. A frame that has gone meanwhile is missing. */
 export interface PageSender {
   readonly window?: AppWindow
   readonly frame?: { readonly url: string; readonly isMainFrame: boolean }
@@ -283,7 +283,7 @@ export interface Platform {
   fetch(url: string, init: RequestInit): Promise<Response>
   /** Forgets the cookies that would be sent to this address. */
   clearCookies(url: string): Promise<void>
-  /** After a sign-out: wipes what the toolkit itself keeps of the page's data. Preferences stay. */
+  /** Deletes the page's data in the toolkit's own stores after a sign-out. Preferences stay. */
   clearPageTraces?(): Promise<void>
   /** Empties local and session storage, preferences included, so that their files hold no former value either. */
   clearPageStorage?(): Promise<void>

@@ -77,7 +77,7 @@ export class RuntimeSession {
     this.#stopping.abort()
   }
 
-  /** One connection, from its opening to its end. */
+  /** Opens a connection, and resolves when it has ended. */
   async #connect(): Promise<{ wasConnected: boolean; code: number; error?: Error }> {
     const { serverUrl, key, teamId } = this.#config
     const { WebSocket } = await import('ws')

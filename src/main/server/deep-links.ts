@@ -29,7 +29,7 @@ export function createDeepLinkQueue(dispatchDeepLink: (link: string) => void) {
     /** Resolves with the first link that has to wait. */
     whenPending,
     hasPending: () => pendingDeepLink !== undefined,
-    /** From now on links are acted on at once. Answers the one that waited. */
+    /** Ends the waiting: later links are dispatched at once. Answers the one that has waited. */
     open(): string | undefined {
       isOpen = true
       const link = pendingDeepLink

@@ -68,7 +68,7 @@ function installedAppVersion(applicationsFolder: string): string | undefined {
       if (value) return value
     }
   } catch {
-    // There is no such copy.
+    // There is no copy in the Applications folder.
   }
   return undefined
 }

@@ -22,7 +22,7 @@ function parseSettings(value: unknown): UpdateSettings {
   }
 }
 
-/** What updates have to remember from one start to the next. */
+/** The settings of updates, which are kept from one start to the next. */
 export function loadUpdateSettings(path: string, onInvalid: (error: unknown) => void) {
   let saved = DEFAULTS
   try {

@@ -20,7 +20,7 @@ export interface NavigationGuardInput {
   isTrustedTarget: boolean
   frameUrl?: string
   initiatorUrl?: string
-  /** From the frame's parent up to, not including, the main frame. */
+  /** The addresses from the frame's parent up to, not including, the main frame. */
   ancestorUrls?: readonly string[]
 }
 

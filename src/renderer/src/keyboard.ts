@@ -9,7 +9,7 @@ import { detectPlatform } from '@/lib/keyboard-platform'
 import { useKeyboardShortcutsStore } from '@/store/keyboard-shortcuts'
 import { isSettingsPath } from '@/utils/paths'
 
-/** What the keyboard needs of the workbench. */
+/** The part of the workbench that the keyboard uses. */
 export interface WorkspaceTabs {
   /** Empty while no tab is open. */
   readonly activeId?: string | null

@@ -24,7 +24,7 @@ export interface AcpChoices {
   modeId?: string
 }
 
-/** What the agent offers and has in force; a choice that it doesn't offer is refused. */
+/** The agent's models, efforts and modes, with the present choices. A choice that it doesn't offer is refused. */
 export function acpOffer({ modelId, effort, modeId }: AcpChoices): AcpRuntimeStatus {
   const model = modelId ? MODELS.find(({ id }) => id === modelId) : MODELS[0]
   if (!model) throw new Failure(409, 'acp.model_unavailable')

@@ -3,7 +3,7 @@ import type { RuntimeCommand, RuntimeControls, RuntimeMode } from '@tavro/sdk'
 import { Failure } from '../../core/failure'
 
 interface DirectRuntime {
-  /** Its name in the catalogs. */
+  /** The runtime's name in the translation catalogs. */
   key: string
   /** The first is in force unless another was chosen. */
   modes: Omit<RuntimeMode, 'i18n_key'>[]

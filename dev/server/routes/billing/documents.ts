@@ -1,4 +1,4 @@
-/** Who a team's invoices are made out to, and each invoice as a document. */
+/** The billing details of a team, and its invoices as documents. */
 import type {
   BillingProfile,
   BillingProfileAnswer,

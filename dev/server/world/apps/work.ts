@@ -1,4 +1,4 @@
-/** What streamed operations have in common: they go on when their caller has gone, and they run tools' scripts. */
+/** Runs streamed operations, which go on when their caller has gone, and the scripts of tools. */
 import { pause } from '../../chat/pace'
 import type { Call } from '../../core/call'
 import { Failure, failureBody } from '../../core/failure'
@@ -17,7 +17,7 @@ export interface Job<Event> {
 
 const LINE_MS = 280
 
-/** What the control address has arranged for the next script. */
+/** The behaviour that the control address has arranged for the next script. */
 export const nextScript = liveSlice(
   (): { fail?: boolean; lines?: number; until?: Promise<void>; release?: () => void } => ({}),
 )

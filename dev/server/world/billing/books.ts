@@ -32,7 +32,7 @@ export interface Card {
   expiresIn: number
 }
 
-/** What paying an invoice brings about. */
+/** What the team gets for paying an invoice. */
 export type Purchase =
   | { kind: 'wallet_topup' }
   | {
@@ -102,7 +102,7 @@ export interface Books {
   answers: Map<string, { request: string; answer: object }>
   profile?: BillingProfile
   overage?: BillingSettings
-  /** What each model has used in this period. */
+  /** The usage of each model in this period. */
   usage: { model: string; inputTokens: number; outputTokens: number; micros: number }[]
 }
 

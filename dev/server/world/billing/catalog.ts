@@ -1,18 +1,18 @@
-/** What is for sale, and through which channels it can be paid. */
+/** The plans on offer, and the channels through which they can be paid. */
 
 export type Currency = 'USD' | 'JPY' | 'KWD'
 export const INTERVALS = ['P1M', 'P1Y'] as const
 export type Interval = (typeof INTERVALS)[number]
 
 export interface Plan {
-  /** Also the plan's id. */
+  /** The plan's code, which is also its id. */
   code: string
   name: string
   tagline: string
   features: string[]
-  /** In minor units. */
+  /** The price of a month, in minor units. */
   monthly: Record<Currency, number>
-  /** What a month includes for models. */
+  /** The credits for models that a month includes. */
   credits: number
   claims: ReturnType<typeof claims>
 }

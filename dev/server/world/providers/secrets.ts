@@ -1,4 +1,6 @@
-/** Only the end of a secret leaves the server, and a write that lacks it or repeats its mask keeps it. */
+/**
+ * Masks secrets: only their end leaves the server. A write that has no secret, or the masked one, keeps the stored one.
+ */
 type Config = Record<string, unknown>
 
 const SECRET_KEYS = ['api_key', 'api_token', 'secret_id', 'secret_key', 'access_key', 'app_key']

@@ -24,7 +24,7 @@ function runSystemProgram(command: string, args: string[]): Promise<void> {
 /** Opens an address in the program that the system has for it. */
 export function openExternal(url: string): Promise<void> {
   if (process.platform === 'darwin') return runSystemProgram('open', [url])
-  // Not "start": its shell would read "&" in an address as the end of the command.
+  // "start" won't do: its shell would read "&" in an address as the end of the command.
   if (process.platform === 'win32') return runSystemProgram('rundll32', ['url.dll,FileProtocolHandler', url])
   return runSystemProgram('xdg-open', [url])
 }

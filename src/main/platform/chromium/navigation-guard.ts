@@ -82,7 +82,7 @@ async function followFrames(session: CDPSession) {
   }
 }
 
-/** From the frame's parent up to, not including, the main frame. */
+/** The addresses from the frame's parent up to, not including, the main frame. */
 function ancestorsOf(frame: Frame): string[] {
   const urls: string[] = []
   for (let parent = frame.parentFrame(); parent?.parentFrame(); parent = parent.parentFrame()) {

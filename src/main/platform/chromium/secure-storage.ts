@@ -49,7 +49,10 @@ interface Keyring {
   store(secret: string): Promise<Outcome>
 }
 
-/** The secret goes through the program's input, since everybody can see its arguments. */
+/**
+ * Commands of the system's keyrings. The secret goes through their input, since every user can see a program's
+ * arguments.
+ */
 const KEYRINGS: Partial<Record<NodeJS.Platform, Keyring>> = {
   linux: {
     read: () => run('secret-tool', ['lookup', 'application', 'tavro']),
@@ -65,7 +68,7 @@ const KEYRINGS: Partial<Record<NodeJS.Platform, Keyring>> = {
   },
 }
 
-/** The key that the system's keyring keeps for this person, made at first use. Undefined where there is no keyring. */
+/** The key that the system's keyring keeps for this user, made at first use. Undefined where there is no keyring. */
 export async function keyFromKeyring(): Promise<Uint8Array | undefined> {
   const keyring = KEYRINGS[process.platform]
   if (!keyring) return undefined

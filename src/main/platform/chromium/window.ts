@@ -232,7 +232,7 @@ export async function openChromiumWindow(options: ChromiumWindowOptions): Promis
     onLeaveDocument: (listener) => void leaveDocument.on(listener),
     onPlacementChanged: (listener) => void placementChanged.on(listener),
     onFullScreenChanged: (listener) => void fullScreenChanged.on(listener),
-    onClose() {}, // The browser lets nobody prevent it.
+    onClose() {}, // The browser's window can't be kept open.
     onClosed: (listener) => void closed.on(listener),
   }
 

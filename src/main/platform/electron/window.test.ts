@@ -4,7 +4,7 @@ import { dispatchRendererNavigate } from '../../window/renderer-navigation'
 import { CHAT_DEFAULTS } from '../../window/window-state'
 import { openElectronWindow } from './window'
 
-// As in Electron, the contents call themselves loading for longer than their main frame does.
+// In Electron, too, `isLoading()` of the contents stays true for longer than the main frame loads.
 const contents = Object.assign(new EventEmitter(), { isLoading: () => true, send: vi.fn() })
 
 vi.mock('electron', () => ({

@@ -176,7 +176,7 @@ export function describeContents(webContents: WebContents, isWindow: boolean): P
   }
 }
 
-/** From the frame's parent up to, not including, the main frame. */
+/** The addresses from the frame's parent up to, not including, the main frame. */
 function ancestorsOf(frame: WebFrameMain | null): string[] {
   const urls: string[] = []
   for (let parent = frame?.parent; parent?.parent && urls.length < MAX_ANCESTORS; parent = parent.parent) {
