@@ -1,4 +1,4 @@
-/** A conversation with a bot by keyboard, in one window and in two. */
+/** A conversation with a bot, with real keys and clicks, in one window and in two. */
 import type { Browser, Locator, Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { launchBrowser, openSignedIn, startTestServer, type TestServer } from './support/browser'

@@ -195,7 +195,7 @@ it.for(orders)(
     const { charges } = own.books
     expect(other.books.charges).toEqual([])
     expect(charges.length).toBeLessThanOrEqual(1)
-    // The payment may have failed, but only after the message "still processing".
+    // A user who never read "still processing" must have been charged exactly once.
     if (!said.includes('info')) expect(charges, document.body.textContent).toHaveLength(1)
     expect(said.filter((word) => word === 'success').length).toBeLessThanOrEqual(1)
 

@@ -79,7 +79,7 @@ async function stream(run: Run, id: number, pieces: string[], every: number) {
   }
 }
 
-/** Answers what the user has added to the running reply. */
+/** Writes a reply to what the user has added to the run. */
 export async function takeSteers(run: Run) {
   for (let added = run.takeSteers(); added.length > 0; added = run.takeSteers()) {
     await write(run, `Noted, I'll keep to that from here on: ${added.join('; ')}`)

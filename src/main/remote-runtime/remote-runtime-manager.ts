@@ -45,7 +45,7 @@ function isInsecureLocalhost(serverUrl: string): boolean {
   return protocol === 'http:' && LOOPBACK_HOSTS.includes(hostname)
 }
 
-/** Removes the key from an error's text, which is shown in the window. */
+/** Removes the key from an error's text, which is shown in the window and may be logged. */
 function sanitizeError(error: unknown, key: string): string {
   return (error instanceof Error ? error.message : String(error)).replaceAll(key, '[redacted]')
 }

@@ -15,8 +15,8 @@ function isDesktopAPITarget(baseUrl: string, target: string): boolean {
 }
 
 /**
- * Calls the server's API with the shell's cookies, as if from the server's own page. All calls of the shell go through
- * it.
+ * Calls the server's API with the shell's cookies, as if from the server's own page. Every call with cookies goes
+ * through it.
  */
 export async function fetchDesktopAPI(
   platform: Pick<Platform, 'fetch'>,

@@ -1,8 +1,8 @@
 /**
  * The browser's local and session storage are logs: what the page removes stays readable in their files until all of
- * the storage is cleared. After a sign-out, a blank document is therefore loaded before the next page. It holds what
- * the page has left (the preferences) in memory, has the storage cleared, and puts it back. No code of the page runs
- * meanwhile, so nothing reads or writes the storage while it is empty.
+ * the storage is cleared. Once the page has removed a user's data, a blank document is therefore loaded before the next
+ * page. It holds what the page has left (the preferences) in memory, has the storage cleared, and puts it back. No code
+ * of the page runs meanwhile, so nothing reads or writes the storage while it is empty.
  */
 import type { Platform } from '../platform'
 
