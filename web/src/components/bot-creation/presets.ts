@@ -10,7 +10,7 @@ export interface AgentAccountStatus {
   /** The creation may go ahead with this account. */
   ready: boolean
   busy: boolean
-  /** Of the staged API key; empty without one. */
+  /** The id of the staged API key; empty without one. */
   id: string
   auth: string
 }

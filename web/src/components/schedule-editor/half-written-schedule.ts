@@ -1,4 +1,4 @@
-/** Unsaved forms of schedules. Their tabs are made anew after a look at another bot, a reload and a restart. */
+/** Keeps unsaved forms of schedules: their tabs are made anew after a look at another bot, a reload or a restart. */
 import type { ScheduleRecord } from '@tavro/sdk'
 import { type Ref, watch } from 'vue'
 import { keepValue, keptValues } from '@/utils/kept-values'
@@ -16,14 +16,14 @@ interface ScheduleTab {
 interface HalfWritten extends ScheduleTab {
   windowId: string
   draft: ScheduleDraft
-  /** What the server had when it was written; absent for a new schedule. */
+  /** The server's record when the draft was written; undefined for a new schedule. */
   record?: ScheduleRecord
 }
 
 const nameOf = ({ windowId, botId, tabId }: ScheduleTab & { windowId: string }) =>
   `${HALF_WRITTEN}${windowId}:${botId}:${tabId}`
 
-/** For a form that was saved or given up. */
+/** Drops the draft of a form that was saved or cancelled. */
 export const forgetHalfWritten = ({ botId, tabId }: ScheduleTab) =>
   keepValue(nameOf({ windowId: windowId(), botId, tabId }), undefined)
 

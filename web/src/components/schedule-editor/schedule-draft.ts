@@ -1,4 +1,4 @@
-/** A schedule while it is edited, and the ways between it and the server's records. */
+/** A schedule while it is edited, and the conversions from and to the server's records. */
 import type {
   ScheduleChange,
   ScheduleCreation,
@@ -18,7 +18,7 @@ import {
 
 export type RunTarget = 'new_session' | 'existing_session'
 
-/** Where and on what each run happens. An empty text stands for the default. */
+/** Where each run happens, and with which model or agent. An empty text stands for the default. */
 export interface ScheduleExecutionForm {
   runTarget: RunTarget
   targetSessionId: string
@@ -39,7 +39,7 @@ export interface ScheduleDraft {
   enabled: boolean
   /** Null for no limit. */
   maxCalls: number | null
-  /** Absent while its field is empty. */
+  /** Undefined while the field is empty. */
   maxRunMinutes: number | undefined
   policy: 'important' | 'every_run'
   contactViaChannels: boolean
@@ -135,7 +135,7 @@ const detailsOf = (draft: ScheduleDraft): ScheduleDetails => ({
   contact_via_channels: draft.contactViaChannels,
 })
 
-/** The server wants no empty settings: what is undefined here is left out of the JSON. */
+/** The server accepts no empty settings: what is undefined here is left out of the JSON. */
 const executionOf = ({
   execution: form,
   maxRunMinutes = RUN_MINUTES.usual,

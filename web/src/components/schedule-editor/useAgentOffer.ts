@@ -21,7 +21,7 @@ export function useAgentOffer(agent: () => { botId: string; agentId: string; bot
     return {
       key: ['acp-agent-offer', botId, agentId, botAgentId],
       enabled: !!botId && !!agentId,
-      // Asking starts the agent.
+      // Each read starts the agent.
       refetchOnWindowFocus: false,
       refetchOnReconnect: false,
       query: () => fetchACPAgentOptions(botId, { agentId, botAgentId }),

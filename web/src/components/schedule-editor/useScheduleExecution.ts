@@ -70,7 +70,7 @@ export function useScheduleExecution(botId: () => string, getForm: () => Schedul
   const hasAcpAgent = computed(() => runtime.value === 'acp_agent')
   const runnersRead = useReadState(modelList, agentList)
   const modelsRead = useReadState(modelList)
-  /** Of the lists that the model row offers. An agent's session needs neither. */
+  /** The read state of the lists in the model row. An agent's session needs neither list. */
   const choicesRead = computed(() => {
     if (isNewSession.value) return runnersRead
     return hasAgent.value ? undefined : modelsRead
@@ -92,7 +92,7 @@ export function useScheduleExecution(botId: () => string, getForm: () => Schedul
     return { botId: botId(), ...agent, ...(!hasAcpAgent.value && { agentId: '' }) }
   })
 
-  /** The one picker of a new session offers models and agents. */
+  /** A new session has one picker for models and agents. */
   const runners = computed(() => {
     const asModels = enabledAgents.value.map((agent): Model => ({
       id: EXTERNAL_AGENT_VALUE_PREFIX + agent.id,
@@ -126,7 +126,7 @@ export function useScheduleExecution(botId: () => string, getForm: () => Schedul
     if (value.startsWith(EXTERNAL_AGENT_VALUE_PREFIX)) {
       change(agentFields(value.slice(EXTERNAL_AGENT_VALUE_PREFIX.length)))
     } else change({ ...NO_AGENT, modelId: value })
-    // A list that has not been read says nothing against the stored folder.
+    // Keep the stored folder until the list of folders has been read.
     if (!workdirs.workdirsByBot.has(botId())) return
     if (!folders.value.some(({ id }) => id === form.value.workdirId)) change({ workdirId: '' })
   }
@@ -138,7 +138,7 @@ export function useScheduleExecution(botId: () => string, getForm: () => Schedul
     session.value = null
   }
 
-  /** Settings that could not be read require nothing: the server has the last word. */
+  /** If the settings can't be read, no model is required here: the server decides. */
   const isModelRequired = computed(
     () => isNewSession.value && !hasAgent.value && !!settings.value && !settings.value.chat_model_id?.trim(),
   )
@@ -154,7 +154,7 @@ export function useScheduleExecution(botId: () => string, getForm: () => Schedul
   )
   const nativeEfforts = computed(() => effortOptionsOf(undefined, reasoning.value, t))
 
-  /** The effort is always one of those on offer. */
+  /** Replace an effort that the chosen model or agent doesn't offer. */
   watchEffect(() => {
     const offered = (hasAcpAgent.value ? offer.efforts : nativeEfforts).value.map(({ value }) => value)
     const { reasoningEffort } = form.value

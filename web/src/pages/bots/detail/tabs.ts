@@ -35,7 +35,7 @@ export interface BotTab {
   containerOnly?: boolean
 }
 
-/** In the order of the navigation. */
+/** All tabs, in the order of the navigation. */
 export const botTabs: BotTab[] = [
   { value: 'overview', label: 'bots.tabs.overview', icon: LayoutDashboard, group: 'core' },
   { value: 'general', label: 'bots.tabs.general', icon: Settings, group: 'core' },

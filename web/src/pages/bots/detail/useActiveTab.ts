@@ -13,7 +13,7 @@ export function useGoToTab() {
   }
 }
 
-/** The address names the open tab. One that this person may not see never opens, not even for a moment. */
+/** The open tab, which the address names. A tab that the user may not see never opens, not even for a moment. */
 export function useActiveTab(tabs: () => BotTab[]) {
   const route = useRoute()
   const router = useRouter()
@@ -33,7 +33,7 @@ export function useActiveTab(tabs: () => BotTab[]) {
     { immediate: true },
   )
 
-  /** In a narrow window the list is then one step back in the history. */
+  /** Whether the tab was opened from the list of a narrow window, which is then one step back in the history. */
   let cameFromList = false
   const isOpen = computed(() => asked.value !== '')
   watch([isOpen, () => route.params.botName], ([open, bot], [, formerBot]) => {

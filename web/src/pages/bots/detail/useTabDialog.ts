@@ -1,6 +1,6 @@
 import { onDeactivated, ref } from 'vue'
 
-/** Whether a tab's dialog is open. A hidden tab stays alive, so its dialog has to be closed for it. */
+/** The open flag of a tab's dialog. It closes with the tab, which stays alive while hidden. */
 export function useTabDialog() {
   const isOpen = ref(false)
   onDeactivated(() => {

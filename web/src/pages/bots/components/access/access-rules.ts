@@ -8,7 +8,7 @@ export const SCOPE_LABELS = new Map([
   ['thread', 'bots.access.threadConversationGroup'],
 ])
 
-/** The lists hold the exceptions from the default. */
+/** The effect of the listed rules, which are the exceptions from the default. */
 export const listEntryEffect = (defaultEffect: AclEffect): AclEffect =>
   defaultEffect === 'allow' ? 'deny' : 'allow'
 

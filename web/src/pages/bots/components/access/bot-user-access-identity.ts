@@ -1,4 +1,4 @@
-/** Who a grant or a candidate is. The team's member list is fresher than the names that come with them. */
+/** Names and pictures of grants and candidates. The team's member list is fresher than their own names. */
 import type { UserAccessCandidate, UserAccessGrant } from '@tavro/sdk'
 import type { TeamMember } from '@/lib/team-api'
 import { firstAvatarCharacter } from '@/utils/avatar-initials'

@@ -97,12 +97,12 @@ function fillGaps(row: Subject, from: Subject) {
 
 export interface MemberSources {
   listEffect: AclEffect
-  /** Those with the list's effect. */
+  /** The rules with the list's effect. */
   rules: readonly AclRule[]
   managers: readonly ChannelManagerEntry[]
-  /** Their rule is on its way to the server. */
+  /** Members whose rule is on its way to the server. */
   adding: readonly Subject[]
-  /** They only lend names and pictures. */
+  /** Used for names and pictures only. */
   candidates: readonly Subject[]
 }
 

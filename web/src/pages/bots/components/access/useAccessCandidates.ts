@@ -25,7 +25,7 @@ export function useAccessCandidates(botId: string) {
   const metas = computed(() => new Map((catalog.data.value ?? []).map((meta) => [meta.type.trim(), meta])))
   const formatPlatformName = (type: string) =>
     channelTypeDisplayName(t, type, metas.value.get(type)?.display_name)
-  /** Rules don't apply to these, nor to the web chat. */
+  /** The platforms to which access rules don't apply. The web chat is another exception. */
   const ownerOnlyTypes = computed(() =>
     [...metas.value].filter(([, meta]) => meta.owner_only).map(([type]) => type),
   )

@@ -16,14 +16,14 @@ interface RowChange {
   /** What the row shows until the lists have been read again. */
   shown?: Partial<Pick<AccessMemberRow, 'chat' | 'manage'>>
   added?: Subject
-  /** Keys below `bots.access.members`. */
+  /** Like `failed`, a text's key below `bots.access.members`. */
   done?: string
   failed: string
 }
 
 export function useAccessMembers(botId: string, access: ChannelAccess, candidates: AccessCandidates) {
   const { t } = useI18n()
-  /** By row key: the change under way, and the list that it was made in. */
+  /** The changes under way by row key, each with the kind of list that it was made in. */
   const changes = shallowReactive(new Map<string, RowChange & { isBlacklist: boolean }>())
   const changeShownFor = (key: string) => {
     const running = changes.get(key)

@@ -47,7 +47,7 @@ export function useChannelAccess(botId: string) {
   })
   const queries = [effectQuery, rulesQuery, managersQuery]
   const failure = computed(() => queries.find(({ error }) => error.value)?.error.value)
-  /** A change that could not be read back: the lists may call somebody blocked who has just been admitted. */
+  /** A change was saved but not read back, so the lists may show a member as blocked who has just been admitted. */
   const isOutdated = ref(false)
   watch(failure, (current) => {
     if (!current) isOutdated.value = false
@@ -95,7 +95,7 @@ export function useChannelAccess(botId: string) {
 
   return reactive({
     isAccessReady,
-    /** One that leaves the last answers on screen is none. */
+    /** Set unless earlier answers are still valid, which then stay on screen. */
     loadFailure: computed(() => (isAccessReady.value ? undefined : failure.value)),
     isLoading: computed(() => queries.some(({ isLoading }) => isLoading.value)),
     defaultEffect,

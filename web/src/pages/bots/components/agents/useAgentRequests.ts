@@ -5,19 +5,19 @@ import { useAddressQuery } from '@/composables/useAddressQuery'
 
 interface AgentRequests {
   botId: string
-  /** Nothing until the list has been read. */
+  /** Undefined until the list has been read. */
   agents: () => readonly BotAgent[] | undefined
   openAddDialog: () => void
   openAgent: (agent: BotAgent) => void
 }
 
-/** Other screens ask through the address for the add dialog or for one agent. Each request is met once. */
+/** Opens the add dialog or an agent when another screen asks for it in the address, once for each request. */
 export function useAgentRequests({ botId, agents, openAddDialog, openAgent }: AgentRequests) {
   const route = useRoute()
   const address = useAddressQuery()
 
   async function meetRequests() {
-    // The request may be withdrawn, or the tab put away, by the render that is under way.
+    // The render that is under way may withdraw the request or hide the tab.
     await nextTick()
     if (!address.isShown() || route.name !== 'bot-detail' || address.read('tab') !== 'agents') return
     const { addAgent, openAgent: wantedId } = address.comingQuery()

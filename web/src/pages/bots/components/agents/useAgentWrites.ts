@@ -17,9 +17,9 @@ import { toastApiError } from '@/lib/api-error-toast'
 import { refreshQueries } from '@/lib/refresh-queries'
 
 export interface AgentUpdate {
-  /** Gets the agent as the earlier updates left it. Nothing is sent when it answers nothing. */
+  /** Gets the agent as earlier updates left it. Returns undefined when there is nothing to send. */
   change: (agent: BotAgent) => PatchBotsByBotIdAgentsByIdData['body'] | undefined
-  /** Runs before the list takes the answer. */
+  /** Called before the list takes the answer. */
   onSaved?: () => void
 }
 
@@ -36,7 +36,7 @@ export function useAgentWrites(botId: string) {
   const without = (agents: BotAgent[], id?: string) => agents.filter((agent) => agent.id !== id)
   const refresh = () => void refreshQueries(cache, key, botSettingsQueryKey(botId))
 
-  /** A list that was never read stays unread: one agent would pass for all of them. */
+  /** A list that was never read is left alone: with one agent in it, it would pass for the whole list. */
   function changeList(change: (agents: BotAgent[]) => BotAgent[]) {
     const agents = listed()
     if (agents) cache.setQueryData(key, { items: change(agents) })
@@ -74,7 +74,7 @@ export function useAgentWrites(botId: string) {
     }
   }
 
-  /** One after another, since an update replaces the whole metadata. A failure is shown, and answers false. */
+  /** Updates run one after another, as each replaces the whole metadata. Resolves to false after a failure. */
   function update(id: string, wanted: AgentUpdate): Promise<boolean> {
     const result = lastUpdate.then(() => send(id, wanted))
     lastUpdate = Promise.allSettled([result])

@@ -30,7 +30,7 @@ const CONNECTION_STATUS_TEXTS = new Map([
 
 export const isReadonly = (state: WorkspaceState | undefined) => state !== undefined && state !== 'running'
 
-/** Found in the workspace, without an installation that could be changed. */
+/** The app was found in the workspace, and has no installation that could be changed. */
 export const isDiscovered = (app: AppInstallation) => app.status === 'discovered' || !app.installation_id
 
 export function appPrimaryAction(

@@ -19,7 +19,7 @@ function workspaceStateOf(error: unknown): WorkspaceState | undefined {
   return isApiErrorCode(error, 'workspace_dependency.workspace_missing') ? 'missing' : undefined
 }
 
-/** A bot's apps for its Apps tab, kept fresh while something changes them that this client has no stream of. */
+/** A bot's apps for its Apps tab, polled while an operation runs whose stream this client doesn't have. */
 export function useBotAppList(botId: () => string, ownsStream: (app: AppInstallation) => boolean) {
   const { t } = useI18n()
   const queryCache = useQueryCache()
@@ -35,7 +35,7 @@ export function useBotAppList(botId: () => string, ownsStream: (app: AppInstalla
     enabled: () => hasForeignProgress.value || data.value?.dependency_catalog_refreshing === true,
     immediateOnResume: false,
   })
-  /** However new the last answer is, the workspace may have been stopped or deleted since. */
+  /** Reads again even after a recent answer: the workspace may have been stopped or deleted since. */
   function readAgain() {
     if (botId() && !isLoading.value) void refetch()
   }

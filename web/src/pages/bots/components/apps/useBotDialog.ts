@@ -18,13 +18,13 @@ export function useBotDialog<Target>(botId: MaybeRefOrGetter<string>) {
     target: undefined as Target | undefined,
     isOpen: () => isOpen.value,
     setOpen,
-    /** For what the dialog loads: an answer counts until the next load, or until the dialog closes. */
+    /** Begins a load for the dialog. Its answer counts until the next load, or until the dialog closes. */
     beginLoad: loads.supersede,
     show(target: Target) {
       dialog.target = target
       setOpen(true)
     },
-    /** Closes the dialog for its answer. A second click while it fades gets nothing. */
+    /** Closes the dialog and returns its target; undefined for a second click while the dialog fades out. */
     take(): Target | undefined {
       const target = isOpen.value ? dialog.target : undefined
       setOpen(false)

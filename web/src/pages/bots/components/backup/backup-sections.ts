@@ -1,4 +1,4 @@
-/** The sections of a bot's backup, and what is chosen for each. The archive itself is the server's affair. */
+/** The sections of a bot's backup, and what is chosen for each. The server writes and reads the archive itself. */
 import type { BackupSection } from '@tavro/sdk'
 
 export const EXPORT_SECTIONS = [
@@ -21,7 +21,7 @@ export type SectionChoices = Partial<Record<SectionKey | 'profile', SectionChoic
 export interface BackupSectionItem {
   key: SectionKey
   count: number
-  /** What the bot that is to be overwritten holds now. */
+  /** The count in the bot that is to be overwritten. */
   targetCount: number
   conflict: boolean
   sensitive: boolean
@@ -49,7 +49,7 @@ export function sectionItems(
   })
 }
 
-/** Also the sections of a newer server that have no card here. */
+/** Merges all sections with content, also those of a newer server that have no card here. */
 export const mergeAll = (
   sections: readonly BackupSection[] | undefined,
   hasContent: (count: number) => boolean,

@@ -16,7 +16,7 @@ import { EXPORT_SECTIONS, isChosen, mergeAll, type SectionChoices, sectionItems 
 
 const hasContent = (count: number) => count > 0
 
-/** Has the server read an archive, holds the choices, and sends the archive again with them. */
+/** Previews an archive on the server, holds the user's choices, and imports the archive with them. */
 export function useBotImport(targetBotId: string | undefined, onImported: (botId: string) => void) {
   const { t } = useI18n()
   const cache = useQueryCache()
@@ -32,7 +32,7 @@ export function useBotImport(targetBotId: string | undefined, onImported: (botId
   const step = ref<'previewing' | 'importing'>()
   const uploadPercent = ref(0)
   const previews = createGeneration()
-  /** An import whose outcome is not known. Sent again unchanged it has the same key, so that it makes no second bot. */
+  /** The last import, if its outcome is unknown. A retry with the same choices reuses its key: no second bot. */
   let unsettled: { choices: string; key: string } | undefined
 
   const isOverwrite = computed(() => importMode.value === 'overwrite')
@@ -123,7 +123,7 @@ export function useBotImport(targetBotId: string | undefined, onImported: (botId
     const botId = asText(result.bot_id)
     announce(asRecord(result.imported), result.warnings)
     setFile()
-    // Here, and not by the caller: the person may have left the panel meanwhile.
+    // Refreshed here, not by the caller: the user may have left the panel meanwhile.
     const ofThisBot = cache.getEntries({ predicate: ({ key }) => key.includes(botId) })
     void refreshQueries(cache, getBotsQueryKey(), ...ofThisBot.map(({ key }) => key))
     if (changesChats) void useChatStore().reloadHistory(botId)

@@ -6,7 +6,7 @@ export type Credentials = Record<string, unknown>
 export type NamedField = ChannelConfigField & { key: string }
 
 const platformOrder = ['telegram', 'discord', 'weixin', 'qq', 'feishu', 'slack', 'dingtalk', 'line']
-/** Some schemas list them, but they are the state of a configuration and no credentials. */
+/** Keys that some schemas list as credentials, although they are the state of a configuration. */
 const STATE_KEYS = ['status', 'disabled']
 
 function rankOf({ meta }: BotChannelItem): number {

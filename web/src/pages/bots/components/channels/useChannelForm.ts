@@ -26,7 +26,7 @@ type Action = 'save' | 'toggle' | 'delete' | 'webhook'
 
 interface ChannelFormOptions {
   botId: string
-  /** Always of the same platform. */
+  /** The platform with its configuration. Its type must never change. */
   item: () => BotChannelItem
   onSaved: () => void
   onDeleted: () => void
@@ -45,7 +45,7 @@ export function useChannelForm({ botId, item, onSaved, onDeleted }: ChannelFormO
   const action = ref<Action>()
   const fields = computed(() => orderedFields(item().meta))
   const isFeishuWebhook = computed(() => usesFeishuWebhook(platform, credentials))
-  /** The list named the configuration without its credentials: a save now would erase them. */
+  /** The list came without this configuration's credentials, so a save now would erase them. */
   const isHydrating = computed(() => item().configured && !item().config?.credentials)
 
   const { synced, markClean } = useServerSyncedRecord(credentials, {
@@ -66,7 +66,7 @@ export function useChannelForm({ botId, item, onSaved, onDeleted }: ChannelFormO
     action.value = undefined
   }
 
-  /** After the first try to save: what it lacks, and the field that lacks it unless several would do. */
+  /** Set by the first try to save. From then on, `problem` says what the form lacks. */
   const isChecked = ref(false)
   const problem = computed(() => {
     if (!isChecked.value) return undefined

@@ -14,7 +14,7 @@ export function useLineWebhookPublicBase(isLineWebhook: MaybeRefOrGetter<boolean
 
   async function refresh() {
     const isCurrent = reads.supersede()
-    // A failed read has no data: the address may no longer work, so it goes.
+    // A failed read has no data, and clears the address: it may no longer work.
     const { data } = await getWebhookTunnelStatus()
     if (isCurrent()) tunnel.value = data
   }

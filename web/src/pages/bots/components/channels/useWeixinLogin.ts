@@ -23,8 +23,7 @@ export function useWeixinLogin(botId: string, onConnected: () => void) {
   const failure = shallowRef<unknown>()
 
   const attempts = createGeneration()
-  /** What the next poll sends. */
-  let question: { qr_code: string; poll_host?: string; verify_code?: string } = { qr_code: '' }
+  let nextPoll: { qr_code: string; poll_host?: string; verify_code?: string } = { qr_code: '' }
   let timer: ReturnType<typeof setTimeout> | undefined
 
   function reset() {
@@ -43,27 +42,27 @@ export function useWeixinLogin(botId: string, onConnected: () => void) {
 
   async function pollOnce() {
     const isCurrent = attempts.begin()
-    // A failed poll is repeated without a word: the server ends the attempt by letting the code expire.
-    const { data } = await postBotsByBotIdChannelWeixinQrPoll({ path: request.path, body: question })
+    // A failed poll is repeated silently: the server ends the attempt by letting the code expire.
+    const { data } = await postBotsByBotIdChannelWeixinQrPoll({ path: request.path, body: nextPoll })
     if (!isCurrent()) return
     if (!data) return pollIn(FAILED_POLL_MS)
     status.value = data.status ?? ''
-    question.poll_host = data.poll_host || question.poll_host
+    nextPoll.poll_host = data.poll_host || nextPoll.poll_host
     switch (data.status) {
       case 'confirmed':
       case 'already_bound':
         view.value = 'success'
         return onConnected()
       case 'need_verify_code':
-        wasNumberRejected.value = !!question.verify_code
-        question.verify_code = undefined
+        wasNumberRejected.value = !!nextPoll.verify_code
+        nextPoll.verify_code = undefined
         return
       case 'expired':
       case 'verify_code_blocked':
         return
       case 'scanned':
         wasNumberRejected.value = false
-        question.verify_code = undefined
+        nextPoll.verify_code = undefined
         return pollIn(POLL_MS)
       default:
         return pollIn(data.status === 'wait' ? POLL_MS : UNKNOWN_STATUS_POLL_MS)
@@ -76,10 +75,10 @@ export function useWeixinLogin(botId: string, onConnected: () => void) {
     isStarting.value = true
     try {
       const { data } = await postBotsByBotIdChannelWeixinQrStart({ ...request, body: {} })
-      // Drawing refuses an empty text.
+      // Without a code in the answer, drawing fails and the error shows.
       const drawn = await drawQrCode(data.qr_code_url || data.qr_code || '')
       if (!isCurrent()) return
-      question = { qr_code: data.qr_code ?? '' }
+      nextPoll = { qr_code: data.qr_code ?? '' }
       image.value = drawn
       view.value = 'showing'
       void pollOnce()
@@ -93,7 +92,7 @@ export function useWeixinLogin(botId: string, onConnected: () => void) {
 
   function submitVerifyCode(number: string) {
     if (!number || status.value !== 'need_verify_code') return
-    question.verify_code = number
+    nextPoll.verify_code = number
     status.value = 'scanned'
     void pollOnce()
   }

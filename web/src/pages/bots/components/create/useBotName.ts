@@ -12,7 +12,7 @@ export const slugifyName = (text: string) =>
   trimDashes(trimDashes(text.toLowerCase().replace(/[^a-z0-9]+/g, '-')).slice(0, MAX_SLUG_LENGTH))
 
 interface BotNameOptions {
-  /** Counts as typed by the user. */
+  /** The name to start with. It counts as typed by the user. */
   initial?: string
   /** The name of a request that may have gone through: if it is taken, then by this very bot. */
   ownName?: string

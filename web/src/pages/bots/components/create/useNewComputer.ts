@@ -18,7 +18,7 @@ export function useNewComputer(isCloud: () => boolean, initial?: BotCreateReques
   const limit = computed(() =>
     catalog.value ? Math.max(1, Math.floor(maxBytes.value / GIB)) : DEFAULT_DISK_GIB,
   )
-  /** Unknown while the team's usage is: it must not count as nothing. */
+  /** Undefined while the team's usage is unknown, which must not count as zero. */
   const storage = computed(() => {
     if (!catalog.value || !usage.value || usage.value.storage_complete === false) return undefined
     const bytes = usage.value.storage_bytes ?? 0

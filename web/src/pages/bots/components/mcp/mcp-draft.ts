@@ -118,7 +118,7 @@ export function cardSubtitle(server: McpServer): string {
   return URL.canParse(url) ? new URL(url).host : url
 }
 
-/** People often paste only the map of servers, without the member around it. */
+/** Users often paste only the map of servers, without the `mcpServers` around it. */
 export function importBody(pasted: unknown): unknown {
   const isBareMap = Array.isArray(pasted) || (isRecord(pasted) && !pasted.mcpServers)
   return isBareMap ? { mcpServers: pasted } : pasted

@@ -23,11 +23,11 @@ import {
 
 interface McpEditorOptions {
   botId: string
-  /** None for a new server. */
+  /** Undefined for a new server. */
   server: McpServer | undefined
   onCreated: (id: string) => void
   onChanged: () => void
-  /** After a save that changed more than the name. */
+  /** Called after a save that changed more than the name. */
   onConnectionChanged: () => void
   onDeleted: () => void
 }
@@ -50,7 +50,7 @@ export function useMcpEditor({
   const hasChanges = computed(() =>
     savedSnapshot.value ? !draftEqual(captureDraft(form), savedSnapshot.value) : newDraftHasContent(form),
   )
-  /** A new server is created once: its editor is about to be replaced then. */
+  /** A new server can be saved only once, since another editor then takes over. */
   const canSave = computed(() => !action.value && (server ? hasChanges.value : !savedSnapshot.value))
   const isChecked = ref(false)
   /** What the draft lacks, from the first try to save on. */

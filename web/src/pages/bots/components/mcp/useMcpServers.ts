@@ -8,7 +8,7 @@ import { createGeneration } from '@/utils/generation'
 /** A bot's MCP servers. Their configurations hold secrets, so they stay out of the query cache, which is stored. */
 export function useMcpServers(botId: string) {
   const { t } = useI18n()
-  /** None until the first answer. */
+  /** Undefined until the first answer. */
   const servers = shallowRef<McpServer[]>()
   const failure = shallowRef<unknown>()
   const reads = createGeneration()
@@ -22,7 +22,7 @@ export function useMcpServers(botId: string) {
     } catch (error) {
       if (!isCurrent()) return
       failure.value = error
-      // Without a list the failure shows in its place.
+      // Without a list, the tab shows the failure in its place.
       if (servers.value) toastApiError(error, t('mcp.loadFailed'))
     }
   }

@@ -18,7 +18,7 @@ export type McpSignIn = ReturnType<typeof useMcpSignIn>
 
 const mcpOAuthCallbackUrl = () => `${sdkApiBaseUrl()}/oauth/mcp/callback`
 
-/** Undefined when the system's browser took the address, null when the popup was blocked. */
+/** Returns undefined when the system's browser took the address, null when the popup was blocked. */
 async function openOAuthURL(address = ''): Promise<Window | null | undefined> {
   const url = parseSafeHttpUrl(address, 'the sign-in address is no web address')
   if (!canOpenDesktopExternalUrl()) return window.open(url, 'mcp-oauth', 'width=600,height=700')
@@ -54,7 +54,7 @@ export function useMcpSignIn(botId: string, serverId: string, onAuthorized: () =
     isLoading.value = false
   }
 
-  /** What was found out belongs to one address and one token. */
+  /** The results of a discovery hold for one address and one token only. */
   function forgetDiscovery() {
     isDiscovered = false
     needsClientId.value = false

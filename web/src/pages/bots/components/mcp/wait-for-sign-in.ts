@@ -8,13 +8,13 @@ export type SignInEnd =
   { kind: 'authorized' } | { kind: 'abandoned' } | { kind: 'failed'; text?: string; cause?: unknown }
 
 interface SignInWait {
-  /** None when the system's browser shows the sign-in. */
+  /** Undefined when the system's browser shows the sign-in. */
   popup: Window | undefined
   readStatus: () => Promise<McpOAuthStatus | undefined>
   signal: AbortSignal
 }
 
-/** An expired token is still stored while the person signs in again, and must not pass for the new one. */
+/** An expired token is still stored while the user signs in again, and must not pass for the new one. */
 export const isAuthorized = (status: McpOAuthStatus | undefined) => !!status?.has_token && !status.expired
 
 /** Ends with whichever comes first: the popup's message, a stored token, a closed popup or the time limit. */
@@ -43,7 +43,7 @@ export function waitForSignIn({ popup, readStatus, signal }: SignInWait): Promis
     }
 
     async function poll() {
-      // Asked before the read: a token that was stored just before the popup closed is then in the answer.
+      // Checked before the read, so that the last read still finds a token stored just before the popup closed.
       const isLastChance = popup?.closed || Date.now() > deadline
       try {
         if (isAuthorized(await readStatus())) end({ kind: 'authorized' })

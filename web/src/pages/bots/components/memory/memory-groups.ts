@@ -79,7 +79,7 @@ export function useMemoryGroups(
     groups,
     stats: computed(() => statsOf(toValue(memories))),
     hasMore: computed(() => visibleMemoryCount.value < toValue(memories).length),
-    /** For another choice of entries. A list that was only read again keeps its length, and the reader their place. */
+    /** Call it when other entries are listed, not after a mere reload: the reader keeps their place then. */
     showFirst() {
       visibleMemoryCount.value = MEMORY_RENDER_BATCH_SIZE
     },

@@ -1,4 +1,4 @@
-/** What an entry's metadata says of it, and the filter by layer. */
+/** Reads a memory's layer, confidence and tags from its metadata, and filters memories by layer. */
 import type { MemoryItem } from '@tavro/sdk'
 import { computed, type MaybeRefOrGetter, ref, toValue } from 'vue'
 import { oneOf } from '@/utils/one-of'

@@ -21,7 +21,7 @@ export function useBotMemory(botId: string) {
 
   let isListShown = false
 
-  /** In the background, a failure leaves what is shown as it is. */
+  /** In the background, a failure leaves the present list as it is. */
   async function loadMemories({ inBackground = false } = {}) {
     const isCurrent = listLoads.supersede()
     const keepsList = inBackground && isListShown

@@ -29,7 +29,7 @@ export function useMemoryModel(botId: string, enabled: Readonly<Ref<boolean>>) {
     try {
       const body = { memory_llm_model_id: value }
       const { data } = await putBotsByBotIdSettings({ path: { bot_id: botId }, body, throwOnError: true })
-      // A choice that went back to the former model meanwhile looks untouched, and would follow this answer.
+      // If the user went back to the former model meanwhile, the choice would look untouched, and follow this answer.
       const chosen = modelId.value
       patchCachedBotSettings(cache, botId, data)
       modelId.value = chosen

@@ -1,11 +1,11 @@
-/** Between a workspace's size as the server keeps it and as the resource dialog shows it. */
+/** Converts a workspace's size between the server's units and the texts of the resource dialog. */
 import type { ComputerClassCatalog, ComputerUsage } from '@tavro/sdk'
 import { readFigure } from '@tavro/ui'
 import { bytesPerGiB } from '@/utils/computer-capacity'
 
 export const DEFAULT_DISK_GIB = 20
 
-/** In the form of the system's language, as all figures of the page. */
+/** Writes figures in the form of the system's language, as the whole page does. */
 const limitFormat = (maximumFractionDigits: number) =>
   new Intl.NumberFormat(undefined, { useGrouping: false, maximumFractionDigits })
 
@@ -15,7 +15,7 @@ export const limitInputFromMillicores = (millicores = 0) =>
 export const limitInputFromBytes = (bytes = 0) =>
   bytes > 0 ? limitFormat(2).format(bytes / bytesPerGiB) : ''
 
-/** An empty field is zero, which means unlimited. Undefined for what is no amount. */
+/** Reads a limit: zero, which means unlimited, for an empty field; undefined if the text is no amount. */
 export function parseLimitInput(text: string): number | undefined {
   const amount = text.trim() ? Number(readFigure(text.trim(), limitFormat(3)) ?? NaN) : 0
   return Number.isFinite(amount) && amount >= 0 ? amount : undefined
@@ -23,7 +23,7 @@ export function parseLimitInput(text: string): number | undefined {
 
 export const wholeGiB = (bytes = 0) => Math.ceil(bytes / bytesPerGiB)
 
-/** In GiB. A disk only grows, and at most by what the plan has left; `team` is there when that is known. */
+/** The possible sizes of a disk in GiB. It only grows, and at most by what the plan has left, if that is known. */
 export function diskBounds(storageBytes = 0, catalog?: ComputerClassCatalog, usage?: ComputerUsage) {
   const own = wholeGiB(storageBytes)
   const min = Math.max(1, own)

@@ -18,7 +18,7 @@ const LATE_BUILD_POLL_INTERVAL_MS = 5000
 
 const WorkspaceKey: InjectionKey<Workspace> = Symbol('workspace')
 
-/** By bot id: workspaces whose tab was closed before they were done. A tab that opens later goes on with them. */
+/** Workspaces by bot id whose tab was closed during an action or a removal. A tab that opens later takes them over. */
 const leftUnfinished = new Map<string, Workspace>()
 
 const isUnfinished = ({ state }: Workspace) => state.action.value !== '' || state.isRemoving.value
@@ -41,7 +41,7 @@ export function provideWorkspace(botId: string): Workspace {
     headers: teamHeader(getCurrentTeamId()),
     throwOnError: true as const,
   }
-  // The bot remembers the new image, one that had failed is ready now, and a new workspace lacks the apps' tools.
+  // After a creation, the bot remembers the new image, a failed bot is ready, and the apps' tools are missing.
   const refreshBot = () => void refreshQueries(cache, ['bot'], getBotsQueryKey(), botAppsQueryKey(botId))
   const workspace =
     takeUnfinished(botId) ?? createWorkspace({ request, capabilities: useCapabilitiesStore(), t }, refreshBot)
@@ -53,7 +53,7 @@ export function provideWorkspace(botId: string): Workspace {
     if (isUnfinished(workspace)) leftUnfinished.set(botId, workspace)
   })
 
-  // An action reads everything again when it ends.
+  // A running action reads everything again when it ends.
   const enter = () => state.action.value || state.loadContainerData(true)
   onReturn(enter)
   void enter()
@@ -71,7 +71,7 @@ export function provideWorkspace(botId: string): Workspace {
     ([isMissing, metadata]) => (isMissing ? form.prefill(metadata) : form.allowPrefill()),
     { immediate: true },
   )
-  // The overview's dialog would otherwise offer, and save, the limits from before a change that was made here.
+  // Otherwise the overview's dialog would offer, and save, the limits from before a change made here.
   watch(state.metrics, (metrics) => metrics && cache.setQueryData(workspaceMetricsQueryKey(botId), metrics))
   useVisiblePoll(state.refreshContainerMetricsSilently, METRICS_POLL_INTERVAL_MS, {
     enabled: () => !!state.container.value && !state.isBusy.value,

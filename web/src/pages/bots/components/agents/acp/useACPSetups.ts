@@ -12,7 +12,7 @@ interface SetupSources {
 /** The launch forms of a bot's ACP agents, edited in place. A refetch replaces one only when its agent has changed. */
 export function useACPSetups({ agents, profileOf, update }: SetupSources) {
   const setups = reactive(new Map<string, ACPAgentForm>())
-  /** As JSON: the form that the server is known to hold, and the one on its way there. */
+  /** By agent id, as JSON: the form that the server is known to hold, and the one on its way there. */
   const snapshots = new Map<string, { saved: string; sending?: string }>()
 
   function serverForms() {

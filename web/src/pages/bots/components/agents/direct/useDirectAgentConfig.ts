@@ -43,7 +43,7 @@ export function useDirectAgentConfig({ agent, update, onSaved }: ConfigOptions) 
   })
 
   async function commit(choice: Partial<Config> = {}): Promise<boolean> {
-    // Taken now: by the time it is this save's turn, the next field may be half typed.
+    // Copied now: saves wait for each other, and by then the next field may be half typed.
     const change = { base_url: config.base_url, model: config.model, ...choice }
     const isSaved = await update(agent().id ?? '', {
       change: (stored) => ({ metadata: withConfig(stored, change) }),

@@ -42,7 +42,7 @@ function readLogin(answer: AgentDeviceLogin): DeviceLogin | undefined {
     : undefined
 }
 
-/** A sign-in that the server never hears the end of expires by itself. */
+/** Cancels a sign-in on the server. A failure does no harm, since an abandoned sign-in expires by itself. */
 async function withdraw(path: AgentPath, login_id: string) {
   await Promise.allSettled([postBotsByBotIdAgentsByIdLoginDeviceCancel({ path, body: { login_id } })])
 }
@@ -105,7 +105,7 @@ export function useDirectAgentOAuth(
     }
   }
 
-  /** True when a sign-in is now pending. False with no `error` means that it was called off meanwhile. */
+  /** Resolves to whether a sign-in is now pending. False with no `error` means that it was cancelled meanwhile. */
   async function authorizeDevice(): Promise<boolean> {
     const path = target()
     if (!path || authorizing.value) return false

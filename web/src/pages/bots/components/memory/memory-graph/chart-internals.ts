@@ -1,4 +1,4 @@
-/** All that is read of the chart's non-public state. Where an update of the library hides it, the answer is absent. */
+/** Reads the chart's non-public state. If an update of the library hides it, the functions return undefined. */
 import type { EChartsType } from 'echarts/core'
 import type { Point } from './graph-geometry'
 
@@ -13,7 +13,7 @@ function readSeries<Value>(chart: EChartsType, read: (series: GraphSeries) => Va
     const inner = chart as unknown as { getModel: () => { getSeriesByIndex: (index: number) => GraphSeries } }
     return read(inner.getModel().getSeriesByIndex(0))
   } catch {
-    // Also the case while the chart has no option yet.
+    // Reading also fails while the chart has no option yet.
     return undefined
   }
 }

@@ -42,7 +42,7 @@ const byRank = (a: EdgeCandidate, b: EdgeCandidate) => graphRelRank(a.rel) - gra
 const compareGraphEdges = (a: EdgeCandidate, b: EdgeCandidate) =>
   b.strength - a.strength || byRank(a, b) || byEnds(a, b)
 
-/** The strongest first, as long as both ends have room: all links together would be a hairball. */
+/** Picks the strongest links, up to `maxPerNode` at each end. All links together would be unreadable. */
 export function selectVisibleGraphEdges(edges: readonly EdgeCandidate[], maxPerNode = 4): EdgeCandidate[] {
   const used = new Map<string, number>()
   const shown: EdgeCandidate[] = []
@@ -73,7 +73,7 @@ export function useMemoryGraphData(botId: () => string) {
   const failure = shallowRef<unknown>()
   const loads = createGeneration()
 
-  /** In the background, the graph that is shown stays until there is another one. */
+  /** In the background, the present graph stays until there is another one. */
   async function fetchGraph({ inBackground = false } = {}) {
     const isCurrent = loads.supersede()
     const shown = inBackground ? graphData.value : undefined

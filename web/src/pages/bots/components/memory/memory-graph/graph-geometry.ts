@@ -16,7 +16,7 @@ const GRAPH_WHEEL_ZOOM_RATE = 0.002
 const LINE_PIXELS = 16
 const TOOLTIP_DROP = 28
 const TOOLTIP_MARGIN = 4
-/** In units of the graph, as all of a node's disk is to be in sight. */
+/** Keeps a node's whole disk in sight. In units of the graph. */
 const NODE_MARGIN = 24
 
 export function boundsOf(points: readonly Point[]): Size & { center: Point } {
@@ -51,7 +51,7 @@ export function centerWithNode(points: readonly Point[], center: Point, zoom: nu
   return nearest
 }
 
-/** A wheel counts in pixels, lines or pages, by `deltaMode`. */
+/** The factor by which a turn of the wheel zooms. By `deltaMode`, `deltaY` counts pixels, lines or pages. */
 export function wheelZoomScale(
   deltaY: number,
   deltaMode: number,
@@ -62,7 +62,7 @@ export function wheelZoomScale(
   return Math.exp(-rate * deltaY * unit)
 }
 
-/** Centred under a node, and inside the chart; one that is too large keeps its top left corner in sight. */
+/** Centres the tooltip under a node, inside the chart. If too large, its top left corner stays in sight. */
 export function tooltipUnder([x, y]: Point, tooltip: Size, chart: Size): Point {
   const within = (value: number, room: number) =>
     Math.max(TOOLTIP_MARGIN, Math.min(value, room - TOOLTIP_MARGIN))

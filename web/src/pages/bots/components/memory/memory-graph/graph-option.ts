@@ -27,7 +27,7 @@ export interface MemoryGraphInput {
   nodes: readonly GraphNode[]
   edges: readonly EdgeCandidate[]
   hoveredNodeId?: string
-  /** Of `labelOpacityForZoom`. */
+  /** The result of `labelOpacityForZoom`. */
   labelOpacity: number
   /** From afar, nodes are solid dots: their pale disks would vanish among the links. */
   isOverview?: boolean
@@ -97,7 +97,7 @@ const buildGraphLinks = (edges: readonly EdgeCandidate[], focusId: string | unde
 /** The chart stretches pinned nodes over the series' box. In a box of their own size, zoom 1 is one pixel to a unit. */
 function boxOf(positions: ReadonlyMap<string, Point>) {
   const { width, height } = boundsOf([...positions.values()])
-  // A span of nothing is two units to the chart.
+  // The chart counts an empty span as two units.
   return { left: 'center', top: 'middle', width: width || 2, height: height || 2 }
 }
 

@@ -6,11 +6,11 @@ import type { GraphNode } from './graph-data'
 import { type Point, tooltipUnder, wheelZoomScale } from './graph-geometry'
 import { MEMORY_GRAPH_SERIES_ID, type TooltipPositioner } from './graph-option'
 
-/** Long enough to reach the next node without the whole graph flashing up in between. */
+/** A highlight outlasts the pointer by this time, or the whole graph would flash up between two nodes. */
 const HOVER_CLEAR_MS = 40
 const DRAG_PIXELS = 3
 
-/** Hover, tooltip, wheel and the cursor of a drag. Panning itself is the chart's. */
+/** Hover, tooltip, wheel and the cursor of a drag. The chart does the panning itself. */
 export function useMemoryGraphInteraction(
   chart: Readonly<Ref<EChartsType | undefined>>,
   nodes: readonly GraphNode[],

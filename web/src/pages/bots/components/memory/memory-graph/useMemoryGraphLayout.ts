@@ -7,7 +7,7 @@ import type { Point } from './graph-geometry'
 
 const TURN_MS = 16
 
-/** The nodes' positions; absent while they are worked out, in turns that leave the page time to answer. */
+/** The nodes' positions; undefined while they are computed, in short turns that keep the page responsive. */
 export function useMemoryGraphLayout(nodes: readonly GraphNode[], edges: readonly EdgeCandidate[]) {
   const nodePositions = shallowRef<ReadonlyMap<string, Point>>()
   const life = createGeneration()

@@ -1,4 +1,4 @@
-/** The hooks file of a workspace. The server gives it its effect; the editor only counts and checks it. */
+/** The hooks file of a workspace. The server runs the hooks; the editor only counts and checks them. */
 import { asRecord, parseJson } from '@/utils/records'
 
 export const HOOKS_PATH = '/data/.tavro/hooks.json'

@@ -11,7 +11,7 @@ const POLL_INTERVAL = 15_000
 /** One page of a bot's compaction logs, kept fresh while `isShown`. */
 export function useCompactionLogs(botId: string, isShown: Ref<boolean>) {
   const { t } = useI18n()
-  /** None until a page was read. Its number changes together with its entries. */
+  /** Undefined until a page has been read. The page's number changes together with its entries. */
   const logs = shallowRef<{ page: number; entries: CompactionLog[]; total: number }>()
   const page = ref(1)
   const isLoading = ref(false)
@@ -50,7 +50,7 @@ export function useCompactionLogs(botId: string, isShown: Ref<boolean>) {
 
 export function formatDuration({ started_at, completed_at }: CompactionLog): string {
   const ms = Date.parse(completed_at ?? '') - Date.parse(started_at ?? '')
-  // An end that was never set may come as the year 1.
+  // A missing end may come as the year 1.
   if (!(ms >= 0)) return '—'
   return ms < 1000 ? `${ms}ms` : `${(ms / 1000).toFixed(1)}s`
 }

@@ -9,7 +9,7 @@ import { useQuery } from '@/lib/query'
 import { parseJson } from '@/utils/records'
 import { emptyHooksConfig, formatJson, HOOKS_PATH, summarizeHooks } from './hooks-config'
 
-/** The text of a bot's hooks file while it is edited. A missing file is created by reading it. */
+/** The text of a bot's hooks file while it is edited. Reading creates a missing file. */
 export function useHooksFile(botId: string) {
   const { t } = useI18n()
   const cache = useQueryCache()
@@ -47,7 +47,7 @@ export function useHooksFile(botId: string) {
     isSaving.value = true
     try {
       await files.write(HOOKS_PATH, written)
-      // Whatever was typed during the write stays, and counts as unsaved.
+      // Text that was typed during the write stays, and counts as unsaved.
       if (text.value === sent) text.value = written
       markClean(written)
       cache.cancelQueries({ key })

@@ -6,7 +6,7 @@ import { type AutosaveJob, useAutosaveQueue } from '@/composables/use-autosave-q
 import { toastApiError } from '@/lib/api-error-toast'
 import { normalizeToolApprovalConfig, toolApprovalConfigsEqual } from './tool-approval-config'
 
-/** By target id. Records are replaced, never changed, so a target is unsaved while its two records are not one. */
+/** Policies by target id. They are replaced, never changed: a target is saved once both maps hold the same object. */
 type Configs = Record<string, ToolApprovalConfig>
 
 /** The approval policy of each of a bot's targets. A change saves itself, and a refused one goes back. */

@@ -11,7 +11,7 @@ export function isSelectableAgent(agent: BotAgent, profiles: readonly AcpProfile
   return isDirectBotAgentConfigured(agent) ?? (!!profile && isACPAgentConfigured(agent, profile))
 }
 
-/** The fields that go together for one default agent; without an agent, for the built-in one. */
+/** The settings that make `agent` the default; without an agent, those for the built-in one. */
 export function defaultAgentFields(form: SettingsForm, agent: BotAgent | undefined): Partial<SettingsForm> {
   if (!agent) return { default_bot_agent_id: '', chat_runtime: 'model', chat_acp_agent_id: '' }
   const runtime = normalizeBotAgentRuntime(agent.runtime)

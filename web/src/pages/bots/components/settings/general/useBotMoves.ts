@@ -12,7 +12,7 @@ import { refreshQueries } from '@/lib/refresh-queries'
 import { useChatStore } from '@/store/chat-list'
 import { useWorkspaceTabsStore } from '@/store/workspace-tabs'
 
-/** The changes after which the page's address no longer fits: a new name, an import, the deletion. */
+/** Renames, imports and deletes a bot: the changes after which the page's address no longer fits. */
 export function useBotMoves(botId: string) {
   const { t } = useI18n()
   const router = useRouter()
@@ -23,7 +23,7 @@ export function useBotMoves(botId: string) {
 
   async function followRename(saved: BotRecord, formerName: string) {
     const botName = saved.name || botId
-    // Without the entry the page would have no bot for a moment, and take away the field that is being typed in.
+    // Without this entry the page would have no bot for a moment, and remove the field in which the user is typing.
     cache.setQueryData(botQueryKey(botName), saved)
     const { name, params } = router.currentRoute.value
     if (name === 'bot-detail' && params.botName === formerName) {
@@ -49,7 +49,7 @@ export function useBotMoves(botId: string) {
       toastApiError(error, t('bots.lifecycle.deleteFailed'))
       return
     }
-    // Unsaved edits of its files can't be reached any more, and would make every quit ask about them.
+    // Unsaved edits of the bot's files can't be reached any more, and would make every quit ask about them.
     workbench.resetBot(botId)
     void chat.refreshBots()
     if (router.currentRoute.value.name === 'bot-detail') await router.push({ name: 'bots' })

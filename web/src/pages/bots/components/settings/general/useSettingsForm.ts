@@ -27,7 +27,7 @@ type Job = AutosaveJob<SettingsForm>
 export interface SettingsFormOptions {
   botId: string
   bot: () => BotRecord | undefined
-  /** Called before anything is read again: from now on the former name finds no bot. */
+  /** Called before anything is read again, since the former name no longer finds the bot. */
   onRenamed: (saved: BotRecord, formerName: string) => Promise<void>
 }
 
@@ -44,7 +44,7 @@ export function useSettingsForm({ botId, bot, onRenamed }: SettingsFormOptions) 
   const form = reactive({ ...DEFAULT_SETTINGS_FORM })
   const synced = reactive({ ...DEFAULT_SETTINGS_FORM })
 
-  /** Set back during its own save, a field equals `synced` and yet holds an edit. */
+  /** The fields being saved. One that the user sets back meanwhile equals `synced`, and yet holds an edit. */
   let fieldsInFlight: string[] = []
 
   function adopt(server: Partial<SettingsForm>) {

@@ -13,7 +13,7 @@ export function usagePeriod(today: Date) {
   return { days, range: { from: dateAt(1 - DAYS), to: dateAt(1) } }
 }
 
-/** Only chats and schedules count. */
+/** Sums up the tokens of chats and schedules only. */
 export function summarizeUsage(report: TokenUsageReport, days: string[]) {
   const { input, output, cacheRead } = tallyUsage(report, ['chat', 'schedule'], days)
   return {

@@ -2,7 +2,7 @@ import type { WorkspaceEgressProxy, WorkspaceEgressProxyChange } from '@tavro/sd
 
 export type ProxyForm = ReturnType<typeof proxyFormOf>
 
-/** The server never returns the password. */
+/** The password starts empty, since the server never returns it. */
 export const proxyFormOf = (proxy: WorkspaceEgressProxy) => ({
   address: proxy.address ?? '',
   username: proxy.username ?? '',
@@ -11,7 +11,7 @@ export const proxyFormOf = (proxy: WorkspaceEgressProxy) => ({
   tlsServerName: proxy.tls_server_name ?? '',
 })
 
-/** Catalog keys, by field. */
+/** What is wrong with each field, as catalog keys. */
 export function proxyFormProblems(form: ProxyForm): Partial<Record<keyof ProxyForm, string>> {
   const address = form.address.trim()
   const hasUsername = form.username.trim() !== ''

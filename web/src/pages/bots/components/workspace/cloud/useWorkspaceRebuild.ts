@@ -24,12 +24,12 @@ export function useWorkspaceRebuild(botId: string, onActivated: () => void) {
   const record = shallowRef<WorkspaceRebuild>()
   const options = shallowRef<WorkspaceRebuildOptions>()
   const classCode = ref('')
-  /** As typed. */
+  /** The disk size as typed. */
   const diskGiB = ref<number | ''>(20)
   const isBusy = ref(false)
   const loadFailure = shallowRef<unknown>()
   const failedStep = shallowRef<{ step: RebuildStep; failure: unknown }>()
-  /** Kept until the server answers, so that it can recognise a retry as a duplicate. */
+  /** The id of the next request, kept until the server answers, so that it can recognise a retry as a duplicate. */
   let requestId = ''
   let isDisposed = false
 

@@ -4,13 +4,13 @@ import { workspaceTargetName } from '@/utils/workspace-target'
 export interface ComputerRow {
   key: string
   runtimeId: string
-  /** Only while the bot has access. */
+  /** Set only while the bot has access. */
   targetId?: string
   name: string
   status: string
 }
 
-/** The user's own computers, then those that others have lent to the bot. */
+/** The user's own computers, then those that other members have lent to the bot. */
 export function computerRows(
   computers: readonly RemoteRuntime[],
   targets: readonly WorkspaceTarget[],

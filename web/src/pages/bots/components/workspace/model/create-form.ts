@@ -31,7 +31,7 @@ export function createCreateForm() {
   const prefilled = { image: false, gpu: false }
   let remembersGpu = false
 
-  /** Fills each choice once, and never one that the user has made. */
+  /** Fills in what the bot remembers, each choice once, and none that the user has made. */
   function prefill(botMetadata: unknown) {
     const image = rememberedWorkspaceImage(botMetadata)
     const { exists, devices } = rememberedWorkspaceGPU(botMetadata)

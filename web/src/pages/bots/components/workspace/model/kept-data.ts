@@ -1,4 +1,4 @@
-/** Bots whose workspace was deleted but not its data. The next workspace takes them back, after a reload too. */
+/** Remembers, also over a reload, for which bots a deleted workspace left its data to the next one. */
 import { keepValue, readKeptValue } from '@/utils/kept-values'
 
 const nameOf = (botId: string) => `workspace-data:${botId}`

@@ -27,7 +27,7 @@ export const canRollbackSnapshot = (
 const LAST = Number.MIN_SAFE_INTEGER
 const takenAt = ({ created_at }: ContainerSnapshot) => Date.parse(created_at ?? '') || LAST
 
-/** Those that the server manages, the newest first. */
+/** The snapshots that the server manages, newest first. */
 export const listedSnapshots = (snapshots: readonly ContainerSnapshot[]) =>
   snapshots
     .filter(({ managed }) => managed)

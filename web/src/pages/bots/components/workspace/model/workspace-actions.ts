@@ -22,7 +22,7 @@ export function createWorkspaceActions({ request, t }: WorkspaceContext, state: 
   const snapshotName = ref('')
   const rollbackVersion = ref<number>()
 
-  /** True when the action went well. */
+  /** Resolves to whether the action succeeded. */
   async function runContainerAction(action: ContainerAction, operation: () => Promise<string | undefined>) {
     const hasSubject = action === 'create' || state.container.value !== undefined
     if (!hasSubject || state.action.value || state.isBotPending.value) return false
@@ -33,7 +33,7 @@ export function createWorkspaceActions({ request, t }: WorkspaceContext, state: 
       return true
     } catch (failure) {
       toastApiError(failure, t('bots.container.actionFailed'))
-      // It may have been done all the same, or the workspace may be gone.
+      // The action may have succeeded all the same, or the workspace may be gone.
       if (state.container.value) state.loadContainer().catch(() => {})
       return false
     } finally {
@@ -48,7 +48,7 @@ export function createWorkspaceActions({ request, t }: WorkspaceContext, state: 
       return successKey
     })
 
-  /** When only the answer was lost, the record shows that it was done. */
+  /** If only the answer was lost, the record shows that the action was done. */
   const unlessDone = (call: Promise<unknown>, isDone: () => boolean) =>
     createdOrFound(call, async () => {
       await state.loadContainer()
@@ -110,7 +110,7 @@ export function createWorkspaceActions({ request, t }: WorkspaceContext, state: 
         () => unlessDone(postBotsByBotIdContainerStop(request), () => !isRunning()),
         'bots.container.stopSuccess',
       ),
-    /** Success is told when the server has finished the removal. */
+    /** The success is announced when the server has finished the removal. */
     handleDeleteContainer: (preserveData: boolean) =>
       runContainerAction(preserveData ? 'delete-preserve' : 'delete', () => requestRemoval(preserveData)),
     handleCancelRemoval: () =>

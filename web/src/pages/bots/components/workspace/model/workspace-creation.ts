@@ -25,7 +25,7 @@ export function createWorkspaceCreation(
   { state, actions, form, onCreated }: Collaborators,
 ) {
   const progress = shallowRef<ContainerCreateProgress>()
-  /** The last stream ended without a result, so its build may be going on. */
+  /** The last stream ended without a result, so its build may still be running. */
   const isOutcomeOpen = ref(false)
 
   function applyCreateContainerEvent(event: ContainerCreateStreamEvent) {
@@ -35,7 +35,7 @@ export function createWorkspaceCreation(
     else if (event.type !== 'complete') progress.value = { phase: 'pulling' }
   }
 
-  /** Never throws: what became of the workspace has to be read whichever way the stream ended. */
+  /** Never throws, since the workspace has to be read again whichever way the stream ended. */
   async function createContainerSSE(body: ContainerCreateRequest) {
     const outcome = { isComplete: false, dataRestored: false, failure: undefined as unknown }
     progress.value = { phase: 'pulling' }
@@ -64,7 +64,7 @@ export function createWorkspaceCreation(
     const { isComplete, dataRestored, failure } = await createContainerSSE(body)
     state.keepsRemovedRecord.value = false
     const isRead = await state.loadContainerData(false)
-    // What is still on screen then is the workspace that was deleted.
+    // Without a fresh record, the one on screen is that of the deleted workspace.
     if (!isRead) state.container.value = undefined
     if (!isRead && isComplete) state.isMissing.value = false
     const exists = isRead ? state.container.value !== undefined : isComplete
@@ -74,7 +74,7 @@ export function createWorkspaceCreation(
     return dataRestored
   }
 
-  /** For the poll: takes up the workspace of a build that outlived its stream. */
+  /** For the poll: finds the workspace of a build that outlived its stream. */
   async function lookForLateWorkspace() {
     await state.loadContainer()
     if (!state.container.value || !isOutcomeOpen.value) return
@@ -113,11 +113,11 @@ export function createWorkspaceCreation(
       state.keepsRemovedRecord.value = true
       await actions.requestRemoval(true)
       await state.followRemoval()
-      // The sign-in has ended meanwhile. The removal goes on, and whoever comes back is told how it ended.
+      // The sign-in has ended meanwhile. The removal goes on, and its end is announced once the tab is read again.
       if (state.isRemoving.value) return undefined
       if (state.container.value?.removal)
         throw new UserFacingError(t('bots.container.removal.recreateStopped'))
-      // Should the build fail, the next attempt by hand takes the data back.
+      // If the build fails, the next attempt by hand gets the data back.
       form.presetAfterRemoval(state.container.value?.image, restoresData)
       await build({ restore_data: restoresData })
       form.clear()

@@ -32,7 +32,7 @@ export type ContainerAction =
   | 'snapshot'
 
 export interface WorkspaceContext {
-  /** Names bot and team in every call, so that work under way ends there whatever is shown by then. */
+  /** Names bot and team in every call, so that running work stays with them whatever the page shows by then. */
   request: { path: { bot_id: string }; headers: Record<string, string>; throwOnError: true }
   capabilities: Pick<ReturnType<typeof useCapabilitiesStore>, 'cloudRuntime' | 'snapshotSupported' | 'load'>
   t: (key: string) => string
@@ -113,7 +113,7 @@ export function createWorkspaceState(
       : 'bots.container.deletePreserveSuccess'
   }
 
-  /** The server has accepted a deletion; a read from before must not take the mark away. */
+  /** Marks the workspace once the server has accepted a deletion. An earlier read must not take the mark away. */
   function markRemoving(preserveData: boolean) {
     if (!container.value) return
     containerReads.advance()
@@ -200,7 +200,7 @@ export function createWorkspaceState(
       return true
     } catch (failure) {
       loadFailure.value = failure
-      // With nothing else to show, the tab shows the failure itself.
+      // Without an earlier read, the tab shows the failure itself.
       const showsEarlierRead = !!container.value || isMissing.value
       if (showLoadingToast && showsEarlierRead) toastApiError(failure, t('bots.container.loadFailed'))
       return false
