@@ -3,7 +3,7 @@ import { useI18n } from 'vue-i18n'
 import { useCancelScheduledSubscriptionChange } from '@/composables/api/useSubscriptionBilling'
 import { toastApiError } from '@/lib/api-error-toast'
 
-/** Takes back a plan change that waits for the end of the period, and says how that went. */
+/** Takes back a plan change that waits for the end of the period, and announces the outcome. */
 export function useUndoScheduledChange() {
   const { t } = useI18n()
   const { mutateAsync, isLoading: isUndoing } = useCancelScheduledSubscriptionChange()

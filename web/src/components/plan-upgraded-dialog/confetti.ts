@@ -21,7 +21,7 @@ function tokenHex(tokens: string[]): string[] {
   return tokens.flatMap((token) => toHexColor(style.getPropertyValue(token).trim()) ?? [])
 }
 
-/** Throws confetti over the whole window. The returned function takes it away at once. */
+/** Throws confetti over the whole window. The returned function removes it at once. */
 export function throwConfetti(): () => void {
   const canvas = document.createElement('canvas')
   canvas.className = 'pointer-events-none fixed inset-0 z-2147483647 size-full'

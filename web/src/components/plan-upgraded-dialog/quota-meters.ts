@@ -3,7 +3,7 @@ import { formatMetricBytes } from '@/utils/format-bytes'
 
 const cores = (millicores: number) => Math.round(millicores / 1000)
 
-/** Beside "8.0 GiB", a gain of 4 GiB reads "4". */
+/** The gain without the total's unit: beside "8.0 GiB", a gain of 4 GiB reads "4". */
 function byteGain(gain: number, total: number): string {
   const [amount = '', unit] = formatMetricBytes(gain).split(' ')
   const figure = amount.replace(/\.0$/, '')

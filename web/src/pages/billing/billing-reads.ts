@@ -5,7 +5,7 @@ import type { Int64 } from '@/composables/api/billing-types'
 import { currentTeamId } from '@/lib/api-client'
 import { isPlatformApiErrorReason } from '@/lib/platform-api'
 
-/** The server keeps this read from the user, so its section hides instead of showing a failure. */
+/** Whether the server keeps this read from the user. Its section then hides instead of showing a failure. */
 export const isForbidden = (error: unknown) =>
   isPlatformApiErrorReason(error, 'FINANCE_FORBIDDEN') ||
   isPlatformApiErrorReason(error, 'SUBSCRIPTION_FORBIDDEN')

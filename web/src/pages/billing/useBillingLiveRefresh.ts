@@ -6,7 +6,7 @@ import { refreshQueries } from '@/lib/refresh-queries'
 
 export const LIVE_FOCUS_MIN_ELAPSED_MS = 2000
 
-/** Only the newest page of a list: older pages must not move while they are being read. */
+/** Lists refresh their newest page only: older pages must not move while they are being read. */
 const MOVING_SLICES = [['wallet'], ['llm-usage'], ['wallet-transactions', 'latest'], ['promo-credits', 1]]
 const SUBSCRIPTION_SLICES = [['subscriptions'], ['invoices']]
 
@@ -48,7 +48,7 @@ export function useBillingLiveRefresh({
     if (isOnScreen()) timer.resume()
   }
 
-  /** Entering the page and changing the team read everything anyway. */
+  /** Restarts the interval when the page opens or the team changes, since both read everything anyway. */
   function countAsRefreshed() {
     refreshedAt = Date.now()
     restartTimer()

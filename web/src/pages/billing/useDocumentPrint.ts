@@ -1,6 +1,6 @@
 import { onMounted, onScopeDispose } from 'vue'
 
-/** Without a page margin the browser has no room for its own header and footer. The window's frame must not clip. */
+/** Without a page margin the browser can't add its own header and footer. The window's frame must not clip. */
 const PAGE_RULE = `
 @page { size: A4; margin: 0 }
 @media print {
@@ -8,7 +8,7 @@ const PAGE_RULE = `
   html { color-scheme: light !important }
   body > :not(#app), #app > section > :not(main) { display: none !important }
 }`
-/** Opening the print dialog can itself move the focus. */
+/** The focus counts only after this time, since opening the print dialog can itself move it. */
 const FOCUS_DELAY_MS = 300
 const LONGEST_TITLE_MS = 15_000
 

@@ -19,7 +19,7 @@ const retried = (status: string) => ({
 afterEach(() => {
   vi.restoreAllMocks()
   sessionStorage.clear()
-  // The set-ups that are still open belong to the person.
+  // Signing out forgets the set-ups that are still open.
   notifyAuthSessionCleared('logout')
 })
 

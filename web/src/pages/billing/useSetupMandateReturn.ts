@@ -68,7 +68,7 @@ export function useSetupMandateReturn(
     )
   }
 
-  /** The method was added on the way to a plan. */
+  /** Continues the plan purchase for which the method was added. */
   async function resumePurchase(teamId: string) {
     const purchase = readPurchaseReturn()
     if (purchase?.teamId !== teamId) return
@@ -102,7 +102,7 @@ export function useSetupMandateReturn(
     if (outcome.kind === 'mandate-incomplete') openSetups.keep(request)
     if (outcome.kind === 'saved-and-paid') clearPurchaseReturn()
     const { checkout, intent_id: intentId } = answer.retry_intent ?? {}
-    // Somebody who has gone on to another page meanwhile is not taken away from it.
+    // Don't leave the page if the user has opened another one since.
     const mayLeave = address.isShown()
     if (
       mayLeave &&
@@ -134,7 +134,7 @@ export function useSetupMandateReturn(
     }
   }
 
-  // The page lives on behind other settings pages, whose addresses are not its business.
+  // The page stays alive behind other settings pages. Their addresses don't count.
   watch(
     () => (route.path === BILLING_PAGE_PATH ? parsePaymentMethodSetupReturnQuery(route.query) : null),
     (setup) => {

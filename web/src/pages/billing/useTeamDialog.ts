@@ -8,7 +8,7 @@ export function useTeamDialog() {
     isOpen.value = false
   }
   watch(currentTeamId, close, { flush: 'sync' })
-  // The settings keep a page that was left, and its dialog would stay on top of the next one.
+  // The settings keep a page alive after it is left, and its dialog would stay on top of the next one.
   onDeactivated(close)
   return isOpen
 }

@@ -25,7 +25,7 @@ export interface PlanGridInput {
   requestedPlan?: string
   busy?: boolean
   canManageBilling?: boolean
-  /** Upgrades and downgrades are open: they change the running subscription. */
+  /** The team can upgrade and downgrade: that changes the running subscription. */
   platformManaged?: boolean
   /** The team has a recurring subscription that can neither be changed nor replaced right now. */
   planActionsBlocked?: boolean
@@ -179,7 +179,7 @@ function changeNote(
   return date && t('billing.plans.changeAtPeriodEnd', { date })
 }
 
-/** Why no plan can be chosen, where the subscription's status says it. */
+/** Why no plan can be chosen, if the subscription's status says so. */
 export function blockedStatus(status: string | undefined, t: Translate) {
   const isSuspended = status === 'SUBSCRIPTION_STATUS_SUSPENDED'
   if (isSuspended) return { isSuspended, label: t('billing.subStatus.suspended') }

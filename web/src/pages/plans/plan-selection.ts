@@ -61,7 +61,7 @@ export function stepFor(card: StorefrontCard, situation: PlanSituation): PlanSte
   return canCheckout(card) || (situation.fixedTerm && canFixedTermCheckout(card)) ? 'checkout' : undefined
 }
 
-/** For a card that an address names instead of a click: at most a dialog, which changes nothing by itself. */
+/** The dialog for a card that the address names. Unlike a click, an address never changes anything by itself. */
 export function dialogFor(card: StorefrontCard, situation: PlanSituation): PlanDialog | undefined {
   const step = stepFor(card, situation)
   return step === 'undo-change' || (situation.isCanChangePlan && isScheduledTarget(card)) ? undefined : step

@@ -66,7 +66,7 @@ export function usePlansPage() {
   )
   onScopeDispose(generation.advance)
 
-  /** Beside the session's marker, which holds only the last one and may not be storable. */
+  /** The last purchase that an address started. The session's marker isn't enough, since storing it may fail. */
   const attemptedPurchase = ref('')
   const purchaseKey = computed(() => `${getCurrentTeamId()}:${requestedPlan.value}`)
   const automaticPurchase = computed(
@@ -79,7 +79,7 @@ export function usePlansPage() {
       !billing.error.value &&
       !catalog.error.value,
   )
-  // What the cache kept from an earlier visit would open the dialog of a situation that may be over.
+  // Cached answers from an earlier visit could open a dialog that no longer fits.
   const isUpToDate = () =>
     billing.ready.value &&
     billing.asyncStatus.value === 'idle' &&

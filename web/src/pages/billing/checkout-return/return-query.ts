@@ -9,7 +9,7 @@ import { trimmedText } from '@/utils/records'
 
 export type CheckoutReturn = ReturnType<typeof readCheckoutReturn>
 
-/** Tells from its address what has come back from a provider's page. */
+/** Reads from the address what has come back from a provider's page. */
 export function readCheckoutReturn(query: Record<string, unknown>) {
   const intentId = firstQueryValue(query.intent_id)
   const subscriptionInvoiceId = firstQueryValue(query.subscription_invoice_id)

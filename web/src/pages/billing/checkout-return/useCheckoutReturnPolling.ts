@@ -47,7 +47,7 @@ const TOPUP_POLL_TIMEOUT_MS = 30_000
 const QUICK_INTERVAL_MS = 500
 const LEDGER_READS = 3
 
-/** The ledger follows a payment a moment later, and the payer is about to look at it. */
+/** Waits for the payment's ledger entry, which comes a moment later: the payer is about to look for it. */
 export async function waitForWalletTopupLedgerEntry(
   invoiceId: string,
   teamId: string,
@@ -108,7 +108,7 @@ export function useCheckoutReturnPolling(
     message: t('billing.checkoutReturn.actionIncomplete'),
   })
 
-  /** Once for each purchase of this window: a reload or an old link finds none. */
+  /** Celebrates each purchase of this window once: a reload or an old link finds none. */
   async function celebrateSubscriptionReturn({ teamId, isCancelled }: Run) {
     const purchase = readExpectedReturnPlan(teamId)
     if (!purchase) return
@@ -151,7 +151,7 @@ export function useCheckoutReturnPolling(
     return { state: 'confirmed', message: t('billing.topUp.return.credited') }
   }
 
-  /** One pass; nothing while the outcome is open. */
+  /** Checks the top-up once. Resolves to undefined while the outcome is open. */
   async function pollTopup(run: Run): Promise<Outcome | undefined> {
     const { back, teamId } = run
     const intent = await readBefore(run.deadline, (signal) => getPaymentIntent(back.intentId, teamId, signal))
@@ -174,7 +174,7 @@ export function useCheckoutReturnPolling(
 
   async function pollSubscriptionByInvoice(run: Run): Promise<Outcome | undefined> {
     const { isSubscription, hasNegativeHint } = run.back
-    // The plan that is active may be the one that the team had before.
+    // The active plan may be the former one, so it proves nothing here.
     if (isSubscription && hasNegativeHint) return actionIncomplete()
     const subscriptions = await readBefore(run.deadline, (signal) =>
       fetchSubscriptions(run.teamId, { signal }),

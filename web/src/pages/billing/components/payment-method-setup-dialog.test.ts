@@ -16,7 +16,7 @@ const ANSWERS = {
   ':confirm': { retry_intent: { status: 'PAYMENT_INTENT_STATUS_REQUIRES_ACTION', checkout } },
 }
 
-/** The provider's form, for ever waiting for the bank. */
+/** The provider's form, which never stops waiting for the bank. */
 const PaymentCheckoutMount = defineComponent({
   emits: ['succeeded'],
   setup(_props, { expose }) {

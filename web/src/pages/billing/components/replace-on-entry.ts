@@ -8,7 +8,7 @@ export function replaceOnEntry() {
     mousedown(event: MouseEvent) {
       const field = event.currentTarget as HTMLInputElement
       if (field === document.activeElement) return
-      // The press would put the caret where it hits.
+      // Otherwise the press would put the caret where it hits, and select nothing.
       event.preventDefault()
       field.focus()
     },

@@ -9,7 +9,7 @@ import type { PaymentProviderOption } from '@/composables/api/payment-types'
 import type { PaySelection } from '@/components/payment/pay-sheet-types'
 import { equalsIgnoringCase } from '@/components/payment/payment-instruments'
 
-/** The channel whose limits apply. */
+/** The payment option whose limits apply to the selection. */
 export function governingOption(selection: PaySelection | null, providers: PaymentProviderOption[]) {
   if (!selection) return providers[0]
   if (selection.kind === 'provider') return selection.provider
@@ -22,7 +22,7 @@ export function governingOption(selection: PaySelection | null, providers: Payme
   )
 }
 
-/** In minor units. */
+/** The smallest and the largest amount, in minor units. */
 export function limitsOf(option: PaymentProviderOption | undefined) {
   const max = centsOf(option?.max_amount_cents)
   return { min: Math.max(1, centsOf(option?.min_amount_cents)), max: max > 0 ? max : undefined }

@@ -4,7 +4,7 @@ import { choiceOf, type Payment } from '@/components/payment/usePayment'
 import { getCurrentTeamId } from '@/lib/api-client'
 
 /**
- * A top-up that may have been charged without our hearing of it. The server takes any other amount or method for a
+ * A top-up that may have been charged although its answer was lost. The server takes any other amount or method for a
  * further top-up, so until the payer asks for one, only the same order can be sent again.
  */
 export function useDoubtfulTopUp(options: {
@@ -20,7 +20,7 @@ export function useDoubtfulTopUp(options: {
       ({ order, mayHaveCharged }) =>
         mayHaveCharged && order.flow === 'topup' && order.teamId === getCurrentTeamId(),
     )
-  // It begins before the dialog opens, so that the payer is asked only about what may really have been paid.
+  // The check begins before the dialog opens, so that the payer is asked only about what may really have been paid.
   watch(
     [open, getCurrentTeamId],
     async () => {
@@ -44,7 +44,7 @@ export function useDoubtfulTopUp(options: {
 
   return {
     order,
-    /** Of the order that was in doubt, until it is over. One that has taken no money can still be repeated. */
+    /** The key of the order in doubt, until that order is over. It can be repeated as long as it has taken no money. */
     key: computed<string | undefined>(
       (before) => kept.value?.key ?? openOrders().find(({ key }) => key === before)?.key,
     ),

@@ -14,7 +14,7 @@ interface GrantSituation {
   quoteCurrency?: string
 }
 
-/** By monthly price where the two can be compared, else by the order of the catalog. */
+/** Compares by monthly price where possible, else by the order of the catalog. */
 function isLowerTier(
   { card, grant, grantCard, catalog, quoteCurrency }: GrantSituation,
   grantPlanId: string,

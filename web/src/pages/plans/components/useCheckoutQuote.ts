@@ -31,7 +31,7 @@ export function useCheckoutQuote(card: () => StorefrontCard | null | undefined, 
   const promoCode = ref('')
   const typedCode = computed(() => promoCode.value.trim())
   const settledCode = refDebounced(typedCode, PROMO_DEBOUNCE_MS)
-  /** Taking the code away holds at once. */
+  /** The code to quote, once typing has paused. Clearing the field takes effect at once. */
   const quotedCode = computed(() => typedCode.value && settledCode.value)
   const submitPromoError = ref('')
   watch(promoCode, () => (submitPromoError.value = ''))
@@ -49,7 +49,7 @@ export function useCheckoutQuote(card: () => StorefrontCard | null | undefined, 
       return {
         key: ['billing', teamId, slice, planId, billingInterval, ...(code ? [code()] : [])],
         enabled: enabled() && !!planId && !!billingInterval && promotionCode !== '',
-        // Coming back from copying a code must not switch the button off under the pointer.
+        // A refetch when the user returns from copying a code would disable the button under the pointer.
         refetchOnWindowFocus: false,
         query: () => previewSubscriptionCheckout({ planId, billingInterval, promotionCode }, teamId),
       }
@@ -67,7 +67,7 @@ export function useCheckoutQuote(card: () => StorefrontCard | null | undefined, 
   )
   const appliedCode = computed(() => (promo.data.value && !promoError.value ? quotedCode.value : ''))
   const quote = computed(() => (appliedCode.value ? promo.data.value : base.data.value))
-  /** Also while a typed code has no quote yet: only a price that was shown may be charged. */
+  /** True while a typed code has no quote yet, too: only a price that was shown may be charged. */
   const isLoading = computed(
     () =>
       base.isLoading.value ||
@@ -154,10 +154,10 @@ export function useCheckoutQuote(card: () => StorefrontCard | null | undefined, 
     promoCode,
     quote,
     summary,
-    /** Exactly the order whose price is shown. */
+    /** The order whose price is shown. */
     quotedOrder: computed(() => ({ ...order.value, promotionCode: appliedCode.value })),
     retry: () => Promise.all([base.refetch(), quotedCode.value && promo.refetch()]),
-    /** True when the checkout failed over its code, which the box then says. */
+    /** Returns whether the checkout failed because of its code, and shows that below the code. */
     takePromoError(error: unknown): boolean {
       if (isPromoError(error)) submitPromoError.value = describePromoError(error)
       return isPromoError(error)

@@ -35,7 +35,7 @@ export function usePlanPurchase(options: {
       try {
         rememberPurchaseReturn(attempt.teamId, code, { planId, planName })
       } catch (error) {
-        // The return page can confirm the payment without it.
+        // The return page can confirm the payment without the remembered purchase.
         console.warn('[billing] the purchase could not be remembered', error)
       }
     }

@@ -34,13 +34,13 @@ export function useOveragePolicy(hasAccess: Readonly<Ref<boolean>>) {
 
   /** The policy that the draft started from. The next save expects its revision. */
   const snapshot = shallowRef<BillingSettings>()
-  /** As it stands in the field, in the form of the system's language. */
+  /** The limit as typed, in the form of the system's language. */
   const limit = ref('0')
   const limitCredits = computed(() => readCredits(limit.value))
   const isRejected = ref(false)
   const isSaving = ref(false)
 
-  // Reading it again takes nothing away from who is typing: a save over a newer policy is refused by its revision.
+  // The form stays usable while the policy is read again: a save over a newer policy is refused by its revision.
   const isReady = computed(() => !!stored.value && !error.value)
   const isOn = computed(() => stored.value?.overage_enabled ?? false)
   const isLimitValid = computed(() => isCreditAmount(limitCredits.value))
@@ -88,7 +88,7 @@ export function useOveragePolicy(hasAccess: Readonly<Ref<boolean>>) {
     }
   }
 
-  /** The switch saves the stored limit: a limit that is being typed has its own Save. */
+  /** The switch saves the stored limit, not the typed one, which has its own Save button. */
   async function setEnabled(enabled: boolean) {
     if (snapshot.value && enabled !== isOn.value) {
       await persist(enabled, creditMicrosToInput(snapshot.value.overage_cap_credit_micros ?? '0'))

@@ -8,7 +8,7 @@ import { trimmedText } from '@/utils/records'
 export const CATEGORIES = ['ALL', 'TOPUP', 'PROMO', 'CHARGE', 'REFUND'] as const
 export type WalletLedger = ReturnType<typeof useWalletLedger>
 
-/** From the first to the last millisecond of the range's local days. */
+/** The first and the last millisecond of the range's local days. */
 export function timeBoundsOf(range: DayRange | undefined, timeZone = getLocalTimeZone()) {
   if (!range?.start) return undefined
   const nextMidnight = (range.end ?? range.start).add({ days: 1 }).toDate(timeZone)
@@ -23,7 +23,7 @@ export function useWalletLedger(enabled: MaybeRefOrGetter<boolean>) {
   const category = ref<(typeof CATEGORIES)[number]>('ALL')
   const range = shallowRef<DayRange>()
   const pageSize = ref(10)
-  /** Empty for the latest page. */
+  /** The cursor of the shown page; empty for the latest one. */
   const anchor = shallowRef<{ after?: string; before?: string }>({})
   const bounds = computed(() => timeBoundsOf(range.value))
 
@@ -54,7 +54,7 @@ export function useWalletLedger(enabled: MaybeRefOrGetter<boolean>) {
     showLatest()
   }
 
-  // At once: a cursor means nothing under another filter or team.
+  // Synchronous, since a cursor is invalid under another filter or team.
   watch([category, range, pageSize], showLatest, { flush: 'sync' })
   watch(currentTeamId, clearFilters, { flush: 'sync' })
 

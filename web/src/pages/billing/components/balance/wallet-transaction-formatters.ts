@@ -1,4 +1,4 @@
-/** The ledger's vocabulary in words. No label ever shows one of the server's own values. */
+/** Labels for the entries of the wallet's ledger. They never show one of the server's own values. */
 import type { BadgeVariant } from '@tavro/ui'
 import type { TextLookup } from '@/composables/api/billing-invoice-helpers'
 import type { WalletTransaction } from '@/composables/api/billing-types'

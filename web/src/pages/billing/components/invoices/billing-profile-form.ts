@@ -1,4 +1,4 @@
-/** Between a stored billing profile and the form that edits it. */
+/** Converts between a stored billing profile and the form that edits it. */
 import {
   COMMON_BILLING_COUNTRY_CODES,
   COMMON_BILLING_TAX_TYPES,

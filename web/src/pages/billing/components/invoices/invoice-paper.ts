@@ -32,7 +32,7 @@ export interface PaperInput {
   invoice: Invoice
   view: 'invoice' | 'receipt'
   lines?: InvoiceLine[]
-  /** The primary receipt first. */
+  /** The receipts, starting with the primary one. */
   postedReceipts?: InvoiceReceipt[]
   creditNotes?: InvoiceCreditNote[]
   refunds?: InvoiceRefund[]
@@ -68,7 +68,7 @@ function paidByReceipts({ invoice, postedReceipts = [] }: PaperInput) {
   }
 }
 
-/** Items that don't add up to the invoice's discount would make the totals look wrong. */
+/** Lists the discounts singly only if they add up to the invoice's discount. Otherwise the totals would look wrong. */
 function discountsOf(invoice: Invoice) {
   const items = resolveInvoiceItemizedDiscounts(invoice)
   const itemsTotal = sum(items.map(({ amountMinor }) => amountMinor))

@@ -21,14 +21,14 @@ function resolveReceiptCardBrandName(brand: string | undefined): string {
   return key === 'amex' ? 'Amex' : resolveKnownBrandDisplayName(key)
 }
 
-/** A wallet that holds the card. */
+/** The name of a wallet that holds the card. */
 function resolveReceiptWrapperWalletName(type: string, token: string): string {
   if (type === 'APPLE_PAY' || token === 'apple_pay' || token === 'applepay') return 'Apple Pay'
   if (type === 'GOOGLE_PAY' || token === 'google_pay' || token === 'googlepay') return 'Google Pay'
   return token === 'link' || token === 'stripe_link' ? 'Link' : ''
 }
 
-/** A wallet that pays by itself. */
+/** The name of a wallet that pays by itself. */
 function resolveStandaloneWalletLabel(receipt: InvoiceReceipt, type: string, t: TextLookup): string {
   const words = [receipt.wallet_type, receipt.instrument_brand, receipt.method, receipt.provider_type]
   const isWechat =
