@@ -7,7 +7,7 @@ import {
   useRouter,
 } from 'vue-router'
 
-/** In a hidden window nothing tells that a transition ended. */
+/** The exit ends after this time, since a hidden window doesn't report the end of a transition. */
 const LONGEST_EXIT_MS = 100
 
 /** Lets the section fade out before another screen takes its place. */
@@ -19,9 +19,9 @@ export function useSectionExit() {
   let wayOut: RouteLocationNormalized | undefined
   onBeforeRouteLeave((to) => void (wayOut = to))
 
-  // The way out may end here after all. A navigation that only gave way to a newer one says nothing yet.
+  // Show the section again if the navigation fails or returns here, but not if a newer one has replaced it.
   const stopFollowing = [
-    // Not before the navigation is allowed and the next screen loaded: until then, there would be an empty page.
+    // Fade out only once the navigation is allowed and the next screen loaded, or an empty page would show.
     router.beforeResolve(async (to) => {
       if (to !== wayOut) return
       isShown.value = false

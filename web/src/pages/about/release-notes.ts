@@ -1,7 +1,7 @@
 import { CODE_HOST_URL } from '@/constants/project'
 
 const HOST = CODE_HOST_URL.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')
-/** The first group is a link's target, which is left as it is. */
+/** The address of an issue or a commit. The first group is set in a link's target, which is left as it is. */
 const REFERENCE = new RegExp(
   `(\\]\\(<?)?<?(${HOST}/[\\w.-]+/[\\w.-]+/(?:(?:issues|pull)/(\\d+)|commit/([0-9a-f]{7,})))(?![\\w/#])>?`,
   'g',

@@ -4,10 +4,10 @@ import { formatVersionLabel, normalizeVersion } from '@/utils/version'
 type Translate = (key: string, values?: Record<string, string | number>) => string
 
 export interface UpdateTexts {
-  /** Without one there is no status row. */
+  /** Without a label there is no status row. */
   label?: string
   description?: string
-  /** Without one there is no button. */
+  /** Without an action there is no button. */
   action?: string
   isBusy?: boolean
 }

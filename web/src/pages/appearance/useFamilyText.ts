@@ -1,6 +1,6 @@
 import { reactive, watch } from 'vue'
 
-/** A font family while it is typed. Committed, it turns into what was stored of it. */
+/** A font family while it is typed. On commit, the text becomes what was stored of it. */
 export function useFamilyText(stored: () => string, store: (text: string) => void) {
   const family = reactive({
     text: stored(),

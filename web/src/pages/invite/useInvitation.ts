@@ -60,7 +60,7 @@ export function useInvitation() {
     } catch (error) {
       if (isPlatformApiUnauthorizedError(error)) needsLogin.value = true
       else showFailure(error, () => t('inviteAccept.resolveFailed'))
-      // A refused invitation stays refused.
+      // A refused invitation stays refused, so there is no retry.
       canRetry.value = !(error instanceof PlatformApiError) || error.status >= 500
     }
   }
@@ -104,7 +104,7 @@ export function useInvitation() {
     try {
       return workspaceSummary((await acceptInvitationToken(token)).team)
     } catch (error) {
-      // Perhaps only an answer was lost. The invitation is used up then, and every further try is refused.
+      // If only the answer was lost, the invitation is used up, and the server refuses every retry.
       if (wasMember || !(await isMember())) throw error
       return invitation.value.team
     }

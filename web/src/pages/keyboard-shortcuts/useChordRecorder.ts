@@ -7,7 +7,7 @@ import { DesktopWindowKey } from '@/lib/desktop-shell'
 import { isModifierKey, type KeyCombo, keyCombosFromEvent } from '@shared/keyboard-combo'
 import { detectPlatform } from '@/lib/keyboard-platform'
 
-/** Catches every chord while it is wanted, also those of the native menu. */
+/** Records every chord while `isWanted`, also those of the native menu. */
 export function useChordRecorder(isWanted: () => boolean) {
   const { t } = useI18n()
   const shell = inject(DesktopWindowKey, undefined)

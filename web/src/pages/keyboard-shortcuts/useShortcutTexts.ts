@@ -13,7 +13,7 @@ const CONFLICT_TEXTS = {
   'cross-scope': 'crossScopeWarn',
 }
 
-/** Shortcuts in words: what a command is called, how a chord is written, what stands against it. */
+/** Texts about shortcuts: a command's name, a chord's keys, and the reason against a chord. */
 export function useShortcutTexts() {
   const { t } = useI18n()
   const platform = detectPlatform()
@@ -29,7 +29,7 @@ export function useShortcutTexts() {
     nameOf,
     capsOf,
     chordText: (chord: Chord) => capsOf(chord).join(platform === 'mac' ? '' : '+'),
-    /** Empty when nothing does. */
+    /** Empty when there is no conflict. */
     conflictText(conflict: KeyboardConflict): string {
       if (conflict.kind === 'none' || conflict.kind === 'invalid') return ''
       const command = 'collidesWith' in conflict ? nameOf(conflict.collidesWith) : ''

@@ -3,7 +3,7 @@ import { onMounted, shallowRef } from 'vue'
 import { useChatStore } from '@/store/chat-list'
 import { useWorkspaceTabsStore } from '@/store/workspace-tabs'
 
-/** Without a bot, or with a slow server, there is nothing worth waiting for any longer. */
+/** The start ends after this time even without a chat, as when there is no bot or the server is slow. */
 const LONGEST_START_MS = 500
 
 /** True until the first chat has come up. What takes long to draw, and can wait, leaves that time to the composer. */

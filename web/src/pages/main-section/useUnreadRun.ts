@@ -3,7 +3,7 @@ import { onAuthSessionCleared } from '@/lib/auth-session'
 import { useTeamStore } from '@/store/team'
 import { useUnreadStore } from '@/store/unread'
 
-/** Follows what needs the person in the current team. */
+/** Keeps the unread marks of the current team up to date. */
 export function useUnreadRun() {
   const team = useTeamStore()
   const unread = useUnreadStore()

@@ -7,7 +7,7 @@ import { registerWorkbenchCommands } from '@/pages/home/commands/workbench-comma
 import { useWorkspaceTabsStore } from '@/store/workspace-tabs'
 import { isSettingsPath } from '@/utils/paths'
 
-/** Into its list, past the buttons above it. */
+/** Moves the focus into the list of a sidebar view, past the buttons above it. */
 function enterSidebarView(id: string) {
   focusOnceDrawn(() => {
     const view = document.querySelector<HTMLElement>(`[data-sidebar-view="${id}"]`)
@@ -16,13 +16,13 @@ function enterSidebarView(id: string) {
     if (row && document.activeElement === row) return true
     if (focusFirstStop(view?.querySelector('[data-slot=scroll-area-viewport]')) || focusFirstStop(view))
       return true
-    // Its list is still loading.
+    // The list is still loading.
     view?.focus()
     return false
   })
 }
 
-/** What the keyboard and the native menu can do while the workspace is there. */
+/** Registers the workspace's commands for the keyboard and the native menu. */
 export function useWorkspaceCommands() {
   const route = useRoute()
   const workbench = useWorkspaceTabsStore()

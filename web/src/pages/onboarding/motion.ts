@@ -1,4 +1,4 @@
-/** How the wizard's steps come and go. One speed retimes all of it but the intro. */
+/** How the wizard's steps come and go. ONBOARDING_SPEED retimes all of it but the intro. */
 import { onMounted, onScopeDispose, ref } from 'vue'
 
 const ONBOARDING_SPEED = 1.25

@@ -16,7 +16,7 @@ export function useBotStepCatalog(enabled: MaybeRefOrGetter<boolean> = true) {
   }
 }
 
-/** A first bot gets a quick and cheap model, where the team has one. */
+/** The model for a first bot: a quick and cheap one, where the team has one. */
 export function pickFallbackChatModelId(
   models: readonly (Model & { enabled?: boolean })[] = [],
 ): string | undefined {

@@ -1,4 +1,4 @@
-/** Whether the team's data plane is there yet. The first steps don't need it, so they pass the time. */
+/** Whether the team's data plane is ready. The first steps don't need it, and give it time to start. */
 import { computed, onMounted, onScopeDispose, type Ref, ref, watch } from 'vue'
 import { useRouter } from 'vue-router'
 import { ONBOARDING_STEPS } from '@/composables/useOnboarding'
@@ -19,7 +19,7 @@ export function useRuntimeReadiness(step: Readonly<Ref<number>>) {
   let isReading = false
   let isGone = false
 
-  /** False when there is nobody to read it for. */
+  /** Resolves to false when there is no team, or the sign-in has ended. */
   async function readStatus(): Promise<boolean> {
     if (!team.currentTeamId) return false
     try {

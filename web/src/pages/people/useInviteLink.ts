@@ -1,4 +1,4 @@
-/** The reusable invitation of one team. The server's only way to make one also ends the former one. */
+/** The reusable invitation link of one team. Having the server make a new one also ends the former one. */
 import { toast } from '@tavro/ui'
 import { computed, ref, shallowRef } from 'vue'
 import { useI18n } from 'vue-i18n'
@@ -39,7 +39,7 @@ export function useInviteLink(teamId: string) {
     return isDone
   }
 
-  /** Asks first: the page's own read may have failed, or a colleague may have made a link since. */
+  /** Looks for a link before making one: the first read may have failed, or a colleague may have made one. */
   async function ensureWorkspaceInviteLink() {
     if (url.value) return
     await mutate(
@@ -51,7 +51,7 @@ export function useInviteLink(teamId: string) {
   async function regenerateInviteLink() {
     const isDone = await mutate('regenerate', () => regenerateTeamInviteLink(teamId))
     if (isDone) toast.success(t('people.inviteLinkRegenerated'))
-    // Only the answer may have been lost, and then the link on show has ended.
+    // If only the answer was lost, the shown link has ended.
     else await read().catch((error: unknown) => console.warn('[people] reading the link again failed', error))
   }
 

@@ -37,7 +37,7 @@ export function useTeamPeople(teamId: string, canManage: () => boolean) {
   const loadError = useApiErrorState()
   /** What is wrong with the address that was to be invited. */
   const inviteProblem = ref('')
-  /** Unknown until a read has succeeded. */
+  /** Undefined until a read has succeeded. */
   const members = shallowRef<TeamMember[]>()
   const invitations = shallowRef<TeamInvitation[]>([])
   const seatLimit = ref<number>()
@@ -111,7 +111,7 @@ export function useTeamPeople(teamId: string, canManage: () => boolean) {
       try {
         await cancelTeamInvitation(teamId, invitation_id)
       } catch (error) {
-        // It may be over: by this very request, whose answer was lost, or because it was accepted.
+        // The invitation may be over: cancelled by this very request, whose answer was lost, or accepted.
         const found = await listTeamInvitations(teamId).catch(() => {
           throw error
         })
@@ -131,7 +131,7 @@ export function useTeamPeople(teamId: string, canManage: () => boolean) {
   const isInvited = (email: string) =>
     pendingInvitations.value.some((each) => each.email.toLowerCase() === email.toLowerCase())
 
-  /** Invited from here without an answer: the server calls the next try a conflict. */
+  /** Addresses invited without an answer: the server calls the next try a conflict. */
   const unanswered = new Set<string>()
 
   async function invite(email: string) {

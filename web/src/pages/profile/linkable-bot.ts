@@ -1,6 +1,6 @@
 import { getBots, getBotsByIdChannelByPlatform, getChannels } from '@tavro/sdk'
 
-/** Not set up, or not the user's to see. */
+/** The answers for a platform that isn't set up, or that the user may not see. */
 const NO_CHANNEL_STATUSES = [403, 404]
 
 /** Whether some bot listens on a messaging platform, and so could take a link code. */
@@ -22,7 +22,7 @@ export async function hasLinkableBot(signal?: AbortSignal): Promise<boolean> {
       ({ error, response }) => error && !NO_CHANNEL_STATUSES.includes(response?.status ?? 0),
     )?.error
   }
-  // One unanswered question might have been the yes.
+  // The platform whose read failed might have been the one.
   if (failure) throw failure
   return false
 }

@@ -37,7 +37,7 @@ export function useLinkCode(identities: Pick<UseQueryReturn<List>, 'data' | 'isL
     nowMs.value = Date.now()
     ticks += 1
     if (isExpired.value) ticker.pause()
-    // The last look is for a code that was used in its final seconds.
+    // Look once more after the expiry, for a code that was used in its final seconds.
     const isDue = isExpired.value || ticks % TICKS_PER_POLL === 0
     if (isDue && !identities.isLoading.value) void identities.refetch()
   }
@@ -48,7 +48,7 @@ export function useLinkCode(identities: Pick<UseQueryReturn<List>, 'data' | 'isL
     const isAlive = life.begin()
     issuing.value = true
     try {
-      // Measured against an old or failed list, accounts that were linked long ago would look new.
+      // Compared with an old or failed list, accounts that were linked long ago would look new.
       const before = await identities.refetch(true)
       if (before.status !== 'success') throw before.error
       const { token, expires_at } = (await postUsersMeChannelLinks({ body: {}, throwOnError: true })).data

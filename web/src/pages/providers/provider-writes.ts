@@ -16,12 +16,12 @@ type WriteKind = 'save' | 'switch' | 'delete' | 'create'
 type TeamRequest = { headers: Record<string, string>; throwOnError: true }
 
 export interface ProviderWrites<Entry> {
-  /** For the pane: the same for a draft and the record made of it, and never the same for two providers. */
+  /** The key of the provider's pane. A draft and the record made of it have the same one. */
   key: symbol
-  /** For every request of a write: it names the provider's team, which may no longer be the current one. */
+  /** Options for every request of a write: they name the provider's team, which may no longer be the current one. */
   request: TeamRequest
   isRunning: (...kinds: WriteKind[]) => boolean
-  /** Runs after all earlier writes, with the record as they left it: none while it is a draft. */
+  /** Runs after all earlier writes, and passes the record as they left it, or undefined for a draft. */
   run: <Result>(
     kind: WriteKind,
     work: (stored: Stored<Entry> | undefined) => Promise<Result>,
@@ -29,7 +29,7 @@ export interface ProviderWrites<Entry> {
   /** A write of the switch, which shows `value` until the write has ended. */
   runSwitch: (value: boolean, work: (stored: Stored<Entry> | undefined) => Promise<unknown>) => Promise<void>
   pendingEnable: () => boolean | undefined
-  /** Sends a creation and answers its record, also when the server made it and only the answer was lost. */
+  /** Sends a creation and resolves to its record, also when the server made it and only the answer was lost. */
   create: (send: () => Promise<{ data: Entry }>) => Promise<Entry>
   /** Shows the server's answer at once, before the list is read again. */
   show: (answer: Entry) => Stored<Entry>
@@ -48,7 +48,7 @@ interface Options<Entry> {
   onReplaced?: (writes: ProviderWrites<Entry>, record: Entry | undefined) => void
 }
 
-/** By team, list and provider. */
+/** The queues of writes, by team, list and provider. */
 const useQueues = defineStore('provider-writes', () => {
   const queues = markRaw(new Map<string, unknown>())
   onScopeDispose(onAuthSessionCleared(() => queues.clear()))
@@ -143,7 +143,7 @@ export function useProviderWrites<Entry extends { id?: string }>({
       show(answer) {
         const { id } = answer
         if (!id) {
-          // An update may answer nothing: the list brings its result.
+          // An update may return no record: the list brings its result.
           const before = stored()
           if (!before) throw new Error('provider creation returned no id')
           return before

@@ -18,7 +18,7 @@ export function useConfigForm(source: () => ConfigValues) {
     config,
     stored: configSync.synced,
     values: (): ConfigValues => ({ name: name.value, config: plainCopy(config) }),
-    /** Right before the answer is shown: what was sent then gives way to it, what was typed since stays. */
+    /** Call it right before showing the server's answer, which then replaces what was sent, not later edits. */
     markSaved(sent: ConfigValues) {
       nameSync.markClean(sent.name)
       configSync.markClean(sent.config)

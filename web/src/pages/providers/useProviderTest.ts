@@ -11,13 +11,13 @@ interface Outcome {
   status?: string
   latency?: number
   failure?: string
-  /** The vendor's own words. */
+  /** The vendor's own error text. */
   upstream?: string
-  /** Holds the ids to quote to support. */
+  /** The error, which holds the ids to quote to support. */
   cause?: unknown
 }
 
-/** The test of a connection or a model. */
+/** Tests a provider's connection or a model, and holds the result. */
 export function useProviderTest(
   request: () => Promise<{ data: ProviderTestResult; response: Response }>,
   fallbackKey: string,

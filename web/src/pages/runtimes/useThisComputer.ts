@@ -25,9 +25,9 @@ export function useThisComputer(bridge: DesktopRuntimeBridge) {
   const creating = ref(false)
   const dialogOpen = ref(false)
   const step = ref<'name' | 'access'>('name')
-  /** Just made available, and not yet in the server's list. */
+  /** The id of this computer once it has been made available, until the server lists it. */
   const awaitingId = ref('')
-  /** Gone from the shell, but perhaps still in the server's list. */
+  /** The id of this computer after it left the shell, while the server may still list it. */
   const retiringId = ref('')
 
   const listed = computed(() => runtimes.value?.find(({ id }) => id && id === state.value?.runtimeId))
@@ -118,7 +118,7 @@ export function useThisComputer(bridge: DesktopRuntimeBridge) {
     }
   }
 
-  /** Takes back a key that the shell never got to use. One that stays is listed, and can be removed there. */
+  /** Revokes a key that the shell never got to use. If that fails, the computer is listed, and can be removed there. */
   async function retire(id: string) {
     retiringId.value = id
     await removeComputer(id).catch((failure) =>
@@ -151,7 +151,7 @@ export function useThisComputer(bridge: DesktopRuntimeBridge) {
       dialogOpen.value = false
     },
   )
-  // No bot is allowed yet: the user switches them on one by one.
+  // Ask which bots may use the new computer: none is allowed yet.
   watch(registered, (record) => {
     if (!record || record.id !== awaitingId.value) return
     awaitingId.value = ''

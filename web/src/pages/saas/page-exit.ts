@@ -6,7 +6,7 @@ import { safeSessionRemove, safeSessionSet } from '@/utils/safe-storage'
 
 const EXIT_MS = 175
 
-/** How a page in front of the application leaves: its column, which carries `exitClass`, shrinks and fades. */
+/** The exit of a page in front of the application: its column, which carries `exitClass`, shrinks and fades. */
 export function usePageExit() {
   const router = useRouter()
   const exiting = ref(false)
@@ -28,10 +28,10 @@ export function usePageExit() {
     safeSessionSet(ONBOARDING_KEYS.entryAnimation, '1')
     await playExit()
     try {
-      // The person may have gone elsewhere meanwhile.
+      // The user may have gone elsewhere meanwhile.
       if (isShown()) await router.replace(destination)
     } finally {
-      // Refused, failed or sent back here: the page must not stay invisible.
+      // The page must not stay invisible if the navigation was refused, failed or led back here.
       if (isShown()) {
         exiting.value = false
         safeSessionRemove(ONBOARDING_KEYS.entryAnimation)

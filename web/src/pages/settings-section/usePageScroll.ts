@@ -1,7 +1,7 @@
 import { nextTick, onMounted, watch } from 'vue'
 import { useRoute } from 'vue-router'
 
-/** The pages share one scroller: each begins where it was left, a new one at its top. */
+/** Keeps each page's place in the scroller that all share. A new page begins at its top. */
 export function usePageScroll(scroller: () => HTMLElement | null | undefined) {
   const route = useRoute()
   const places = new Map<unknown, number>()
@@ -10,7 +10,7 @@ export function usePageScroll(scroller: () => HTMLElement | null | undefined) {
     watch(
       () => route.name,
       async (page, formerPage) => {
-        // The former page still stands there.
+        // The former page is still drawn.
         places.set(formerPage, scroller()?.scrollTop ?? 0)
         await nextTick()
         scroller()?.scrollTo({ top: places.get(page) ?? 0 })

@@ -27,7 +27,7 @@ export function useUsageFilters() {
   }
   const { bot, model, type, rpage, from, to } = params
 
-  /** Defaults don't stand in the address. */
+  /** Resets filters to their defaults, which the address leaves out. */
   function reset(...chosen: typeof keys) {
     for (const key of chosen) {
       params[key].value = defaults[key]
@@ -60,7 +60,7 @@ export function useUsageFilters() {
     if (afterLast !== to.value) to.value = afterLast
   }
 
-  // At once, so that the new filters are never asked for with the old page.
+  // Synchronous, so that the new filters are never requested with the old page.
   watch(
     [bot, model, type, from, to],
     () => {
@@ -72,9 +72,9 @@ export function useUsageFilters() {
   // Bots and models belong to a team.
   watch(currentTeamId, () => reset('bot', 'model'), { flush: 'sync' })
 
-  /** The bot that nobody but the page has chosen. */
+  /** The bot that the page chose by itself. */
   let proposedBot = ''
-  /** Chooses a bot for whoever has not, and another one when that bot is gone. */
+  /** Chooses a bot if the user has not, and another one when that bot is gone. */
   function proposeBot(ids: string[], preferred: string | null | undefined) {
     if (bot.value && (bot.value !== proposedBot || ids.includes(bot.value))) return
     proposedBot = ids.find((id) => id === preferred) ?? ids[0] ?? ''
@@ -82,7 +82,7 @@ export function useUsageFilters() {
     else reset('bot')
   }
 
-  // The last seven days go on at midnight; days that somebody has chosen stay.
+  // The default of the last seven days moves on at midnight; days that the user has chosen stay.
   watch(
     today,
     () => {

@@ -1,6 +1,6 @@
 import type { AppCategory } from '@tavro/sdk'
 
-/** The categories that get a section on the home page, in the order of the sections. */
+/** The categories with apps, in the order of the home page's sections. */
 export const browsableCategories = (categories: readonly AppCategory[]) =>
   categories
     .filter(({ app_count = 0 }) => app_count > 0)

@@ -45,7 +45,7 @@ export function useCategorySections() {
     sections,
     loading: computed(() => isLoadingSections.value || categories.isLoading.value),
     error: computed(() => sectionsError.value ?? categories.error.value),
-    // A new answer for the categories loads the sections again.
+    // New categories load the sections again.
     retry: () => (categories.error.value ? categories.refetch() : loadSections()),
   }
 }

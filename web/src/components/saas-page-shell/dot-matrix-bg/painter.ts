@@ -58,7 +58,7 @@ export function createDotPainter(main: HTMLCanvasElement, ambient: HTMLCanvasEle
   let dark = false
   let dotLayer: HTMLCanvasElement | undefined
 
-  /** After a change of size. */
+  /** Fits the canvases to a new size. */
   function resize() {
     grid = gridOf(main.clientWidth, main.clientHeight, window.devicePixelRatio)
     main.width = Math.max(1, Math.round(grid.width * grid.ratio))
@@ -68,7 +68,7 @@ export function createDotPainter(main: HTMLCanvasElement, ambient: HTMLCanvasEle
     recolour()
   }
 
-  /** After a change of theme. */
+  /** Draws the dots in the colours of a new theme. */
   function recolour() {
     dark = document.documentElement.classList.contains('dark')
     const colour = window.getComputedStyle(main).color || 'currentColor'
@@ -109,7 +109,7 @@ export function createDotPainter(main: HTMLCanvasElement, ambient: HTMLCanvasEle
     }
   }
 
-  /** Dots side by side that are lit alike. The cut runs midway between dots, so whole pixels will do. */
+  /** Copies dots side by side that are lit alike. The cut runs midway between dots, so whole pixels will do. */
   function copyDots(context: CanvasRenderingContext2D, dots: HTMLCanvasElement, run: Run) {
     const cut = (cells: number) => Math.max(0, Math.round((cells - 0.5) * GAP * grid.ratio))
     const [left, top] = [cut(run.column), cut(run.row)]

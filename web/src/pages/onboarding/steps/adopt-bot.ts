@@ -10,7 +10,7 @@ export async function adoptExistingBot(): Promise<'followed' | 'adopted' | 'none
   const user = useUserStore()
   const creation = useBotCreateProgressStore()
   await user.loadPlatformProfile()
-  // Without the list the form stays.
+  // If the list can't be read, the form stays.
   const answer = await getBots({ throwOnError: true }).catch(() => undefined)
   const own = (answer?.data.items ?? []).filter(
     ({ id, owner_user_id, status }) => id && owner_user_id === user.userInfo.id && status !== 'deleting',

@@ -50,7 +50,7 @@ export function useTeamExit(team: () => TeamSummary) {
     return user.userInfo.id
   }
 
-  /** Without a team left, the route guard knows where the person can go on. */
+  /** Opens `home`, whose route guard knows where a user without a team can go on. */
   function goToRemainingTeam() {
     void router.push({ name: 'home' })
   }
@@ -75,7 +75,7 @@ export function useTeamExit(team: () => TeamSummary) {
     try {
       await transferTeamOwnership(teamId, newOwnerId.value)
     } catch (error) {
-      // Perhaps only an answer was lost. A former owner is refused every further try.
+      // If only the answer was lost, the user is no longer the owner, and the server refuses every retry.
       const known = (await teams.ensureLoaded(true)).find(({ team_id }) => team_id === teamId)
       if (!known || isOwnerRole(known.role)) throw error
     }
@@ -86,7 +86,7 @@ export function useTeamExit(team: () => TeamSummary) {
       await handOver()
       await teams.confirmMembership({ team_id: teamId, role: TEAM_ROLE_ADMIN })
       toast.success(t('teamSettings.transferOwnerSuccess'))
-      // Whoever has closed the dialog meanwhile doesn't want to go on.
+      // Don't go on to leaving if the user has closed the dialog meanwhile.
       isLeaveOpen.value = isTransferOpen.value
       isTransferOpen.value = false
     })

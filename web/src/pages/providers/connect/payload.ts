@@ -1,4 +1,4 @@
-/** The link by which another service hands over a provider. Anybody can write one. */
+/** The link by which another service hands over a provider. Anyone can write one, so nothing in it is trusted. */
 import { AGENT_PROTOCOL_CLIENT_TYPES } from '@/constants/client-types'
 import { safeHttpUrl } from '@/lib/external-url'
 import { oneOf } from '@/utils/one-of'
@@ -47,7 +47,7 @@ export function parseProviderConnectPayload(text: string) {
   if (!apiKey || apiKey.match(INVISIBLE)) throw new PayloadError('apiKey')
   const clientType = trimmedText(given.client_type) || 'openai-completions'
   if (!isAllowedClientType(clientType)) throw new PayloadError('clientType')
-  // As parsed: look-alike letters and backslashes then show which host is meant.
+  // The parsed address shows which host is meant, in spite of look-alike letters and backslashes.
   const { host, href } = new URL(baseUrl)
   return {
     name: trimmedText(given.name).replace(INVISIBLE, '') || host,

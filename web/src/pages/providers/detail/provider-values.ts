@@ -1,11 +1,11 @@
-/** Between a language-model provider and its form. */
+/** Converts between a language-model provider and its form. */
 import type { Provider, ProviderInput } from '@tavro/sdk'
 import { baseUrlForClientType } from '@/lib/model-sources'
 
 export const hasPromptCache = (clientType: string) => clientType === 'anthropic-messages'
 const normalizeCacheTtl = (ttl: string | undefined): string => (ttl === '1h' || ttl === 'off' ? ttl : '5m')
 
-/** Without the API key, which never comes back into the form. */
+/** The form's values, without the API key, which never comes back into the form. */
 export function valuesOf({ name, client_type, config }: Provider) {
   const clientType = client_type || 'openai-completions'
   return {

@@ -98,7 +98,7 @@ export function useDeviceSignIn(
   watch(
     providerId,
     async (id) => {
-      // A draft that is stored for its sign-in gets its status from that.
+      // A draft that is stored for its sign-in gets its status from that sign-in.
       if (id && busy.value !== 'authorizing') await load()
     },
     { immediate: true },

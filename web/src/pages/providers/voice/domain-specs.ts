@@ -1,4 +1,4 @@
-/** Speech, transcription and video providers share their cards and their pane. This is all that differs. */
+/** Speech, transcription and video providers share their cards and their pane. This table holds all that differs. */
 import {
   getSpeechProvidersById,
   getSpeechProvidersByIdModels,

@@ -1,4 +1,4 @@
-/** Search and fetch providers share their cards and their form. This is all that differs. */
+/** Search and fetch providers share their cards and their form. This table holds all that differs. */
 import {
   deleteFetchProvidersById,
   deleteSearchProvidersById,

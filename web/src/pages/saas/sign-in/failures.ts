@@ -4,19 +4,19 @@ import { apiErrorToastOptions, toastApiError } from '@/lib/api-error-toast'
 import { platformApiErrorFromResponse } from '@/lib/platform-api'
 import { asRecord } from '@/utils/records'
 
-/** The answer's fields; a refusal is thrown. An unreadable success says nothing, but is one. */
+/** The fields of an accepted answer, none if its body can't be read. Throws when the server refuses. */
 export async function acceptedFields(answer: Promise<Response>): Promise<Record<string, unknown>> {
   const response = await answer
   if (!response.ok) throw await platformApiErrorFromResponse(response)
   return asRecord(await response.json().catch(() => undefined))
 }
 
-/** Failures with an id to quote stay on the screen; the next try takes the last one away. */
+/** One toast for all failures. It stays on the screen if it has an id to quote, until the next try removes it. */
 const TOAST_ID = 'sign-in-failure'
 
 export const clearFailure = () => toast.dismiss(TOAST_ID)
 
-/** For words of the page's own; `failure` may hold ids to quote. */
+/** Shows a text of the page's own; `failure` may hold ids to quote. */
 export function showFailure(message: string, failure?: unknown, description?: string) {
   toast.error(message, apiErrorToastOptions(failure, { id: TOAST_ID, description }))
 }

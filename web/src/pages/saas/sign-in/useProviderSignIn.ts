@@ -32,13 +32,13 @@ export function useProviderSignIn(signIn: SignIn) {
     if (signIn.busy.value) return
     oauthLoadingProvider.value = provider
     safeSessionSet(OAUTH_SIGNIN_PENDING_KEY, '1')
-    // The page's own address, less what no other site may learn.
+    // The provider returns to this page's address, without what no other site may learn.
     const { href } = router.resolve(buildLoginRedirect(route.query.return_to))
     startOAuthSignIn(provider, new URL(href, window.location.href).href)
   }
 
-  // The page can outlive a provider sign-in: the shell opens it in another window, a browser restores the page
-  // on the way back. Whoever returns without a result must be able to start anew.
+  // The page can outlive a provider sign-in: the shell opens it in another window, a browser restores the page on the
+  // way back. A user who returns without a result must be able to start anew.
   const forgetProvider = () => {
     oauthLoadingProvider.value = undefined
   }

@@ -40,7 +40,7 @@ export function useSignIn() {
   const mfaCode = ref('')
   let mfaToken = ''
   const loading = ref(false)
-  /** The provider that the person has been sent to. */
+  /** The provider to which the user has been sent. */
   const oauthLoadingProvider = ref<string>()
   const busy = computed(() => loading.value || oauthLoadingProvider.value !== undefined)
 
@@ -51,7 +51,7 @@ export function useSignIn() {
   )
   const canSubmitPassword = computed(() => !loading.value && password.value !== '')
 
-  /** One request at a time: whatever is asked for meanwhile is refused. */
+  /** Runs one request at a time, and ignores any other meanwhile. */
   async function exclusively(work: () => Promise<unknown>) {
     if (loading.value) return
     loading.value = true
@@ -63,7 +63,7 @@ export function useSignIn() {
     }
   }
 
-  /** The server has accepted the person, but what follows has failed. */
+  /** The server has accepted the sign-in, but what follows has failed. */
   let isAccepted = false
 
   async function followUp() {
@@ -77,7 +77,7 @@ export function useSignIn() {
     })
   }
 
-  /** A code counts once, so the next try repeats only what failed. */
+  /** After an accepted sign-in, a retry repeats only what failed, since a code works only once. */
   const submit = (enter: () => Promise<unknown>) => exclusively(isAccepted ? followUp : enter)
 
   async function onContinue() {
@@ -98,7 +98,7 @@ export function useSignIn() {
         await finish(await acceptedFields(loginWithPassword(address.value, password.value)))
       } catch (failure) {
         if (showNoticeFor(failure)) return
-        // Only a refusal is worth another look at what was typed.
+        // Suggest to check the input only if the server has refused it.
         const refused = [400, 401].includes(apiErrorStatus(failure) ?? 0)
         reportFailure(failure, 'auth.invalidCredentials', refused ? t('auth.retryHint') : undefined)
         void focusLoginField('password')
@@ -117,7 +117,7 @@ export function useSignIn() {
         wait = (await acceptedFields(send)).resend_after
       } catch (failure) {
         const reason = apiErrorReason(failure)
-        // The code that was sent a moment ago still counts.
+        // If the server sends no code so soon again, the former one is still valid.
         if (reason !== 'LOGIN_CODE_SEND_TOO_FREQUENT') {
           if (reason === 'INVALID_ARGUMENT') {
             showFailure(t('auth.unified.invalidEmail'), failure)
@@ -163,7 +163,7 @@ export function useSignIn() {
     await followUp()
   }
 
-  /** The token is empty where the server knows the half signed-in person by a cookie. */
+  /** The token is empty where the server knows the half signed-in user by a cookie. */
   function startMfa(token: string) {
     mfaToken = token
     mfaCode.value = ''
@@ -193,7 +193,7 @@ export function useSignIn() {
     mfaToken = ''
   }
 
-  // What the last try said must not lie over the workspace.
+  // The toast of the last try must not lie over the workspace.
   onScopeDispose(clearFailure)
 
   const resendCooldown = ref(0)

@@ -13,13 +13,13 @@ import type { SignIn } from './useSignIn'
 const RETRY_MS = 4000
 
 /**
- * Asks the server how to sign in, and whether that is needed at all. There is no form before it is sure that nobody is
- * signed in; without an answer the page goes on asking, so that it puts itself right when the connection is back.
+ * Asks the server how to sign in, and whether that is needed at all. The form appears only when it is sure that nobody
+ * is signed in; without an answer the page goes on asking, and so recovers when the connection is back.
  */
 export function useStart(signIn: SignIn, providers: ReturnType<typeof useProviderSignIn>) {
   const route = useRoute()
   const bootReady = ref(false)
-  /** Why it is still unknown whether somebody is signed in. */
+  /** Why it is still unknown whether the user is signed in. */
   const failure = shallowRef<unknown>()
   let reportTimezone = false
   let retry: ReturnType<typeof setTimeout> | undefined
@@ -32,7 +32,7 @@ export function useStart(signIn: SignIn, providers: ReturnType<typeof useProvide
     return !config.unanswered
   }
 
-  /** Whoever is signed in is led on. */
+  /** Resolves to whether nobody is signed in. A signed-in user is led on to the workspace. */
   async function isSignedOut(): Promise<boolean> {
     try {
       if (!(await hasPlatformSession())) return true
