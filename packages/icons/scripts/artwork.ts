@@ -17,7 +17,7 @@ const RULES = ['fill-rule', 'clip-rule']
 const require = createRequire(import.meta.url)
 const dom = new Window()
 
-/** Reads a logo's artwork and keeps what a logo may consist of: filled shapes and gradients. */
+/** Reads a logo's artwork, and keeps only filled shapes and gradients. */
 export function draw(name: string, artwork: Artwork): Drawing {
   const source = typeof artwork === 'string' ? artwork : artwork.from
   const svg = read(name, source)

@@ -15,9 +15,9 @@ export interface Repainted {
   paint?: string
   /** The gradient that `paint` names. */
   gradient?: string
-  /** For outlines that need the even-odd rule. All others look the same without it. */
+  /** Applies the even-odd rule, which only some outlines need. */
   evenOdd?: true
-  /** Makes one shape of all. */
+  /** Joins all shapes into one. */
   joined?: true
 }
 

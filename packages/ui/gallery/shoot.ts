@@ -47,7 +47,7 @@ async function shoot(family: string) {
     await page.locator('main > *').first().waitFor()
     await page.evaluate(() => document.fonts.ready)
     if (values.open) await page.getByRole('button', { name: values.open, exact: true }).first().click()
-    // What opens is in place by then, and pictures of the page have arrived.
+    // Wait until what opens is in place, and the page's pictures have arrived.
     await page.waitForTimeout(400)
     const file = join(values.out, `${family}-${theme}.png`)
     await page.screenshot({ path: file, fullPage: !values.open })

@@ -1,4 +1,4 @@
-/** Escape that drops a half-composed Chinese or Japanese word closes nothing. */
+/** Keeps a panel open when Escape only drops a half-composed Chinese or Japanese word. */
 export function keepOpenWhileComposing(event: KeyboardEvent) {
   if (event.isComposing || event.keyCode === 229) event.preventDefault()
 }

@@ -1,11 +1,11 @@
 import { computed, ref, watch } from 'vue'
 
-/** Asks a control that is at work to take the focus back, after the question that had it meanwhile. */
+/** The event that asks a busy control to take the focus back, after the confirmation that had it meanwhile. */
 export const TAKE_FOCUS = 'takefocus'
 
 /**
- * Attributes that disable a control. The platform takes the focus from one that is disabled, as many are while their work
- * runs: one that has the focus only says so, and does nothing, until the focus is elsewhere.
+ * Attributes that disable a control. The platform takes the focus from a disabled control, as many are while their work
+ * runs. So a focused one is only marked as disabled, and ignores the user, until the focus is elsewhere.
  */
 export function useDisabling(isDisabled: () => boolean | undefined, kind: 'button' | 'field' = 'button') {
   let hasFocus = false

@@ -1,7 +1,7 @@
-/** Reads figures that people type. */
+/** Reads figures that users type. */
 const THOUSANDS = /^[1-9]\d{0,2}(?:([., '])(?:\d{2,3}\1)*\d{3})?$/
 
-/** Keeps what a keyboard or an input method writes differently from the page from making a difference. */
+/** Replaces signs that keyboards and input methods write in different ways by plain ones. */
 export const inPlainMarks = (text: string) =>
   text
     .normalize('NFKC')

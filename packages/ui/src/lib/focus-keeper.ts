@@ -2,10 +2,10 @@ import { nextTick, onScopeDispose, watchPostEffect } from 'vue'
 import { TAKE_FOCUS } from './disabling'
 
 /**
- * One rule for the whole page: who is removed, disabled or hidden while having the focus hands it on. Left alone, it
- * would fall to the page, and the next key would go nowhere. It goes to
+ * One rule for the whole page: a control that has the focus and is removed, disabled or hidden hands the focus on.
+ * Otherwise the focus would fall to the page, and the next key would go nowhere. The focus goes to
  *
- * 1. whom the nearest area around the control names for this (`useFocusSuccessor`),
+ * 1. the element that the nearest area around the control names for this (`useFocusSuccessor`),
  * 2. what stands in the control's place now, or beside it, or the heading above that,
  * 3. after a dialog or menu: the control from which the reader came, by the same rule.
  */
@@ -23,7 +23,7 @@ const HEADING = ':is(h1, h2, h3, h4, h5, h6)'
 
 const successors = new WeakMap<Element, Successor>()
 
-/** What was left last in the page itself, in the dialog over it, in the menu over that, and so on. */
+/** The controls that had the focus last: in the page, in the dialog over it, in the menu over that, and so on. */
 let trail: Place[] = []
 
 function placeOf(control: HTMLElement): Place {
@@ -59,19 +59,19 @@ function takesFocus(control: HTMLElement | null | undefined, options?: FocusOpti
   return true
 }
 
-/** A heading is no stop of the Tab key, but can be read out and gone on from. */
+/** Focuses a heading, which is no stop of the Tab key, but can be read out and gone on from. */
 export function focusHeading(heading: HTMLElement | null | undefined, options?: FocusOptions): boolean {
   if (heading && !heading.hasAttribute('tabindex')) heading.tabIndex = -1
   return takesFocus(heading, options)
 }
 
-/** The first stop of the Tab key inside. */
+/** Focuses the first stop of the Tab key in `area`. */
 export const focusFirstStop = (area: Element | null | undefined) =>
   [...(area?.querySelectorAll<HTMLElement>(STOPS) ?? [])].some(
     (stop) => stop.tabIndex >= 0 && takesFocus(stop),
   )
 
-/** `lost` is what stood here. A row like it takes the focus itself, even if it is no stop of the Tab key. */
+/** Focuses the first tab stop in `element`, or a row of the same kind as the `lost` one. */
 function entersAt(element: Element, lost: HTMLElement): boolean {
   const role = lost.getAttribute('role')
   const isAlike = (other: Element) =>
@@ -130,7 +130,7 @@ function handOnLost() {
 }
 
 const WAIT_MS = 5000
-/** After so long the focus waits at what is there already: the way back, as a rule. */
+/** After this time the focus waits on what is already drawn, usually the back button. */
 const PARK_MS = 100
 
 /** Ends the move that is still waiting. */
@@ -173,14 +173,14 @@ function noteLeft({ target, relatedTarget }: FocusEvent) {
   const known = trail.findIndex((each) => layerOf(each) === layer)
   if (known >= 0) trail = trail.slice(0, known)
   trail.push(place)
-  // Whoever removes a control may know better, once the page is drawn.
+  // Wait until the page is drawn, since the code that removed the control may move the focus itself.
   if (!relatedTarget) setTimeout(handOn)
 }
 
-/** For the root of the page, once. */
+/** Starts the rule above. Call it once, in the page's root. */
 export function useFocusKeeper() {
   document.addEventListener('focusout', noteLeft)
-  // Not every browser tells when the focus is lost.
+  // Not every browser reports that the focus is lost.
   document.addEventListener('keydown', handOn, { capture: true })
   onScopeDispose(() => {
     document.removeEventListener('focusout', noteLeft)
@@ -189,7 +189,7 @@ export function useFocusKeeper() {
   })
 }
 
-/** Names who takes the focus of a control that is lost inside `area`. */
+/** Names the element that takes the focus of a control that is lost inside `area`. */
 export function useFocusSuccessor(area: () => Element | null | undefined, successor: Successor) {
   watchPostEffect((onCleanup) => {
     const element = area()

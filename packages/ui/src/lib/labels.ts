@@ -1,4 +1,4 @@
-/** What parts of the kit are called for a screen reader. The page gives them in its language to `ConfigProvider`. */
+/** The names of the kit's parts for screen readers. The page gives them in its language to `ConfigProvider`. */
 import { computed, inject, type InjectionKey, provide, type Ref, shallowRef } from 'vue'
 
 const ENGLISH = {

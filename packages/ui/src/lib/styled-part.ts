@@ -4,8 +4,9 @@ import { cn, type ClassValue } from './cn'
 type Marks = Readonly<Record<string, string>>
 
 /**
- * A part that is one element, or one part of the toolkit, under the kit's mark: its own classes first, the caller's
- * last. Whatever else the caller gives goes to that element. `marks` are further attributes that styles select on.
+ * Makes a part of one element, or of one part of the toolkit, under the kit's mark: its own classes come first, the
+ * caller's last. Other attributes of the caller go to that element. `marks` are further attributes that styles select
+ * on.
  */
 export function styledPart(
   slot: string,

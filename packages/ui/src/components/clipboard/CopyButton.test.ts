@@ -6,7 +6,7 @@ import CopyButton from './CopyButton.vue'
 
 const writeText = vi.fn<(text: string) => Promise<void>>()
 const labels = { label: 'Copy', copiedLabel: 'Copied', failedMessage: 'Failed to copy' }
-// The glyphs must really come and go: what follows waits for them.
+// The glyphs need their real transitions, since the button waits for them to end.
 const global = { stubs: { transition: false } }
 
 beforeEach(() => {

@@ -1,4 +1,4 @@
-/** Copies text. Finishes with false, and never throws, when the text didn't reach the clipboard. */
+/** Copies text. Resolves to false, and never throws, when the text didn't reach the clipboard. */
 export function useClipboard() {
   const canWrite = typeof navigator !== 'undefined' && typeof navigator.clipboard?.writeText === 'function'
   const canCommand = typeof document !== 'undefined' && typeof document.execCommand === 'function'
@@ -9,7 +9,7 @@ export function useClipboard() {
       await navigator.clipboard.writeText(text)
       return true
     } catch {
-      // The browser or the user refused: the old command would only go around that.
+      // The browser or the user refused, and the old command would only get around that.
       return false
     }
   }

@@ -8,7 +8,7 @@ export const [injectCommandList, provideCommandList] = createContext<{
   scroller: () => HTMLElement | undefined
 }>('CommandList')
 
-/** Present around rows that a long list searches for them, whether they are drawn or not. */
+/** Tells a row that the long list around it registers its text for the search, whether the row is drawn or not. */
 export const [injectLongList, provideLongList] = createContext<true>('LongCommandRows')
 
 const LongCommandRows = defineComponent({

@@ -15,7 +15,7 @@ export interface CommandState {
   }
   addGroup: (id: string) => void
   removeGroup: (id: string) => void
-  /** A function is asked for the text when the user first searches. */
+  /** Registers a row. If its text is a function, that is called when the user first searches. */
   addItem: (id: string, text: string | (() => string), groupId?: string) => void
   removeItem: (id: string, groupId?: string) => void
   /** The pointer has left this row. */

@@ -96,7 +96,7 @@ it('keeps the focus on its button while a new code is fetched', async () => {
   const button = panel.get('button').element
   button.focus()
   await panel.setProps({ retryLoading: true })
-  // The browser would take the focus from a disabled one.
+  // The browser would take the focus from a disabled button.
   expect(button.disabled).toBe(false)
   await panel.setProps({ retryLoading: false, expiresAt: '2030-01-01T13:00:00Z' })
   await nextTick()

@@ -85,7 +85,7 @@ describe('ConfirmDeleteDialog', () => {
     expect(card()!.querySelector('[data-slot=dialog-description]')).toBeNull()
 
     await dialog.setProps({ loading: true })
-    // "Keep" has the focus, and only says that it can't be used.
+    // "Keep" has the focus, so it is only marked as disabled.
     expect([named('Keep')!.getAttribute('aria-disabled'), named('Delete')!.disabled]).toEqual(['true', true])
     named('Close')!.click()
     expect(dialog.emitted('update:open')).toEqual([[false]])

@@ -1,4 +1,4 @@
-/** The first control may lie far below, while what stands above it is still loading. The card takes the focus then. */
+/** Focuses the dialog's card if its first control is out of sight, as below content that is still loading. */
 export function keepFocusInView({ currentTarget }: Event) {
   const card = currentTarget as HTMLElement
   setTimeout(() => {

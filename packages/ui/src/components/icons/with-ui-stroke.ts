@@ -6,6 +6,6 @@ export function withStroke(icon: LucideIcon, width: number): LucideIcon {
   return (props, { slots }) => h(icon, { 'stroke-width': width, ...props }, slots)
 }
 
-/** The finer line of the interface. */
+/** The line width of the interface's icons, finer than the library's own. */
 export const UI_STROKE_WIDTH = 1.75
 export const withUiStroke = (icon: LucideIcon) => withStroke(icon, UI_STROKE_WIDTH)

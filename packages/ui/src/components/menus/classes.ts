@@ -22,7 +22,7 @@ export const menuSlideClass =
 /** The list in a menu. */
 export const menuViewportClass = 'menu-viewport flex flex-col gap-(--menu-row-gap) p-(--menu-frame)'
 
-/** Never wider than a narrow window. */
+/** The least width of a menu, but never more than a narrow window has. */
 export const menuWidthClass = 'min-w-[min(var(--menu-min-width),calc(100vw-1rem))]'
 
 /** A whole menu panel: it grows out of its trigger and never leaves the window. */

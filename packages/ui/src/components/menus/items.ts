@@ -15,7 +15,7 @@ interface ItemProps extends DropdownMenuItemProps {
   class?: ClassValue
 }
 
-/** A row of a menu that can be chosen. What the toolkit knows of it goes there as it comes. */
+/** A menu row that can be chosen. The toolkit's own props are passed on unchanged. */
 function menuItem(slot: string, item: Component) {
   const Item: FunctionalComponent<ItemProps, DropdownMenuItemEmits> = (props, { slots }) =>
     h(

@@ -60,7 +60,7 @@ function offsetToParent(trigger: HTMLElement) {
 function offsetToFirstRow(panel: HTMLElement, trigger: HTMLElement): number | undefined {
   const row = panel.querySelector<HTMLElement>(FIRST_ROW)
   if (!row || !panel.offsetWidth) return undefined
-  // The panel may be in the middle of its opening zoom: what is on the screen is then smaller than the layout.
+  // During the panel's opening zoom, it is smaller on the screen than in the layout.
   const box = panel.getBoundingClientRect()
   const scale = box.width / panel.offsetWidth
   if (!(scale > 0)) return undefined

@@ -1,6 +1,6 @@
 import { defineComponent, getCurrentInstance, onMounted, onUpdated } from 'vue'
 
-/** Renders its slot as it stands, and says when the text in it has changed. */
+/** Renders its slot unchanged, and reports when the text in it has changed. */
 export const LiveText = defineComponent({
   name: 'LiveText',
   emits: { change: (text: string) => typeof text === 'string' },

@@ -18,8 +18,8 @@ import { SELECT_LIST } from './list-context'
 import { nextMatch } from './next-match'
 
 /**
- * The toolkit knows only rows that are drawn. What it does by looking at all of them is done here: finding the
- * chosen one, and the one whose first letters are typed.
+ * The toolkit knows only the rows that are drawn. So this component does what needs all of them: finding the chosen
+ * row, and the one whose first letters are typed.
  */
 const LongSelectRows = defineComponent({
   name: 'LongSelectRows',
@@ -36,7 +36,7 @@ const LongSelectRows = defineComponent({
         values.some((value) => isSame(value, row.props?.value, select.by)) ? [index] : [],
       )
     })
-    /** It holds the list at one width while the window moves. */
+    /** The row with the longest text. It is always drawn, so that the list keeps its width while scrolling. */
     const widest = computed(() => {
       const lengths = texts.value.map((text) => text.length)
       return lengths.indexOf(Math.max(...lengths))

@@ -40,7 +40,7 @@ export function createPlaceMemory(container: HTMLElement) {
     const place = direction === 'back' ? places.pop() : undefined
     if (scroller) {
       scroller.scrollTop = place?.scrollTop ?? 0
-      // What fades out stays where the reader saw it.
+      // Keep the view that fades out where the reader saw it.
       if (left) left.view.style.translate = `0 ${scroller.scrollTop - left.scrollTop}px`
     }
     // A view that chose its first control itself has the focus already.
@@ -48,7 +48,7 @@ export function createPlaceMemory(container: HTMLElement) {
       const control = place && controlsOf(view)[place.control]
       ;(control ?? container).focus({ preventScroll: true })
       if (!control) {
-        // Whoever goes back may name another control, or be gone again.
+        // Stop when the view has gone again, or the focus has moved on.
         const isOver = () => !view.isConnected || document.activeElement !== container
         focusOnceDrawn(() => isOver() || focusHeading(view.querySelector<HTMLElement>('h1, h2, h3')))
       }

@@ -6,7 +6,7 @@ export const SIDEBAR_COOKIE_MAX_AGE = 60 * 60 * 24 * 7
 export const SIDEBAR_WIDTH = '14rem'
 export const SIDEBAR_WIDTH_ICON = '3rem'
 
-/** What the reader left the column as, read once when the page starts. */
+/** Whether the reader left the column open, read once when the page starts. */
 export const wasLeftOpen = !globalThis.document?.cookie.includes(`${SIDEBAR_COOKIE_NAME}=false`)
 
 export interface SidebarContext {

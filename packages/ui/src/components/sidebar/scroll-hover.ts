@@ -32,7 +32,7 @@ export function createScrollHover() {
       mark(undefined)
     },
     scroll(event: Event) {
-      // The event forgets its target before the frame comes.
+      // Read now, since the event has lost its target when the frame comes.
       const scope = event.currentTarget as Element
       frame ||= requestAnimationFrame(() => {
         frame = 0

@@ -31,7 +31,7 @@ describe('SidebarProvider', () => {
     ['B', { ctrlKey: true, shiftKey: true }, '', 'expanded'],
     ['b', {}, '', 'expanded'],
     ['b', { ctrlKey: true }, 'disable-default-shortcut', 'expanded'],
-    // Its caller says what is open, and didn't write the request back.
+    // The caller controls `open`, and didn't follow the request.
     ['b', { ctrlKey: true }, ':open="true"', 'expanded'],
   ])('after %s with %j and %j is %s', async (key, modifiers, attributes, state) => {
     const page = mountColumn(`:default-open="true" ${attributes}`)
@@ -108,7 +108,7 @@ describe('the entry below the pointer', () => {
     await content.trigger('pointermove')
     expect(marked()).toEqual(['One'])
     lieBelow(1)
-    // From a scroller inside, whose events don't bubble.
+    // Sent from a scroller inside, whose events don't bubble.
     for (const _ of [1, 2]) content.get('b').element.dispatchEvent(new Event('scroll'))
     expect([frames.size, marked()]).toEqual([1, ['One']])
     runFrames()

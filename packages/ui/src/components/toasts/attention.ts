@@ -51,7 +51,7 @@ export function useToastAttention(store: ReturnType<typeof createToastStore>) {
     },
     focusout(id: string, event: FocusEvent) {
       const stays = (event.currentTarget as Element).contains(event.relatedTarget as Node | null)
-      // Removing the focused element also fires this; the list then still decides where the focus goes.
+      // Removing the focused toast also fires this event; the list then still decides where the focus goes.
       if (stays || !isListed(id)) return
       if (focused === id) focused = undefined
       settle()

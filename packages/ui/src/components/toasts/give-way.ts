@@ -8,8 +8,8 @@ const SETTLING_MS = 1000
 const CONTROLS = 'a[href], button, input, textarea, select, [tabindex="0"]'
 
 /**
- * How far the toasts start below their place, so that they lie on no control. Where that can't be had they leave free at
- * least the one that was used last: after a failure it is the one that tries again.
+ * How far the toasts move down, so that they cover no control. If that is impossible, they leave at least the control
+ * free that was used last: after a failure, it is the one that tries again.
  */
 export function useGiveWay(list: () => HTMLElement | undefined, toasts: readonly ToastRecord[]) {
   const offset = ref(0)
@@ -24,10 +24,10 @@ export function useGiveWay(list: () => HTMLElement | undefined, toasts: readonly
     const { top, height, left } = stack.getBoundingClientRect()
     const start = top - offset.value
 
-    /** What begins well before the toasts, such as a card or a row, can be pressed there. */
+    /** Whether the toasts' column hides a control. A row that begins well to its left can be pressed there. */
     const isUnder = ({ height: tall, right, left: x }: DOMRect) =>
       tall > 0 && right > left && x > left - REACH
-    /** Whether a press at its middle would reach it, were there no toasts. */
+    /** Whether a press at the control's middle would reach it without the toasts. */
     function isInReach(control: Element) {
       const { left: x, top: y, width, height: tall } = control.getBoundingClientRect()
       const hits = document.elementsFromPoint(x + width / 2, y + tall / 2)
@@ -49,7 +49,7 @@ export function useGiveWay(list: () => HTMLElement | undefined, toasts: readonly
     offset.value = (freeOf(boxes) ?? freeOf(usedBoxes) ?? start) - start
   }
 
-  // Once more for what is still loading, such as the page that somebody has just opened.
+  // Measure once more for content that is still loading, such as a page just opened.
   const later = useTimeoutFn(measure, SETTLING_MS, { immediate: false })
   function place() {
     measure()

@@ -54,7 +54,7 @@ const HEADINGS: Record<ToastVariant, string> = {
   info: 'Info',
 }
 
-/** Short and free of paths, addresses or tokens, which would break a heading apart. */
+/** Whether a message can be a heading: it is short, and free of long paths, addresses or tokens. */
 function isHeadline(message: string) {
   return message.length <= 56 && !/\S{32}/.test(message)
 }

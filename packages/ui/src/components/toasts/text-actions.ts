@@ -34,7 +34,7 @@ export function useTextActions(toasts: readonly ToastRecord[]) {
     try {
       succeeded = await action.onClick()
     } catch {
-      // The failure label says it.
+      // The failure label tells the user.
     }
     if (!isMounted || !isCurrent(toast.id, action)) return
     runs.set(toast.id, { action, phase: succeeded ? 'success' : 'failure' })
