@@ -3,7 +3,7 @@ import type { DisplayPrepareProgress, DisplayStatus, SendDisplayInput } from '@/
 import type { DisplayClipboardLink } from '@/composables/display/useDisplayClipboard'
 import type { CorrelationIds } from '@/lib/api-error'
 
-/** What the display pane needs of the way in which the desktop reaches it, WebRTC or RFB. */
+/** The connection between a display pane and the desktop, over WebRTC or RFB. */
 export interface DisplayTransport extends DisplayClipboardLink {
   status: Readonly<Ref<DisplayStatus>>
   unavailableReason: Readonly<Ref<string>>
@@ -15,16 +15,16 @@ export interface DisplayTransport extends DisplayClipboardLink {
   peer?: Readonly<Ref<RTCPeerConnection | undefined>>
   connect: () => Promise<void>
   send: SendDisplayInput
-  /** Lets go of buttons that were pressed past `send`. */
+  /** Releases mouse buttons that were pressed without `send`. */
   releasePointer?: () => void
   captureSnapshot: () => string | undefined
-  /** Gives up the picture, and the link where it is the pane's own. */
+  /** Ends the picture, and the connection too unless other panes share it. */
   close: () => void
 }
 
 export interface TransportOptions {
   botId: string
   viewing: Readonly<Ref<boolean>>
-  /** Lets go of all keys and buttons; called while the link can still carry that. */
+  /** Releases all keys and buttons; called while the connection can still carry that. */
   releaseInput: () => void
 }

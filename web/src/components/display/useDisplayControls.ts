@@ -18,7 +18,7 @@ export interface DisplayControlsOptions {
   viewing: Readonly<Ref<boolean>>
   pane: Readonly<Ref<HTMLElement | null>>
   video: Readonly<Ref<HTMLVideoElement | null>>
-  /** Unseen, it holds the focus while the desktop is driven. */
+  /** The invisible text field that has the focus while the user controls the desktop. */
   field: Readonly<Ref<HTMLTextAreaElement | null>>
 }
 
@@ -129,7 +129,7 @@ export function useDisplayControls({ transport, viewing, pane, video, field }: D
 
   useEventListener(window, 'pointerdown', cancelTextInput, { capture: true })
   useEventListener(window, 'blur', releaseKeyboard)
-  // At once: a moment later the pane is no viewer, and its releases would be dropped.
+  // Synchronous, since a pane that has stopped viewing can no longer release its keys.
   watch(viewing, releaseKeyboard, { flush: 'sync' })
   watch(
     transport.inputChannel,

@@ -110,7 +110,7 @@ export function useRfbTransport(
   useEventListener(host, ['mousedown', 'mousemove', 'mouseup'], followMouse, { capture: true })
 
   watch(connection.socket, attachRfb, { flush: 'sync' })
-  // After rendering, so that the releases of a pane that turns hidden still pass.
+  // Runs after rendering, so that a pane that is being hidden can still release its keys.
   watch(
     viewing,
     (isViewing, wasViewing) => {

@@ -1,4 +1,4 @@
-/** The desktop as a video, from the link that all panes of the bot share. */
+/** The desktop as a video, over the connection that all panes of the bot share. */
 import { useEventListener } from '@vueuse/core'
 import { type Ref, ref, watch } from 'vue'
 import { captureDisplaySnapshot } from '@/composables/display/display-snapshot'

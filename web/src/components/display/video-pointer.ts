@@ -9,7 +9,7 @@ const WHEEL_DOWN = 16
 
 const buttonBit = ({ button }: MouseEvent) => [1, 2, 4][button] ?? 0
 
-/** Nothing for a position on the bars beside the picture. */
+/** The desktop's pixel under the pointer, or undefined on the bars beside the picture. */
 export function resolveVideoPoint(video: HTMLVideoElement | null, { clientX, clientY }: MouseEvent) {
   if (!video) return undefined
   const width = video.videoWidth || FALLBACK_DISPLAY_WIDTH
@@ -59,7 +59,7 @@ export function createVideoPointer({ video, inputReady, send, onPress, onRelease
     onRelease(event)
     const wasHeld = (pointerMask & buttonBit(event)) !== 0
     pointerMask &= ~buttonBit(event)
-    // A drag that ends beside the picture lets go where it left it.
+    // A drag that ends beside the picture is released at its last point inside.
     sendAt(pointOf(event) ?? (wasHeld ? lastPointerPoint : undefined), pointerMask)
   }
 
@@ -69,14 +69,14 @@ export function createVideoPointer({ video, inputReady, send, onPress, onRelease
   }
 
   function onWheel(event: WheelEvent) {
-    // A sideways swipe has no direction that the desktop knows.
+    // The desktop only knows scrolling up and down.
     if (event.deltaY === 0) return
     const point = pointOf(event)
     sendAt(point, pointerMask | (event.deltaY < 0 ? WHEEL_UP : WHEEL_DOWN))
     sendAt(point, pointerMask)
   }
 
-  /** After the desktop has been told to let go. */
+  /** Forgets the pressed buttons, after the desktop has been told to release them. */
   function reset() {
     pointerMask = 0
     lastPointerPoint = undefined

@@ -1,7 +1,7 @@
 import type { AppKeyboardCommand, KeyboardCommandRegistry } from '@/lib/keyboard-commands'
 import type { SidebarView, useWorkspaceTabsStore } from '@/store/workspace-tabs'
 
-/** The page's frame, the sidebar, the open file and the lightbox answer these. */
+/** Commands that other parts of the page handle: its frame, the sidebar, the open file and the lightbox. */
 type AnsweredElsewhere =
   | 'open-settings'
   | 'toggle-sidebar'
@@ -9,7 +9,7 @@ type AnsweredElsewhere =
   | 'close-current-workspace-tab'
   | `${string}media-lightbox${string}`
 
-/** Lets the keyboard and the native menu work in the workbench. Answers what takes that back. */
+/** Registers the workbench's commands for the keyboard and the native menu. Returns a function that withdraws them. */
 export function registerWorkbenchCommands(
   registry: Pick<KeyboardCommandRegistry, 'register'>,
   workbench: ReturnType<typeof useWorkspaceTabsStore>,
@@ -43,7 +43,7 @@ export function registerWorkbenchCommands(
   const withdrawals = Object.entries(actions).map(([command, act]) =>
     registry.register(command as AppKeyboardCommand, () => {
       act()
-      return true // also when nothing came of it: nobody else should act on the key
+      return true // even if nothing happened: no other handler should act on the key
     }),
   )
   return () => withdrawals.forEach((withdraw) => withdraw())

@@ -10,7 +10,7 @@ export interface ChatPaneSendContext {
   readonly composerScope: string
 }
 
-/** A composer without a place of its own. */
+/** The scope of a composer that has none of its own. */
 export const SHARED_COMPOSER_SCOPE = 'chat'
 
 export const captureChatPaneSendContext = (

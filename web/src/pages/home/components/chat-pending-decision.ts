@@ -5,7 +5,7 @@ import { waitingToolCalls, waitsForAnswer } from '../composables/tool-calls/wait
 export type PendingChatDecision =
   { kind: 'user_input'; userInput: UserInputState } | { kind: 'tool_approval'; approval: ToolApprovalState }
 
-/** The newest one, if the person may decide it. */
+/** The newest decision that waits for the user, if any. */
 export function findLatestPendingChatDecision(
   messages: readonly ChatMessage[],
 ): PendingChatDecision | undefined {

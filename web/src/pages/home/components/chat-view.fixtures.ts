@@ -22,7 +22,7 @@ export const translate = (key: string, parameters: Record<string, unknown> = {})
 interface ChatMountOptions {
   props: Record<string, unknown>
   provide?: Record<symbol, unknown>
-  /** Told of every component that is drawn again. */
+  /** Called for each component that is drawn again. */
   onRedraw?: (element: HTMLElement) => void
 }
 
@@ -48,7 +48,7 @@ export function mountInChat(component: Component, { props, provide = {}, onRedra
   return Object.assign(wrapper, { router })
 }
 
-/** A finished call, unless its fields say otherwise. */
+/** A finished tool call, unless `fields` say otherwise. */
 export const toolCall = (toolName: string, fields: Partial<ToolCallBlock> = {}): ToolCallBlock => ({
   id: 1,
   type: 'tool',

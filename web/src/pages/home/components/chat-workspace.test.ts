@@ -13,7 +13,7 @@ import {
 import ChatWorkspace from './chat-workspace.vue'
 
 enableAutoUnmount(afterEach)
-// What a chat shows is no matter here, only that its pane stays the same.
+// A stub will do: these tests only check that the pane stays the same.
 vi.mock('./chat-pane.vue', () => ({ default: { render: () => h('div') } }))
 
 let world: TestChat

@@ -1,6 +1,6 @@
 /**
- * Keeps the address and the window's bot in step. An address chooses a bot, and a bot that was chosen elsewhere moves the
- * address; neither answers the other.
+ * Keeps the address and the window's bot in step. An address selects a bot, and a bot that is selected elsewhere
+ * changes the address; neither of these changes triggers the other.
  */
 import { nextTick, proxyRefs, ref, watch } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
@@ -22,14 +22,14 @@ export function useBotAddress() {
   const missingBotName = ref('')
   const urlBotFailedName = ref('')
   const lookups = createGeneration()
-  /** The page is switching the bot itself, to the one that the address names. */
+  /** Above zero while the page itself switches to the bot that the address names. */
   let suppressUrlSync = 0
 
   const addressedName = () => trimmedText(route.params.botName)
   const selectedId = () => trimmedText(chat.currentBotId)
   const isOnChatPage = () => CHAT_ROUTE_NAMES.has(route.name)
 
-  /** The id and name of the last bot, which is recognised by it before the list of bots is there. */
+  /** The id and name of the last bot, to recognise it before the list of bots has loaded. */
   const currentBotRoute = useTabScopedStorage('chat-bot-route', '', { seed: true })
   const listedName = (botId: string) => trimmedText(chat.bots.find(({ id }) => id === botId)?.name)
   watch(
@@ -49,7 +49,7 @@ export function useBotAddress() {
     const listed = chat.bots.find(({ id, name }) => id === nameOrId || name === nameOrId)
     return listed?.id ?? trimmedText((await fetchBot(nameOrId))?.id)
   }
-  /** Empty when it can't be found out: the address then stays as it is. */
+  /** The bot's name, or an empty text if it can't be read: the address then stays as it is. */
   async function resolveBotNameFromId(botId: string) {
     if (!botId) return ''
     return listedName(botId) || trimmedText((await fetchBot(botId).catch(() => null))?.name)
@@ -73,7 +73,7 @@ export function useBotAddress() {
       botId = await resolveBotIdFromName(name)
     } catch {
       if (!isCurrent()) return
-      // The bot that is on screen stays there.
+      // A bot that is on screen already stays there, without a message.
       if (!isSelected || selectedId() !== before) urlBotFailedName.value = name
       return settle()
     }

@@ -13,14 +13,14 @@ import { provideChatViewTarget } from './useChatViewContext'
 import { usePendingApprovals } from './composer/usePendingApprovals'
 
 export interface ChatPaneProps {
-  /** Without one the pane follows the bot that the window has selected. */
+  /** If it is missing, the pane follows the bot that the window has selected. */
   botId?: string
   /** The tab's id, which is also that of the chat view. */
   tabId?: string
-  /** None for a chat that was not sent yet. */
+  /** Missing for a chat without a message yet. */
   sessionId?: string | null
   visible?: boolean
-  /** The focused one of the panes. */
+  /** This pane is the focused one. */
   active?: boolean
 }
 
@@ -84,24 +84,24 @@ export function useChatPane(props: Readonly<ChatPaneProps>) {
     initialLoadFailed,
     streaming,
     creatingSession: computed(() => chat.isChatViewCreatingSession(target.value)),
-    /** What was sent last has no answer from the server yet. */
+    /** The server has not confirmed the last message yet. */
     unacknowledged: computed(() => chat.isChatViewUnacknowledged(target.value)),
     stopping: computed(() => chat.isChatViewStopping(target.value)),
 
     session,
     sessionId: computed(() => target.value.sessionId ?? session.value?.id ?? ''),
     runtimeType: computed(() => chatTarget.value.runtimeType),
-    /** Also while nobody knows yet what kind of session it is. */
+    /** Also true while the kind of the session is not known yet. */
     readOnly,
     summaryUnresolved,
     summaryFailed,
-    /** There is nothing to write into here. */
+    /** The session is known to be read-only. */
     composerReadOnly: computed(() => readOnly.value && !summaryUnresolved.value),
     channelPlatform,
     isChannelThread: computed(() => channelPlatform.value !== '' && channelPlatform.value !== 'local'),
 
     firstSend,
-    /** A new chat that waits to be written in. It stays one until the server has taken the first message. */
+    /** A new chat that waits for its first message. It stays one until the server has taken that message. */
     isWelcome: computed(
       () =>
         botId.value !== '' &&

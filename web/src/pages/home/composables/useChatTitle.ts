@@ -8,7 +8,7 @@ import { useUnreadStore } from '@/store/unread'
 
 const APP_TITLE = 'Tavro'
 
-/** Names the window after the chat that is open, and counts what waits for the person. */
+/** Names the window after the chat that is open, and counts what waits for the user. */
 export function useChatTitle() {
   const { t } = useI18n()
   const route = useRoute()

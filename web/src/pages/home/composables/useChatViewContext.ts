@@ -19,7 +19,7 @@ const providedBy = <Value>(key: InjectionKey<Value>) =>
 export const provideChatViewTarget = (target: Readonly<Ref<ChatViewTarget>>) =>
   provide(chatViewTargetKey, target)
 
-/** Outside every pane it is what the window has selected. */
+/** The chat of the enclosing pane; outside every pane, the one that the window has selected. */
 export function useChatViewTarget(): Readonly<Ref<ChatViewTarget>> {
   const provided = providedBy(chatViewTargetKey)
   if (provided) return provided

@@ -4,7 +4,7 @@ import { isSessionViewed } from '@/composables/useSessionViewing'
 import { announce } from '@/lib/announcer'
 import type { ChatPane } from './useChatPane'
 
-/** Says what happens in a chat while it is the one on screen. Of all others the notifications tell. */
+/** Announces what happens in a chat while it is on screen. For all others there are notifications. */
 export function useSpokenChat(pane: ChatPane) {
   const { t } = useI18n()
 

@@ -100,7 +100,7 @@ export function useTurnReplacement(deps: TurnReplacementDeps) {
     choices.finish(result)
     if (!hasBegun(result)) {
       rollBackScroll?.()
-      // The store has refused it on the spot.
+      // The store has refused the edit at once, so the editor gets its text back.
       if (result.restoreInput === undefined && result.error === undefined)
         transcript.editDraft = { turnId, draft: text }
     }

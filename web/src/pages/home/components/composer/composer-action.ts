@@ -15,7 +15,7 @@ export interface ComposerActionInput {
   goalDraft: boolean
 
   streaming: boolean
-  /** What was sent last has no answer yet: the next message follows it, since the server has no queue before it. */
+  /** The server has not confirmed the last message yet, so it has no queue for the next one. */
   unacknowledged: boolean
   /** The first message of a new chat is on its way, and not shown yet. */
   awaitingFirstSend: boolean
@@ -31,9 +31,12 @@ export interface ComposerActionInput {
   modeUnavailable: boolean
   modeChangeDisabled: boolean
   agentUnavailable: boolean
-  /** One of the kind "turn" is sent like any message; the others are carried out, and an "operation" changes the session. */
+  /**
+   * A command of the kind "turn" is sent like a message; the others are carried out, and an "operation" changes the
+   * session.
+   */
   runtimeCommands: readonly RuntimeCommand[]
-  /** An external agent answers here, and hasn't told its commands yet. */
+  /** The chat has an external agent, which hasn't listed its commands yet. */
   runtimeCommandsUnresolved: boolean
   goalBlocked: boolean
 }
@@ -73,7 +76,7 @@ export interface SessionQueueCommand {
   text: string
 }
 
-/** "/steer" and "/queue", unless the agent has a command of that very name. */
+/** Recognises "/steer" and "/queue", unless the agent has a command of that very name. */
 export function parseSessionQueueCommand(
   text: string,
   agentCommands: readonly RuntimeCommand[] = [],
@@ -166,14 +169,14 @@ function whyNoCommand(
 
 function whyNotSent(input: ComposerActionInput): ComposerBlockedReason | undefined {
   if (setsGoal(input) && (input.hasFiles || input.hasSkills)) return 'chat.goal.textOnly'
-  // The text before it is on its way to the queue.
+  // The previous text is still on its way to the queue.
   if (input.queuePending) return 'common.loading'
   if (input.configPending) {
     return input.configPending === 'mode' ? 'chat.composer.modeChanging' : 'common.loading'
   }
   if (input.hasNoModel) return 'chat.composer.selectModel'
   if (input.modeUnavailable) return 'chat.runtimeModeModelUnavailable'
-  // A new chat can have another agent.
+  // "/new" stays possible, since a new chat can have another agent.
   if (input.agentUnavailable && !NEW_COMMAND.test(input.text)) return 'agent-unavailable'
   return undefined
 }
@@ -219,7 +222,7 @@ export type ComposerActionHandlers = {
   ) => unknown
 }
 
-/** "submit" is the keyboard, which never stops a reply. */
+/** Carries out the action. The source "submit" is the keyboard, which never stops a reply. */
 export async function dispatchComposerAction(
   action: ComposerAction,
   source: 'button' | 'submit',

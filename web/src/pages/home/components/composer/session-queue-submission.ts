@@ -4,7 +4,7 @@ import type { QueueMode } from './composer-action'
 export interface SessionQueueSubmission {
   key: string
   invocationId: string
-  /** It failed without a refusal, so the server may have stored it. */
+  /** The submission failed without a refusal, so the server may have stored it. */
   isUnanswered?: boolean
 }
 

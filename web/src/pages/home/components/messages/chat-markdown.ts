@@ -17,8 +17,8 @@ registerSharedMarkdownComponents(CHAT_RENDER_ID, {
 
 const pulse = ref(false)
 /**
- * True for one drawing, when the window is shown again: what arrived meanwhile is then there at once, and not typed out
- * before the reader's eyes.
+ * True for one drawing after the window is shown again: text that arrived meanwhile then appears at once instead of
+ * being typed out.
  */
 export const streamRevealPulse = readonly(pulse)
 

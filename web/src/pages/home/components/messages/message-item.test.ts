@@ -58,7 +58,7 @@ it('draws nothing again but the words that arrive', async () => {
   const items = transcript.messages.map((message) =>
     mountInChat(MessageItem, { props: { message }, onRedraw: (element) => redrawn.add(element) }),
   )
-  // What loads on demand draws once more when it is there.
+  // Components that load on demand draw once more when they have arrived.
   await vi.dynamicImportSettled()
   await frame()
   await frame()
@@ -187,7 +187,7 @@ it('keeps an edit that is under way when the message is drawn anew', async () =>
   expect(slot.value).toBeNull()
   expect(wrapper.find('textarea').exists()).toBe(false)
 
-  // The pane could not start it.
+  // The pane returns the text of an edit that it could not start.
   slot.value = { turnId: 't', draft: 'Why now?' }
   await nextTick()
   expect(wrapper.get('textarea').element.value).toBe('Why now?')

@@ -17,7 +17,7 @@ export type PanelLoader = () => Promise<{ default: Component }>
 export const PanelLoadFailed: FunctionalComponent = () => h(WorkbenchPanelLoadState, { failed: true })
 PanelLoadFailed.inheritAttrs = false
 
-/** For what a tab's pane loads inside itself. Its retry starts the whole pane anew. */
+/** Loads a part inside a tab's pane on demand. After a failure, its retry loads the whole pane again. */
 export const lazyPanelContent = (load: PanelLoader): Component =>
   defineAsyncComponent({
     loader: withStylesheetRecovery(load),

@@ -1,4 +1,4 @@
-/** Where the code of each kind of tab lives. */
+/** The loader of the pane for each kind of tab. */
 import type { Component } from 'vue'
 import type { TabKind } from '@/workbench'
 import { lazyPanel, type PanelLoader } from './lazy-panel'
@@ -25,6 +25,6 @@ export const panes: Record<TabKind, Component> = {
   schedule: lazyPanel(panelLoaders.schedule),
 }
 
-/** Loaded ahead of need once the page is quiet. Terminals are left out: their code is large and seldom needed. */
+/** The panes to load in idle time. Terminals are left out: their code is large and seldom needed. */
 export const panelsToPrefetch: readonly PanelLoader[] = (({ terminal: _terminal, ...others }) =>
   Object.values(others))(panelLoaders)

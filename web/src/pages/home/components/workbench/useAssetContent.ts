@@ -29,7 +29,10 @@ async function read({ name, target }: AssetSource, signal: AbortSignal): Promise
 
 export function useAssetContent(source: () => AssetSource | undefined, visible: () => boolean) {
   const content = shallowRef<AssetContent>({})
-  /** Stays after its read has ended, unless that failed: only then does showing the tab read again. */
+  /**
+   * The read of the file. It is kept afterwards, so that the file is read once, and dropped if it fails, to allow
+   * another try.
+   */
   let request: AbortController | undefined
 
   async function loadAsset() {

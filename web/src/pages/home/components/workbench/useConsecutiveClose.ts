@@ -73,7 +73,7 @@ export function useConsecutiveClose({
     requestClose(tabId)
   }
 
-  /** The next close button may still be on its way: what is pressed at its place counts as pressing it. */
+  /** Whether a press is meant for the next close button, which may still be moving to this place. */
   const isStationary = (event: MouseEvent) =>
     closeHoverLockedTabId.value !== null && event.button === 0 && distanceFromLock(event) <= STATIONARY_PX
 

@@ -2,8 +2,8 @@ import { type Ref, shallowRef, watch } from 'vue'
 import type { WorkbenchTabs } from '@/workbench'
 
 /**
- * The terminals that were shown since the bot was opened. A terminal connects with its pane, so it has none before
- * someone looks at it; from then on it stays connected.
+ * The terminals that were shown since the bot was opened. A terminal connects as soon as its pane is made, so a tab
+ * gets its pane when it is first shown, and keeps it from then on.
  */
 export function useRevealedTerminals(
   botId: Readonly<Ref<string>>,

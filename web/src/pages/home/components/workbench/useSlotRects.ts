@@ -13,8 +13,8 @@ export interface SlotRect {
 const toHalves = (length: number) => Math.round(length * 2) / 2
 
 /**
- * Where the groups of the layout have their room, measured inside the stage that lies over them. `shape` changes
- * whenever groups come, go or change places.
+ * The rectangle of each group in the layout, measured inside the stage that lies over them. `shape` changes whenever
+ * groups come, go or change places.
  */
 export function useSlotRects(stage: Readonly<Ref<HTMLElement | null>>, shape: () => unknown) {
   const slotRects = shallowRef<ReadonlyMap<string, SlotRect>>(new Map())

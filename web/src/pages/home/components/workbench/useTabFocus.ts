@@ -13,7 +13,7 @@ const FADING_TAB = '.wb-tab-leave-active'
 export function useTabFocus(root: Readonly<Ref<HTMLElement | null>>) {
   const workbench = useWorkspaceTabsStore()
 
-  /** The pointer puts the focus where it presses, but not for long if that is a menu. */
+  /** The last press was outside a menu, so it has put the focus where the user wants it. */
   let isPointing = false
   useEventListener(
     document,
@@ -36,7 +36,7 @@ export function useTabFocus(root: Readonly<Ref<HTMLElement | null>>) {
   function followActiveTab() {
     const tab = workbench.activeId ? workbench.workbench.tabs[workbench.activeId] : undefined
     if (!tab || !isLeftBehind() || activeKeyboardDialog()) return
-    // Also for a chat: one that can only be read has no composer.
+    // The tab gets the focus for a chat too, since a read-only chat has no composer.
     root.value
       ?.querySelector<HTMLElement>(
         `[data-workbench-tab-id="${CSS.escape(tab.id)}"]:not(${FADING_TAB}) [role="tab"]`,
@@ -63,7 +63,7 @@ export function useTabFocus(root: Readonly<Ref<HTMLElement | null>>) {
     async () => {
       if (headerMenu.value?.isConnected !== false) return
       headerMenu.value = null
-      await promiseTimeout(0) // The menu's own attempt comes first.
+      await promiseTimeout(0) // The menu itself tries first.
       if (!isPointing) followActiveTab()
     },
     { childList: true },

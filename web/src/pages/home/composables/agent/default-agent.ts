@@ -12,7 +12,7 @@ import {
 } from '@/utils/bot-agents'
 import { trimmedText } from '@/utils/records'
 
-/** Without data and not loading, the read has failed. */
+/** A read from the server. Without data and not loading, it has failed. */
 interface Source<Data> {
   data?: Data
   loading: boolean

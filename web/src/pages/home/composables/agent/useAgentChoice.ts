@@ -1,4 +1,4 @@
-/** The agent picker: who answers a chat that was not sent yet. */
+/** The agent picker, which chooses who answers a chat before its first message. */
 import { computed, proxyRefs, ref, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useRouter } from 'vue-router'
@@ -16,7 +16,7 @@ export const AGENT_SWITCH_TIMEOUT_MS = 120_000
 
 export class AgentSwitchTimeout extends Error {}
 
-/** Only the wait ends at the limit: the work goes on, and its options are still taken when they come. */
+/** Limits the wait for an agent switch. The work itself goes on, and its options are still taken when they come. */
 export function withAgentSwitchTimeout<Value>(work: Promise<Value>): Promise<Value> {
   return new Promise((resolve, reject) => {
     const timer = setTimeout(() => reject(new AgentSwitchTimeout()), AGENT_SWITCH_TIMEOUT_MS)
@@ -75,7 +75,7 @@ export function useAgentChoice({ pane, composer, agent, defaultAgent, isConfigPe
     }
   }
 
-  // Options that were still being read when the focus went to a pane beside this one have been dropped.
+  // Options that were still being read when another pane became active have been dropped, so they are read again.
   watch(
     () => pane.isActive,
     async (isActive) => {

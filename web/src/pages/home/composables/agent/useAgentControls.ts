@@ -38,7 +38,7 @@ export function useAgentControls({ pane, composer, agent, model, place, submit }
       model.configPending ||
       (runtime.runtimeModeChanging && ('mode' as const)),
   )
-  // Only its compaction is needed here, and not the numbers of the context.
+  // Not visible, since only the session's compaction is needed here and not the numbers of its context.
   const sessionInfo = useSessionInfo({
     botId: () => pane.botId,
     sessionId: () => pane.sessionId,
@@ -81,7 +81,7 @@ export function useAgentControls({ pane, composer, agent, model, place, submit }
     /** What is being changed: the agent, its model or its mode. */
     configPending,
     composerUsageNotice: useUsageNotice(pane, agent),
-    /** Why nobody would answer where the message is to go. */
+    /** Why the next message can't be answered: its agent or its computer is not available. */
     unavailableReason,
 
     composerPlaceholder: computed(() => {

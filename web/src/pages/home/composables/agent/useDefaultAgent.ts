@@ -46,7 +46,7 @@ export function useDefaultAgent({
   const loading = computed(() => availability.value.loading === true)
 
   const isFocused = computed(() => pane.isActive && pane.botId !== '' && pane.botId === chat.currentBotId)
-  /** A new chat for which the user has chosen nobody. */
+  /** A new chat for which the user has chosen no agent. */
   const isUndecided = computed(() => !pane.sessionId && !chat.hasExplicitSessionSelection)
 
   const defaultExternalAgentComposerError = ref('')

@@ -1,4 +1,7 @@
-/** Brings back who was to answer a composer's text and where, after a reload or a change of bot; and says when that is gone. */
+/**
+ * Restores the agent and the place that were chosen for an unsent text, after a reload or a change of bot, and says
+ * when they are gone.
+ */
 import { computed, onWatcherCleanup, proxyRefs, shallowRef, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useChatStore } from '@/store/chat-list'
@@ -22,7 +25,7 @@ export function useKeptChoices({ pane, composer, agent, place }: KeptChoicesDeps
   const sessionId = () => pane.target.sessionId ?? ''
   const isFocused = () => pane.isActive && pane.botId !== '' && pane.botId === chat.currentBotId
 
-  /** Undefined while it is being read, null once it is back in place. */
+  /** The stored choices: undefined while they are being read, null once they are restored. */
   const left = shallowRef<ComposerChoices | null>()
   watch(
     [() => composer.scope, () => composer.adoptedDraft],
@@ -64,7 +67,7 @@ export function useKeptChoices({ pane, composer, agent, place }: KeptChoicesDeps
       composer.errorMessage = t('chat.filesLost', { files: lost.join(', ') })
   }
 
-  // Until the chats are there, the start of the page may still empty the new chat.
+  // Until the chats have loaded, the start of the page may still empty the new chat.
   const isReady = computed(() => !!left.value && !chat.loadingChats && pane.botId === chat.currentBotId)
   watch(
     isReady,
@@ -88,7 +91,7 @@ export function useKeptChoices({ pane, composer, agent, place }: KeptChoicesDeps
       ? (snapshot ?? { target_id: targetId })
       : undefined
   })
-  // A message on its way takes its files along, or brings them back.
+  // The files of a message on its way don't count: they go with it, or come back.
   const files = computed(() => (composer.isAwaitingFirstSend ? [] : composer.attachments.unkeptNames))
   const isDecided = () => !sessionId() && chat.hasExplicitSessionSelection
   watch(
@@ -107,7 +110,7 @@ export function useKeptChoices({ pane, composer, agent, place }: KeptChoicesDeps
 
   return proxyRefs({
     isRestoring: computed(() => !!left.value),
-    /** Why the message can't go where it was to go. */
+    /** Why the restored agent or computer can't take the message. */
     goneReason: computed(() => {
       const id = agent.activeIsPendingExternalAgent ? agent.activeBotAgentID : ''
       const isAgentGone =

@@ -1,6 +1,6 @@
 /**
- * A pick in these menus disables their button while it is applied, so the focus can't return there. `afterPick` moves
- * it on; a menu that closes without a pick gives it back as usual.
+ * Moves the focus after a pick in a menu whose button is disabled while the pick is applied. A menu that closes without
+ * a pick returns the focus to its button as usual.
  */
 export function useMenuPick(afterPick: () => void) {
   let hasPicked = false

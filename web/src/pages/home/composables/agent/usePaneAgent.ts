@@ -61,7 +61,7 @@ export function usePaneAgent(pane: ChatPane) {
     /** False until the list is there, also when it failed. */
     botAgentsLoaded: computed(() => agentsQuery.data.value !== undefined),
     botAgentsLoading: agentsQuery.isPending,
-    /** A person who may not see the agents misses none. */
+    /** For a user who may not see the agents (403), none have failed to load. */
     botAgentsFailed: computed(() => {
       const failure = agentsQuery.error.value
       return !!failure && !agentsQuery.data.value && apiErrorStatus(failure) !== 403
@@ -69,7 +69,7 @@ export function usePaneAgent(pane: ChatPane) {
     reloadBotAgents: () => agentsQuery.refetch(),
     enabledBotAgents: computed(() => botAgents.value.filter((agent) => agent.id && isBotAgentEnabled(agent))),
 
-    /** What was chosen on the draft; nothing once there is a session. */
+    /** The agent chosen for the draft; undefined once there is a session. */
     stagedInput,
     activeIsPendingExternalAgent,
     activeUsesExternalAgentComposer,
@@ -90,7 +90,7 @@ export function usePaneAgent(pane: ChatPane) {
     composerAgentName: computed(() =>
       composerAgent.value ? botAgentName(composerAgent.value) : t('chat.agentTavro'),
     ),
-    /** The agent picker's choice is being prepared. */
+    /** True while the picked agent is being prepared. */
     agentChanging: ref(false),
   })
 }

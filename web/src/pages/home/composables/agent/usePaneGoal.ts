@@ -34,7 +34,7 @@ export function usePaneGoal({ pane, composer, runtime, captureChoices, isSendBlo
       : '',
   )
 
-  /** Kept by scope, so that the draft is off in every other chat that the pane shows. */
+  /** The scope in which the next message becomes a goal, so that it doesn't in other chats that the pane shows. */
   const goalDraftScope = ref('')
   const goalDraftEnabled = computed(
     () => goalCommandAvailable.value && goalDraftScope.value === runtime.runtimeModeScope,
@@ -50,7 +50,7 @@ export function usePaneGoal({ pane, composer, runtime, captureChoices, isSendBlo
       goalDraftScope.value = goalDraftEnabled.value ? '' : runtime.runtimeModeScope
   }
 
-  /** The request that is under way, by scope. */
+  /** The running goal request of each scope. */
   const goalRequests = shallowReactive(new Map<string, symbol>())
   const goalControlsDisabled = computed(
     () =>
@@ -95,7 +95,7 @@ export function usePaneGoal({ pane, composer, runtime, captureChoices, isSendBlo
     try {
       if (action !== 'resume') return await runtime.server.controlGoal(action)
       const result = await sendResume(release)
-      // A stop has the empty text, and is no failure.
+      // A send that the user stopped has an empty error, and is no failure.
       const error = result.ok ? '' : (result.error ?? t('chat.sendFailed'))
       if (error && isShown()) composer.setErrorMessage(result, error)
     } catch (failure) {
@@ -121,7 +121,7 @@ export function usePaneGoal({ pane, composer, runtime, captureChoices, isSendBlo
     goalDraftEnabled,
     toggleGoalDraft,
     cancelGoalDraft,
-    /** Answers what ends the draft when the goal that is being sent goes on screen. */
+    /** Returns a function that ends the goal draft, to be called when the sent goal appears on screen. */
     beginGoalSend() {
       const sent = goalDraftScope.value
       return () => {

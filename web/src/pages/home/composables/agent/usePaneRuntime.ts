@@ -48,7 +48,7 @@ export function usePaneRuntime({ pane, composer, agent, unavailableModes }: Pane
     isACPDraft() ? agent.acp.controls : server.controls.value,
   )
   const snapshot = computed(() => localizeRuntimeControls(rawRuntimeControlSnapshot.value, lookup))
-  /** Only a message can make the session that the other commands of a draft would need. */
+  /** A draft has no session, so it only offers commands that are sent as a message, which makes one. */
   const composerRuntimeCommands = computed(() =>
     (snapshot.value?.commands ?? []).filter(({ kind }) => kind === 'turn' || !isDirectDraft()),
   )
@@ -57,7 +57,10 @@ export function usePaneRuntime({ pane, composer, agent, unavailableModes }: Pane
     () => agent.stagedInput?.permissionMode || snapshot.value?.modes?.current_mode_id || '',
   )
 
-  /** Requests are tagged with it, so that a late answer stays out of the chat that the pane shows by then. */
+  /**
+   * Identifies the chat and the agent of a request, so that a late answer stays out of the chat that the pane shows by
+   * then.
+   */
   const runtimeModeScope = computed(() => JSON.stringify([pane.target, agent.activeBotAgentID]))
   const requestScope = ref('')
   const runtimeModeChanging = computed(() => requestScope.value === runtimeModeScope.value)

@@ -38,7 +38,7 @@ export function useCommandPanel({
   const event = computed(() => chat.commandEventForScope(currentPaneCommandScope(pane, composer)))
   const actionId = computed(() => trimmedText(event.value?.action_id))
 
-  // The mode's button must not wait for the next poll to agree with the panel.
+  // Refreshed at once, or the mode button would show the former mode until the next poll.
   watch(event, async (shown) => {
     if (shown?.type === 'command_result' && shown.result?.kind === 'permission_mode_changed')
       await runtime.server.refresh()
@@ -55,7 +55,7 @@ export function useCommandPanel({
       currentMode: t('chat.slash.permissionCurrentMode'),
     })
 
-  /** The server describes the actions that both know in English. */
+  /** Translates the quick actions that the page knows too, since the server describes them in English. */
   function inOwnWords(item: CommandResultItem): CommandResultItem {
     const key = item.kind === 'quick_action' && QUICK_ACTION_DESCRIPTIONS.get(item.id ?? '')
     return key ? { ...item, description: t(key) } : item

@@ -15,7 +15,7 @@ export interface ComposerCommandsDeps extends RuntimeCommandsDeps {
   goal: PaneGoal
   modelLabel: () => string
   openModelMenu: () => void
-  /** What Enter does with the composer's text. */
+  /** Does with the composer's text what Enter does. */
   submit: () => Promise<void>
 }
 
@@ -47,7 +47,7 @@ export function useComposerCommands(deps: ComposerCommandsDeps) {
     )
   }
 
-  /** False for an action that the server has to run. */
+  /** Runs one of the page's own quick actions; false if the server has to run it. */
   function runLocalQuickAction(id: string, text = ''): boolean {
     if (id === 'goal' && goal.goalCommandAvailable) goal.toggleGoalDraft()
     else if (id === 'plan' && runtime.planModeSupported) void runtime.togglePlanMode()

@@ -24,7 +24,7 @@ export function useRuntimeCommands({ pane, composer, agent, runtime, runCompacti
   const { t } = useI18n()
   const chat = useChatStore()
 
-  /** Shows the command as running until the work has its result; without one the panel goes. */
+  /** Shows a command as running until the work has its result; without a result the panel closes. */
   async function report(
     { name, running_text }: RuntimeCommand,
     failureKey: string,

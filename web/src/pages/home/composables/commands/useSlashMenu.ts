@@ -42,7 +42,7 @@ export function useSlashMenu({ pane, composer, agent, runtime, goal, skills, mod
   const slashMatches = (name: string, description = '') =>
     `${name} ${description}`.toLowerCase().includes(slashQuery.value)
 
-  /** A command that was picked: while its input is typed, the menu stays away. */
+  /** The picked command. The menu stays closed while the command's input is typed. */
   const slashPanelSuppressedPrefix = ref('')
   watch(
     () => composer.text,
@@ -118,7 +118,7 @@ export function useSlashMenu({ pane, composer, agent, runtime, goal, skills, mod
   })
 
   const runtimeCommandGroups = computed(() => {
-    // The goal is offered among the quick actions.
+    // The quick actions already offer the goal.
     const commands = visibleRuntimeCommands(runtime.composerRuntimeCommands, slashQuery.value).filter(
       ({ name }) => name !== 'goal' || !goal.goalCommandAvailable,
     )

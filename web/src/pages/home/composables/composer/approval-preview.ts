@@ -1,4 +1,4 @@
-/** What a person sees of a tool call before they allow it. */
+/** What the user sees of a tool call before allowing it. */
 import { trimmedText } from '@/utils/records'
 import type { ToolCallBlock } from '@/store/chat/types'
 import { getToolDisplay, type ToolDetail } from '../tool-calls/tool-display'

@@ -37,7 +37,7 @@ export function fileToAttachment(file: File): Promise<OutgoingAttachment> {
   })
 }
 
-/** None for an attachment whose content can't be decoded. */
+/** The attachment as a file, or undefined if its content can't be decoded. */
 export function attachmentToFile(attachment: Partial<OutgoingAttachment>): File | undefined {
   const data = attachment.base64?.trim()
   if (!data) return undefined

@@ -1,11 +1,14 @@
-/** The unsent texts of all composers of a browser profile. Windows number their tabs alike, so each has its own. */
+/**
+ * The unsent texts of all composers of a browser profile. Windows number their tabs alike, so each draft names its
+ * window.
+ */
 import { keepValue, keptValues, readKeptValue } from '@/utils/kept-values'
 import { asRecord, asText, parseJson } from '@/utils/records'
 import { safeLocalGet, safeLocalRemove } from '@/utils/safe-storage'
 import { openWindowIds, windowId } from '@/utils/window-identity'
 
 const DRAFTS = 'chat-input-draft:'
-/** Where drafts lay before, by member of two records. */
+/** The keys of former versions: one record with the texts of all composers, one with their windows and chats. */
 const FORMER_DRAFTS_KEY = 'chat-input-drafts'
 const FORMER_OWNERS_KEY = 'chat-input-draft-owners'
 
@@ -34,7 +37,7 @@ function takeOverFormerDrafts() {
       key: asText(owner.key) || member,
       botId: asText(owner.botId),
       sessionId: asText(owner.sessionId),
-      // One that names no window belongs to the first that asks for it.
+      // A draft without a window belongs to the first window that asks for it.
       windowId: asText(owner.windowId) || windowId(),
       text: asText(text),
     })
@@ -54,14 +57,14 @@ export function saveInputDraft(place: DraftPlace, text: string) {
   if (place.key) keep({ ...place, windowId: windowId(), text })
 }
 
-/** Removes the draft of a text that has gone elsewhere, unless it was changed since. */
+/** Removes the draft of a text that has left the composer, unless it was changed since. */
 export function discardInputDraft(key: string, text: string) {
   if (ownText(key).trim() === text.trim()) keepValue(nameOf({ windowId: windowId(), key }), undefined)
 }
 
 /**
  * Offers the drafts that closed windows left in this chat, the one of the same tab first, until `take` accepts one.
- * That one is removed, and answered.
+ * That one is removed and returned.
  */
 export async function offerLeftDrafts(
   place: DraftPlace,

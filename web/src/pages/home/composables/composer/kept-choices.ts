@@ -13,9 +13,9 @@ const CHOICES_KEY = 'chat-composer-choices'
 export interface ComposerChoices {
   /** Empty for a new chat. */
   sessionId: string
-  /** Null for the bot itself; left out while nobody has decided. */
+  /** Null for the bot itself; undefined while the user has not chosen. */
   agent?: ExternalAgentInput | null
-  /** Of a new chat that the bot itself answers. */
+  /** Only for a new chat that the bot itself answers. */
   model?: { id: string; effort: string }
   computer?: WorkspaceTargetSummary
   /** The names of the attached files, which are lost with the page. */
@@ -38,7 +38,7 @@ function writeAll(all: readonly KeptChoices[]) {
   else safeLocalRemove(CHOICES_KEY)
 }
 
-/** In place of those of the former window, if one is named. */
+/** Stores the choices of a composer, in place of its earlier ones and of those that it had in the window `former`. */
 export function keepChoices(
   scope: string,
   { sessionId, agent, model, computer, files }: ComposerChoices,
@@ -59,7 +59,7 @@ export function takeOverChoices(scope: string, { key, windowId: former }: Pick<D
   writeAll(all.map((kept) => (kept === left ? { ...left, scope, windowId: windowId() } : kept)))
 }
 
-/** What was chosen in the composer when it was last in front, here or in a window that is closed by now. */
+/** The choices of a composer when it was last in front, in this window or in one that is closed by now. */
 export async function readChoices(scope: string): Promise<ComposerChoices | undefined> {
   const ofScope = readAll().filter((kept) => kept.scope === scope)
   const own = ofScope.find((kept) => kept.windowId === windowId())

@@ -40,7 +40,7 @@ export function typeAnswer(
   return { ...draft, customText: text, optionIds }
 }
 
-/** None while the question still needs one. */
+/** The answer to one question, or undefined while it is incomplete. */
 export function answerOf(
   question: UserInputQuestion,
   draft: QuestionDraft,
@@ -68,7 +68,7 @@ export function answerOf(
   }
 }
 
-/** None until every question is answered. */
+/** The answers to all questions, or undefined while one of them is incomplete. */
 export function answersOf(
   questions: readonly UserInputQuestion[],
   drafts: ReadonlyMap<string, QuestionDraft>,

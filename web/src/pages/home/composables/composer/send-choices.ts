@@ -6,7 +6,7 @@ export interface SendChoices {
     SendMessageOptions,
     'modelId' | 'reasoningEffort' | 'workspaceTargetId' | 'onBeforeMessageSend' | 'onModelPreferenceSettled'
   >
-  /** The message's turns are about to go on screen. */
+  /** Called when the message's turns are about to appear on screen. */
   onTurnAppend?: () => void
   /** Called once, however the send ends; without a result when it never reached the store. */
   finish: (result?: SendMessageResult) => void

@@ -22,11 +22,11 @@ export type Composer = ReturnType<typeof useComposer>
 export function useComposer({ pane }: { pane: ChatPane }) {
   const chat = useChatStore()
   const text = ref('')
-  /** Entered while the message before them still stands in `text`. They go out after it, one by one. */
+  /** Texts that were entered before the message in `text` could go out. They follow it, one by one. */
   const entered = shallowRef<readonly string[]>([])
-  /** Typed behind all of these. */
+  /** What the user types after `text` and `entered`. */
   const following = ref('')
-  /** The text was entered before it could go out. */
+  /** Enter was pressed before the text could go out. */
   const isSendHeld = ref(false)
   const draft = computed({
     get: () => [text.value, ...entered.value, following.value].filter(Boolean).join('\n\n'),
@@ -51,7 +51,7 @@ export function useComposer({ pane }: { pane: ChatPane }) {
   const scope = computed(() => inputDraftKey.value || SHARED_COMPOSER_SCOPE)
   const attachments = useComposerAttachments(inputDraftKey.value)
   const { error, setError, setErrorMessage, message } = useApiErrorState()
-  /** A message is on its way and still stands here: its files are being read, or it is the first of a new chat. */
+  /** A message is being sent and still in the composer: its files are being read, or it is the first of a new chat. */
   const isSendStarting = ref(false)
   const isAwaitingFirstSend = computed(
     () => isSendStarting.value || (!!pane.firstSend && !pane.firstSend.revealed),
@@ -64,7 +64,7 @@ export function useComposer({ pane }: { pane: ChatPane }) {
       if (stands) return
       const [next, ...others] = entered.value
       if (text.value || next === undefined) {
-        // What failed to go out, or was never sent, is joined with what was typed behind it.
+        // A text that was not sent is joined with what was typed after it.
         const all = draft.value
         draft.value = all
         return
@@ -81,14 +81,14 @@ export function useComposer({ pane }: { pane: ChatPane }) {
     following.value = ''
   }
 
-  /** What was entered and did not go out yet can be changed again. */
+  /** Returns the texts that were entered but not sent to the text field, where they can be changed. */
   function takeBackEntered() {
     following.value = [...entered.value, following.value].filter(Boolean).join('\n\n')
     entered.value = []
     isSendHeld.value = false
   }
 
-  /** Moves the keyboard into the text field, once pending changes are drawn. */
+  /** Focuses the text field, once pending changes are drawn. */
   async function focus() {
     await nextTick()
     field.value?.focus()
@@ -102,7 +102,7 @@ export function useComposer({ pane }: { pane: ChatPane }) {
     skills.value = normalizeRequestedSkills([...returnedSkills, ...skills.value])
     for (const { id, queueKey, composerScope, sessionId, restoreInput } of inputs) {
       if (queueKey) queueSubmissionGate.retry = { key: queueKey, invocationId: id, isUnanswered: true }
-      // The tab of a first message was closed while the text still stood in it.
+      // The tab of this first message was closed while its draft still held the text.
       if (!sessionId && composerScope !== scope.value) discardInputDraft(composerScope, restoreInput)
     }
     const failure = inputs.findLast((input) => input.error)
@@ -149,13 +149,13 @@ export function useComposer({ pane }: { pane: ChatPane }) {
 
   return proxyRefs({
     text,
-    /** What the text field shows. It stays open while a message is on its way. */
+    /** What the text field shows. The user can go on typing while a message is being sent. */
     typed: computed({
       get: () => (isStanding.value ? following.value : text.value),
       set: (typed) => ((isStanding.value ? following : text).value = typed),
     }),
     isStanding,
-    /** What the person has entered, and can no longer change. */
+    /** What the user has entered, and can no longer change. */
     standingText: computed(() =>
       isStanding.value ? [text.value, ...entered.value].filter(Boolean).join('\n\n') : '',
     ),

@@ -15,7 +15,7 @@ afterEach(() => scope.stop())
 const file = (name: string, type = '', content = 'one\ntwo') => new File([content], name, { type })
 const names = () => attachments.pendingFiles.map(({ name }) => name)
 
-/** Answers whether the text goes into the field. */
+/** Returns whether the text goes into the field. */
 function paste(text: string, ...files: File[]) {
   const event = new Event('paste', { cancelable: true })
   const items = files.map((each) => ({ kind: 'file', getAsFile: () => each }))

@@ -48,7 +48,7 @@ const countLines = (text: string) => text.split('\n').length
 export type ComposerAttachments = ReturnType<typeof useComposerAttachments>
 
 const pastedTexts = new WeakMap<File, string>()
-/** By composer: a pane ends with each change of bot, and its files wait here with its text. */
+/** The files of each composer. They are kept here with its text, since a pane ends with each change of bot. */
 const filesByComposer = new Map<string, ShallowRef<readonly File[]>>()
 onPersonForgotten(() => filesByComposer.clear())
 
@@ -61,7 +61,7 @@ function filesOf(scope: string) {
 export function useComposerAttachments(scope = '') {
   const pendingFiles = filesOf(scope)
   const details = shallowReactive(new Map<File, FileDetails>())
-  /** What each file was sent as, to know it again when a failed send brings it back. */
+  /** The content with which each file was sent, to recognise it when a failed send brings it back. */
   const sentAs = new WeakMap<File, string>()
   const returnedAs = shallowReactive(new WeakMap<File, OutgoingAttachment>())
   let lastSent: readonly File[] = []
@@ -79,7 +79,7 @@ export function useComposerAttachments(scope = '') {
     file
       .text()
       .then((text) => (found.lines = countLines(text)))
-      // The card goes without a count; the send will tell if the file can't be read.
+      // The card then shows no count. If the file can't be read, the send reports it.
       .catch(() => {})
       .finally(() => (found.isCounting = false))
   }
@@ -95,7 +95,7 @@ export function useComposerAttachments(scope = '') {
   watch(pendingFiles, keepDetailsOf, { flush: 'sync', immediate: true })
   onScopeDispose(() => {
     keepDetailsOf([])
-    // Those that came back are kept on the device, and come back again.
+    // Files that a failed send brought back are stored on the device, and return from there.
     pendingFiles.value = pendingFiles.value.filter((file) => !returnedAs.has(file))
   })
 
@@ -155,7 +155,7 @@ export function useComposerAttachments(scope = '') {
     pendingFiles,
     /** Of the pending files, those that a failed send brought back. */
     returnedAttachments: computed(() => pendingFiles.value.flatMap((file) => returnedAs.get(file) ?? [])),
-    /** The names of those that a reload of the page loses. */
+    /** The names of the files that a reload of the page loses. */
     unkeptNames: computed(() =>
       pendingFiles.value.filter((file) => !returnedAs.has(file)).map(({ name }) => name),
     ),
@@ -205,7 +205,7 @@ export function useComposerAttachments(scope = '') {
         if (file) returnedAs.set(file, attachment)
         return file ?? []
       })
-      // Those that never left the list are not doubled.
+      // A file that is still in the list isn't added twice.
       pendingFiles.value = [...new Set([...files, ...pendingFiles.value])]
     },
     clear() {

@@ -16,11 +16,11 @@ export function useComposerDrafts({ botId, tabId, sessionId, inputText }: Compos
   const place = (): DraftPlace => ({ key: inputDraftKey.value, botId: botId(), sessionId: sessionId() })
   const save = () => saveInputDraft(place(), inputText.value)
 
-  // At once, so that no text is ever saved under the key of another composer.
+  // Synchronous, so that no text is ever saved under the key of another composer.
   watch(inputDraftKey, (key) => (inputText.value = readInputDraft(key)), { immediate: true, flush: 'sync' })
   watch(inputText, save, { flush: 'sync' })
 
-  /** The draft of a closed window that went on here. */
+  /** The draft that this composer has taken over from a closed window. */
   const adoptedDraft = shallowRef<Draft>()
   function adopt(draft: string, isSameTab: boolean): boolean {
     const held = inputText.value

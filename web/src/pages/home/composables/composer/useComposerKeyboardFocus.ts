@@ -1,7 +1,10 @@
 import { nextTick, onActivated, onDeactivated, ref, watch } from 'vue'
 import { activeKeyboardDialog, isKeyboardElementVisible } from '@/lib/keyboard-gate'
 
-/** A change of one of these, on the field or around it, may be what lets it take the focus. */
+/**
+ * These attributes, on the field or around it, can keep it from taking the focus. A change of one is worth another
+ * attempt.
+ */
 const HINDERING_ATTRIBUTES = ['style', 'class', 'hidden', 'aria-hidden', 'disabled', 'readonly']
 
 export interface ComposerKeyboardFocusOptions {

@@ -3,7 +3,7 @@ import { type Ref, shallowRef, watch } from 'vue'
 /** A starter prompt that is shown over the text field before it is chosen. */
 export interface ComposerPreview {
   text: string
-  /** It was chosen, and is about to become the composer's text. */
+  /** The prompt was chosen, and is about to become the composer's text. */
   landing: boolean
 }
 

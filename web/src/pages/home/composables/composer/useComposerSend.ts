@@ -23,7 +23,7 @@ import type { CaptureSendChoices } from './send-choices'
 import type { Composer } from './useComposer'
 import { type MessageToSend, useMessageSend } from './useMessageSend'
 
-/** These block without a word: they are over in a moment. */
+/** These reasons are not shown, since they are over in a moment. */
 const SHORT_WAITS = new Set(['common.loading', 'chat.composer.modeChanging'])
 
 /** Stands for the composer's content when asking whether a widget's prompt could be sent. */
@@ -105,7 +105,7 @@ export function useComposerSend(deps: ComposerSendDeps) {
   const { executeComposerEnqueue, mayBeQueued } = useComposerEnqueue({ pane, composer })
   useQueueTurnAnchors(() => pane.messages, scroll.pinAfterSteer, scroll.pinAfterFollowUp)
 
-  /** A text whose queueing got no answer is queued again first, which the server recognises if it has the text. */
+  /** A text that may already be queued is queued again instead of sent, since the server recognises the repeat. */
   function sendOnce(message: MessageToSend) {
     const { text, goal } = message
     const isRepeat = !goal && !input.value.hasFiles && !input.value.hasSkills && mayBeQueued(text)
@@ -116,7 +116,7 @@ export function useComposerSend(deps: ComposerSendDeps) {
   const handleSend = (source: 'button' | 'submit' = 'submit') =>
     dispatchComposerAction(action.value, source, {
       enqueue({ mode, text }) {
-        // The reply may end before the queue has the text. Only "/queue" and "/steer" insist on it.
+        // If the reply ends first, a plain text is sent as a message. Only "/queue" and "/steer" insist on the queue.
         const isPlain = text === composer.text.trim()
         return executeComposerEnqueue(
           { mode, text },

@@ -30,7 +30,7 @@ async function entered(...behind: string[]) {
     async handleSend() {
       if (send.reason) return
       sent.push(waiting.shift()!)
-      // The composer puts the next one in its place.
+      // The composer moves the next text up.
       if (waiting.length > 0) void Promise.resolve().then(() => (composer.isSendHeld = true))
     },
   })

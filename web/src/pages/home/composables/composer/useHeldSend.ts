@@ -1,4 +1,4 @@
-/** Lets an Enter that comes too early wait, until its message can go out. */
+/** Holds a message back if Enter was pressed too early, and sends it as soon as it can go out. */
 import { computed, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useChatStore } from '@/store/chat-list'
@@ -25,7 +25,7 @@ export function useHeldSend({ pane, composer, send }: HeldSendDeps) {
     else void send.handleSend('submit')
   }
 
-  // Nothing goes to another chat than it was entered in. A new chat is the same one when it becomes a session.
+  // A text only goes to the chat in which it was entered. A new chat stays the same one when it becomes a session.
   watch(
     () => pane.target,
     ({ botId, viewId, sessionId }, before) => {
@@ -36,7 +36,7 @@ export function useHeldSend({ pane, composer, send }: HeldSendDeps) {
     },
   )
 
-  // A new list each time: the next message may stand there in the very moment in which the one before it goes.
+  // A new list each time: `isSendHeld` may be set again for the next message in the moment in which this one goes.
   watch(
     () => [isTooEarly.value, composer.isSendHeld],
     () => {

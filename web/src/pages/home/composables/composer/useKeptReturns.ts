@@ -1,4 +1,4 @@
-/** Keeps the files and skills that came back into a composer on the device, as its draft keeps their text. */
+/** Stores the files and skills that a failed send returned to the composer, as its draft stores the text. */
 import { onScopeDispose, watch } from 'vue'
 import { useChatStore } from '@/store/chat-list'
 import type { ChatViewTarget, OutgoingAttachment, RequestedSkill } from '@/store/chat/types'
@@ -7,7 +7,7 @@ import { randomUUID } from '@/utils/random-uuid'
 export interface KeptReturnsDeps {
   target: () => ChatViewTarget
   scope: () => string
-  /** Those that the composer still holds. */
+  /** The returned files that the composer still holds. */
   attachments: () => OutgoingAttachment[]
   skills: () => RequestedSkill[]
 }

@@ -45,7 +45,10 @@ export function useMessageSend({ pane, composer, scroll, captureChoices }: Messa
   const isShown = (context: ChatPaneSendContext) =>
     matchesChatPaneSendContext(context, pane.target, composer.scope)
 
-  /** A new chat becomes its session while its first message is on the way. */
+  /**
+   * Whether the pane still shows the chat of the send. A new chat becomes its session while its first message is on the
+   * way.
+   */
   function isShownAtAppend({ target, composerScope }: ChatPaneSendContext) {
     const { sessionId } = pane.target
     const made = target.sessionId ? undefined : chat.firstSendFor(target)?.sessionId
@@ -53,7 +56,10 @@ export function useMessageSend({ pane, composer, scroll, captureChoices }: Messa
     return matchesChatPaneSendContext({ target, composerScope }, shown, composer.scope)
   }
 
-  /** None when the message can't go out: it then stays in its composer, or waits for its chat to be shown again. */
+  /**
+   * Reads the files of a message, or returns undefined if it can't go out. It then stays in its composer, or waits for
+   * its chat to be shown again.
+   */
   async function readFiles(content: ComposerContent, prompt: string, context: ChatPaneSendContext) {
     const { botId, sessionId } = context.target
     let attachments: OutgoingAttachment[] | undefined
@@ -117,7 +123,7 @@ export function useMessageSend({ pane, composer, scroll, captureChoices }: Messa
       ...choices.options,
       ...context,
       requestedSkills: content.skills,
-      // Another window may have begun one while the files were read.
+      // Another window may have started a reply while the files were read.
       followsReply: true,
       onBeforeTurnAppend() {
         takeOut()
@@ -128,12 +134,12 @@ export function useMessageSend({ pane, composer, scroll, captureChoices }: Messa
       onTurnAppendAborted: () => rollBackScroll(),
     })
     choices.finish(result)
-    // A command was carried out, and never became a message.
+    // A command that was carried out never appeared as a message, so it is still in the composer.
     if (result.ok) takeOut()
     if (isInComposer) composer.isSendStarting = false
 
     const restore = composerRestoreForSendResult(result, text, t('chat.sendFailed'))
-    // Neither a text nor a reason comes back after a sign-out.
+    // After a sign-out the result has neither a text nor a reason.
     const isSignedOut = result.error === '' && result.restoreInput === undefined
     if (!restore || result.isInputRemembered || isSignedOut) return
     if (isInComposer) {
@@ -156,7 +162,7 @@ export function useMessageSend({ pane, composer, scroll, captureChoices }: Messa
 
   const inlinePromptSending = ref(false)
 
-  /** Sends a widget's prompt past the composer, whose text stays as it is. */
+  /** Sends a widget's prompt without the composer, whose text stays as it is. */
   async function sendInlinePrompt(text: string) {
     const context = captureChatPaneSendContext(pane.target, composer.scope)
     const choices = captureChoices('inline-prompt')
@@ -175,7 +181,7 @@ export function useMessageSend({ pane, composer, scroll, captureChoices }: Messa
     })
     inlinePromptSending.value = false
     choices.finish(result)
-    // A stop has the empty text, and is no failure.
+    // A send that the user stopped has an empty error, and is no failure.
     const error = result.ok ? '' : (result.error ?? t('chat.sendFailed'))
     if (error && isShown(context)) composer.setErrorMessage(result, error)
   }

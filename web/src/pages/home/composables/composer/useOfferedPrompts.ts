@@ -1,4 +1,4 @@
-/** Prompts from elsewhere in a pane's composer: previewed over it, then put into it. */
+/** Prompts that other parts of the page offer: previewed over a pane's composer, then put into it. */
 import { computed, onDeactivated, onScopeDispose, proxyRefs, type Ref, shallowRef } from 'vue'
 import { onAuthSessionCleared } from '@/lib/auth-session'
 import type { ChatPane } from '../useChatPane'
@@ -12,7 +12,10 @@ export interface OfferedPromptsDeps {
   focus: () => Promise<void>
 }
 
-/** Whatever ends the question, other than a yes, answers it with no: its asker never waits for ever. */
+/**
+ * Asks before the user's text is replaced. Whatever closes the question without a yes counts as a no, so the caller
+ * never waits forever.
+ */
 function useReplaceDraftConfirm() {
   const resolveOpen = shallowRef<(isConfirmed: boolean) => void>()
   function answer(isConfirmed: boolean) {
@@ -39,7 +42,7 @@ export function useOfferedPrompts({ pane, text, isAwaitingFirstSend, focus }: Of
     writable: () => !pane.composerReadOnly,
     ready: () => !pane.loadingChats,
     currentText: () => text.value,
-    // What offered the prompt is gone by now, so the dialog has nothing to give the keyboard back to.
+    // The element that offered the prompt is gone by now, so the dialog can't return the focus to it.
     confirmReplace: () => replaceDraftConfirm.ask().finally(focus),
     apply(prompt) {
       text.value = prompt

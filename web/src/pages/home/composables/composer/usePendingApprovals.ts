@@ -13,7 +13,7 @@ export interface PendingApprovalItem {
   block: ToolCallBlock
 }
 
-/** The tool calls that wait for a word from the person, oldest first. */
+/** The tool calls that wait for the user's approval, oldest first. */
 export function usePendingApprovals(messages: () => readonly ChatMessage[]) {
   const items = computed<PendingApprovalItem[]>(() =>
     messages()

@@ -1,23 +1,23 @@
 /**
- * When a question gets its turn. It takes the composer's place and the focus, so it must not come between two letters:
- * the rest of a sentence would answer it.
+ * Decides when a question takes the composer's place and the focus. It waits while the user is typing, since the rest
+ * of a sentence would answer it.
  */
 import { useTimeoutFn } from '@vueuse/core'
 import { nextTick, ref, watch } from 'vue'
 import { typesCharacter } from './useUnfocusedComposerInput'
 
-/** Nobody is typing any more after so long without a key. */
+/** After this long without a key the user has stopped typing. */
 const PAUSE_MS = 1500
-/** What is pressed so soon after the question has taken the focus was meant for the composer. */
+/** Keys that are pressed this soon after the question has taken the focus were meant for the composer. */
 const UNSEEN_MS = 1000
 
 interface QuestionTurnOptions {
   questionId: () => string | undefined
   /** The composer's element, which the question hides. */
   composer: () => HTMLElement | null
-  /** What gets the focus in the question. */
+  /** The element of the question that gets the focus. */
   entry: () => HTMLElement | null | undefined
-  /** The composer comes back, and gets the focus. */
+  /** Shows the composer again, and focuses it. */
   giveBack: () => void
 }
 
@@ -49,7 +49,7 @@ export function useQuestionTurn({ questionId, composer, entry, giveBack }: Quest
     (id) => {
       stop()
       isWaiting.value = id !== undefined && hasComposerFocus()
-      // At once, where nobody types: a field that is hidden first would lose the next letter.
+      // Decided before the next render, which would hide the composer in the middle of a word.
       if (!isWaiting.value) return
       if (pauseLeft() > 0) wait()
       else void begin()

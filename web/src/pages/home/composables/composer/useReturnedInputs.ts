@@ -18,7 +18,7 @@ export interface ReturnedInputsDeps {
   /** Changes when it is worth looking again, as when the pane gets the focus. */
   attention?: () => unknown
   text: Ref<string>
-  /** For all but the text: files, skills and the error. Oldest first. */
+  /** Gets everything but the text: files, skills and the error. Oldest first. */
   onReturned?: (inputs: StartupSendFailure[]) => void
 }
 
@@ -26,7 +26,7 @@ const PARAGRAPH = '\n\n'
 const joined = (texts: readonly ReturnedText[]) =>
   texts.map(({ restoreInput }) => restoreInput).join(PARAGRAPH)
 
-/** What follows the returned texts; none when the composer no longer begins with them as they came. */
+/** The text after the returned ones, or undefined if the composer no longer begins with them as they came. */
 function typedAfter(returned: readonly ReturnedText[], text: string): string | undefined {
   if (returned.length === 0) return undefined
   const beginning = joined(returned) + PARAGRAPH
@@ -34,8 +34,8 @@ function typedAfter(returned: readonly ReturnedText[], text: string): string | u
 }
 
 /**
- * The first message of a new chat stays in the composer until it is on screen, before what was typed since. A goal is
- * sent with its command.
+ * Removes the copy of a returned text that the composer still holds: the first message of a new chat stays there until
+ * it is on screen. A goal is sent with its command.
  */
 function withoutCopy(typed: string, { restoreInput }: ReturnedText): string {
   const sent = restoreInput.trim()
@@ -76,7 +76,7 @@ export function useReturnedInputs(deps: ReturnedInputsDeps) {
   watch(
     [waiting, attention],
     () => {
-      // Asked again, since another composer of the same chat may just have taken them.
+      // Read again, since another composer of the same chat may just have taken them.
       const inputs = waiting()
       if (inputs.length === 0) return
       const texts = inputs.map(({ restoreInput, writtenAt }) => ({ restoreInput, writtenAt }))
@@ -86,7 +86,7 @@ export function useReturnedInputs(deps: ReturnedInputsDeps) {
       deps.onReturned?.(inputs)
       for (const { id } of inputs) chat.clearStartupSendFailure(id)
     },
-    // After the watchers that empty a composer whose chat has changed.
+    // Runs after the watchers that empty a composer whose chat has changed.
     { immediate: true, flush: 'post' },
   )
 

@@ -4,7 +4,7 @@ import { detectOsFamily } from '@/utils/environment'
 
 const OPEN_OVERLAY = '[role="dialog"], [role="alertdialog"], [role="menu"], [role="listbox"]'
 const PRESSED_BY_SPACE = 'button, a[href], [role="button"], [role="checkbox"], [role="switch"]'
-/** What the first key of an input method's word, or of an accented letter, is called. */
+/** The names of the first key of a word in an input method, and of an accented letter. */
 const COMPOSING_KEYS = new Set(['Process', 'Dead'])
 
 export interface UnfocusedComposerInputOptions {
@@ -39,7 +39,7 @@ export function useUnfocusedComposerInput({ textarea, enabled, onPaste }: Unfocu
   function destinationOf(event: Event): HTMLTextAreaElement | undefined {
     const field = textarea()
     if (event.defaultPrevented || !enabled() || !field?.isConnected) return undefined
-    // Asked first: every key typed into a field ends here, and the checks below lay out the page.
+    // Checked first: every key typed into a field ends here, and the checks below lay out the page.
     if (focusIsInTextInput() || passesThrough(event, TEXT_INPUT_OWNER)) return undefined
     if (field.disabled || field.readOnly || !hasBox(field)) return undefined
     return [...document.querySelectorAll(OPEN_OVERLAY)].some(isShown) ? undefined : field

@@ -19,11 +19,11 @@ export function useWelcome({ pane, composer, folderName }: WelcomeDeps) {
   const { t } = useI18n()
   const chat = useChatStore()
   const welcomeGreetingIndex = ref(pickWelcomeGreetingIndex())
-  /** It has a session for a moment, even if the server refuses it. */
+  /** A refused first message counts too, although its chat had a session for a moment. */
   const isFirstMessageHere = () =>
     composer.isAwaitingFirstSend || chat.returnedInputsFor(pane.target, composer.scope).length > 0
   watch([() => pane.isWelcome, () => pane.botId, () => pane.session?.id], () => {
-    // A message that came back must not look as if it had begun another chat.
+    // The greeting only changes with the chat, and not when a refused message comes back.
     if (pane.isWelcome && !isFirstMessageHere()) welcomeGreetingIndex.value = pickWelcomeGreetingIndex()
   })
   const greeting = computed(() => {

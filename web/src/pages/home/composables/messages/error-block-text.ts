@@ -5,7 +5,7 @@ import { trimmedText } from '@/utils/records'
 type Translate = (key: string, parameters: Record<string, unknown>) => string
 type HasText = (key: string) => boolean
 
-/** The server's own text shows only where there is no code for it. */
+/** The text of an error. Only one without a code shows what the server wrote. */
 export function errorBlockText(
   { code, content = '', args }: ErrorDetails,
   t: Translate,

@@ -25,7 +25,7 @@ const CODE_TITLE_KEYS = new Map([
 ])
 const AGENT_AUTH_CODE = /^agent_(?:credential|authorization)\./
 
-/** Failures that people can mend in the settings of a provider of their own. */
+/** Failures that users can mend in the settings of their own provider. */
 const BYOK_PROVIDER_CODES = new Set([
   'agent.provider_auth_failed',
   'agent.provider_permission_denied',
@@ -51,7 +51,7 @@ export function errorCard({ message, error, managedModel, role, locale, t }: Err
   const args = isRecord(own.args) ? own.args : asRecord(parsed?.args)
   const relay = isRelayRefusalCode(code) ? relayRefusalAction(code, role) : undefined
   const isBillingWarning = !!relay && relay.kind !== 'support'
-  // What the platform's own provider says is not for its customers.
+  // What the platform's own provider says is not meant for the platform's customers.
   const upstream = relay || managedModel ? '' : trimmedText(args.upstream)
   const titleKey = CODE_TITLE_KEYS.get(code) ?? (AGENT_AUTH_CODE.test(code) ? 'agentAuth' : 'default')
   const time = relayRefusalResetsAt(code, args, locale)

@@ -28,7 +28,7 @@ function resolveAssetApiUrl(attachment: ChatAttachment): string {
   return sdkApiUrl({ url: '/bots/{bot_id}/media/{content_hash}', path })
 }
 
-/** The empty text when the page can't get at the file. */
+/** The address of an attachment, or an empty text if the page has no access to the file. */
 export const resolveUrl = (attachment: ChatAttachment): string =>
   resolveAssetApiUrl(attachment) ||
   [attachment.url, attachment.base64].find((url) => url && isBrowserAccessibleUrl(url)) ||

@@ -5,12 +5,12 @@ import { oneOf } from '@/utils/one-of'
 
 export type ProcessBlock = ToolCallBlock | ReasoningBlock
 
-/** The positions are those in the blocks of the turn. */
+/** `index` and `lastIndex` are positions in the blocks of the turn. */
 export type MessageRenderNode =
-  /** Tool calls and reasoning without a word in between. */
+  /** Tool calls and thoughts without a text in between. */
   | { kind: 'process'; key: string; items: readonly ProcessBlock[]; lastIndex: number }
   | { kind: 'answers'; key: string; block: ToolCallBlock; index: number }
-  /** The bot called for the person it works for. */
+  /** The bot has notified the user. */
   | { kind: 'notice'; key: string; index: number }
   | { kind: 'block'; key: string; block: UIMessage; index: number }
 
@@ -42,7 +42,7 @@ function isCompletedAskUser({ toolName, result, userInput }: ToolCallBlock): boo
 
 const hasNotified = oneOf(['notified', 'already_notified'])
 
-/** The call reached the person: it belongs to the conversation, not to the work. */
+/** Whether a notification has reached the user. It then belongs to the conversation, not to the work. */
 export const isNotifyNotice = (block: UIMessage) =>
   block.type === 'tool' &&
   block.toolName === 'notify_user' &&

@@ -8,7 +8,7 @@ import { isAudioAttachment, isMediaType, resolveUrl } from './media-address'
 const MAX_LINE_COUNT_TEXT_BYTES = 256 * 1024
 const LINE_FEED = 10
 
-/** For the whole page: a transcript that is drawn again fetches nothing again. */
+/** Shared by the whole page, so that a transcript that is drawn again fetches no file twice. */
 const lineCountCache = new Map<string, number | 'skipped'>()
 onAuthSessionCleared(() => lineCountCache.clear())
 
@@ -50,12 +50,12 @@ async function countLines(url: string): Promise<number | 'skipped' | undefined> 
     const response = await fetch(url)
     return response.ok ? await readBoundedTextLines(response) : undefined
   } catch {
-    // The tile does without a count, and the file's own view says what is wrong.
+    // The tile then shows no count, and the file's own view says what is wrong.
     return undefined
   }
 }
 
-/** Counts the lines of the small text files among the attachments. Answers how far that has come for one of them. */
+/** Counts the lines of the small text files among the attachments. Returns a lookup of the count for one of them. */
 export function useLineCounts(attachments: () => readonly ChatAttachment[]) {
   const counts = shallowReactive(new Map<string, number | 'counting'>())
 

@@ -30,7 +30,7 @@ export function useLongPress(onLongPress: () => void) {
     },
     pointerup: cancel,
     pointercancel: cancel,
-    /** Some systems open a menu of their own when a finger rests. */
+    /** Some systems open a menu of their own on a long press. */
     contextmenu: (event: Event) => event.preventDefault(),
   }
 }

@@ -25,7 +25,7 @@ export function useUserEdit({ turnId, canEdit, save }: UserEditOptions) {
     const id = turnId()
     const text = draft.value?.trim()
     if (!canSubmitEdit.value || !id || !text) return
-    // First, for the pane may put the text back.
+    // Closed before saving, since the pane may return the text to the editor.
     cancelEdit()
     save(id, text)
   }
@@ -42,7 +42,7 @@ export function useUserEdit({ turnId, canEdit, save }: UserEditOptions) {
       slot.value = { turnId: id, draft: text }
     }
   }
-  // At once: the pane may look into the slot as soon as it is told to save.
+  // Synchronous, since the pane may read the slot as soon as it is told to save.
   watch(draft, remember, { flush: 'sync' })
   watch(
     () => slot?.value,

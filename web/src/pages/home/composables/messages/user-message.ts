@@ -3,7 +3,7 @@ import type { ChatUserTurn } from '@/store/chat/types'
 import { runtimeGoalObjective } from '@/utils/runtime-goal'
 import { isImageAttachment, resolveUrl } from './media-address'
 
-/** Attached files are named in the text, for the bot; people see the files themselves. */
+/** The server names attached files in the text, for the bot. The user sees the files themselves. */
 const ATTACHMENT_MARK = /^\s*\[attachment:\w+\]\s/
 const PROMPTLESS_ACTIVATION =
   'The user activated the following skill for this turn without an additional prompt:'

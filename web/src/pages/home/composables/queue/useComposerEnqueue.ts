@@ -67,7 +67,7 @@ export function useComposerEnqueue({ pane, composer }: { pane: ChatPane; compose
     announce(t(mode === 'steer' ? 'chat.queue.steerQueued' : 'chat.spoken.queued'))
   }
 
-  /** The same text was queued before and got no answer: sent as a new message, it might be there twice. */
+  /** Whether the same text was queued before without an answer. Sent as a new message, it might be there twice. */
   const mayBeQueued = (text: string) =>
     gate.retry?.isUnanswered === true &&
     gate.retry.key === submissionKey(pane.botId, pane.sessionId, 'follow-up', text)

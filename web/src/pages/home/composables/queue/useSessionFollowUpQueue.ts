@@ -75,7 +75,7 @@ export function useSessionFollowUpQueue(
       const queues = await api.fetchSessionQueues(...target)
       if (!isCurrent()) return
       const waiting = [...itemsOf(queues.steer, 'steer'), ...itemsOf(queues.follow_up, 'follow-up')]
-      // New rows would end a drag.
+      // Unchanged rows are kept, since new ones would end a drag.
       if (!isSameJson(waiting, items.value)) items.value = waiting
       steerSupported.value = queues.steer_supported === true
       isUnknown.value = false
@@ -87,7 +87,7 @@ export function useSessionFollowUpQueue(
     }
   }
 
-  /** Nobody asked for this read, so the list keeps what it has when it fails. */
+  /** The user didn't ask for this read, so a failure is only logged and the list stays as it is. */
   function refreshQuietly() {
     refresh().catch((failure: unknown) => console.warn('[queue] could not be read', failure))
   }
@@ -168,7 +168,7 @@ export function useSessionFollowUpQueue(
   )
   watch(changeSignal, refreshQuietly)
 
-  // The server tells of no change that is made elsewhere.
+  // The server doesn't report changes that are made elsewhere, so the queue is read at intervals.
   const fallback = useIntervalFn(
     () => {
       if (!loading.value && !document.hidden) refreshQuietly()

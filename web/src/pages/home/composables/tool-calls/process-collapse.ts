@@ -1,6 +1,6 @@
 /**
- * Which tool rows, reasoning blocks and groups people opened or closed. The page remembers it, since a transcript is
- * drawn anew again and again.
+ * Which tool rows, reasoning blocks and groups the user has opened or closed. The page remembers it, since a transcript
+ * is drawn anew again and again.
  */
 import { ref, watch } from 'vue'
 import type { UIMessage } from '@/store/chat/types'
@@ -30,11 +30,11 @@ export function setCollapseOpen(key: string, open: boolean) {
   if (key) openStates.set(key, open)
 }
 
-/** Somebody has opened this tool call or thought. */
+/** Whether the user has opened this tool call or thought. */
 export const isStepOpened = (turnId: string, step: Block) =>
   getCollapseOpen(keyOf(step.type, turnId, step)) === true
 
-/** Whether a part of a turn is open: as people left it, else as it starts out. */
+/** Whether a part of a turn is open: as the user left it, else as `defaultOpen` says. */
 export function useCollapse(key: () => string, defaultOpen: () => boolean = () => false) {
   const open = ref(false)
   watch(key, () => (open.value = getCollapseOpen(key()) ?? defaultOpen()), { immediate: true })

@@ -1,4 +1,4 @@
-/** Beside a tool call: what people decided about it, and how long it has been at work. */
+/** The marks beside a tool call: what the user decided about it, and how long it has been running. */
 import type { ToolCallBlock } from '@/store/chat/types'
 
 type Translate = (key: string, parameters?: Record<string, unknown>) => string

@@ -77,11 +77,11 @@ const isReadOnlyTool = oneOf([
   'computer_observe',
 ])
 
-/** Their `path` names a place in the bot's workspace. */
+/** Tools whose `path` is a place in the bot's workspace. */
 export const isFilePathTool = oneOf(['read', 'write', 'edit', 'list'])
 export const isDirPathTool = (name: string) => name === 'list'
 
-/** With these a bot gets ready; they are no work of their own. */
+/** Tools with which a bot only prepares its work. */
 export const isToolLoadingStep = oneOf(['tool_describe', 'get_generative_ui_guide'])
 
 const byTool = <Kind extends string>(table: Record<Kind, readonly string[]>) =>

@@ -64,13 +64,13 @@ export interface ToolDisplay {
   /** The row opens, though the tool has no view of its own. */
   expandable?: boolean
   defaultOpen?: boolean
-  /** The target says it all. */
+  /** Shows only the target, which says it all. */
   hideAction?: boolean
   diffAdd?: number
   diffRemove?: number
 }
 
-/** Of a tool that says nothing else, the action is called like itself, and its calls open into the general view. */
+/** By default the action key is the tool's name, and its calls open into the general view. */
 type Entry = Omit<Partial<ToolDisplay>, 'expandable'>
 
 export const toolEntries: Record<string, (input: ToolInput, block: ToolCallBlock) => Entry> = {
@@ -197,7 +197,7 @@ export const toolEntries: Record<string, (input: ToolInput, block: ToolCallBlock
     const question = asked?.text || firstQuestionText(input) || pickString(input, 'question')
     return {
       actionKey: isChoice ? 'ask_user_choice' : 'ask_user',
-      // Until it is answered, the question stands in the form that asks it.
+      // A question is shown by its form until it is answered.
       ...(userInput?.status !== 'pending' && cutTarget(question, 80)),
     }
   },
@@ -386,7 +386,7 @@ const isChoiceKind = oneOf(['single_select', 'multi_select'])
 const MCP_ACTIONS = ['list', 'get', 'create', 'update', 'delete', 'probe', 'authorize']
 const APP_ACTIONS = ['install', 'update', 'resume', 'uninstall', 'authorize']
 
-/** The catalog has a text of its own for some of the things that a tool can do. */
+/** The key of a variant of the action, where the catalog has a text for it; else the action's own key. */
 const variant = (key: string, choice: unknown, known: readonly string[]) =>
   oneOf(known)(choice) ? `${key}_${choice}` : key
 

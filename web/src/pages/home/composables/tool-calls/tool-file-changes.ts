@@ -107,7 +107,7 @@ export function changeLineCounts(changes: unknown): LineCounts | undefined {
     changes.map((change) => {
       const record = asRecord(change)
       const diff = pickString(record, 'diff')
-      // The diff of a whole file is its text.
+      // For a file that was added or deleted, `diff` is its whole text.
       switch (normalizePatchOperation(changeOperation(record))) {
         case 'add':
           return { add: lineCount(diff), remove: 0 }

@@ -39,7 +39,7 @@ export function indentedJson(value: unknown): string {
 /** The tree of a page or a screen, which comes as one text or as its lines. */
 export const snapshotText = (snapshot: unknown) => asText(snapshot) || asList(snapshot).map(String).join('\n')
 
-/** What a file was read as, a folder was listed as, and the like. */
+/** The text that a tool returned, such as the content of a file or the list of a folder. */
 export function outputText(result: unknown): string {
   if (result === undefined || result === null) return ''
   if (typeof result === 'string') return result

@@ -1,4 +1,4 @@
-/** Writes the open records of tool calls so that people can read them. */
+/** Turns the values of tool calls, which can have any shape, into readable text. */
 import { isRecord } from '@/utils/records'
 
 export function readableValue(value: unknown): string {

@@ -11,7 +11,7 @@ export function useReasoningTiming(turn: Readonly<Ref<ChatAssistantTurn>>) {
       ...messages.filter(({ type }) => type !== 'status').map(({ type, id: block }) => type + block),
     ].join()
 
-  // Before the blocks are drawn: they read what is measured here.
+  // Runs before the blocks are drawn, since they read what is measured here.
   watch(
     () => turn.value.streaming && outputOf(turn.value),
     (isStreaming) => {

@@ -28,7 +28,7 @@ export function useToolGroupSummary(items: () => readonly ProcessBlock[], isActi
     const next = items().filter((item) => item.type === 'tool')
     return known?.length === next.length && next.every((tool, index) => tool === known[index]) ? known : next
   })
-  /** Getting ready is no work, unless it is all there was. */
+  /** Leaves out calls that only prepare the work, unless there are no others. */
   const worked = computed(() => {
     const work = tools.value.filter((tool) => !isToolLoadingStep(nameOf(tool)))
     return work.length > 0 ? work : tools.value

@@ -1,7 +1,7 @@
 import { computed, type ComputedRef } from 'vue'
 import type { ChatAssistantTurn, ToolCallBlock } from '@/store/chat/types'
 
-/** The person who looks at it may allow or reject the call now. */
+/** The user may approve or reject the call now. */
 export const waitsForApproval = ({ approval }: ToolCallBlock) =>
   !!approval?.approval_id && approval.status === 'pending' && approval.can_approve !== false
 
@@ -12,8 +12,8 @@ const NONE: readonly ToolCallBlock[] = []
 const found = new WeakMap<ChatAssistantTurn, ComputedRef<readonly ToolCallBlock[]>>()
 
 /**
- * The tool calls of a reply that wait for the person. Each reply is looked through when it changes, and never the whole
- * transcript with every word of the last one.
+ * The tool calls of a reply that wait for the user. They are cached for each reply, so that a growing reply doesn't
+ * cause a search of the whole transcript.
  */
 export function waitingToolCalls(turn: ChatAssistantTurn): readonly ToolCallBlock[] {
   let calls = found.get(turn)

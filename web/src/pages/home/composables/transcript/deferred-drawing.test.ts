@@ -21,7 +21,7 @@ const Turn = defineComponent({
 function showTurns(count: number) {
   const idle: IdleRequestCallback[] = []
   vi.stubGlobal('requestIdleCallback', (callback: IdleRequestCallback) => idle.push(callback))
-  // As a browser does that tells which turns are near.
+  // Marks the browser as one that reports which turns are near.
   Object.defineProperty(document, 'oncontentvisibilityautostatechange', { value: null, configurable: true })
   const list = mount(() =>
     Array.from({ length: count }, (_, key) => h(Turn, { key, height: window.innerHeight / 2 })),

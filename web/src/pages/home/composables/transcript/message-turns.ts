@@ -1,8 +1,8 @@
 import type { ChatMessage } from '@/store/chat/types'
 
-/** What a person wrote, with everything that came after it until they wrote again. */
+/** A user's message, with everything after it up to their next one. */
 export interface MessageTurn {
-  /** That of its first message. */
+  /** The id of its first message. */
   id: string
   messages: readonly ChatMessage[]
 }

@@ -8,7 +8,7 @@ export interface RailSegment {
 /** More than a row of the list has room for. */
 const PREVIEW_LENGTH = 200
 
-/** One for each message in which the person wrote something. */
+/** A segment for each message in which the user wrote something. */
 export const railSegments = (messages: readonly ChatMessage[]): RailSegment[] =>
   messages.flatMap((message) => {
     const text = message.role === 'user' ? message.text.trim() : ''

@@ -1,4 +1,4 @@
-/** Remembers what is being read, for a pane that is hidden and shown again. */
+/** Remembers the reading position of a pane that is hidden and shown again. */
 import { findMessageElement } from './transcript-places'
 
 export function createReadingPlace(root: () => HTMLElement | null) {
@@ -20,7 +20,7 @@ export function createReadingPlace(root: () => HTMLElement | null) {
     },
     measureAgain: () => [...places.keys()].forEach(measure),
     forget: () => places.clear(),
-    /** Shows the message again that was nearest to the top. Answers false when there is none. */
+    /** Shows the message again that was nearest to the top. Returns false if there is none. */
     restore(): boolean {
       const view = root()
       const [messageId, offset] = [...places].toSorted(([, a], [, b]) => Math.abs(a) - Math.abs(b))[0] ?? []

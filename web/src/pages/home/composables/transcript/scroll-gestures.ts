@@ -1,6 +1,8 @@
 /** Tells scrolling by hand from the scrolling that the page does. */
 
-/** A scroll event this soon after the hand did something, or after the last one of its making, comes from it. */
+/**
+ * A scroll event this soon after the user's input, or after the last scroll event that came from it, comes from it too.
+ */
 const PHYSICAL_SCROLL_GRACE_MS = 250
 /** A key that is held down repeats more slowly. */
 const KEY_NAV_GRACE_MS = 500
@@ -10,7 +12,7 @@ const OWN_KEYS = 'input, textarea, select, [contenteditable]:not([contenteditabl
 export const isScrollKey = ({ key, target }: KeyboardEvent) =>
   KEY_NAV.has(key) && !(target instanceof Element && target.closest(OWN_KEYS))
 
-/** The wheel has something to scroll within the element that hears of it. */
+/** Whether the wheel can scroll something inside the listening element. */
 export function isScrollableInside(event: WheelEvent): boolean {
   const path = event.composedPath()
   return path
@@ -24,7 +26,7 @@ export function isScrollableInside(event: WheelEvent): boolean {
 }
 
 export interface ScrollGestureHandlers {
-  /** A hand is at the wheel, the screen or a key: whatever the page was scrolling no longer counts. */
+  /** The user has begun to scroll: whatever the page was scrolling no longer counts. */
   onTakeOver: () => void
   onWheel: (isUpward: boolean) => void
 }

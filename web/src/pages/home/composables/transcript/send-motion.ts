@@ -5,7 +5,7 @@ import { createGeneration } from '@/utils/generation'
 
 export const CHAT_SEND_MOTION = { duration: 400, easing: 'cubic-bezier(0.16, 1, 0.3, 1)' }
 
-/** Moves an element to where it stands. The answer ends the motion early. */
+/** Moves an element from the transform `from` to its place. Returns a function that ends the motion early. */
 function glideFrom(element: HTMLElement, from: string, onFinish: () => void = () => {}): () => void {
   const motion = element.animate({ transform: [from, 'none'] }, CHAT_SEND_MOTION)
   let hasEnded = false

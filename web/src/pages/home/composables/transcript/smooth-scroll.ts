@@ -2,14 +2,14 @@ import { prefersReducedMotion } from '@/utils/environment'
 
 /** By then any smooth scroll has ended, or its end went by unnoticed. */
 const LONGEST_LEG_MS = 2000
-/** Browsers that don't report the end of a scroll: it has ended when nothing moved for so long. */
+/** In a browser that doesn't report the end of a scroll, it has ended when nothing has moved for this long. */
 const IDLE_MS = 150
 
 export const lowestScrollTop = (root: HTMLElement) => Math.max(0, root.scrollHeight - root.clientHeight)
 
 /**
  * Scrolls smoothly to a place that may move meanwhile: wherever a leg ends, the place is looked up again. `onFinish` is
- * called once, also when the answer stops the scroll where it is.
+ * called once, also when the returned function stops the scroll where it is.
  */
 export function nativeScrollTo(root: HTMLElement, getTarget: () => number, onFinish: () => void): () => void {
   const isSmooth = !prefersReducedMotion()

@@ -1,4 +1,4 @@
-/** Finds turns and messages in a drawn transcript, and says where they stand. */
+/** Finds turns and messages in a drawn transcript, and measures where they are. */
 
 /** How far below the top of the view a message comes to rest that was sent or jumped to. */
 export const PIN_TOP_OFFSET_PX = 140
@@ -14,7 +14,7 @@ export const lastTurnElement = (root: HTMLElement) =>
 
 export const turnContent = (turn: HTMLElement) => turn.querySelector<HTMLElement>('[data-turn-motion]')
 
-/** From the beginning of everything that scrolls, however far that has been scrolled. */
+/** The distance from the beginning of the scrolled content, whatever the scroll position. */
 export const getElementAbsoluteTop = (element: HTMLElement, root: HTMLElement) =>
   root.scrollTop + element.getBoundingClientRect().top - root.getBoundingClientRect().top
 

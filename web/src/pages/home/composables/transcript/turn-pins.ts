@@ -18,7 +18,7 @@ import {
 
 const TURN_ENTRANCE_MAX_DISTANCE_PX = 80
 
-/** Takes everything back that arming a pin did, unless another one was armed since. */
+/** Undoes everything that arming a pin did, unless another one was armed since. */
 export type PinRollback = () => void
 
 export interface Scroller {
@@ -26,9 +26,9 @@ export interface Scroller {
   isFollowing: boolean
   /** Ends the smooth scroll that is under way, with the entrance that belongs to it. */
   cancel: () => void
-  /** `onRelease` comes at the end, also after a cancel. */
+  /** `onRelease` is called at the end, also after a cancel. */
   scrollSmoothly: (root: HTMLElement, target: () => number, onRelease?: () => void) => void
-  /** Also ended by `cancel`. */
+  /** Registers a motion that `cancel` ends too. */
   alongside: (stop: () => void) => void
   scrollAtOnce: (root: HTMLElement, top: number) => void
   stickToBottom: () => void
@@ -59,7 +59,7 @@ export function createTurnPins({ scroller, messages, dockHeight }: TurnPinsOptio
 
   function setReserve(turnId: string, height: number, turn?: HTMLElement) {
     turnReserves.set(turnId, height)
-    // At once: what is measured next has to include it.
+    // Set on the element at once, since the next measurement has to include it.
     if (turn) turn.style.minHeight = minHeightOf(height)
   }
 
@@ -110,7 +110,7 @@ export function createTurnPins({ scroller, messages, dockHeight }: TurnPinsOptio
     return rollback
   }
 
-  /** Parks the new message once it is drawn. Answers whether it did. */
+  /** Parks the new message once it is drawn. Returns whether it did. */
   function tryApply(): boolean {
     const root = scroller.root()
     const promptId = lastUserMessageId()
@@ -160,7 +160,10 @@ export function createTurnPins({ scroller, messages, dockHeight }: TurnPinsOptio
     return true
   }
 
-  /** The reply above a queued message gets its last lines and its actions only after that one was parked. */
+  /**
+   * Keeps a queued message parked while the reply above it grows: that gets its last lines and its actions only
+   * afterwards.
+   */
   function stayParked(root: HTMLElement) {
     if (!pinnedTurnId || parkedTop === undefined) return
     const wasParked = Math.abs(root.scrollTop - parkedTop) < 2
@@ -168,7 +171,7 @@ export function createTurnPins({ scroller, messages, dockHeight }: TurnPinsOptio
     if (wasParked && Math.abs(root.scrollTop - parkedTop) >= 1) scroller.scrollAtOnce(root, parkedTop)
   }
 
-  /** The turn may be drawn already, and then no further change would apply the pin. */
+  /** Tries at once as well: if the turn is drawn already, no further change would apply the pin. */
   function pinAfterSteer(anchorId: string): PinRollback {
     const rollback = arm(anchorId)
     void nextTick(tryApply)
@@ -212,12 +215,12 @@ export function createTurnPins({ scroller, messages, dockHeight }: TurnPinsOptio
   return {
     tryApply,
     stayParked,
-    /** What the reader unfolds above the parked message pushes it down. */
+    /** From here on the parked message moves with what the reader unfolds above it. */
     leaveToReader() {
       parkedTop = undefined
     },
     hasPin: () => !!pending || !!pinnedTurnId,
-    /** Of the room below the last turn's content, what nothing fills yet. */
+    /** The height of the room below the last turn's content that the reply has not filled yet. */
     emptyReserve(root: HTMLElement): number {
       const turn = turnReserves.size > 0 ? lastTurnElement(root) : undefined
       const content = turn?.style.minHeight ? turnContent(turn) : undefined

@@ -13,7 +13,7 @@ export interface TurnRun {
   /** Rises from the oldest run to the newest. */
   number: number
   turns: MessageTurn[]
-  /** Of its turns, in their order. */
+  /** The keys of its turns, in their order. */
   keys: string[]
 }
 
@@ -58,6 +58,6 @@ function heightOf(turn: MessageTurn): number {
   return height
 }
 
-/** What the places of its messages add up to before any of them is drawn. */
+/** The height of a run before any of its messages is drawn. */
 export const estimatedRunHeight = ({ turns }: TurnRun) =>
   turns.reduce((sum, turn) => sum + heightOf(turn), (turns.length - 1) * TURN_GAP_PX)

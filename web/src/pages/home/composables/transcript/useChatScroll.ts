@@ -1,6 +1,6 @@
 /**
- * The one owner of where a transcript stands. It follows the end while somebody reads there, and leaves the view alone
- * as soon as they scroll away.
+ * The only owner of a transcript's scroll position. It follows the end while the reader is there, and leaves the view
+ * alone as soon as they scroll away.
  */
 import { useResizeObserver } from '@vueuse/core'
 import { computed, nextTick, onScopeDispose, proxyRefs, ref, type Ref, watch } from 'vue'
@@ -25,21 +25,26 @@ export interface ChatScrollOptions {
   isActive: () => boolean
   /** The session, or for a new chat "draft:" and its view. */
   sessionId: () => string
-  /** Of what lies over the end of the transcript. */
+  /** The height of what lies over the end of the transcript. */
   dockHeight: () => number
 }
 
 export function useChatScroll({ scrollEl, messages, isActive, sessionId, dockHeight }: ChatScrollOptions) {
   const isAtBottom = ref(true)
   const highlightedMessageId = ref('')
-  /** Until a pane that was hidden shows again what it showed, nothing that moves counts. */
+  /** Set until a pane that was hidden has its former position again. Until then nothing that scrolls counts. */
   let isLocked = true
   let isOwnScroll = false
   let isScrollingSmoothly = false
   let lastScrollTop = 0
-  /** Which way it turned last. What moves the other way then is the page, keeping in place what is read. */
+  /**
+   * The last direction of the wheel. A movement the other way comes from the browser, which keeps what is read in
+   * place.
+   */
   let wheel: 'up' | 'down' | undefined
-  /** Where the end was in the last moments: who turns the wheel to get there finds that a reply has grown on. */
+  /**
+   * The positions of the end in the last moments. A reader who scrolls there finds that a growing reply has moved it.
+   */
   let recentEnds: { at: number; top: number }[] = []
   let cancelMotion = () => {}
   let stopRestoring = () => {}
@@ -65,7 +70,7 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, dockHei
       root.scrollTop = top
       lastScrollTop = root.scrollTop
       refreshAtBottom()
-      // By then the browser has reported the scroll.
+      // The browser has reported the scroll by then.
       requestAnimationFrame(() => (isOwnScroll = isScrollingSmoothly))
     },
     stickToBottom() {
@@ -78,7 +83,7 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, dockHei
   const isNearBottom = (root: HTMLElement, ignored = 0) =>
     lowestScrollTop(root) - ignored - root.scrollTop < NEAR_BOTTOM_THRESHOLD_PX
 
-  /** Room that was kept for a reply is nothing to scroll down to. */
+  /** The room that is kept for a reply doesn't count, since it holds nothing to scroll down to. */
   function refreshAtBottom() {
     const root = scrollEl.value
     if (root && !isScrollingSmoothly) isAtBottom.value = isNearBottom(root, pins.emptyReserve(root))
@@ -128,7 +133,7 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, dockHei
 
   const isWatching = () => !!scrollEl.value && !isLocked && isActive()
 
-  /** The page is laid out by now, and not painted yet: nobody sees it anywhere but at its end. */
+  /** Runs after layout and before painting, so the reader never sees the view away from its end. */
   function onContentResized() {
     const root = scrollEl.value
     if (!root || !isWatching()) return
@@ -219,7 +224,7 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, dockHei
       const ending = new AbortController()
       gestures.listen(root, ending.signal)
       root.addEventListener('scroll', () => onScroll(root), { ...LISTENING, signal: ending.signal })
-      // A message that takes the place of another may leave the size as it was.
+      // A message that replaces another may leave the size as it was.
       const mutations = new MutationObserver(() => isWatching() && pins.tryApply())
       mutations.observe(root, { childList: true, subtree: true })
       onCleanup(() => {
@@ -269,12 +274,12 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, dockHei
       const bottom = lowestScrollTop(root)
       startSmoothScroll(root, () => bottom)
     },
-    /** Before older messages arrive: they must not pull the view down to the end. */
+    /** Called before older messages arrive, which must not pull the view down to the end. */
     suppressAutoScrollForPrepend() {
-      // Who reads at the end stays there, since the view is held by its end.
+      // At the end, following keeps the view in place by itself.
       if (!isAtBottom.value) scroller.isFollowing = false
     },
-    /** The wheel turned over something that lies on the transcript. */
+    /** Scrolls the transcript when the wheel turns over something that lies on it. */
     passWheelOn(event: WheelEvent) {
       const root = scrollEl.value
       if (!root || isScrollableInside(event)) return

@@ -13,7 +13,10 @@ import {
 /** Drawing a turn takes some milliseconds: an idle moment must have room for it. */
 const IDLE_ROOM_MS = 12
 
-/** Inside a run of turns that it passes over, the browser doesn't tell a message that it is far. */
+/**
+ * Whether the surrounding run of turns is near. Inside a run that it skips, the browser doesn't report which messages
+ * are far.
+ */
 export const IS_RUN_NEAR: InjectionKey<Readonly<Ref<boolean>>> = Symbol('isRunNear')
 
 interface Waiting {
@@ -21,7 +24,7 @@ interface Waiting {
   height: number
   draw: () => void
 }
-/** Oldest first, as they stand in their transcripts. */
+/** The turns that are not drawn yet, oldest first. */
 const waiting = new Set<Waiting>()
 const near = new Set<Waiting>()
 let arrived: Waiting[] = []
@@ -83,7 +86,7 @@ function drawLatest() {
   drawInIdleTime()
 }
 
-/** One in each frame: what flies by while the user scrolls fast must not hold up the scrolling. */
+/** Draws one turn in each frame: turns that fly by must not hold up fast scrolling. */
 function drawNearest() {
   frame = 0
   const middle = window.innerHeight / 2
@@ -107,7 +110,7 @@ function drawInIdleTime() {
     if (room >= IDLE_ROOM_MS) [...waiting].at(-1)?.draw()
     drawInIdleTime()
   }
-  // Not every browser tells when it is idle.
+  // Not every browser reports when it is idle.
   if (typeof requestIdleCallback === 'function') requestIdleCallback((idle) => next(idle.timeRemaining()))
   else setTimeout(() => next(Infinity), 50)
 }

@@ -5,7 +5,7 @@ export type ItemPlace = { id: string; top: number }
 
 interface ItemVisibilityOptions {
   element: Readonly<Ref<HTMLElement | null>>
-  /** It may be on screen: only then is it worth watching. */
+  /** Whether the turn may be on screen; only then is it watched. */
   isNear: Readonly<Ref<boolean>>
   id: () => string
   report: (visible: boolean, place: ItemPlace) => void

@@ -7,7 +7,7 @@ import { isNotifyNotice } from '../messages/message-render-nodes'
 import type { ChatPane } from '../useChatPane'
 import type { ChatScroll } from './useChatScroll'
 
-/** Leads to a message from elsewhere: from a quote of it, or from a notification. */
+/** Scrolls to a message from elsewhere: from a quote of it, or from a notification. */
 export function useMessageJumps(
   pane: ChatPane,
   scroll: ChatScroll,

@@ -28,10 +28,11 @@ export function useOlderMessages(
   const oldestId = () => pane.messages[0]?.id
   watch(oldestId, () => {
     const root = scrollEl.value
-    // A browser keeps what is read in its place only where something has been scrolled.
+    // A browser keeps what is read in place only after something has been scrolled.
     if (root?.scrollTop === 0) root.scrollTop = 1
   })
-  // Anew for each page: one that doesn't fill a tall window leaves the mark in sight, and nothing would report it again.
+  // A new observer for each page: one that doesn't fill a tall window leaves the sentinel in sight, and the old
+  // observer would not report it again.
   watch(
     [scrollEl, sentinel, () => pane.isVisible, oldestId],
     ([root, mark, isVisible], _, onCleanup) => {

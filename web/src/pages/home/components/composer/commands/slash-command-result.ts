@@ -11,7 +11,7 @@ export interface CommandPanel {
   data?: unknown
 }
 
-/** Lets the composer's text field drive a list. */
+/** Lets the keys of the composer's text field control a list. */
 export interface ListKeyBridge {
   hasHighlight: boolean
   navigate: (event: KeyboardEvent) => void

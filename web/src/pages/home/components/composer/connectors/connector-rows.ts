@@ -3,7 +3,7 @@ import type { RouteLocationRaw } from 'vue-router'
 
 export type ConnectorRow = ConnectorCatalogEntry & { connected: boolean }
 
-/** The connected ones first. */
+/** The connectors of the catalog, the connected ones first. */
 export function connectorRows(
   catalog: readonly ConnectorCatalogEntry[],
   bindings: readonly BotConnectorBinding[],
@@ -18,7 +18,7 @@ export function connectorRows(
     .sort((a, b) => Number(b.connected) - Number(a.connected))
 }
 
-/** The one app that offers the connector, or else a search for it. */
+/** Leads to the app that offers the connector, or to a search if there is none or more than one. */
 export function connectorAppRoute(
   apps: readonly CatalogApp[],
   connector: ConnectorCatalogEntry,

@@ -32,7 +32,7 @@ export function useBrowserSession(botId: string, onStarted: (address: string) =>
   const iframeKey = ref(0)
 
   const requests = createGeneration()
-  // The pane may end because the team changes, and its session belongs to the former one.
+  // Kept, since the session has to be deleted in its own team, also when the pane ends because the team changes.
   const teamId = getCurrentTeamId()
   const team = teamId ? { query: { team_id: teamId }, headers: { 'X-Team-ID': teamId } } : {}
   const addressOf = (id: string) => ({ ...team, path: { bot_id: botId, session_id: id } })

@@ -74,7 +74,7 @@ export function useDesktopBrowserPreview(
     previous = ''
     if (!viewId) return
     previews?.forget(viewId)
-    await bridge?.close(viewId).catch(() => {}) // The shell has dropped it already.
+    await bridge?.close(viewId).catch(() => {}) // The shell has closed it already.
   }
 
   async function replaceView() {
@@ -96,7 +96,7 @@ export function useDesktopBrowserPreview(
     watch([url, reload], replaceView, { immediate: true })
     watch([host, active], scheduleLayout, { flush: 'post' })
     useResizeObserver(host, scheduleLayout)
-    // A pane that only moves keeps its size; its box tells of the move.
+    // A pane that only moves keeps its size, so the position of its panel is watched too.
     const panel = computed(() => host.value?.closest<HTMLElement>('[data-workbench-panel-id]'))
     useMutationObserver(panel, scheduleLayout, { attributeFilter: ['style'] })
     useEventListener(window, ['resize', 'scroll'], scheduleLayout, { capture: true, passive: true })

@@ -1,7 +1,9 @@
 import type { ILink } from '@xterm/xterm'
 import { LOCALHOST_URL_REGEX, tryParseLocalhostHref } from '@/utils/browser-address'
 
-/** The addresses of the bot's own servers in one line of the terminal. `openInTab` answers whether it could. */
+/**
+ * The addresses of the bot's own servers in one line of the terminal. `openInTab` returns whether it could open one.
+ */
 export function findTerminalLinks(line: string, y: number, openInTab: (address: string) => boolean): ILink[] {
   return [...line.matchAll(LOCALHOST_URL_REGEX)].flatMap(({ 0: text, index }) => {
     const address = tryParseLocalhostHref(text)

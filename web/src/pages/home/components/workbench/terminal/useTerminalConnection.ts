@@ -1,4 +1,7 @@
-/** The WebSocket between a terminal and a shell in the bot's workspace. Only `connect` opens one: nothing retries. */
+/**
+ * The WebSocket between a terminal and a shell in the bot's workspace. Only `connect` opens one; there is no automatic
+ * retry.
+ */
 import type { Terminal } from '@xterm/xterm'
 import { onScopeDispose, readonly, ref } from 'vue'
 import { sdkWebSocketUrl, withWsTicket } from '@/lib/api-client'
@@ -60,7 +63,7 @@ export function useTerminalConnection({ botId, terminal, onOpen, onExit }: Termi
     socket.addEventListener('error', () => (status.value = 'disconnected'), { signal })
   }
 
-  /** A program that was cut off never undid its modes, and the next shell would get mouse reports as keys. */
+  /** Resets the modes of a program that was cut off, or the next shell would get mouse reports as keys. */
   function leaveProgramModes() {
     if (terminal.buffer.active.type === 'alternate') terminal.write(LEAVE_ALTERNATE_SCREEN)
     terminal.write(PLAIN_MODES)

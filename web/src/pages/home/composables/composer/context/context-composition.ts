@@ -63,7 +63,7 @@ const GROUP_COLOR: Record<GroupId, string> = {
   conversation: 'bg-chart-1',
 }
 
-/** From this share of the window on, the numbers take a colour. */
+/** From this share of the context window on, the numbers take a colour. */
 export const WARNING_PERCENT = 70
 const DANGER_PERCENT = 90
 const TOTAL_CELLS = 100

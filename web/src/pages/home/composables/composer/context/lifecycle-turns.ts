@@ -1,7 +1,7 @@
 import type { ContextLifecycleTurn } from '@tavro/sdk'
 import { computeContextComposition, groupContextCategories, positive } from './context-composition'
 
-/** Other outcomes need no word. */
+/** The badges of turns that did not go as planned. Other statuses have none. */
 const STATUS_BADGES = new Map<string | undefined, { key: string; variant: 'warning' | 'destructive' }>([
   ['fallback', { key: 'chat.lifecycle.statusFallback', variant: 'warning' }],
   ['failed_budget', { key: 'chat.lifecycle.statusFailedBudget', variant: 'destructive' }],

@@ -22,7 +22,10 @@ function refreshContextOf(cache: QueryCache, sessionId: string) {
   }
 }
 
-/** Outlives its caller: a run can end while no pane shows it. */
+/**
+ * Reads a session's context again when its run ends. The watcher outlives its caller, since a run can end while no pane
+ * shows it.
+ */
 export function installTurnEndInvalidation(
   streamingIds: MaybeRefOrGetter<readonly string[]>,
   cache: QueryCache,
@@ -109,7 +112,7 @@ export function useSessionInfo(options: SessionInfoOptions = {}) {
 
   return proxyRefs({
     sessionId,
-    /** Nothing is known, which is not the same as an empty context. */
+    /** The context could not be read, which is not the same as an empty one. */
     hasFailed: computed(() => !!error.value && !status.value),
     composition: computed(() => view.value.composition),
     contextWindow: computed(() => (error.value && !status.value ? undefined : view.value.contextWindow)),

@@ -17,11 +17,11 @@ export interface ModelChoiceInput {
   runtime: string
   isNative: boolean
   catalog: AgentModelCatalog
-  /** The view's pair. */
+  /** The model and effort of the chat view. */
   modelId: string
   effort: string
   botModelId: string
-  /** Of the platform's model that would answer. */
+  /** The reasoning options of the platform's model that would answer. */
   reasoning: ModelReasoningOptions | undefined
   isCatalogLoading: boolean
   isResolving: boolean
@@ -64,7 +64,7 @@ export function describeModelChoice(input: ModelChoiceInput, t: Translate) {
 
   function labelOfModel() {
     if (model) return modelNameOf(model)
-    // The platform's ids mean nothing to a reader.
+    // The ids of the platform's models mean nothing to the user.
     if (modelId && isNative) return t(input.isCatalogLoading ? 'common.loading' : 'common.unavailableOption')
     if (modelId) return modelId
     if (input.runtime === 'codex') return t(input.isCatalogLoading ? 'common.loading' : 'chat.modelOverride')

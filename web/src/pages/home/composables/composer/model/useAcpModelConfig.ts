@@ -6,7 +6,7 @@ import type { SendMessageResult } from '@/store/chat/types'
 import type { PaneAgent } from '../../agent/usePaneAgent'
 import type { ComposerPair } from './useComposerPair'
 
-/** The runtime no longer offers what the message asked for. */
+/** The errors that say that the runtime no longer offers what the message asked for. */
 const ACP_STALE_CONFIG_CODES = new Set<string | undefined>([
   'acp.model_unavailable',
   'acp.reasoning_effort_unavailable',
@@ -20,7 +20,7 @@ export interface AcpModelConfigDeps {
   pair: Pick<ComposerPair, 'snapshot' | 'restore'>
   isVisible: () => boolean
   isMenuOpen: () => boolean
-  /** Answers how to take it back. */
+  /** Shows a failure. Returns a function that hides it again. */
   showError: (failure: unknown, fallback: string) => () => void
 }
 
@@ -35,7 +35,7 @@ function offeredOrCurrent(shown: string, offered: readonly AcpOption[] = [], cur
 export function useAcpModelConfig({ agent, pair, isVisible, isMenuOpen, showError }: AcpModelConfigDeps) {
   const { t } = useI18n()
   const { acp } = agent
-  /** The configuration that a change is running for. The pane may show another by now. */
+  /** The configuration that is being changed. The pane may show another one by now. */
   const acpConfigChangeScope = ref('')
 
   async function whileChanging(work: (isSameScope: () => boolean) => Promise<void>) {
@@ -65,7 +65,7 @@ export function useAcpModelConfig({ agent, pair, isVisible, isMenuOpen, showErro
     if (await acp.ensure(true, pair.snapshot().modelId)) reconcileACPComposerConfig()
   }
 
-  /** Takes the choice that the pair shows already to the runtime, and takes it back if the runtime refuses. */
+  /** Sends a choice, which the pair shows already, to the runtime, and undoes it if the runtime refuses. */
   async function apply(part: 'modelId' | 'effort', before: Pair) {
     const value = pair.snapshot()[part]
     if (!value.trim()) return pair.restore(before)

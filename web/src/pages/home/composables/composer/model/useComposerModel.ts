@@ -122,7 +122,7 @@ export function useComposerModel({ pane, agent, place, composer }: ComposerModel
   })
   provideManagedModel(() => activeModelManaged.value)
 
-  // Also when the stored effort arrives after the model: a message carries what the menu shows.
+  // Whichever of the two arrives last, the effort has to suit the model: a message carries what the menu shows.
   watch(
     [() => activeModel.value?.reasoning, pair.effort],
     ([reasoning, effort]) => {
@@ -132,7 +132,7 @@ export function useComposerModel({ pane, agent, place, composer }: ComposerModel
     { immediate: true },
   )
 
-  /** A list that is read again stays on screen. */
+  /** Only true for the first read, since a list that is read again stays on screen. */
   const isCatalogLoading = computed(() => isLoading.value && catalog.value.models.length === 0)
   const composerModelResolving = computed(
     () =>
@@ -179,7 +179,7 @@ export function useComposerModel({ pane, agent, place, composer }: ComposerModel
         reasoning?.supported ? defaultEffortSelection(reasoning) : REASONING_EFFORT_DISABLE,
         'user',
       )
-      // The choice stands with the list as it is.
+      // If the sync fails, the choice holds all the same, with the list as it is.
       syncManagedProviderForModel(value, nativeModels.value, catalog.value.providers).catch(() => {})
     }
     await commit('modelId', before)

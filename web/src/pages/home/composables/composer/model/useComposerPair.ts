@@ -37,7 +37,7 @@ export interface ComposerPairDeps {
   platformModelId: () => string
   pinnedSubagentModelId: () => string
   runtimeKind: () => RuntimeKind
-  /** Changes with the agent and its folder, whose models are other ones. */
+  /** Changes with the agent and its folder, which have models of their own. */
   runtimeIdentity: () => string
   directCatalog: () => AgentModelCatalog
   /** A direct agent's new chat is becoming its session, and keeps its pair. */
@@ -48,7 +48,7 @@ export interface ComposerPairDeps {
 
 const isChosen = (source: ChoiceSource) => source === 'user' || source === 'session'
 
-/** An empty text leaves the choice to the server. */
+/** The model and effort that a message carries. Empty texts leave the choice to the server. */
 export const carriedPairForSource = (source: ChoiceSource, modelId: string, effort: string) =>
   isChosen(source)
     ? { modelId: modelId.trim(), reasoningEffort: effort.trim() }
@@ -136,7 +136,7 @@ export function useComposerPair(deps: ComposerPairDeps) {
     await readSession(view, view.sessionId)
   }
 
-  /** False when there was nothing to choose. */
+  /** Chooses a model; false if there was none to choose. */
   function selectModel(value: string): boolean {
     const view = deps.view()
     const isDirect = runtimeKind() === 'direct'
@@ -163,7 +163,7 @@ export function useComposerPair(deps: ComposerPairDeps) {
       if (isNative()) writeComposerPairDraft(botId, { model_id: modelId, reasoning_effort: effort })
       return
     }
-    // The pane may show a chat of another kind by the time the answer comes.
+    // Looked up now, since the pane may show a chat of another kind by the time the answer comes.
     const field = isNative() ? 'preferred_chat_model_id' : 'preferred_external_model_id'
     await pairSync.write(
       () => server.fetchSession(botId, sessionId),

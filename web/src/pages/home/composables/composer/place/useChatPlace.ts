@@ -56,7 +56,7 @@ function useWorkingFolder(pane: ChatPane) {
     workdirs.ensureWorkdirs(pane.botId).catch((error) => console.warn('[composer] folders not loaded', error))
   watch(() => pane.botId, load, { immediate: true })
 
-  /** An external agent runs in the bot's own workspace. */
+  /** External agents run in the bot's own workspace, so folders on other computers are no use to them. */
   const isReachable = (folder: Workdir) =>
     !chatTarget.value.isExternalAgent || folder.target_kind !== 'remote'
   const isDraft = computed(() => !pane.sessionId)
@@ -82,7 +82,7 @@ function useWorkingFolder(pane: ChatPane) {
     isPickable: computed(() => isDraft.value && selectable.value.length > 0),
     loadFailed: computed(() => !!workdirs.loadFailureFor(pane.botId)),
     load,
-    /** The choice is the bot's on this device: all its new chats start there. */
+    /** The choice belongs to the bot on this device: all its new chats start in that folder. */
     select(folder?: Workdir) {
       if (isDraft.value) workdirs.setWorkingWorkdir(pane.botId, folder?.id)
     },
