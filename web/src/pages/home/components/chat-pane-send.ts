@@ -4,7 +4,7 @@
 import type { ChatViewTarget, SendMessageResult } from '@/store/chat/types'
 import { asRecord, trimmedText } from '@/utils/records'
 
-/** Where a send came from, as it was when it began. */
+/** The chat and the composer from which a send came, as they were when it began. */
 export interface ChatPaneSendContext {
   readonly target: Readonly<ChatViewTarget>
   readonly composerScope: string
@@ -32,7 +32,7 @@ export const matchesChatPaneSendContext = (
   context.target.viewId === viewId &&
   context.composerScope === (composerScope || SHARED_COMPOSER_SCOPE)
 
-/** What goes back into the composer after a send that never began. */
+/** The text and the error that go back into the composer after a send that never began. */
 export function composerRestoreForSendResult(
   { ok, stage, restoreInput, error }: SendMessageResult,
   sentText: string,

@@ -1,7 +1,7 @@
 import type { ChatMessage, ToolApprovalState, UserInputState } from '@/store/chat/types'
 import { waitingToolCalls, waitsForAnswer } from '../composables/tool-calls/waiting-tool-calls'
 
-/** What a bot waits for before it goes on. */
+/** A decision that a bot waits for before it goes on. */
 export type PendingChatDecision =
   { kind: 'user_input'; userInput: UserInputState } | { kind: 'tool_approval'; approval: ToolApprovalState }
 

@@ -1,9 +1,9 @@
 import { WORKSPACE_ROOT } from '@/utils/workspace-files'
 
-/** Where a bot's workspace files are. */
+/** The folder of a bot's workspace files. */
 export const FILE_MANAGER_ROOT = WORKSPACE_ROOT
 
-/** A path as people and bots write it, made absolute and clean. */
+/** Makes a path, as users and bots write it, absolute and clean. */
 export function normalizeFileManagerPath(path: string): string {
   const given = path.trim()
   const clean = cleanPosixPath(given.startsWith('/') ? given : `${FILE_MANAGER_ROOT}/${given}`)

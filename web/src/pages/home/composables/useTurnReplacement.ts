@@ -1,4 +1,4 @@
-/** Answers the latest message again, as it is or changed. */
+/** Replaces the latest turn: asks for another reply, or sends the message with another text. */
 import { computed, onScopeDispose, proxyRefs } from 'vue'
 import { useChatStore } from '@/store/chat-list'
 import { hasUserTurnForAssistant, isUserInLatestTurn } from '@/store/chat/transcript/transcript-queries'

@@ -1,6 +1,6 @@
 /**
- * What pressing the composer's one button does right now. What the person means is settled first; whether that is
- * possible can only block it, never turn it into something else. So a message that can't go out never becomes a stop.
+ * Decides what the composer's one button does right now. What the user means is settled first; whether that is possible
+ * can only block it, never turn it into something else. So a message that can't go out never becomes a stop.
  */
 import type { RuntimeCommand } from '@tavro/sdk'
 
@@ -31,10 +31,7 @@ export interface ComposerActionInput {
   modeUnavailable: boolean
   modeChangeDisabled: boolean
   agentUnavailable: boolean
-  /**
-   * A command of the kind "turn" is sent like a message; the others are carried out, and an "operation" changes the
-   * session.
-   */
+  /** The kind "turn" is sent like a message; the others are carried out, and an "operation" changes the session. */
   runtimeCommands: readonly RuntimeCommand[]
   /** The chat has an external agent, which hasn't listed its commands yet. */
   runtimeCommandsUnresolved: boolean

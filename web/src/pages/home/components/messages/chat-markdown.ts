@@ -16,10 +16,7 @@ registerSharedMarkdownComponents(CHAT_RENDER_ID, {
 })
 
 const pulse = ref(false)
-/**
- * True for one drawing after the window is shown again: text that arrived meanwhile then appears at once instead of
- * being typed out.
- */
+/** True for one drawing after the window is shown again: text that arrived meanwhile isn't typed out then. */
 export const streamRevealPulse = readonly(pulse)
 
 document.addEventListener('visibilitychange', async () => {

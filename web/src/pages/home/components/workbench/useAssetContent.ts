@@ -29,10 +29,7 @@ async function read({ name, target }: AssetSource, signal: AbortSignal): Promise
 
 export function useAssetContent(source: () => AssetSource | undefined, visible: () => boolean) {
   const content = shallowRef<AssetContent>({})
-  /**
-   * The read of the file. It is kept afterwards, so that the file is read once, and dropped if it fails, to allow
-   * another try.
-   */
+  /** The read of the file. It is kept after its end, so that the file is read once, and dropped if it fails. */
   let request: AbortController | undefined
 
   async function loadAsset() {

@@ -65,7 +65,7 @@ export function useConsecutiveClose({
     lockPoint = { x: event.clientX, y: event.clientY }
   }
 
-  /** For the click on a close button, and for a middle click on a tab. */
+  /** Closes a tab after a click on its close button, or a middle click on the tab. */
   function close(tabId: string, event: MouseEvent) {
     const isMiddleClick = event.button === 1
     const isByPointer = isMiddleClick || event.detail > 0

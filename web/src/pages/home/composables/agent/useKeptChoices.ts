@@ -1,7 +1,4 @@
-/**
- * Restores the agent and the place that were chosen for an unsent text, after a reload or a change of bot, and says
- * when they are gone.
- */
+/** Restores the agent and place that were chosen for an unsent text, and says when they are gone. */
 import { computed, onWatcherCleanup, proxyRefs, shallowRef, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useChatStore } from '@/store/chat-list'

@@ -57,10 +57,7 @@ export function usePaneRuntime({ pane, composer, agent, unavailableModes }: Pane
     () => agent.stagedInput?.permissionMode || snapshot.value?.modes?.current_mode_id || '',
   )
 
-  /**
-   * Identifies the chat and the agent of a request, so that a late answer stays out of the chat that the pane shows by
-   * then.
-   */
+  /** Identifies chat and agent of a request, so that a late answer stays out of the chat that is shown by then. */
   const runtimeModeScope = computed(() => JSON.stringify([pane.target, agent.activeBotAgentID]))
   const requestScope = ref('')
   const runtimeModeChanging = computed(() => requestScope.value === runtimeModeScope.value)

@@ -14,7 +14,7 @@ import type { RequestedSkills } from './useRequestedSkills'
 
 export interface SlashQuickAction {
   id: string
-  /** Its slash text. */
+  /** The slash text of the action. */
   label: string
   /** Shown in place of the label. */
   title?: string

@@ -1,7 +1,4 @@
-/**
- * The unsent texts of all composers of a browser profile. Windows number their tabs alike, so each draft names its
- * window.
- */
+/** The unsent texts of all composers of a browser profile. Each names its window, since tab numbers repeat. */
 import { keepValue, keptValues, readKeptValue } from '@/utils/kept-values'
 import { asRecord, asText, parseJson } from '@/utils/records'
 import { safeLocalGet, safeLocalRemove } from '@/utils/safe-storage'

@@ -1,4 +1,4 @@
-/** What a person has chosen and typed so far in answer to a bot's questions, and the answers that this makes. */
+/** What the user has chosen and typed so far in answer to a bot's questions, and the answers that this makes. */
 import type { OutgoingAnswer, UserInputQuestion } from '@/store/chat/types'
 
 export interface QuestionDraft {

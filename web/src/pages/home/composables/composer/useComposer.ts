@@ -81,7 +81,7 @@ export function useComposer({ pane }: { pane: ChatPane }) {
     following.value = ''
   }
 
-  /** Returns the texts that were entered but not sent to the text field, where they can be changed. */
+  /** Lets the user change texts that were entered but have not gone out yet. */
   function takeBackEntered() {
     following.value = [...entered.value, following.value].filter(Boolean).join('\n\n')
     entered.value = []

@@ -153,7 +153,7 @@ export function useComposerAttachments(scope = '') {
 
   return proxyRefs({
     pendingFiles,
-    /** Of the pending files, those that a failed send brought back. */
+    /** The pending files that a failed send brought back. */
     returnedAttachments: computed(() => pendingFiles.value.flatMap((file) => returnedAs.get(file) ?? [])),
     /** The names of the files that a reload of the page loses. */
     unkeptNames: computed(() =>

@@ -1,10 +1,7 @@
 import { nextTick, onActivated, onDeactivated, ref, watch } from 'vue'
 import { activeKeyboardDialog, isKeyboardElementVisible } from '@/lib/keyboard-gate'
 
-/**
- * These attributes, on the field or around it, can keep it from taking the focus. A change of one is worth another
- * attempt.
- */
+/** These attributes, on the field or around it, can hinder the focus. A change is worth another attempt. */
 const HINDERING_ATTRIBUTES = ['style', 'class', 'hidden', 'aria-hidden', 'disabled', 'readonly']
 
 export interface ComposerKeyboardFocusOptions {

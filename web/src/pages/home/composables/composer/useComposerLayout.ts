@@ -3,7 +3,7 @@ import { computed, type MaybeRefOrGetter, ref, toValue } from 'vue'
 
 const MODEL_TRIGGER_MAX = 240
 const MODEL_TRIGGER_MIN = 72
-/** What the other controls of the row need. */
+/** The width that the other controls of the row need. */
 const RESERVED_WIDTH = 100
 
 /** How wide the model button may grow in a composer of the given inner width. */

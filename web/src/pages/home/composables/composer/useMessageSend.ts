@@ -45,10 +45,7 @@ export function useMessageSend({ pane, composer, scroll, captureChoices }: Messa
   const isShown = (context: ChatPaneSendContext) =>
     matchesChatPaneSendContext(context, pane.target, composer.scope)
 
-  /**
-   * Whether the pane still shows the chat of the send. A new chat becomes its session while its first message is on the
-   * way.
-   */
+  /** Whether the pane still shows the chat of the send. A new chat becomes its session while the message is sent. */
   function isShownAtAppend({ target, composerScope }: ChatPaneSendContext) {
     const { sessionId } = pane.target
     const made = target.sessionId ? undefined : chat.firstSendFor(target)?.sessionId

@@ -22,7 +22,7 @@ export function optionLabel(
   return option.label_key && te(option.label_key) ? t(option.label_key) : (option.label ?? option.id ?? '')
 }
 
-/** The questions that a bot asked, with what people answered. */
+/** The questions that a bot asked, with their answers. */
 export function answerEntries(block: ToolCallBlock, t: Translate, te: HasText): AnswerEntry[] {
   const { result, userInput } = block
   const outcome = structuredToolResult(result)

@@ -38,7 +38,7 @@ interface ErrorCardInput {
   /** An error block, or any failure of a call. */
   error: unknown
   managedModel: boolean | undefined
-  /** The reader's role in the team. */
+  /** The user's role in the team. */
   role: unknown
   locale: string
   t: (key: string, parameters?: Record<string, unknown>) => string

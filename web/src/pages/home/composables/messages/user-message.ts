@@ -1,4 +1,4 @@
-/** What the bubble of a person's message says. */
+/** The content of the bubble of a user's message. */
 import type { ChatUserTurn } from '@/store/chat/types'
 import { runtimeGoalObjective } from '@/utils/runtime-goal'
 import { isImageAttachment, resolveUrl } from './media-address'

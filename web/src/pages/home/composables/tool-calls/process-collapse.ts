@@ -1,7 +1,4 @@
-/**
- * Which tool rows, reasoning blocks and groups the user has opened or closed. The page remembers it, since a transcript
- * is drawn anew again and again.
- */
+/** Which tool rows, reasoning blocks and groups the user has opened or closed, kept while transcripts are redrawn. */
 import { ref, watch } from 'vue'
 import type { UIMessage } from '@/store/chat/types'
 import { createRecentEntries } from './recent-entries'

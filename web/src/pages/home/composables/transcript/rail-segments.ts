@@ -5,7 +5,7 @@ export interface RailSegment {
   preview: string
 }
 
-/** More than a row of the list has room for. */
+/** A preview of this length is longer than a row of the list has room for. */
 const PREVIEW_LENGTH = 200
 
 /** A segment for each message in which the user wrote something. */

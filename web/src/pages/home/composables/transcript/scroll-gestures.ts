@@ -1,10 +1,8 @@
 /** Tells scrolling by hand from the scrolling that the page does. */
 
-/**
- * A scroll event this soon after the user's input, or after the last scroll event that came from it, comes from it too.
- */
+/** A scroll event this soon after the user's input, or after another one that came from it, comes from it too. */
 const PHYSICAL_SCROLL_GRACE_MS = 250
-/** A key that is held down repeats more slowly. */
+/** Longer for keys, since one that is held down repeats more slowly. */
 const KEY_NAV_GRACE_MS = 500
 const KEY_NAV = new Set(['ArrowUp', 'ArrowDown', 'PageUp', 'PageDown', 'Home', 'End', ' '])
 const OWN_KEYS = 'input, textarea, select, [contenteditable]:not([contenteditable="false"])'
@@ -63,7 +61,7 @@ export function createScrollGestures({ onTakeOver, onWheel }: ScrollGestureHandl
         isHolding = true
       })
       listen(root, ['touchmove'], () => countFor(PHYSICAL_SCROLL_GRACE_MS))
-      // Not every browser tells when a scroll bar is let go: then the next movement does.
+      // Not every browser reports when a scroll bar is released. The next movement then shows it.
       listen(window, ['pointerup', 'pointercancel', 'pointermove', 'touchend', 'touchcancel'], (event) => {
         if (!isHolding || (event.type === 'pointermove' && (event as PointerEvent).buttons > 0)) return
         countFor(PHYSICAL_SCROLL_GRACE_MS)

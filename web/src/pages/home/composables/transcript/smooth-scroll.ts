@@ -1,6 +1,6 @@
 import { prefersReducedMotion } from '@/utils/environment'
 
-/** By then any smooth scroll has ended, or its end went by unnoticed. */
+/** After this long any smooth scroll has ended, even if the browser has not reported it. */
 const LONGEST_LEG_MS = 2000
 /** In a browser that doesn't report the end of a scroll, it has ended when nothing has moved for this long. */
 const IDLE_MS = 150

@@ -160,10 +160,7 @@ export function createTurnPins({ scroller, messages, dockHeight }: TurnPinsOptio
     return true
   }
 
-  /**
-   * Keeps a queued message parked while the reply above it grows: that gets its last lines and its actions only
-   * afterwards.
-   */
+  /** Keeps a message parked while the reply above it grows: that gets its last lines and actions only afterwards. */
   function stayParked(root: HTMLElement) {
     if (!pinnedTurnId || parkedTop === undefined) return
     const wasParked = Math.abs(root.scrollTop - parkedTop) < 2
@@ -215,7 +212,7 @@ export function createTurnPins({ scroller, messages, dockHeight }: TurnPinsOptio
   return {
     tryApply,
     stayParked,
-    /** From here on the parked message moves with what the reader unfolds above it. */
+    /** Lets the parked message move with what the reader unfolds above it. */
     leaveToReader() {
       parkedTop = undefined
     },

@@ -1,6 +1,6 @@
 /**
- * A long transcript stands in runs of turns. The browser passes over a far run as a whole, so the cost of a frame doesn't
- * grow with the number of messages.
+ * A long transcript is divided into runs of turns. The browser skips a far run as a whole, so the cost of a frame
+ * doesn't grow with the number of messages.
  */
 import type { MessageTurn } from './message-turns'
 import { estimatedTurnHeight } from './turn-height'

@@ -37,14 +37,9 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, dockHei
   let isOwnScroll = false
   let isScrollingSmoothly = false
   let lastScrollTop = 0
-  /**
-   * The last direction of the wheel. A movement the other way comes from the browser, which keeps what is read in
-   * place.
-   */
+  /** The wheel's last direction. Movements the other way come from the browser, which keeps the text in place. */
   let wheel: 'up' | 'down' | undefined
-  /**
-   * The positions of the end in the last moments. A reader who scrolls there finds that a growing reply has moved it.
-   */
+  /** The latest positions of the end. A reader who scrolls there finds that a growing reply has moved it. */
   let recentEnds: { at: number; top: number }[] = []
   let cancelMotion = () => {}
   let stopRestoring = () => {}
@@ -198,7 +193,7 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, dockHei
         scroller.isFollowing = !reading.restore()
         isLocked = false
         if (scroller.isFollowing) return scroller.stickToBottom()
-        // What lies above the view is laid out only now, and may turn out to be higher than it was thought to be.
+        // What lies above the view is laid out only now, and may turn out to be higher than estimated.
         requestAnimationFrame(() => {
           reading.restore()
           scroller.isFollowing = isNearBottom(root)

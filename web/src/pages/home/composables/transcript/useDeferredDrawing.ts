@@ -13,10 +13,7 @@ import {
 /** Drawing a turn takes some milliseconds: an idle moment must have room for it. */
 const IDLE_ROOM_MS = 12
 
-/**
- * Whether the surrounding run of turns is near. Inside a run that it skips, the browser doesn't report which messages
- * are far.
- */
+/** Whether the run of turns around is near. The browser doesn't report what is far inside a run that it skips. */
 export const IS_RUN_NEAR: InjectionKey<Readonly<Ref<boolean>>> = Symbol('isRunNear')
 
 interface Waiting {
@@ -34,7 +31,7 @@ let isIdleDrawing = false
 /**
  * A long transcript appears with its end, in the same step in which it is mounted. The rest of it is there as empty
  * places, which are filled when the reader comes near, or when there is time. The place must have the style
- * `content-visibility: auto`: by it the browser tells what is near.
+ * `content-visibility: auto`, with which the browser reports what is near.
  */
 export function useDeferredDrawing(place: Readonly<Ref<HTMLElement | null>>, height: number) {
   const isDrawn = ref(false)

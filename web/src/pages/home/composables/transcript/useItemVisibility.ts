@@ -1,6 +1,6 @@
 import { type Ref, ref, watch } from 'vue'
 
-/** Where a turn begins, in the window. */
+/** The place of a turn. `top` is where it begins in the window. */
 export type ItemPlace = { id: string; top: number }
 
 interface ItemVisibilityOptions {

@@ -1,9 +1,7 @@
 import type { ILink } from '@xterm/xterm'
 import { LOCALHOST_URL_REGEX, tryParseLocalhostHref } from '@/utils/browser-address'
 
-/**
- * The addresses of the bot's own servers in one line of the terminal. `openInTab` returns whether it could open one.
- */
+/** The addresses of the bot's own servers in a line of the terminal. `openInTab` returns whether it opened one. */
 export function findTerminalLinks(line: string, y: number, openInTab: (address: string) => boolean): ILink[] {
   return [...line.matchAll(LOCALHOST_URL_REGEX)].flatMap(({ 0: text, index }) => {
     const address = tryParseLocalhostHref(text)

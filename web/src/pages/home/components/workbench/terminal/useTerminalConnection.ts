@@ -1,7 +1,4 @@
-/**
- * The WebSocket between a terminal and a shell in the bot's workspace. Only `connect` opens one; there is no automatic
- * retry.
- */
+/** The WebSocket between a terminal and a shell in the bot's workspace. Only `connect` opens one, without retries. */
 import type { Terminal } from '@xterm/xterm'
 import { onScopeDispose, readonly, ref } from 'vue'
 import { sdkWebSocketUrl, withWsTicket } from '@/lib/api-client'

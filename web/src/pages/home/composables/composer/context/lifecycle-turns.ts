@@ -50,7 +50,7 @@ function viewOf(
   }
 }
 
-/** Oldest first. */
+/** The turns as the dialog shows them, oldest first. */
 export function lifecycleTurnViews(turns: readonly ContextLifecycleTurn[] = []): LifecycleTurnView[] {
   const timeOf = (turn: ContextLifecycleTurn) => Date.parse(turn.created_at ?? '') || 0
   return turns

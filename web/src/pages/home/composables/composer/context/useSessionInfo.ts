@@ -22,10 +22,7 @@ function refreshContextOf(cache: QueryCache, sessionId: string) {
   }
 }
 
-/**
- * Reads a session's context again when its run ends. The watcher outlives its caller, since a run can end while no pane
- * shows it.
- */
+/** Reads a session's context again when its run ends, even if no pane shows it: the watcher outlives its caller. */
 export function installTurnEndInvalidation(
   streamingIds: MaybeRefOrGetter<readonly string[]>,
   cache: QueryCache,

@@ -109,7 +109,7 @@ function useComputer(deps: {
       if (!pane.botId) return
       const primary = primaryWorkspaceTarget(targets.value)
       if (isExternalAgent) chat.resetWorkspaceTargetSelection(pane.target)
-      // What was chosen here has become the session's own, which may change elsewhere.
+      // The computer that was chosen here has become the session's own, which may change elsewhere.
       else if (snapshot && snapshot.target_id === selection.value.targetId)
         chat.setWorkspaceTargetSelection(pane.target, snapshot.target_id, snapshot, 'session')
       else if (snapshot)
