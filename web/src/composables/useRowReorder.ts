@@ -12,7 +12,7 @@ export interface RowDrag<Item> {
   box: { left: number; top: number; width: number; height: number }
 }
 
-/** Lets people drag the rows of a list, which are of one height, into another order. */
+/** Lets the user drag the rows of a list, which are of one height, into another order. */
 export function useRowReorder<Item>(
   items: () => readonly Item[],
   save: (items: readonly Item[], moved: Item) => void,
@@ -20,7 +20,7 @@ export function useRowReorder<Item>(
   const drag = shallowRef<RowDrag<Item> | null>(null)
   let cancel: (() => void) | undefined
 
-  /** For the pointerdown of the item's row, a direct child of the list. */
+  /** Handles the pointerdown of the item's row, a direct child of the list. */
   function startDrag(event: PointerEvent, item: Item) {
     const row = event.currentTarget as HTMLElement
     const list = row.parentElement
@@ -42,7 +42,7 @@ export function useRowReorder<Item>(
         index = Math.round(offset / height)
         const box = { left, top: listTop + offset, width, height }
         drag.value = { item, items: others.toSpliced(index, 0, item), box }
-        // A list that is longer than its menu follows the drag.
+        // Scrolls a list that is longer than its menu along with the drag.
         list.children[index]?.scrollIntoView({ block: 'nearest' })
       },
       onUp() {

@@ -20,7 +20,7 @@ export const buildChartTooltipSurface = (fontFamily: string) => ({
   backgroundColor: 'transparent',
   borderWidth: 0,
   padding: 0,
-  // A reply clips what reaches beyond its blocks.
+  // Keeps the tooltip inside the chart, since a reply clips what reaches beyond its blocks.
   confine: true,
   extraCssText: [
     'background:var(--popover)',

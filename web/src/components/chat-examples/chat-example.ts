@@ -11,9 +11,9 @@ export type ChatExample = {
   id: string
   category: ExampleCategory
   icon: string
-  /** The higher comes first. */
+  /** Examples with a higher number come first. */
   priority: number
-  /** The first that is missing is the one that the card names. */
+  /** The card names the first of these that is missing. */
   requires: Capability[]
   surfaces: ExampleSurface[]
   title: LocalizedText

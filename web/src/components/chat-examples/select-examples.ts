@@ -13,7 +13,10 @@ export type ExampleSelection = {
   spreadCategories?: boolean
 }
 
-/** Only what the answers prove. A bot without a container may still have a workspace on another computer. */
+/**
+ * The capabilities that the answers prove or rule out. A bot without a container may still have a workspace on another
+ * computer.
+ */
 export function capabilitySnapshotFrom(probes: { settings?: BotSettings; container?: unknown }) {
   const { settings, container } = probes
   const snapshot: CapabilitySnapshot = { schedule: true }
@@ -27,7 +30,7 @@ export function capabilitySnapshotFrom(probes: { settings?: BotSettings; contain
 export const missingCapabilities = (example: ChatExample, snapshot: CapabilitySnapshot = {}) =>
   example.requires.filter((capability) => snapshot[capability] === false)
 
-/** FNV-1a of seed and id. */
+/** The place of an example in a shuffle: the FNV-1a hash of seed and id. */
 export function seededRank(seed: string | number, id: string): number {
   let hash = 2166136261
   for (const character of `${seed}:${id}`) hash = Math.imul(hash ^ character.charCodeAt(0), 16777619)

@@ -45,7 +45,7 @@ export const useBotCapabilitiesQuery = (
     },
   })
 
-/** Nothing until the bot's capabilities are known: cards must not change places under the pointer. */
+/** The examples to show; undefined until the capabilities are known, as cards must not move under the pointer. */
 export function useChatExampleEntries(
   botId: MaybeRefOrGetter<string>,
   options: MaybeRefOrGetter<Omit<ExampleSelection, 'capabilities'>>,
@@ -69,7 +69,7 @@ export function useChatExampleAction(botId: MaybeRefOrGetter<string>) {
   const chat = useChatStore()
   const { prefillComposer } = useComposerPrefill()
 
-  /** Leads to where a missing capability is switched on; else puts the prompt into the composer. */
+  /** Opens the settings where a missing capability is switched on; else puts the prompt into the composer. */
   async function run(example: ChatExample, missing: readonly Capability[]) {
     const id = toValue(botId)
     const tab = missing.map((capability) => CAPABILITY_SETTINGS_TAB[capability]).find(Boolean)

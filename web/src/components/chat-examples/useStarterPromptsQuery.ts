@@ -1,4 +1,4 @@
-/** First messages that the server suggests for a bot. It keeps nothing: the hash says what a set was made from. */
+/** First messages that the server suggests for a bot. It stores no sets: the hash says what a set was made from. */
 import { useQueryCache } from '@pinia/colada'
 import {
   getBotsByBotIdStarterPrompts,
@@ -15,7 +15,7 @@ export type StarterPromptSet = { hash: string; items: StarterPrompt[] }
 const newSetIn = ({ hash, items }: StarterPromptsAnswer): StarterPromptSet | undefined =>
   hash && items?.length ? { hash, items } : undefined
 
-/** An older set is better than none. */
+/** The set in the answer, or else the one that the page holds. */
 export function resolveStarterPromptSet(held: StarterPromptSet | undefined, answer: StarterPromptsAnswer) {
   if (answer.unchanged && held) return held
   return newSetIn(answer) ?? held ?? { hash: '', items: [] }
@@ -62,7 +62,7 @@ export function useStarterPromptsQuery(botId: MaybeRefOrGetter<string>) {
         throwOnError: true,
       })
       const set = newSetIn(data)
-      // A sign-out meanwhile has emptied the cache, and the next person must not find this one's prompts.
+      // A sign-out meanwhile has emptied the cache, and the next user must not find these prompts.
       if (!set || cache.get(key) !== entry) return false
       cache.cancelQueries({ key, exact: true })
       cache.setQueryData(key, set)

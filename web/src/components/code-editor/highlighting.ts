@@ -26,7 +26,7 @@ function getHighlighter() {
   return creation
 }
 
-/** Hands over all that the highlighter has loaded. */
+/** Registers everything that the highlighter has loaded with the editor. */
 function connect(highlighter: HighlighterCore) {
   // The bridge wraps the functions of what it is given; with a copy each time, the wrappers don't pile up.
   const api = { ...monaco, editor: { ...monaco.editor } }
@@ -38,7 +38,7 @@ function connect(highlighter: HighlighterCore) {
 const bundled = <Loader>(table: Record<string, Loader>, name: string) =>
   Object.hasOwn(table, name) ? table[name] : undefined
 
-/** For all editors of the page. Without its theme an editor still works, in the widget's own colours. */
+/** Sets the theme of all editors of the page. Without it an editor still works, in the widget's own colours. */
 export async function applyEditorTheme(name: string, isDark: boolean) {
   wantedTheme = name
   try {
@@ -57,7 +57,7 @@ export async function applyEditorTheme(name: string, isDark: boolean) {
   }
 }
 
-/** The id can be used at once; its colours follow. */
+/** Registers a language. Its id can be used at once; the colours follow. */
 export function prepareLanguage(id: string): string {
   if (knownLanguages.has(id)) return id
   knownLanguages.add(id)
@@ -75,6 +75,6 @@ async function loadGrammar(id: string) {
   if (!grammar) return
   const highlighter = await getHighlighter()
   await highlighter.loadLanguage(grammar)
-  // Otherwise the first theme hands the grammar over.
+  // Without a theme, the grammar is registered together with the first one.
   if (highlighter.getLoadedThemes().length > 0) connect(highlighter)
 }

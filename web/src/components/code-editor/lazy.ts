@@ -11,7 +11,7 @@ function placeholder(textKey: string, loading: boolean): FunctionalComponent {
   return Placeholder
 }
 
-/** For components that bring the editor widget with them: its code is loaded when they are first drawn. */
+/** Makes a component that brings the editor widget with it load its code when it is first drawn. */
 export const lazyEditorComponent = <Loaded extends Component>(load: () => Promise<{ default: Loaded }>) =>
   defineAsyncComponent<Loaded>({
     loader: withStylesheetRecovery(afterWidgetWords(load)),

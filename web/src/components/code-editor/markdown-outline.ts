@@ -13,7 +13,7 @@ function headingName(text: string): string {
   return /\s/.test(text.charAt(end - 1)) ? text.slice(0, end).trimEnd() : text
 }
 
-/** Lines count from 1. */
+/** The headings of a text, nested by their level. Lines count from 1. */
 export function outlineMarkdown(lines: readonly string[]): Heading[] {
   const roots: Heading[] = []
   const open: Heading[] = []

@@ -1,4 +1,4 @@
-/** The minimap is a canvas, which no style sheet reaches: its ground has to be written into every theme. */
+/** The minimap is a canvas, which no style sheet reaches: its background has to be written into every theme. */
 import type { editor } from 'monaco-editor/editor'
 import { computedTokenColor, toHexColor } from '@/utils/theme-color'
 
@@ -35,7 +35,7 @@ export function syncMinimapSurface(mode: string, scheme: string) {
 
 function surfaceOf(mode: string, scheme: string): string | undefined {
   const { classList, dataset } = document.documentElement
-  // What is measured while the page still shows the former colours must not be remembered.
+  // A colour that is measured while the page still shows the former ones must not be remembered.
   const isShown =
     classList.contains('dark') === (mode === 'dark') && (dataset.colorScheme ?? 'tavro') === scheme
   if (!isShown) return measureSurface()

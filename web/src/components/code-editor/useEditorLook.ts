@@ -7,7 +7,7 @@ import { monaco } from './monaco'
 
 const LINE_HEIGHT = 1.7
 
-/** While `isActive` is false a change of theme waits. */
+/** A change of theme waits while `isActive` is false. */
 export function useEditorLook(isActive: () => boolean = () => true) {
   const settings = useSettingsStore()
   const themeName = computed(() => (settings.isDark ? settings.shikiThemeDark : settings.shikiThemeLight))
@@ -28,7 +28,7 @@ export function useEditorLook(isActive: () => boolean = () => true) {
     return applyEditorTheme(themeName.value, settings.isDark)
   }
 
-  /** In the next frame the page shows its new colours, and they can be measured. */
+  /** Measures the colours in the next frame, in which the page shows its new ones. */
   function scheduleThemeSync() {
     isThemePending = !isActive()
     if (isThemePending) return

@@ -7,7 +7,7 @@ const WORD_LISTS: Record<string, () => Promise<unknown>> = {
 let language: string | undefined
 
 /**
- * For whatever imports the editor widget. Its menus take their texts as its code starts, so the words have to be there
+ * Wraps an import of the editor widget. The widget's menus take their texts as its code starts, so the words are loaded
  * before, and stay those of the first language until the page is loaded anew.
  */
 export const afterWidgetWords =

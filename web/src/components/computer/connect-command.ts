@@ -1,4 +1,4 @@
-/** The line that makes another computer one of the user's: it installs the runtime, enrols it and starts it. */
+/** The command that connects a computer to the user's account: it installs the runtime, enrols it and starts it. */
 import type { RemoteRuntime } from '@tavro/sdk'
 import { detectOsFamily } from '@/utils/environment'
 import { trimmedText } from '@/utils/records'
@@ -8,7 +8,7 @@ export type RuntimeHostPlatform = 'windows' | 'macos' | 'linux'
 
 export const defaultRuntimeNpmPackage = '@tavroai/runtime'
 
-/** The line passes through PowerShell or cmd and then cmd again; no quoting survives both. */
+/** The command passes through PowerShell or cmd and then cmd again; no quoting survives both. */
 const UNSAFE_ON_WINDOWS = /[\s'"“”„%&|<>^!$`]/
 
 export function runtimeCliBin(npmPackage: string): string {
@@ -26,7 +26,7 @@ export function detectRuntimeHostPlatform(userAgent?: string): RuntimeHostPlatfo
   return family === 'windows' || family === 'linux' ? family : 'macos'
 }
 
-/** Empty without a key, and when a value from the server could run as a command of its own. */
+/** The command, or an empty text without a key or when a value from the server could run as a command of its own. */
 export function buildRuntimeConnectCommand(
   serverUrl: string,
   credential: Pick<RemoteRuntime, 'key' | 'team_id'> | undefined,

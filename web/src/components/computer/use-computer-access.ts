@@ -38,7 +38,7 @@ export function useAccountRuntimes(enabled: MaybeRefOrGetter<boolean> = true) {
   const { data, isPending, isLoading, error, refetch } = useQuery({
     key: ACCOUNT_RUNTIMES_KEY,
     enabled: () => toValue(enabled),
-    // Each list that opens asks again which computers are online.
+    // Each list that opens reads again which computers are online.
     staleTime: 0,
     query: async ({ signal }) => (await getUsersMeRuntimes({ signal, throwOnError: true })).data,
   })

@@ -1,4 +1,4 @@
-/** How the desk's statuses and people are told to the customer. */
+/** Turns the support desk's statuses and people into what the customer sees. */
 import { asText } from '@/utils/records'
 import type { SupportParticipant, SupportTicketEvent } from './support-types'
 
@@ -6,7 +6,7 @@ export const STATUSES = ['OPEN', 'WAITING_CUSTOMER', 'WAITING_INTERNAL', 'RESOLV
 export type TicketStatus = (typeof STATUSES)[number]
 export type CustomerStatus = 'open' | 'awaitingReply' | 'resolved' | 'closed'
 
-/** Tickets carry the prefix, events don't. */
+/** The status by its plain name. Tickets carry the prefix, events don't. */
 export function normalizeTicketStatus(raw: unknown): TicketStatus | undefined {
   const name = asText(raw).replace(/^TICKET_STATUS_/, '')
   return STATUSES.find((status) => status === name)
@@ -44,7 +44,7 @@ export interface MilestoneStep {
 }
 export type MilestoneSteps = [MilestoneStep, ...MilestoneStep[]]
 
-/** Whose turn it is changes with every message, and is no news. */
+/** The milestone that a status change means, if any. Whose turn it is changes with every message, and is none. */
 export function statusMilestone({ kind, payload }: SupportTicketEvent): Milestone | undefined {
   if (kind !== 'TICKET_EVENT_KIND_STATUS_CHANGED') return undefined
   const from = normalizeTicketStatus(payload?.from)
@@ -54,7 +54,7 @@ export function statusMilestone({ kind, payload }: SupportTicketEvent): Mileston
   return to === 'OPEN' && (from === 'RESOLVED' || from === 'CLOSED') ? 'reopened' : undefined
 }
 
-/** Only the two ends of a run are told, and only one when they say the same. */
+/** The first and the last of several milestones in a row, or only the last if both say the same. */
 export function summarizeMilestones(steps: MilestoneSteps): { first?: MilestoneStep; last: MilestoneStep } {
   const [first] = steps
   const last = steps.at(-1) ?? first

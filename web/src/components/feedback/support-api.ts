@@ -73,7 +73,7 @@ export const appendSupportMessage = (
 export const changeSupportTicketStatus = (ticketId: string, action: SupportStatusAction, teamId: string) =>
   write(teamId, `${ticketPath(ticketId)}:${action}`, {})
 
-/** An image or a link can't send the team's header, so the bytes come this way. */
+/** Fetches the bytes of an attachment, since an image or a link can't send the team's header. */
 export async function fetchSupportAttachment(attachmentId: string): Promise<Blob> {
   const response = await platformFetch(`/support/attachments/${encodeURIComponent(attachmentId)}`)
   if (!response.ok) throw await platformApiErrorFromResponse(response)

@@ -48,7 +48,7 @@ export function useSupportTicket(ticketId: MaybeRefOrGetter<string>) {
       placeholderData: () => cachedTickets(cache, teamId)?.find(({ ticket_id }) => ticket_id === id),
       async query({ signal }) {
         const ticket = await fetchSupportTicket(teamId, id)
-        // A write has overtaken this read.
+        // An aborted read has been overtaken by a write.
         if (!signal.aborted) replaceListedTicket(cache, teamId, ticket)
         return ticket
       },

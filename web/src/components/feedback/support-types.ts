@@ -47,7 +47,7 @@ export interface SupportTicketEvent {
   created_at?: string
 }
 
-/** Holds one of the two. */
+/** Either a message or an event. */
 export interface SupportTimelineEntry {
   message?: SupportMessage
   event?: SupportTicketEvent

@@ -1,4 +1,4 @@
-/** Whether the support dialog is asked for, and what it starts with. One per page: any screen can open it. */
+/** Whether the support dialog is open, and what it starts with. One per page: any screen can open it. */
 import { ref, shallowRef } from 'vue'
 import { onAuthSessionCleared } from '@/lib/auth-session'
 

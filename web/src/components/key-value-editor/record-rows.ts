@@ -2,7 +2,7 @@
 export type KeyValueRow = {
   key: string
   value: string
-  /** What the row came from, when that was no text. */
+  /** The original value, if it was no text. */
   source?: unknown
 }
 type Fields = Record<string, unknown>

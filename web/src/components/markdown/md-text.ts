@@ -2,7 +2,7 @@ import { type FunctionalComponent, h } from 'vue'
 import { splitScriptRuns } from '@/utils/script-runs'
 import type { TextNode } from './parser/nodes'
 
-/** Words, each script in an element of its own, so that the style sheet can balance them. */
+/** A text with each script in an element of its own, so that the style sheet can balance them. */
 const MdText: FunctionalComponent<{ node: TextNode }> = ({ node }) => {
   const runs = splitScriptRuns(node.content)
   const look = node.center ? 'md-text md-center' : 'md-text'

@@ -25,7 +25,7 @@ export const normalizeMountKind = (descriptor: MaybeDescriptor) =>
 export const isHostedRedirectDescriptor = (descriptor: MaybeDescriptor) =>
   ['AIRWALLEX_HPP', 'REDIRECT_URL'].includes(normalizeMountKind(descriptor))
 
-/** On the server's public origin: no browser can open the address of the desktop window. */
+/** The address of a path on the server's public origin: no browser can open that of the desktop window. */
 export const resolveCheckoutPathUrl = (path: string) =>
   `${getPublicOrigin() || 'https://localhost'}${path.startsWith('/') ? '' : '/'}${path}`
 
@@ -97,7 +97,7 @@ async function prepareAirwallexPage(descriptor: CheckoutDescriptor, handOff: Han
     })
 }
 
-/** Loads what leaving needs. Calling the result leaves; there is none if `isCancelled` came first. */
+/** Loads what the redirect needs. Returns a function that starts it, or undefined if `isCancelled` came first. */
 export async function prepareHostedCheckoutRedirect(
   descriptor: CheckoutDescriptor,
   options: HandOffOptions = {},
@@ -111,8 +111,8 @@ export async function prepareHostedCheckoutRedirect(
 }
 
 /**
- * The desktop window stays, with all that is unsaved or under way in it: the page that the provider's kit goes to opens
- * in the system's browser. Fails when that does.
+ * Opens the page that the provider's kit goes to in the system's browser. The desktop window stays, with all that is
+ * unsaved or under way in it. Fails when the browser can't be opened.
  */
 async function openBesideWindow(leave: () => unknown) {
   const diversion = new AbortController()

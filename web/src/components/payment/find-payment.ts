@@ -24,8 +24,8 @@ async function isInLedger({ teamId, amountCents }: OpenRecord, sentAt: number): 
   )
 }
 
-/** True as well when nothing can be read, or nothing would tell. */
+/** Whether an order may have been paid. True as well when nothing can be read, or nothing would tell. */
 export async function mayBePaid(order: OpenRecord, sentAt: number): Promise<boolean> {
-  // Only a saved method is charged by the call itself, and stands in the ledger soon afterwards.
+  // Only a saved method is charged by the call itself, and appears in the ledger soon afterwards.
   return !order.paymentInstrumentId || isInLedger(order, sentAt)
 }

@@ -6,7 +6,7 @@ import { isRecord, isSameJson, type OpenRecord } from '@/utils/records'
 import { useStoredJson } from '@/utils/stored-json'
 import { mayBePaid } from './find-payment'
 
-/** After this long, the same order is taken for a new wish and no longer for another try. */
+/** After this long, the same order counts as a new one and no longer as another try. */
 const KEY_LIFE_MS = 15 * 60_000
 /** A key under which money may have moved is kept until the payer has had time to come back to it. */
 const DOUBTFUL_KEY_LIFE_MS = 24 * 3600_000
@@ -50,7 +50,7 @@ export const openOrders = () =>
 const findOrder = (order: OpenRecord) => openOrders().find((each) => isSameJson(each.order, order))
 const othersThan = (order: OpenRecord) => openOrders().filter((each) => !isSameJson(each.order, order))
 
-/** The next sending of this order will be another try under this key. */
+/** Stores the key, so that the next sending of this order is another try under it. */
 export function keepKey(order: OpenRecord, key: string, doubt: Doubt) {
   useStoredOrders().value = [...othersThan(order), { order, key, keptAt: Date.now(), ...doubt }]
 }
@@ -59,19 +59,19 @@ export function forgetKey(order: OpenRecord) {
   useStoredOrders().value = othersThan(order)
 }
 
-/** The payment may go through at any time. */
+/** Marks the order of a payment that may go through at any time. */
 export function doubtPayment(intentId: string) {
   useStoredOrders().value = openOrders().map((each) =>
     each.intentId === intentId ? { ...each, mayHaveCharged: true } : each,
   )
 }
 
-/** The payment is over, however it ended. */
+/** Forgets the keys of a payment that is over, however it ended. */
 export function forgetPaymentKeys(intentId: string) {
   useStoredOrders().value = openOrders().filter((each) => each.intentId !== intentId)
 }
 
-/** The order is known to have taken no money so far. A key that it has stays. */
+/** Marks an order that is known to have taken no money so far. A key that it has stays. */
 export function markUncharged(order: OpenRecord) {
   const kept = findOrder(order)
   if (kept) keepKey(order, kept.key, { mayHaveCharged: false })
@@ -86,13 +86,13 @@ export async function clearDoubt(order: OpenRecord) {
   if (lostAt > Date.now()) return
   await promiseTimeout(lostAt + LEDGER_DELAY_MS - Date.now())
   const isFound = await mayBePaid(order, keptAt)
-  // It may have been sent again meanwhile.
+  // The order may have been sent again meanwhile.
   if (!isFound && findOrder(order)?.keptAt === keptAt) markUncharged(order)
 }
 
 const callsUnderWay = new Map<string, Promise<unknown>>()
 
-/** A try under the key of a call that has no answer yet waits for that one, lest its outcome be told twice. */
+/** Sends a call, or joins the one with the same key that has no answer yet: its outcome is reported once. */
 export function joinCall<Answer>(key: string, call: () => Promise<Answer>): Promise<Answer> {
   const underWay = callsUnderWay.get(key) as Promise<Answer> | undefined
   if (underWay) return underWay

@@ -1,7 +1,7 @@
 /**
- * The payments that may still go through: on their provider's page, where somebody pays who has looked back early, or
- * from a form in our own dialog that was closed while it sent the card. Every return to the window asks about them,
- * until they are paid, refused or given up.
+ * The payments that may still go through: on their provider's page, from which the payer has come back early, or from a
+ * form in our own dialog that was closed while it sent the card. Every return to the window asks about them, until they
+ * are paid, refused or given up.
  */
 import { useQueryCache } from '@pinia/colada'
 import { toast } from '@tavro/ui'
@@ -26,7 +26,7 @@ import { doubtPayment, forgetPaymentKeys } from './idempotency-keys'
 const PAGE_GIVEN_UP_AFTER_MS = 24 * 3600_000
 /** A closed form sends nothing new, but its payer may still approve the payment at the bank. */
 const FORM_GIVEN_UP_AFTER_MS = 15 * 60_000
-/** Nobody has to come back from anywhere, so the window may not get the focus again. */
+/** How long a payment from a form is asked about at once. Its window may not get the focus again. */
 const FORM_WAIT_MS = 60_000
 
 interface OpenPayment {
@@ -34,7 +34,7 @@ interface OpenPayment {
   teamId: string
   flow: string
   leftAt: number
-  /** It was made in a form of our own dialog, not on the provider's page. */
+  /** The payment was made in a form of our own dialog, not on the provider's page. */
   isInForm?: boolean
   /** The money is on its way. */
   isProcessing?: boolean
@@ -55,7 +55,7 @@ export const useOpenPayments = defineStore('open-payments', () => {
   const payments = useStoredJson('tavro.billing.open-payments', (stored) =>
     Array.isArray(stored) ? stored.filter(isOpenPayment) : [],
   )
-  /** A dialog or the page with the result tells how these end, and needs no help. */
+  /** The payments whose end a dialog or the page with the result reports. */
   const inHand = reactive(new Set<string>())
 
   /** Call it when the payment is known to be paid, refused or cancelled. */
@@ -65,7 +65,7 @@ export const useOpenPayments = defineStore('open-payments', () => {
     forgetPaymentKeys(intentId)
   }
 
-  /** The caller tells how it ends, or calls `letGo`. */
+  /** Adds a payment. The caller reports how it ends, or calls `letGo`. */
   function keep(payment: Omit<OpenPayment, 'leftAt'>) {
     inHand.add(payment.intentId)
     const others = payments.value.filter(({ intentId }) => intentId !== payment.intentId)

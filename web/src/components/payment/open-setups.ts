@@ -1,6 +1,7 @@
 /**
- * The set-ups of payment methods that their provider's page still waits for. Somebody who looks back early finishes there
- * later: so every return to the window asks about them, whatever it shows, until they are done, refused or a day old.
+ * The set-ups of payment methods that their provider's page still waits for. A payer who comes back early may finish
+ * there later, so every return to the window asks about them, whatever it shows, until they are done, refused or a day
+ * old.
  */
 import { useQueryCache } from '@pinia/colada'
 import { useEventListener } from '@vueuse/core'
@@ -34,7 +35,7 @@ const isOpenSetup = (value: unknown): value is OpenSetup =>
   typeof value.teamId === 'string' &&
   typeof value.leftAt === 'number'
 
-/** The server may not have been reached, or the session has to be renewed first. */
+/** Whether a set-up is still open after a failure: the server was not reached, or the session has to be renewed. */
 export const isSetupStillOpen = (failure: unknown) =>
   shouldPreserveIdempotencyKeyOnError(failure) || apiErrorStatus(failure) === 401
 

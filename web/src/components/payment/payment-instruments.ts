@@ -44,7 +44,7 @@ export const resolveEffectiveSupportsMit = (method: PaymentInstrument, providers
       isSameId(method.provider_id, option.provider_id),
   )?.supports_mit
 
-/** The same for every kind of payment: a saved method is always charged without the payer's card at hand. */
+/** Whether a saved method can pay. It is always charged without the payer's card at hand. */
 export const isUsablePaymentInstrument = (method: PaymentInstrument, providers: Providers = []) =>
   !!method.payment_instrument_id &&
   method.status === 'PAYMENT_INSTRUMENT_STATUS_ACTIVE' &&
@@ -117,7 +117,7 @@ function twinsOf(method: PaymentInstrument, all: readonly PaymentInstrument[]) {
   )
 }
 
-/** Most rows need no channel name. Test cards do, and so do twins that would otherwise read alike. */
+/** Names the channel of a test card, and of methods that would otherwise read alike. */
 export function resolveInstrumentOriginHint(
   method: PaymentInstrument,
   all: readonly PaymentInstrument[],

@@ -19,7 +19,7 @@ import type { CheckoutMountResult } from './pay-sheet-types'
 interface CheckoutElementOptions {
   checkout: { descriptor: CheckoutDescriptor; returnPath: string; savePaymentMethod: boolean }
   container: Readonly<Ref<HTMLElement | null>>
-  /** The card goes out, and may be charged whatever the owner does. */
+  /** The card is being sent, and may be charged whatever the parent does. */
   onSent: () => void
   onSucceeded: (result: CheckoutMountResult) => void
   onFailed: (error: Error) => void
@@ -57,7 +57,7 @@ export function useCheckoutElement({
   let element: KitElement | undefined
   let stripe: { kit: StripeKit; elements: StripeElements } | undefined
 
-  /** With a decline code, the text says what the payer can do. */
+  /** Shows a failure. With a decline code, the text says what the payer can do. */
   function failWith(failure: Error | string, declineCode?: string) {
     errorText.value = declineCode?.trim()
       ? resolvePaymentDeclineMessage(declineCode, t)

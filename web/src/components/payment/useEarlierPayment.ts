@@ -7,19 +7,19 @@ import { getCurrentTeamId } from '@/lib/api-client'
 import { useOpenPayments } from './open-payments'
 import type { PaySheetProps } from './pay-sheet-types'
 
-/** Whoever reads that a payment hasn't arrived waits for it here. */
+/** A payer who reads that a payment hasn't arrived waits for it in the sheet. */
 const ASK_EVERY_MS = 15_000
 
 /**
- * What a pay sheet says of an earlier payment: that it may still go through, and later that it has ended. It may end in
- * another window, and under the same click the sheet would now make a further payment.
+ * What a pay sheet says of an earlier payment: that it may still go through, and later that it has ended. That can
+ * happen in another window, and the click that was meant for the old state would now make a further payment.
  */
 export function useEarlierPayment(sheet: PaySheetProps, onEnded: () => void) {
   const { t } = useI18n()
   const queryCache = useQueryCache()
   const openPayments = useOpenPayments()
 
-  // A top-up names it itself, with its amount.
+  // For a top-up the host names the earlier payment itself, with its amount.
   const ofPlan = computed(() =>
     sheet.mode === 'one-time' ? undefined : openPayments.findForPlan(getCurrentTeamId()),
   )
@@ -28,7 +28,7 @@ export function useEarlierPayment(sheet: PaySheetProps, onEnded: () => void) {
   const hasEnded = ref(false)
 
   watch([named, isPaying], ([now, isPayingNow], [former, wasPaying]) => {
-    // What ends while the sheet pays is the sheet's own doing, and told by it.
+    // A payment that ends while the sheet pays is the sheet's own, which reports it.
     if (!sheet.open || !former || now === former || isPayingNow || wasPaying) return
     hasEnded.value = true
     schedulePostSettlementBillingRefresh(queryCache, getCurrentTeamId())

@@ -21,7 +21,7 @@ const next = (target: EventTarget | undefined, name: string) =>
  * - On the desktop the page opens in the system's browser and the window stays, so that is at once. The window opens
  *   the return address itself when it next gets the focus.
  * - In a browser the page is left, so that is never, unless Back brings it out of the browser's cache. It fails when
- *   somebody stays because of unsaved changes.
+ *   the payer stays because of unsaved changes.
  */
 export function useHostedCheckout() {
   const router = useRouter()
@@ -32,7 +32,7 @@ export function useHostedCheckout() {
   return async function handOff(descriptor: CheckoutDescriptor, options: HandOffOptions): Promise<boolean> {
     const path = options.returnPath || BILLING_CHECKOUT_RETURN_PATH
     const isPayment = path.startsWith(BILLING_CHECKOUT_RETURN_PATH)
-    // A purchase that was left at the plans is not what a method is added for elsewhere.
+    // A method that is added elsewhere has nothing to do with a purchase that was left at the plans.
     if (!isPayment && router.currentRoute.value.name !== 'plans') clearPurchaseReturn()
     // Another team may be the current one by then, here and in the system's browser.
     const teamId = getCurrentTeamId()
@@ -44,7 +44,7 @@ export function useHostedCheckout() {
     const intentId = (isPayment && searchParams.get('intent_id')) || ''
     const flow = searchParams.get('flow') ?? ''
     const keepPayment = () => intentId && openPayments.keep({ intentId, flow, teamId })
-    /** The page with the result opens first, and tells what it sees. */
+    /** Opens the page with the result first, since that page reports what it sees. */
     async function comeBackToResult() {
       await comeBack()
       await openPayments.letGo(intentId)

@@ -72,7 +72,7 @@ interface PaymentOptions {
 
 interface PayRequest {
   selection: PaySelection | null
-  /** With team and method, this makes the order what it is: the same again is another try, not another payment. */
+  /** Identifies the order, together with team and method: the same again is another try, not another payment. */
   order: object
   /** Reads that belong before the call. Nothing is sent when the attempt is out of date afterwards. */
   prepare?: (attempt: Attempt) => Promise<void>
@@ -110,26 +110,26 @@ export function usePayment(options: PaymentOptions) {
   const step = shallowRef<PaymentStep>()
   const failure = shallowRef<{ text: string; raw?: unknown }>()
   const selection = shallowRef<PaySelection | null>(null)
-  /** The team of a call whose answer was lost: its books may have changed. */
+  /** The team of a call whose answer was lost: its billing data may have changed. */
   let uncertainTeamId = ''
   let lastSent = { order: {}, key: '' }
-  /** A payment that may have been made here, until this dialog has told how it ended. */
+  /** A payment that may have been made here, until this dialog has reported how it ended. */
   let followedIntentId = ''
-  /** Of the step that is shown: a card that its form has sent, now or in an earlier try, may still be charged. */
+  /** Whether a card that the form of the shown step has sent, now or in an earlier try, may still be charged. */
   let doubt = { isOpen: false, wasOpen: false }
 
   function clearError() {
     failure.value = undefined
   }
 
-  /** From here on the payment may go through, whatever becomes of this dialog and its window. */
+  /** Called when the payment may go through from here on, whatever becomes of this dialog and its window. */
   function follow(intentId: string, { teamId }: Attempt) {
     if (!intentId) return
     followedIntentId = intentId
     openPayments.keep({ intentId, teamId, flow, isInForm: true })
   }
 
-  /** This dialog won't learn how it ends. */
+  /** Leaves a payment to the store of open ones, since this dialog won't learn how it ends. */
   async function letGo(intentId = followedIntentId) {
     if (intentId === followedIntentId) followedIntentId = ''
     if (intentId) await openPayments.letGo(intentId)
@@ -140,7 +140,7 @@ export function usePayment(options: PaymentOptions) {
     followedIntentId = ''
   }
 
-  /** Back to the review, with this text. */
+  /** Returns to the review, with this text. */
   function fail(text: string, raw?: unknown) {
     stopFollowing()
     confirming.value = false
@@ -263,7 +263,7 @@ export function usePayment(options: PaymentOptions) {
     return false
   }
 
-  /** For a step that came after the payer had gone: an earlier try may have been paid by now. */
+  /** Deals with a step that came after the payer had closed the dialog: an earlier try may have been paid by now. */
   async function leaveUnseen(intentId = '', attempt: Attempt, sent: typeof lastSent) {
     const isSentAgain = lastSent !== sent && lastSent.key === sent.key
     if (isSentAgain) return
@@ -300,7 +300,7 @@ export function usePayment(options: PaymentOptions) {
     await letGo(intentId)
   }
 
-  /** The dialog goes without being asked, whatever it is doing. */
+  /** Closes the dialog without asking, whatever it is doing. */
   function abandon(teamId: string) {
     generation.advance()
     if (flow === 'topup' && confirming.value) reportUnknownOutcome(teamId)

@@ -56,7 +56,7 @@ interface SetupFlowOptions {
   retryOpenInvoice?: MaybeRefOrGetter<boolean>
   dueAmountLabel?: MaybeRefOrGetter<string>
   onBeforeHostedRedirect?: () => void
-  /** The provider's page has taken over, and the window is still there. */
+  /** The provider's page has opened in the system's browser, and the window is still there. */
   onHandedOff?: () => void
   onErrorFallback?: () => void
   onSaved?: (saved: PaymentMethodSavedPayload) => unknown

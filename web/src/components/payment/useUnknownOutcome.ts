@@ -3,7 +3,7 @@ import { toast } from '@tavro/ui'
 import { useI18n } from 'vue-i18n'
 import { schedulePostSettlementBillingRefresh } from '@/composables/api/billing-cache'
 
-/** For a payment that may still go through: says so, lest it be made again, and keeps the figures fresh. */
+/** Says that a payment may still go through, so that the payer doesn't make it again, and keeps the figures fresh. */
 export function useUnknownOutcome(isTopUp: () => boolean = () => false) {
   const { t } = useI18n()
   const queryCache = useQueryCache()

@@ -1,4 +1,4 @@
-/** One field of a configuration, as the server describes it. Everything may be missing. */
+/** One field of a configuration, as the server describes it. Every property may be missing. */
 export type ConfigSchemaField = {
   /** "textarea", "secret", "bool", "number" and "object" have controls of their own. */
   type?: string

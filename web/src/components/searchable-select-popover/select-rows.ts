@@ -9,7 +9,7 @@ export type SearchableSelectOption = {
   keywords?: readonly string[]
   group?: string
   groupLabel?: string
-  /** For the slots. */
+  /** Passed on to the slots. */
   meta?: unknown
 }
 export type OptionGroup = { key: string; label: string; items: SearchableSelectOption[] }

@@ -1,4 +1,4 @@
-/** What the settings' navigation offers. */
+/** The items of the settings' navigation. */
 import { Blocks, Box, CircleUserRound, CreditCard, Gauge, Info, MousePointer2, UsersRound } from '@lucide/vue'
 import { ComputerIcon, ShortcutIcon } from '@tavro/ui'
 import type { Component } from 'vue'

@@ -1,7 +1,7 @@
 import type { Storefront, StorefrontCard } from '@/composables/api/billing-types'
 import { currentStorefrontCard } from '@/composables/api/useStorefront'
 
-/** From a plan's code to those of the next plan, the preferred one first. */
+/** The codes of the plan that follows each plan, the preferred one first. */
 const UPGRADES = new Map([
   ['free', ['go-monthly', 'go']],
   ['go', ['pro-monthly', 'pro']],

@@ -6,7 +6,7 @@ import { type TeamSummary, useTeamStore } from '@/store/team'
 
 export const teamLabel = ({ name, slug, team_id }: TeamSummary) => name || slug || team_id
 
-/** The person's teams as the user menu needs them: read anew at each opening, switched one at a time. */
+/** The user's teams as the user menu needs them: read anew at each opening, switched one at a time. */
 export function useTeamSwitch() {
   const { t } = useI18n()
   const router = useRouter()

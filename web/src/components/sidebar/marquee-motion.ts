@@ -1,11 +1,11 @@
 const SPEED_PX_PER_S = 30
-/** What the text would still move in the time that it rests, half of it at each end. */
+/** The rests at both ends, as the distance that the text would move in that time. */
 const REST_PX = 12
 
 export interface MarqueeMotion {
   truncated: boolean
   travelPx: number
-  /** There and back, with a rest at both ends. */
+  /** The time for the way there and back, with a rest at both ends. */
   durationMs: number
 }
 

@@ -10,11 +10,11 @@ interface ScrollState {
   viewportHeight: number
 }
 
-/** A marker that is mounted while everything fits would be visible at once, and the rows it brings would jump. */
+/** Whether to mount the sentinel. While everything fits it would be visible at once, and its rows would jump. */
 export const shouldShowLoadMoreSentinel = ({ hasMore, contentHeight, viewportHeight }: ScrollState) =>
   hasMore && viewportHeight > 0 && contentHeight > viewportHeight
 
-/** A list that is not on screen has no height, and asks for nothing. */
+/** Whether the list has room for another page. One that is not on screen has no height, and asks for nothing. */
 export const shouldPrefetchToFillViewport = ({
   hasMore,
   loading,
@@ -50,10 +50,10 @@ export function didLoadMoreMakeProgress(change: LoadProgress): boolean {
 export interface SidebarInfiniteScrollOptions {
   scrollEl: MaybeRefOrGetter<HTMLElement | null | undefined>
   hasMore: MaybeRefOrGetter<boolean>
-  /** A page is on its way, be it the first or the next one. */
+  /** The first or the next page is being loaded. */
   loading: MaybeRefOrGetter<boolean>
   loadMore: () => unknown
-  /** Moves on with every page that was loaded. */
+  /** Changes with every page that was loaded. */
   progressCursor?: MaybeRefOrGetter<string | null | undefined>
   itemCount?: MaybeRefOrGetter<number | undefined>
   /** Loads pages by itself until the list fills its room. */
@@ -99,7 +99,7 @@ export function useSidebarInfiniteScroll({
   let wasLoading = false
   /** The last load brought something. After a failure only a new approach to the end asks again. */
   let mayContinue = false
-  /** As it was before the load: the placeholders that show meanwhile are no progress. */
+  /** The list before the load, since the placeholders that show meanwhile are no progress. */
   let before = { cursor: toValue(progressCursor), height: 0, items: toValue(itemCount) }
 
   function followList() {
@@ -142,7 +142,7 @@ export function useSidebarInfiniteScroll({
     computed(() => toValue(scrollEl)),
     followList,
   )
-  // A reader who is back at the end before the next frame never left it for the observer.
+  // The observer doesn't notice a reader who leaves the end and is back before the next frame.
   useEventListener(
     () => toValue(scrollEl),
     'scroll',

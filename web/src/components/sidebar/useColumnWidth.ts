@@ -6,7 +6,7 @@ import { useSettingsStore } from '@/store/settings'
 import { useWorkspaceTabsStore } from '@/store/workspace-tabs'
 
 const MAX_WIDTH = 480
-/** What the labels of the column need in each language, at the usual size of the text. */
+/** The width that the labels of the column need in each language, at the usual size of the text. */
 const BASE_WIDTHS: Record<string, number> = { ja: 344, zh: 256 }
 const USUAL_FONT_SIZE_PX = 16
 

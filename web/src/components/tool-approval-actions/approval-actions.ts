@@ -2,11 +2,11 @@ import type { ToolApprovalOption } from '@/store/chat/types'
 
 export interface ApprovalAction {
   key: string
-  /** Its place in the catalog. */
+  /** Its key in the catalog of texts. */
   labelKey: string
   approves: boolean
   optionId?: string
-  /** What the agent calls it. */
+  /** The agent's own name for the action. */
   agentName?: string
 }
 
@@ -19,7 +19,7 @@ const KINDS: Record<string, [labelKey: string, approves: boolean]> = {
 const APPROVE: ApprovalAction = { key: 'approve', labelKey: 'chat.tools.approve', approves: true }
 const REJECT: ApprovalAction = { key: 'reject', labelKey: 'chat.tools.reject', approves: false }
 
-/** An agent may offer ways of its own. Whatever it offers, the person can always refuse. */
+/** The buttons of an approval. An agent may offer ways of its own; whatever it offers, the user can always reject. */
 export function approvalActions(options: readonly Partial<ToolApprovalOption>[] = []): ApprovalAction[] {
   const offered = options.flatMap(({ id = '', kind = '', name = '' }) => {
     if (!id.trim()) return []

@@ -11,7 +11,7 @@ import { isBodyTooLong } from '../support-api'
 import { useCreateSupportTicket } from '../support-writes'
 import type { FeedbackPrefill } from '../use-feedback-dialog'
 
-/** A select takes no empty value. */
+/** Stands for no bot, since a select takes no empty value. */
 export const NO_BOT = '__none__'
 export const SUBJECT_MAX_LENGTH = 200
 export const SUBJECT_INPUT_ID = 'feedback-subject'
@@ -41,9 +41,9 @@ export function useTicketDraft(bots: Readonly<Ref<readonly Bot[]>>) {
   const attachments = useDraftAttachments()
   let isBotPicked = false
   let appliedPrefill: { subject: string; body: string } | undefined
-  /** By team: an id that one team may have stored never goes to another, and is still there on the way back. */
+  /** The request ids by team. An id that one team may have stored never goes to another, and waits for its own. */
   const requestIds = new Map<string, ReturnType<typeof createIdempotencyKey>>()
-  /** Bots and tickets belong to one team. Back in it, a second try has to find the same ones chosen. */
+  /** The chosen bot and ticket by team. Back in the team, a second try has to find the same ones chosen. */
   const choicesLeftBehind = new Map<string, { botId: string; followUp?: FollowUp }>()
 
   const wasRefused = ref(false)
@@ -89,7 +89,7 @@ export function useTicketDraft(bots: Readonly<Ref<readonly Bot[]>>) {
     followUp.value = choices.followUp
   })
 
-  /** What another screen prepared doesn't linger, unless the user made it their own. */
+  /** Clears a text that another screen has prefilled, unless the user has changed something. */
   function dropUntouchedPrefill() {
     const isUntouched = appliedPrefill?.subject === subject.value && appliedPrefill.body === body.value
     if (isUntouched && !hasChoices()) reset()
@@ -123,7 +123,7 @@ export function useTicketDraft(bots: Readonly<Ref<readonly Bot[]>>) {
   async function send(): Promise<string | undefined> {
     wasRefused.value = isBodyTooLong(fullBody.value)
     if (wasRefused.value || !canSend.value) return undefined
-    // From here on all of it is the user's own: a second try has to find it unchanged, the bot included.
+    // From here on the whole draft counts as the user's own, the bot included: a second try has to find it unchanged.
     isBotPicked = true
     appliedPrefill = undefined
 

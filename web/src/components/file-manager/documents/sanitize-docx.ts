@@ -21,7 +21,7 @@ const tagOf = (element: Element) => element.localName.toLowerCase()
 const isFragment = (value: string) =>
   value.length > 1 && value.startsWith('#') && !CONTROL_CHARACTER.test(value)
 
-/** A web or mail address as it was written; none for anything else. */
+/** A web or mail address as it was written, or undefined for anything else. */
 export function normalizeSafeExternalHref(raw: unknown): string | undefined {
   const href = asText(raw).trim()
   const isSafe = /^(?:https?|mailto):/i.test(href) && !CONTROL_CHARACTER.test(href) && URL.canParse(href)

@@ -78,11 +78,11 @@ const EXTENSION_LANGUAGE = byName({
   razor: 'razor cshtml',
 })
 
-/** A file may be called "constructor". */
+/** An entry of the table's own: a file may be called "constructor". */
 const own = (table: Table | undefined, key: string) =>
   table && Object.hasOwn(table, key) ? table[key] : undefined
 
-/** Takes a name in lower case. */
+/** The language of a file by its name, which has to be in lower case. */
 export function languageFor(name: string): string | undefined {
   if (FILENAME_LANGUAGE.has(name)) return FILENAME_LANGUAGE.get(name)
   if (name.startsWith('dockerfile.')) return 'dockerfile'

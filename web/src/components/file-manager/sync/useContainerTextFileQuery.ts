@@ -54,7 +54,7 @@ function releaseWatch(key: string, shared: ContainerFileWatch) {
   if (shared.consumers === 0) sharedWatches.delete(key)
 }
 
-/** After a save: every viewer gets the saved text, and no poll takes it for a change from outside. */
+/** Called after a save: every viewer gets the saved text, and no poll takes it for a change from outside. */
 export function syncContainerTextFileCache(
   queryCache: QueryCache,
   botId: string,
@@ -144,7 +144,7 @@ export function useContainerTextFileQuery(
       pollError.value = undefined
       if (!isCurrent()) return
       const decision = tracker.observe(stat)
-      // A failed read is made up for even when the file is unchanged: its error would stay for good otherwise.
+      // A failed read is repeated even when the file is unchanged, or its error would stay for good.
       if (decision === 'skip' && !query.error.value) return
       const { status } = await query.refetch()
       if (decision === 'read-and-lock' && status === 'success' && !signal.aborted && isCurrent())
@@ -155,7 +155,7 @@ export function useContainerTextFileQuery(
       pollError.value = isGone ? undefined : error
       if (!isGone) return
       tracker.reset()
-      // One read tells every viewer.
+      // One failed read tells every viewer that the file is gone.
       if (!isContainerFileNotFound(query.error.value)) await query.refetch()
     }
   }

@@ -11,7 +11,7 @@ export function useOutsideChanges(botId: () => string, path: () => string) {
   return {
     /** The latest tool call that named the file. */
     lastEvent: computed(() => (isCurrentBot() ? chat.fsEventForPath(path()) : undefined)),
-    /** The file may have changed. After a shell command that is said of every file. */
+    /** Calls the listener when the file may have changed. After a shell command that holds for every file. */
     onChange(listener: () => unknown) {
       watch(
         () => chat.fsChangedAt,

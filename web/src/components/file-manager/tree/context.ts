@@ -6,7 +6,7 @@ type EntryAction = (entry: ContainerFileEntry) => unknown
 
 export interface FileTreeContext {
   rootPath: string
-  /** Never fails: it answers nothing when the listing did, and the host reports why. */
+  /** Never rejects: it returns undefined when the listing failed, and the host reports why. */
   listDirectory: (path: string) => Promise<ContainerFileEntry[] | undefined>
   /** Each change lists the root and every open folder again. */
   refreshKey: Readonly<Ref<number>>

@@ -30,7 +30,7 @@ export function createTreeModel({
     async function load() {
       const isCurrent = listings.supersede()
       const listed = await listDirectory(path)
-      // An outdated answer still beats none, for those who wait for the first.
+      // While there is no listing yet, even an outdated answer is used.
       if (!isCurrent() && disclosure.loaded.value) return true
       hasFailed.value = listed === undefined
       const entries = sortDirsFirst(listed ?? [])
@@ -73,7 +73,7 @@ export function createTreeModel({
     return list
   })
 
-  /** From the top down, so that a folder that has just been renamed or deleted isn't asked for. */
+  /** Lists the open folders again, from the top down, so that one that was just renamed or deleted isn't asked for. */
   async function refresh(folder = root) {
     await folder.reload()
     const open = folder.children.value.flatMap(({ path = '', isDir }) => {
@@ -88,7 +88,7 @@ export function createTreeModel({
     let folder = root
     for (;;) {
       const findNext = () => folder.children.value.find(({ path }) => path && isAtOrBelow(target, path))
-      // What is to be shown may have been made a moment ago.
+      // The file may have been made after the folder was listed.
       if (!findNext()) await folder.reload()
       const next = findNext()
       if (!next?.path || !next.isDir || !isWanted()) return

@@ -16,7 +16,7 @@ const SLOW_LOAD_MS = 200
 
 export type TreeDisclosure = ReturnType<typeof useTreeDisclosure>
 
-/** `load` answers whether it got the children; until it has, each opening tries again. */
+/** `load` returns whether it got the children; until it has, each opening tries again. */
 export function useTreeDisclosure(load: () => Promise<boolean>) {
   const expanded = ref(false)
   const loaded = ref(false)

@@ -94,7 +94,7 @@ export function useTextBuffer({
     () =>
       state.content !== state.originalContent || (isSaving.value && state.content !== state.savingContent),
   )
-  /** What was typed over a file that could not be read would replace all of it. */
+  /** A file that could not be read can't be edited: a save would replace all of it. */
   const isReadonly = computed(() => readonly() || (!state.hasBase && state.diskState !== 'deleted'))
 
   function leaveCompare(next: 'none' | 'chip') {
@@ -170,7 +170,7 @@ export function useTextBuffer({
     leaveCompare('chip')
   }
 
-  /** False when a newer read has taken over. With a key, a failure is reported with that text. */
+  /** Reads the file; false when a newer read has taken over. A failure is reported with the text of `failureKey`. */
   async function load(failureKey?: string, start = disk.refetch): Promise<boolean> {
     const isCurrent = reads.supersede()
     isLoading = true
@@ -188,7 +188,7 @@ export function useTextBuffer({
     await load('readFailed')
   }
 
-  /** Unlike a reload it keeps the edits. */
+  /** Reads the file again after a failure. Unlike a reload it keeps the edits. */
   async function tryAgain() {
     wasUnreadable = true
     mustApply = !isDirty.value
@@ -204,7 +204,7 @@ export function useTextBuffer({
     state.conflictState = 'compare'
   }
 
-  /** Only for a server without revisions; with them, the disk itself tells. */
+  /** Whether a tool call has changed the file since then. Only a server without revisions needs this. */
   const hasUnversionedConflict = (since = state.lastLoadedAt) =>
     state.baseRevision === '' &&
     detectSaveConflict({
@@ -213,9 +213,9 @@ export function useTextBuffer({
       affects: outside.lastEvent.value !== undefined,
     })
 
-  /** Answers whether nothing is left unsaved. */
+  /** Saves the text. Returns whether nothing is left unsaved. */
   async function save({ force = false } = {}): Promise<boolean> {
-    // Restoring names no revision, and the file may be back by now.
+    // A deleted file is restored without naming a revision, and it may be back by now.
     const isRestoring = state.diskState === 'deleted'
     if (isRestoring && !isReadonly.value && !isSaving.value) {
       if (!(await load())) return false

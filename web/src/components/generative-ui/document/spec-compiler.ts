@@ -30,7 +30,7 @@ export class IncrementalSpecCompiler {
     this.store = store
   }
 
-  /** The same snapshot as last time if nothing has changed. */
+  /** Reads the lines that are new. Returns the same snapshot as last time if nothing has changed. */
   update(rawCode: string, streaming: boolean): SpecCompileSnapshot {
     if (!this.isContinuedBy(rawCode)) this.reset()
     const start = this.processedSource.length
@@ -50,7 +50,7 @@ export class IncrementalSpecCompiler {
     return this.lastSnapshot
   }
 
-  /** A last line that was taken as whole may turn out to go on: then it was read wrongly. */
+  /** Whether the text continues what was read. A last line that was read as complete may have grown since. */
   private isContinuedBy(rawCode: string): boolean {
     const known = this.processedSource
     if (!rawCode.startsWith(known)) return false
@@ -71,7 +71,7 @@ export class IncrementalSpecCompiler {
     try {
       this.patchWorkingSpec(segments, patch)
     } catch {
-      // A position beyond the end of its list.
+      // The patch names a position beyond the end of its list.
       return false
     }
     if (segments[0] === 'state') this.seed(patch)

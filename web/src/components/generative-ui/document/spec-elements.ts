@@ -1,4 +1,4 @@
-/** Keeps of a document's elements what is known and harmless. */
+/** Keeps only the known and harmless parts of a document's elements. */
 import type { OpenRecord } from '@/utils/records'
 import { FORBIDDEN_SEGMENTS, isPlainObject } from '../state/pointers'
 import { type ElementType, generativeUiCatalog, type SideEffectAction } from './catalog'
@@ -18,7 +18,7 @@ export type GenerativeUiElement = {
   on?: Events
   visible?: unknown
 }
-/** By key. It has no prototype: a key may be "toString". */
+/** The elements by key. The record has no prototype, since a key may be "toString". */
 export type GenerativeUiElements = Record<string, GenerativeUiElement>
 export type GenerativeUiSpec = { root: string; elements: GenerativeUiElements; state?: OpenRecord }
 
@@ -27,7 +27,7 @@ export const VALID_COMPONENT_TYPES: ReadonlySet<unknown> = new Set(
 )
 const SIDE_EFFECT_ACTIONS: ReadonlySet<unknown> = new Set(Object.keys(generativeUiCatalog.actions))
 const BUTTON_ACTIONS = new Set([...SIDE_EFFECT_ACTIONS, 'setState'])
-/** Only a press may reach outside the widget: a slider sends nothing by being moved. */
+/** The actions of other elements than buttons. A slider must not send anything by being moved. */
 const NON_BUTTON_ACTIONS = new Set(['setState'])
 const MAX_SPEC_DEPTH = 24
 

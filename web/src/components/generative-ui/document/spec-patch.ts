@@ -28,7 +28,7 @@ export function tryParseSafePatch(text: string): SpecPatch | undefined {
 }
 
 export function parseCompletedSpecLine(line: string): SpecPatch | undefined {
-  // Also spares comments and prose the cost of a failed parse.
+  // Comments and prose are skipped without the cost of a failed parse.
   if (!line.startsWith('{') || !line.includes('path')) return undefined
   const patch = tryParseSafePatch(line)
   if (patch) return patch
@@ -36,7 +36,7 @@ export function parseCompletedSpecLine(line: string): SpecPatch | undefined {
   return closers && closers.length <= MAX_MISSING_CLOSERS ? tryParseSafePatch(line + closers) : undefined
 }
 
-/** What would close the line; nothing if it ends inside a string or closes what it hasn't opened. */
+/** The brackets that would close the line; undefined inside a string or after an unmatched bracket. */
 function missingClosers(line: string): string | undefined {
   const expected: string[] = []
   let inString = false

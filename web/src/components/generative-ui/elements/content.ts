@@ -1,4 +1,4 @@
-/** Elements that are only read. */
+/** Elements that only show something. */
 import {
   Badge,
   CalloutBanner,

@@ -53,7 +53,7 @@ const card: Renderer<'Card'> = (context) => {
   }
   if (context.insideCard || context.props.bordered === false)
     return h('div', { class: [COLUMN, 'w-full'] }, parts())
-  // In the dark a card has no edge, and its own colour is that of the chat.
+  // In dark mode a card has no edge, and its own colour is that of the chat.
   return h(SurfaceCard, { padding: 'lg', class: [COLUMN, 'h-full w-full dark:bg-hover'] }, () =>
     h(GenerativeUiScope, parts),
   )
@@ -81,7 +81,7 @@ const stack: Renderer<'Stack'> = ({ props, children }) => {
   return h('div', { class: look }, children())
 }
 
-/** By the width of the widget, not of the window: a chat may be a narrow pane in a wide one. */
+/** The columns depend on the width of the widget, not of the window: a chat may be a narrow pane in a wide one. */
 const GRID_COLUMNS = {
   1: 'grid-cols-1',
   2: 'grid-cols-1 @md:grid-cols-2',

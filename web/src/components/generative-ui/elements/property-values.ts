@@ -8,7 +8,7 @@ import { isPlainObject } from '../state/pointers'
 
 export const textOf = formatStateValue
 
-/** The number that a value stands for; nothing if it is none. */
+/** The number that a value stands for; undefined if it is none. */
 export function numberOf(value: unknown): number | undefined {
   const number = typeof value === 'object' || value === '' ? NaN : Number(value)
   return Number.isFinite(number) ? number : undefined
@@ -20,7 +20,7 @@ export const objectsIn = (list: unknown): OpenRecord[] => asList(list).filter(is
 export const among = <const Value extends string>(value: unknown, allowed: readonly Value[]) =>
   allowed.find((each) => each === value)
 
-/** What a table has for a value, if anything. */
+/** The entry of a table for a value, if there is one. */
 export const lookUp = <Result>(table: Record<string, Result>, value: unknown): Result | undefined =>
   Object.hasOwn(table, textOf(value)) ? table[textOf(value)] : undefined
 

@@ -8,8 +8,8 @@ export type ActionPromptParams = { prompt?: unknown; includeState?: unknown; sta
 type StateEntry = { pointer: string; label: string; formatted: string }
 
 /**
- * Both forms in one pattern: what a placeholder puts in is the user's text, and no placeholder again. The dollar sign of
- * "${{budget}}" is a price's.
+ * One pattern for `{{path}}` and `${path}`, so that a value that was put in is never read as a placeholder. In
+ * "${{budget}}" the dollar sign belongs to a price.
  */
 const PLACEHOLDER = /\{\{([^}]{1,500})\}\}|\$\{(?!\{)([^}]{1,500})\}/g
 const LEAF_DEPTH = 3

@@ -27,7 +27,7 @@ export function createSafeStateStore(initial: OpenRecord = {}) {
   const usable = (path: unknown) =>
     typeof path === 'string' && !hasForbiddenPointerSegment(path) ? normalizeJsonPointer(path) : undefined
 
-  /** Writes what is safe to write in one step, and answers the pointers that were. */
+  /** Writes what is safe to write in one step. Returns the pointers that were written. */
   function write(entries: OpenRecord): string[] {
     const draft = createStateStore(store.getSnapshot())
     const writes: OpenRecord = {}
@@ -85,7 +85,7 @@ export function createSafeStateStore(initial: OpenRecord = {}) {
   }
 }
 
-/** The writes that put a value at a pointer without making a list of billions; nothing where that can't be done. */
+/** The writes that put a value at a pointer without making a list of billions; undefined where that can't be done. */
 function stepsFor(pointer: string, value: unknown, read: (pointer: string) => unknown) {
   const segments = pointer.split('/').slice(1)
   if (segments.length > MAX_VALUE_DEPTH) return undefined
@@ -96,7 +96,7 @@ function stepsFor(pointer: string, value: unknown, read: (pointer: string) => un
     if (Array.isArray(parent)) {
       if (!isListPosition(segment) || Number(segment) > parent.length + MAX_GAP) return undefined
     } else if (!isPlainObject(parent) && Number(segment) > 0) {
-      // A number that starts no list is a name, such as a year.
+      // A number above zero can't start a list, so it is a name, such as a year.
       steps[parentPointer] = {}
     }
     parentPointer += `/${segment}`

@@ -3,7 +3,7 @@ import { getByPath } from '@json-render/core'
 import type { OpenRecord } from '@/utils/records'
 import { isPlainObject } from './pointers'
 
-/** In characters, roughly. */
+/** The largest size of one value, roughly in characters. */
 export const MAX_VALUE_SIZE = 200_000
 export const MAX_VALUE_DEPTH = 40
 const MAX_SEPARATOR_LENGTH = 20

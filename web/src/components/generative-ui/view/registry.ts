@@ -50,7 +50,7 @@ export function createGenerativeUiRegistry(callbacks: GenerativeUiCallbacks): Ge
   }
 }
 
-/** A widget never runs a slash command. */
+/** Whether a widget may send the message. It never runs a slash command. */
 const isSendable = (message: string) => message !== '' && !message.startsWith('/')
 
 export const resolveSafeExternalUrl = (raw: unknown) => safeHttpUrl(trimmedText(raw))
@@ -75,7 +75,7 @@ export function extractSendPromptBindingParams(element: GenerativeUiElement, sta
   return { prompt: resolveDynamicStringParam(prompt, state), includeState, statePaths }
 }
 
-/** A button that sends a message tells beforehand which, and is disabled while it couldn't. */
+/** Shows the message that a button sends as its title, and disables the button while that can't be sent. */
 function withSendPromptRule(button: Renderer, { isSendingDisabled }: GenerativeUiCallbacks): Renderer {
   return (context) => {
     const params = extractSendPromptBindingParams(context.element, context.state)
@@ -93,7 +93,7 @@ function revealLayout(type: ElementType, props: OpenRecord) {
   return type === 'Card' ? 'fill' : 'block'
 }
 
-/** Lets every element that can be seen enter when it arrives. */
+/** Gives every visible element an entrance when it arrives. */
 export function wrapRegistryWithStreamReveal(registry: Registry) {
   for (const [type, render] of Object.entries(registry) as [ElementType, Renderer][]) {
     if (type === 'Stack' || type === 'Grid') continue

@@ -37,7 +37,7 @@ const INSIDE_CARD: InjectionKey<boolean> = Symbol('inside a generated card')
 
 export const useInsideGenerativeUiCard = () => inject(INSIDE_CARD, false)
 
-/** Tells everything inside that it has a frame around it already. */
+/** Tells the elements inside that there is a card around them already. */
 export const GenerativeUiScope = defineComponent((_props, { slots }) => {
   provide(INSIDE_CARD, true)
   return () => slots.default?.()

@@ -38,7 +38,7 @@ export const weightAllowedFor = (code: string) => Math.min(MAX_WEIGHT, 600 + cod
 
 const directives = createDirectiveRegistry(generativeUiDirectives)
 
-/** The values of properties or parameters; nothing if an expression is malformed or yields too much. */
+/** The values of properties or parameters; undefined if an expression is malformed or yields too much. */
 export function resolveValues(written: OpenRecord, state: OpenRecord): OpenRecord | undefined {
   if (resolvedSizeOf(written, state) > MAX_VALUE_SIZE) return undefined
   try {
@@ -57,7 +57,7 @@ function isVisible({ visible }: GenerativeUiElement, state: OpenRecord): boolean
   }
 }
 
-/** The root, or no element if it is hidden. Nothing if the document is too much to draw. */
+/** The root as a list, which is empty if the root is hidden; undefined if the document is too much to draw. */
 export function resolveTree(spec: GenerativeUiSpec, state: OpenRecord, allowedWeight: number) {
   let left = allowedWeight
 

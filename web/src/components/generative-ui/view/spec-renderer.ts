@@ -9,7 +9,7 @@ import { type ResolvedElement, resolveValues } from './resolve-tree'
 /** What the elements of one widget have in common. */
 export type Widget = GenerativeUiRegistry & { store: SafeStateStore; state: OpenRecord; loading: boolean }
 
-/** One after the other, each on the state that the one before it left. */
+/** Runs the actions one after the other, each on the state that the one before it left. */
 async function runBindings(bindings: GenerativeUiActionBinding[], { store, handlers }: Widget) {
   for (const { action, params: written = {} } of bindings) {
     const params = resolveValues(written, store.getSnapshot())
@@ -51,7 +51,7 @@ const SpecElement = defineComponent({
       )
     }
 
-    // A child of its own, so that what the renderer throws is caught above and not by the parent element.
+    // A component of its own, so that what the renderer throws is caught above and not by the parent element.
     const Content = ({ node, widget }: typeof props) =>
       widget.registry[node.element.type]({
         element: node.element,

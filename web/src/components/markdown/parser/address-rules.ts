@@ -3,7 +3,7 @@ import type { MarkdownIt } from 'markdown-it'
 const AFTER_WWW = /^[\w-]+(?:\.[\w-]+)+(?::\d+)?(?:[/?#][^\s<\u3000-\u303f\uff00-\uffef]*)?/
 const MAX_LENGTH = 2048
 
-/** Addresses that stand in a text without any markup. */
+/** Makes links of addresses that stand in a text without any markup. */
 export function useBareAddresses({ linkify }: MarkdownIt) {
   linkify.add('www.', {
     validate(text, position) {

@@ -6,7 +6,7 @@ import type { CodeNode, MarkdownNode, TableCell, TableRowNode } from './nodes'
 import { parseInlineWithinLimits } from './parse-limits'
 import { trimInlineEnd } from './unfinished'
 
-/** Where a node stands in the whole text, and whether it can be taken over as it is when the text has grown. */
+/** The place of a node in the whole text, and whether the node can be taken over as it is when the text has grown. */
 export type Span = { start: number; end: number; form: number; settled: boolean }
 
 export type BlockSource = {
@@ -21,7 +21,7 @@ export type BlockSource = {
   spans: WeakMap<MarkdownNode, Span>
 }
 
-/** The nodes that stood in the same places before; a gap for one that has to be built anew. */
+/** The former nodes at the same places; undefined for one that has to be built anew. */
 type Previous = readonly (MarkdownNode | undefined)[]
 
 const SHELLS = new Set(['sh', 'bash', 'zsh', 'fish', 'shell', 'console', 'shellscript'])
@@ -135,7 +135,7 @@ export function buildBlocks(source: BlockSource, previous: Previous): MarkdownNo
     return node
   }
 
-  /** Rows of head and body alike: what holds them says nothing more. */
+  /** The rows of head and body in one list, since the elements that hold them say nothing more. */
   function rows(before: readonly TableRowNode[]): TableRowNode[] {
     const found: TableRowNode[] = []
     while (tokens[index]!.type !== 'table_close') {
@@ -187,7 +187,7 @@ export function buildBlocks(source: BlockSource, previous: Previous): MarkdownNo
     return close
   }
 
-  /** The same lines may come to be read otherwise: as a list grows loose, or a formula turns out to be none. */
+  /** A hash of how some lines are read. Later lines may change that: a list grows loose, or a formula is none. */
   function formOf(open: number, close: number): number {
     let hash = 0
     for (let at = open; at <= close; at++) {
@@ -202,13 +202,13 @@ export function buildBlocks(source: BlockSource, previous: Previous): MarkdownNo
 
 const TABLE_PARTS = /^t(?:head|body|[rhd])_open$/
 
-/** What the text ends in: a piece that may go on, or a block that has only just begun. Empty cells only fill a row. */
+/** The token in which the text ends: an open piece, or a block that has just begun. Empty cells only fill a row. */
 const lastLeaf = (tokens: readonly Token[]) =>
   tokens.findLastIndex(
     ({ type, content, nesting }) => nesting >= 0 && (type === 'inline' ? content : !TABLE_PARTS.test(type)),
   )
 
-/** `[ ]` and `[x]` in front of a list item. */
+/** Makes a checkbox of `[ ]` or `[x]` in front of a list item. */
 function withCheckbox(children: MarkdownNode[]): MarkdownNode[] {
   const [first] = children
   if (first?.type !== 'tight_text' && first?.type !== 'paragraph') return children

@@ -20,7 +20,7 @@ function weightOf(node: MarkdownNode): number {
   return weight
 }
 
-/** What stands in a ruby is laid out more than once, and so again for each ruby around it. */
+/** How often the browser lays out a node's content: several times in a ruby, and again for each ruby around it. */
 const passesOver = (node: MarkdownNode) => (node.type === 'html_inline' && node.tag === 'ruby' ? 4 : 1)
 
 const totalWeight = (nodes: readonly MarkdownNode[]) => nodes.reduce((sum, node) => sum + weightOf(node), 0)
@@ -143,7 +143,7 @@ export function withinDrawLimits(
 
 const sources = new WeakMap<MarkdownNode, SourceNode>()
 
-/** The same node as last time while the text is, so that it isn't drawn again. */
+/** The source of a block as a node. While the text stays the same so does the node, and it isn't drawn again. */
 function sourceFor(block: MarkdownNode, written: string): SourceNode {
   const content = written.trimEnd()
   const known = sources.get(block)

@@ -9,7 +9,7 @@ export function useFootnotes(md: MarkdownIt) {
 function footnoteReference(state: StateInline, silent: boolean): boolean {
   if (!state.src.startsWith('[^', state.pos)) return false
   const [raw, id] = /^\[\^([^\]\s]+)\]/.exec(state.src.slice(state.pos, state.posMax)) ?? []
-  // Numbers are known to be notes before their text arrives; `[^a-z]` may be a pattern that someone quotes.
+  // A number is a footnote even before its text arrives, but `[^a-z]` may be a quoted pattern.
   if (!raw || !id || !(/^\d+$/.test(id) || footnotesOf(state.env)[id])) return false
   if (!silent) {
     const token = state.push('footnote_reference', '', 0)
@@ -51,6 +51,6 @@ function footnote(state: StateBlock, startLine: number, endLine: number, silent:
   return true
 }
 
-/** The notes explained so far, kept in what the parser hands from rule to rule. */
+/** The footnotes explained so far, kept in the environment that the parser hands from rule to rule. */
 const footnotesOf = (env: Record<string, unknown>) =>
   (env.footnotes ??= Object.create(null)) as Record<string, true>

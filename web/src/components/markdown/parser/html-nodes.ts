@@ -13,7 +13,7 @@ const BLOCK = new Set(
   `address article aside blockquote caption center dd details div dl dt figcaption figure footer h1 h2 h3 h4 h5 h6
   header hr li main nav ol p pre section summary table tbody td tfoot th thead tr ul`.split(/\s+/),
 )
-/** Nobody reads what stands inside these. */
+/** Tags whose content is not meant to be read. */
 const SILENT = new Set(
   'script style template noscript iframe object embed title head svg math select textarea'.split(' '),
 )
@@ -23,11 +23,14 @@ const RUNS_IN_LINE = new Set<MarkdownNode['type']>(['text', 'html_inline', 'link
 const MAX_DEPTH = 60
 /** The browser's parser looks through all open tags for each new one. */
 const MAX_TAGS = 6000
-/** Left open, these are copied into every later paragraph, thousands times thousands. Under another name they aren't. */
+/**
+ * When these tags are left open, the browser copies them into every later paragraph, thousands times thousands. Under
+ * another name it doesn't.
+ */
 const CARRIED_OVER = /<(\/?)(b|big|code|em|font|i|nobr|s|small|strike|strong|tt|u)(?=[\s/>])/gi
 const ALIAS = 'md-'
 
-/** Stands in the HTML for a block of Markdown. */
+/** The element that stands in the HTML for a block of Markdown. */
 const SLOT = 'markdown-slot'
 
 /** The blocks that have not found their slot yet, by its number. */
@@ -73,7 +76,7 @@ export function detailsNode(opening: string, body: MarkdownNode[], isClosed: boo
   }
 }
 
-/** One tag between words. `undefined`: not on the list, so it was probably meant to be read. */
+/** One tag between words; undefined if it isn't on the list, and so was probably meant to be read. */
 export function inlineHtmlTag(
   html: string,
 ): { tag: string; closes: boolean; node?: MarkdownNode } | undefined {

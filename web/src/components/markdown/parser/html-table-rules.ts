@@ -18,7 +18,7 @@ function htmlTable(state: StateBlock, startLine: number, endLine: number): boole
   let line = startLine
   let openTables = 0
 
-  /** Up to the next blank line. */
+  /** Reads HTML up to the next blank line. */
   function readTags() {
     const first = line
     while (isInside(line) && !state.isEmpty(line)) line++
@@ -27,7 +27,7 @@ function htmlTable(state: StateBlock, startLine: number, endLine: number): boole
     state.push('table_tags', '', 0).content = html
   }
 
-  /** Up to the next tag of a table, however far that is indented. */
+  /** Reads Markdown up to the next tag of a table, however far that is indented. */
   function readMarkdown() {
     const first = line
     for (let isCode = false; isInside(line) && (isCode || !TABLE_TAG.test(textOf(line))); line++) {

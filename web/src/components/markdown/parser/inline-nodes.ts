@@ -4,7 +4,7 @@ import { type MarkdownNode, plainText } from './nodes'
 
 type Frame = { closing: string; children: MarkdownNode[]; finish: (children: MarkdownNode[]) => MarkdownNode }
 
-/** Thousands of tags or emphases in one another would exhaust whoever draws them. */
+/** Thousands of tags or emphases in one another would exhaust the stack when they are drawn. */
 const MAX_DEPTH = 50
 const SPANS = { strong: 'strong', em: 'emphasis', s: 'strikethrough' } as const
 
@@ -117,5 +117,5 @@ function leafNode(token: Token): MarkdownNode | undefined {
   }
 }
 
-/** A slice keeps the whole text it was cut from alive; a long reply is cut a thousand times. */
+/** A copy of a slice. The slice itself would keep the whole text that it was cut from in memory. */
 export const ownCopy = (slice: string) => (slice.length < 13 ? slice : ` ${slice}`.slice(1))

@@ -79,7 +79,7 @@ export function createMarkdownDocument(parser: Parser) {
     return { tokens, lineStarts, references: env.references }
   }
 
-  /** How many of the blocks nothing can change any more: those before a blank line and a whole line after it. */
+  /** The number of blocks that later text can't change: those before a blank line and a whole line after it. */
   function settledCount(nodes: readonly MarkdownNode[]): number {
     // "2" may yet become "2. Second", and belong to the list above.
     const lastBreak = text.lastIndexOf('\n')
@@ -91,7 +91,7 @@ export function createMarkdownDocument(parser: Parser) {
     return 0
   }
 
-  /** Keeps what the piece defines for good, and answers the labels that are new. */
+  /** Keeps the definitions of the piece that are certain by now. Returns the labels that are new. */
   function define({ tokens, lineStarts, references }: ReturnType<typeof readOpenPiece>): Set<string> {
     const labels = new Set<string>()
     let certainUpTo: number | undefined

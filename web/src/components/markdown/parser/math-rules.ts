@@ -29,7 +29,7 @@ function mathInline(state: StateInline, silent: boolean): boolean {
   if (end >= posMax) end = -1
   const single = open === '$'
   if (single && end > 0 && !isSingleDollarMath(src, start, end)) return false
-  // A lone dollar or an escaped bracket is far more often just that.
+  // A lone dollar or an escaped bracket is far more often just that, so only "$$" counts while it is open.
   const arriving = end < 0 && state.env.arriving === true && open === '$$'
   if (end < 0 && !arriving) return false
   const content = arriving ? src.slice(start, posMax).replace(/\$$/, '') : src.slice(start, end)

@@ -6,7 +6,7 @@ import type { Env, MarkdownIt, StateBlock, StateInline, Token } from 'markdown-i
 
 /** Deeper than anyone writes: below this, quotes in quotes are plain text. */
 const MAX_DEPTH = 24
-/** How often a line may be looked at. Ordinary lines are, about once for each level of nesting. */
+/** How often a line may be examined. Ordinary lines are, about once for each level of nesting. */
 const STEPS_PER_LINE = 32
 /** A bar alone makes a cell of three tokens; more than that are cells that a short row is filled up with. */
 const TOKENS_PER_CHARACTER = 3
@@ -30,7 +30,7 @@ export function useParseLimits(md: MarkdownIt) {
   md.inline.ruler.before('text', 'inline_limit', inlineLimit)
 }
 
-/** Asked at every line. Once the limit is spent it ends the open blocks, and takes the lines up to the next gap. */
+/** Runs at every line. Once the limit is spent it ends the open blocks, and takes the lines up to the next gap. */
 function blockLimit(state: StateBlock, line: number, endLine: number, silent: boolean): boolean {
   const isSpent = spend(state, line, !silent && state.level === 0)
   if (silent) return isSpent
@@ -69,7 +69,7 @@ function inlineLimit({ env }: StateInline): boolean {
   return false
 }
 
-/** The tokens of a run of text; nothing if it is too long or too tangled. */
+/** The tokens of a run of text; undefined if it is too long or too tangled. */
 export function parseInlineWithinLimits(md: MarkdownIt, content: string, env: Env): Token[] | undefined {
   if (content.length > MAX_INLINE_LENGTH) return undefined
   if ((content.match(MARKS)?.length ?? 0) * content.length > MAX_MARKS_TIMES_LENGTH) return undefined

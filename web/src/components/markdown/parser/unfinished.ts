@@ -8,10 +8,10 @@ const BACKTICK = 96
 const TILDE = 126
 /** Markers are short; the patterns that find them take long on a long line. */
 const MAX_MARKER_LENGTH = 200
-/** Nobody opens more at once; further marks are text. */
+/** Ordinary text never opens more at once; further marks are text. */
 const MAX_OPEN_EMPHASIS = 8
 
-/** Takes away what can't be told yet: markers without anything behind them. */
+/** Removes markers at the end that nothing follows yet, since their meaning is still open. */
 export function trimBlockEnd(source: string): string {
   const lineStart = source.lastIndexOf('\n') + 1
   const line = source.slice(lineStart)
@@ -35,7 +35,7 @@ function endsInsideFence(source: string): boolean {
   return open !== ''
 }
 
-/** A first row of cells is a table, though the line that says so is still to come. */
+/** Completes a first row of cells to a table, before the line that makes it one has arrived. */
 function completeTableHead(source: string, lineStart: number): string | undefined {
   const onRule = /^[ \t]*(?:\|[ \t:|-]*)?$/.test(source.slice(lineStart)) && lineStart > 0
   const headStart = onRule ? source.lastIndexOf('\n', lineStart - 2) + 1 : lineStart
@@ -128,5 +128,5 @@ function closeEmphasis(state: StateInline) {
   }
 }
 
-/** In `2*3` the star could go either way. */
+/** Whether a mark certainly opens an emphasis. In `2*3` the star could go either way. */
 const opensForSure = ({ marker, length = 0, close }: Delimiter) => marker === TILDE || length > 1 || !close

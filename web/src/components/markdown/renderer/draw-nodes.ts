@@ -25,7 +25,7 @@ const MarkdownBlock = defineComponent({
   setup: (props) => () => drawNode(props.node, 0, props.surface),
 })
 
-/** A whole text. Its blocks from last time aren't even compared again. */
+/** Draws a whole text. Its blocks from last time aren't even compared again. */
 export const MarkdownBlocks = defineComponent({
   name: 'MarkdownBlocks',
   props: {
@@ -38,7 +38,7 @@ export const MarkdownBlocks = defineComponent({
     const drawn: VNode[] = []
     function drawBlock(node: MarkdownNode, key: number) {
       const { surface, animated } = props
-      // Each block has the class to itself: on the text, its end would restyle everything at once.
+      // The class is on each block: on the text as a whole, removing it would restyle everything at once.
       const look = animated ? 'md-arriving' : undefined
       const place = placeClass(props.nodes, key)
       return withMemo(
@@ -70,7 +70,7 @@ const drawBlocks = (nodes: readonly MarkdownNode[], surface: Surface): VNode[] =
 const drawInline = (nodes: readonly MarkdownNode[], surface: Surface): VNode[] =>
   nodes.map((node, index) => drawNode(node, index, surface))
 
-/** For node components that draw what is inside their node. */
+/** Draws the nodes inside a node, for node components. */
 export const InlineNodes: FunctionalComponent<{ nodes: readonly MarkdownNode[]; customId: string }> = (
   props,
 ) =>
@@ -155,10 +155,10 @@ function drawNode(node: MarkdownNode, index: number, surface: Surface): VNode {
   }
 }
 
-/** Up to a line break where there is one, else up to a blank. */
+/** A piece of a long source. It ends at a line break where there is one, else at a blank. */
 const SOURCE_PIECE = /[^]{1,2000}$|[^]{1000,2000}\n|[^]{1000,2000} |[^]{1,1000}/gu
 
-/** A long source stands in pieces, of which the browser lays out only those in sight. */
+/** A long source is drawn in pieces, of which the browser lays out only those in sight. */
 function drawSource(content: string) {
   const pieces = content.match(SOURCE_PIECE) ?? []
   return pieces.length > 1 ? pieces.map((piece, key) => h('span', { key }, piece)) : content

@@ -14,7 +14,7 @@ it('leaves the frame after a key to that key, and still follows the reply while 
       return () => h('p', shown.value.text)
     },
   })
-  /** One letter arrives in each frame; answers in which frames the text grew. */
+  /** One letter arrives in each frame. Returns in which frames the text grew. */
   async function play(frames: string) {
     let grown = ''
     for (const frame of frames) {

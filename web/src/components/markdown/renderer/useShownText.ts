@@ -5,14 +5,14 @@ type Options = {
   content: string
   /** More text will follow at the end. */
   streaming: boolean
-  /** Text that arrives in gushes is shown at an even pace. */
+  /** Text that arrives in bursts is shown at an even pace. */
   effects: boolean
   /** A long text is drawn a piece in each frame, so that the page never stands still. */
   batchRendering: boolean
 }
 type ShownText = { text: string; isWhole: boolean }
 
-/** Nobody reads faster for more than 30 updates a second, and each costs the page a layout. */
+/** More than 30 updates a second are no help to the reader, and each costs the page a layout. */
 const UPDATE_MS = 1000 / 30
 /** The most that is added in one frame: so many characters, or fewer that hold so many marks and line breaks. */
 const PIECE = 16_000
@@ -39,20 +39,20 @@ export function useShownText(options: Readonly<Options>): Ref<ShownText> {
   let lastUpdate = -Infinity
   let keysSeen = keysPressed
   let lastArrival = performance.now()
-  /** Time between arrivals, averaged. */
+  /** The average time between arrivals. */
   let interval = 0
 
   function next(): ShownText {
     const { content, streaming, effects, batchRendering } = options
     const missing = content.length - length
-    // What came in one gush is spread over the time until the next, most of it at once.
+    // A burst of text is spread over the time until the next, most of it at once.
     const share = streaming && effects ? Math.min(1, (1.5 * UPDATE_MS) / interval) : 1
     const step = Math.min(
       Math.ceil(missing * share),
       pieceLength(content, length, batchRendering ? 1 : PIECES_AT_ONCE),
     )
     length = Math.max(0, length + step)
-    // A character of two units comes whole.
+    // A surrogate pair is never split.
     if (/[\ud800-\udbff]/.test(content[length - 1] ?? '')) length++
     length = Math.min(length, content.length)
     if (length < content.length) requestUpdate()
@@ -66,7 +66,7 @@ export function useShownText(options: Readonly<Options>): Ref<ShownText> {
       keysSeen = keysPressed
       if (options.streaming) {
         noteMotion()
-        // A typed letter has its frame to itself, but no typing holds the text back for long.
+        // After a key the next update waits longer, so that the typed letter has its frame to itself.
         const pause = isAfterKey ? 3 * UPDATE_MS : UPDATE_MS
         // A frame comes a little early or late.
         if (time - lastUpdate < pause - 5) return requestUpdate()

@@ -1,4 +1,4 @@
-/** From a chosen or dropped folder to the requests that rebuild it in the workspace. */
+/** Turns a chosen or dropped folder into the requests that rebuild it in the workspace. */
 import { joinPath, WORKSPACE_ROOT } from '@/utils/workspace-files'
 
 /** Paths are relative to the folder, without a slash at either end. */
@@ -14,7 +14,7 @@ export interface UploadPlan {
   items: { path: string; file: File }[]
 }
 
-/** For "a/b/c.txt": "a" and "a/b". */
+/** The folders that a path lies in: "a" and "a/b" for "a/b/c.txt". */
 export function parentRelativeDirs(relativePath: string): string[] {
   const parents = relativePath.split('/').slice(0, -1)
   return parents.map((_name, index) => parents.slice(0, index + 1).join('/'))

@@ -28,7 +28,7 @@ export function useFileListing({ api, changes, isActive, isBusy }: FileListingDe
   const revealPath = ref<string | null>(null)
   const treeLoadError = ref('')
   let runningListings = 0
-  /** A refresh that the user asked for tries harder. */
+  /** Set for a refresh that the user asked for, which tries more than once. */
   let notifyNextLoadError = false
 
   async function listWithRetries(path: string, attempts: number) {
@@ -61,19 +61,19 @@ export function useFileListing({ api, changes, isActive, isBusy }: FileListingDe
   function reload({ notifyOnError }: ReloadOptions = {}) {
     if (notifyOnError) {
       notifyNextLoadError = true
-      // A failure that comes again is seen, and read out, again.
+      // Cleared, so that a failure that comes again is seen, and read out, again.
       treeLoadError.value = ''
     }
     refreshKey.value += 1
   }
 
-  /** Open viewers hear of it too. */
+  /** Lists again, and tells open viewers too. */
   function reloadAndBroadcast(options?: ReloadOptions) {
     reload(options)
     changes.markFsChanged()
   }
 
-  /** In two steps, so that the tree also notices the same path a second time. */
+  /** Sets the path in two steps, so that the tree also notices the same path a second time. */
   async function navigateTo(path: string) {
     if (!path.trim()) return
     revealPath.value = null

@@ -1,4 +1,4 @@
-/** What the files pane does to a workspace, apart from uploads. Those that a dialog waits for answer whether it may close. */
+/** The files pane's operations, apart from uploads. Those that a dialog waits for return whether it may close. */
 import type { ContainerFileEntry } from '@tavro/sdk'
 import { toast } from '@tavro/ui'
 import { computed, ref } from 'vue'
@@ -74,7 +74,7 @@ export function useFileOperations({ api, listing, selection, canWrite, openFile 
     const isCreated = await change(
       'newFile',
       async () => {
-        // A write would empty a file of that name.
+        // The write below would empty a file of that name.
         isFree = !(await exists(path))
         if (!isFree) throw new UserFacingError(renderI18nMessage('errors.workspace_file.already_exists'))
         await api.write(path, '')

@@ -3,7 +3,7 @@ import { ref, shallowReactive } from 'vue'
 
 export type FileSelection = ReturnType<typeof useFileSelection>
 
-/** The entries that are ticked for a download or a deletion, by path, in the order in which they were. */
+/** The entries that are ticked for a download or a deletion, by path, in the order in which they were ticked. */
 export function useFileSelection() {
   const entries = shallowReactive(new Map<string, ContainerFileEntry>())
   const selectionMode = ref(false)

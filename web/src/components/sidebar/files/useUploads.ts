@@ -30,14 +30,14 @@ export interface UploadsDeps {
   canWrite: () => boolean
   openFileInput: () => void
   openFolderInput: () => void
-  /** The desktop shell gives nobody the right to read a whole folder, and the folder input needs none. */
+  /** The desktop shell allows no page to read a whole folder, and the folder input needs no such right. */
   isInShell: boolean
 }
 
 const text = (key: string, args?: Record<string, unknown>) => renderI18nMessage(`bots.files.${key}`, args)
 const reportFailure = (error: unknown) => toastApiError(error, text('uploadFailed'))
 
-/** Emptied at once, so that the same choice can be made again. */
+/** The chosen files. The input is emptied, so that the same choice can be made again. */
 function takeFiles({ target }: Event): File[] {
   const input = target as HTMLInputElement
   const files = Array.from(input.files ?? [])
@@ -52,7 +52,7 @@ export function useUploads(deps: UploadsDeps) {
   const linger = useTimeoutFn(() => (progress.value = undefined), STATUS_LINGER_MS, { immediate: false })
   let uploadTarget = WORKSPACE_ROOT
 
-  /** One batch at a time, which begins with the reading of what was chosen: a large folder takes a while. */
+  /** Uploads one batch at a time. It begins with the reading of what was chosen, since a large folder takes a while. */
   async function uploadBatch(read: () => Promise<ChosenFiles>, successKey: string) {
     if (!canWrite() || uploadBusy.value) return
     uploadBusy.value = true

@@ -3,8 +3,8 @@ import { toastApiError } from '@/lib/api-error-toast'
 import { useWorkdirsStore } from '@/store/workdirs'
 
 /**
- * Reads a bot's folders again after a change. A failure is reported as one of the reading: told that the change
- * failed, people would make it a second time.
+ * Reads a bot's folders again after a change. A failure is reported as one of the reading: told that the change failed,
+ * the user would make it a second time.
  */
 export function useFolderReload() {
   const { t } = useI18n()

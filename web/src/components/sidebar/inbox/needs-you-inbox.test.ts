@@ -14,7 +14,7 @@ beforeEach(async () => {
   defineStore('chat', () => ({ bots: [{ id: 'mira', display_name: 'Mira' }] }))()
 })
 
-/** The first is the newest. */
+/** Sets the unread entries, the newest first. */
 async function setUnread(entries: Partial<UnreadEntry>[]) {
   const whole = entries.map((entry, index): UnreadEntry => {
     const attentionAt = new Date(Date.UTC(2026, 0, 20 - index)).toISOString()

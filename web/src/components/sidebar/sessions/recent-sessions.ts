@@ -5,8 +5,8 @@ import { oneOf } from '@/utils/one-of'
 const isShownMode = oneOf(['chat', 'discuss', 'schedule'])
 
 /**
- * What stands under Recents, newest first: not what a folder shows, and a new chat only once its first message is on
- * its way.
+ * The sessions under Recents, newest first: without those that a folder shows, and with a new chat only once its first
+ * message is on its way.
  */
 export const recentSessions = (
   sessions: readonly SessionSummary[],

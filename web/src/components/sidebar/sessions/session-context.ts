@@ -1,4 +1,4 @@
-/** What the sessions panel hands to its rows, wherever in it they stand. */
+/** What the sessions panel provides to its rows. */
 import { inject, type InjectionKey, type Ref } from 'vue'
 import type { BotAgent } from '@/utils/bot-agents'
 import type { SessionSelection } from './session-selection'

@@ -2,11 +2,11 @@ import { routeConversationLabel } from '@/store/chat-list.utils'
 import { asRecord, pickString, trimmedText } from '@/utils/records'
 import type { SessionSummary } from '@/store/chat/types'
 
-/** The session's own title, else whom it is with; empty when there is neither. */
+/** The session's own title, else the name of its conversation on a channel; empty when there is neither. */
 export const sessionTitle = (session: SessionSummary) =>
   trimmedText(session.title) || routeConversationLabel(session)
 
-/** On a messaging platform, the other side as it is addressed there: "@anna". */
+/** The other side of a conversation on a messaging platform, as it is addressed there: "@anna". */
 export function sessionHandle(session: SessionSummary): string {
   const channel = trimmedText(session.channel_type).toLowerCase()
   if (!channel || channel === 'local') return ''

@@ -12,7 +12,7 @@ export function useRowFocus(ids: Readonly<Ref<readonly string[]>>, activeId: () 
 
   const rowsOf = (event: Event) => [...(event.currentTarget as Element).querySelectorAll<HTMLElement>(ROW)]
   const indexOfTarget = (event: Event, rows: HTMLElement[]) =>
-    // The button of a row's actions stands beside it.
+    // The focus may also be on the button of a row's actions, beside the row.
     rows.findIndex((row) => row.parentElement!.contains(event.target as Node))
 
   function noteFocus(event: FocusEvent) {

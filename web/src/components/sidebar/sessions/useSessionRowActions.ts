@@ -5,7 +5,7 @@ import { useWorkspaceTabsStore } from '@/store/workspace-tabs'
 type SessionAction = (session: SessionSummary) => void
 export type SessionRowActions = Record<'select' | 'openNewTab' | 'rename' | 'delete', SessionAction>
 
-/** What the gestures on a section's rows do. */
+/** The handlers for the gestures on a section's rows. */
 export function useSessionRowActions(
   dialogs: Readonly<Ref<{ openRename: SessionAction; openDelete: SessionAction } | null>>,
   afterOpening?: () => void,

@@ -12,7 +12,10 @@ export function filterInstalledApps<App extends AppRecord>(
   )
 }
 
-/** An installation that is under way or has failed counts too: its app stands in the installed list. */
+/**
+ * The apps of the catalog that are not installed. An installation that is under way or has failed counts as one, since
+ * its app is in the installed list.
+ */
 export function uninstalledApps<App extends AppRecord>(
   catalog: readonly App[],
   installed: readonly AppRecord[],
