@@ -21,7 +21,7 @@ export const useCapabilitiesStore = defineStore('capabilities', () => {
   let pending: Promise<void> | undefined
   const signIn = createGeneration()
 
-  /** Never fails: without an answer everything stays as it is, and the next call asks again. */
+  /** Loads the capabilities once. Never fails: without an answer all stays as it is, and the next call asks again. */
   async function load() {
     if (loaded.value) return
     pending ??= readCapabilities()

@@ -28,14 +28,14 @@ function compareTurns(a: ChatMessage, b: ChatMessage): number {
   if (turnId && turnId === b.turnId?.trim() && a.role !== b.role) {
     return turnRoleRank[a.role] - turnRoleRank[b.role]
   }
-  // Not a number when either can't be read, and then neither comes first.
+  // `Date.parse` gives NaN for an unreadable time; the ids decide then.
   return Date.parse(a.timestamp) - Date.parse(b.timestamp) || a.id.localeCompare(b.id)
 }
 
 export const sortChatMessages = <Turn extends ChatMessage>(turns: readonly Turn[]): Turn[] =>
   [...turns].sort(compareTurns)
 
-/** Always a time, written in UTC: now, when the text says none. */
+/** The time in ISO form, in UTC. An unreadable text counts as now. */
 export function normalizeTimestamp(text?: string): string {
   const time = new Date(trimmedText(text))
   return (Number.isNaN(time.getTime()) ? new Date() : time).toISOString()
@@ -157,7 +157,7 @@ export function mergeApprovalState(
 export const isRuntimeSteerTurnId = (turnId?: string) =>
   turnId?.startsWith(RUNTIME_STEER_TURN_PREFIX) ?? false
 
-/** By its mark alone: a steer may have an ordinary turn id. */
+/** Tells a steer by its mark alone, since it may have an ordinary turn id. */
 export const isRuntimeSteerUserTurn = (turn: ChatMessage): turn is ChatUserTurn =>
   turn.role === 'user' && turn.runtimeSteer === true
 

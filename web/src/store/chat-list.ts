@@ -12,7 +12,7 @@ import { browserInputDevice } from './chat/send/unsent-inputs'
 import { useUnreadStore } from './unread'
 import { useWorkdirsStore } from './workdirs'
 
-/** The way to every chat: sessions, transcripts, sends and what goes on in them, for the bot that the window is with. */
+/** The chat store: sessions, transcripts, sends and runs of the bot that the window is with. */
 export const useChatStore = defineStore('chat', () =>
   createChat({
     selection: storeToRefs(useChatSelectionStore()),

@@ -7,7 +7,7 @@ import type { SessionSummary } from './chat/types'
 export const DEFAULT_SESSION_TYPES: readonly string[] = ['chat', 'discuss', 'acp_agent', 'schedule']
 
 const provisionalTitleMaxRunes = 50
-/** A pasted log would keep the search for marks busy for seconds, and a title needs no more than this. */
+/** Limits the text that is searched for Markdown marks: in a pasted log the search would take seconds. */
 const TITLE_SOURCE_LENGTH = 2000
 
 /** The order of sessions on the screen: newest first. */
@@ -19,7 +19,7 @@ export function sortByRecency<Session extends SessionSummary>(sessions: readonly
   })
 }
 
-/** Keeps the list in ascending order of its ids, and an item that it knows the same object. Answers the list. */
+/** Adds or updates an item in a list that is sorted by id. A known item stays the same object. Returns the list. */
 export function upsertById<Item extends { id: number }>(items: Item[], item: Item): Item[] {
   const known = items.find(({ id }) => id === item.id)
   if (!known) {
@@ -42,7 +42,7 @@ export const normalizedRuntimeType = ({ runtime_type, type }: SessionSummary): s
 export const isAgentRuntimeType = (runtimeType: string) =>
   runtimeType === 'acp_agent' || isDirectBotAgentRuntime(runtimeType)
 
-/** A schedule writes its session itself, and a conversation of another platform goes on there. */
+/** Whether the user can't write here: the session belongs to a schedule, or to a conversation of another platform. */
 export function isReadOnlySession({ type, channel_type }: SessionSummary): boolean {
   const channel = trimmedText(channel_type).toLowerCase()
   return trimmedText(type) === 'schedule' || (channel !== '' && channel !== 'local')
@@ -52,7 +52,7 @@ export function isReadOnlySession({ type, channel_type }: SessionSummary): boole
 export const routeConversationLabel = (session: SessionSummary | null | undefined): string =>
   pickString(asRecord(session?.route_metadata), 'conversation_name', 'sender_display_name', 'sender_username')
 
-/** The last line that says something. Progress that rewrites its line counts as it stands now. */
+/** The last line that isn't blank. Of a line that progress output rewrites, only the newest text. */
 export function latestOutputLine(outputTail: string | undefined): string {
   const text = (outputTail ?? '').trimEnd()
   const start = Math.max(text.lastIndexOf('\n'), text.lastIndexOf('\r')) + 1

@@ -25,11 +25,11 @@ function readLastBots(stored: string | null): LastBot[] {
  */
 export const useChatSelectionStore = defineStore('chat-selection', () => {
   const currentBotId = useTabScopedStorage<string | null>('chat-bot-id', null, { seed: true })
-  /** None means a new, empty chat. */
+  /** Null means a new, empty chat. */
   const sessionId = useTabScopedStorage<string | null>('chat-session-id', null)
-  /** The person chose this session, or asked for this empty composer, themselves. */
+  /** Whether the user chose this session, or asked for this new chat. */
   const explicitSelection = useTabScopedStorage('chat-explicit-selection', false)
-  /** The window is on an empty chat because the person wished so. */
+  /** Whether the window is on a new chat because the user wants it. */
   const draftIntent = useTabScopedStorage('chat-draft-intent', false)
   const lastBots = useStoredValue('tavro:chat:last-bots', { read: readLastBots, write: JSON.stringify })
 

@@ -12,7 +12,7 @@ export interface ComposerPrefillRequest {
   settle: (outcome: ComposerPrefillOutcome) => void
 }
 
-/** Holds the one prompt that is on its way into a bot's composer. The newest request wins. */
+/** Holds the prompt that is to go into a bot's composer. The newest request wins. */
 export const useComposerPrefillStore = defineStore('composer-prefill', () => {
   const pending = shallowRef<ComposerPrefillRequest | null>(null)
   let lastId = 0
@@ -30,7 +30,7 @@ export const useComposerPrefillStore = defineStore('composer-prefill', () => {
     })
   }
 
-  /** The caller has to settle the request that it gets. */
+  /** Returns the bot's request, which the caller has to settle. */
   function take(botId: string): ComposerPrefillRequest | undefined {
     const waiting = pending.value
     if (waiting?.botId !== botId) return undefined

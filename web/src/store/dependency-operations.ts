@@ -87,7 +87,7 @@ export const useDependencyOperationsStore = defineStore('dependency-operations',
       case 'started':
         // A retry runs at the revision that the server chose.
         if (event.definition_revision) operation.definitionRevision = event.definition_revision
-        // The tool rows are drawn from the app list.
+        // The tool rows are drawn from the app list, so reload it.
         void invalidateBotApps(queryCache, operation.botId)
         break
       case 'log':

@@ -14,7 +14,7 @@ import { detectPlatform } from '@/lib/keyboard-platform'
 import { useStoredValue } from '@/utils/stored-value'
 import { asRecord, asText, parseJson } from '@/utils/records'
 
-/** The person's own keyboard shortcuts on this device. What can't hold here stays saved, for a device where it can. */
+/** The user's keyboard shortcuts on this device. One that can't be used on this platform stays saved. */
 export const useKeyboardShortcutsStore = defineStore('keyboard-shortcuts', () => {
   const platform = detectPlatform()
   const overrides = useStoredValue('keyboard-shortcuts-overrides', {

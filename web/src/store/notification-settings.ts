@@ -3,7 +3,7 @@ import { defineStore } from 'pinia'
 import { computed, ref } from 'vue'
 import { useStoredValue } from '@/utils/stored-value'
 
-/** Whether this device tells of sessions that need the person while they look elsewhere. */
+/** Whether this device notifies the user of sessions that need attention and aren't on screen. */
 export const useNotificationSettings = defineStore('notification-settings', () => {
   const desktop = Boolean(window.api?.desktop.notify)
   const supported = desktop || ('Notification' in window && window.isSecureContext)
@@ -16,7 +16,7 @@ export const useNotificationSettings = defineStore('notification-settings', () =
   const permission = ref<NotificationPermission>(readPermission())
   const pending = ref(false)
 
-  // People change it in the browser's own settings.
+  // The user may have changed the permission in the browser's own settings.
   useEventListener(window, 'focus', () => {
     permission.value = readPermission()
   })

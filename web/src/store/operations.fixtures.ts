@@ -1,4 +1,4 @@
-/** A page with a server whose event streams the test writes, for everything that follows an operation. */
+/** A page and a server whose event streams the test writes, for the stores that follow an operation. */
 import { PiniaColada, useQueryCache } from '@pinia/colada'
 import { toast } from '@tavro/ui'
 import { createPinia } from 'pinia'

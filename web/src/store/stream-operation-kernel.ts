@@ -43,7 +43,10 @@ export interface KernelConfig<Operation> {
   resetForRun: (operation: Operation) => void
   invalidateOnSettle: (queryCache: QueryCache, operation: Operation) => void
   onForget?: (key: string) => void
-  /** Leaves the record in a final status. A retry reuses the record, so nothing is changed once the signal has fired. */
+  /**
+   * Reads the stream, and leaves the record in a final status. A retry reuses the record, so nothing is changed once
+   * the signal has fired.
+   */
   consume: (operation: Operation, signal: AbortSignal, log: OperationLog) => Promise<void>
 }
 
@@ -55,7 +58,7 @@ interface StartOptions<Operation> {
   create: () => Operation
 }
 
-/** One toast for each operation, which the next try takes away. */
+/** Names the one toast of an operation, which the next try takes away. */
 const toastIdOf = ({ key }: StreamOperation) => `operation ${key}`
 
 /** The ids that an event, a record or a failure carries; nothing when it has none. */
@@ -68,7 +71,7 @@ export function createStreamOperationKernel<Operation extends StreamOperation>(
   const queryCache = useQueryCache()
   const operations = shallowReactive(new Map<string, Operation>())
   const viewers = new Map<string, Set<string>>()
-  /** Of the runs that have not settled yet. */
+  /** Abort controllers of the runs that have not settled yet. */
   const controllers = new Map<string, AbortController>()
   const doneHandlers = new Map<string, (operation: Operation) => void>()
   let lastLineId = 0
@@ -97,7 +100,8 @@ export function createStreamOperationKernel<Operation extends StreamOperation>(
     viewers.delete(key)
     const operation = operations.get(key)
     if (!operation || operation.status === 'running') return
-    // The outcome has arrived but the stream is still open: forgetting cancels the run before it could settle.
+    // The outcome is known but the stream is still open. Forgetting the operation cancels its run, so reload here what
+    // settling would have reloaded.
     if (controllers.has(key)) config.invalidateOnSettle(queryCache, operation)
     forget(key)
   }
@@ -195,7 +199,7 @@ export function createStreamOperationKernel<Operation extends StreamOperation>(
     return { kind: 'started', operation }
   }
 
-  /** Only a failure is repeated: an unconfirmed operation may have done its work. */
+  /** Repeats a failed operation. An unconfirmed one is not repeated, since it may have done its work. */
   function retry(key: string): boolean {
     const operation = operations.get(key)
     if (operation?.status !== 'error' || runningFor(operation.botId)) return false
@@ -212,7 +216,7 @@ export function createStreamOperationKernel<Operation extends StreamOperation>(
   return { operations, getByKey, runningFor, isViewed, view, unview, startOperation, retry, reset }
 }
 
-/** An abort cuts the pause short; the promise never rejects. */
+/** Waits, at most until an abort. Never rejects. */
 export function abortableDelay(ms: number, signal?: AbortSignal): Promise<void> {
   return new Promise((resolve) => {
     const timer = setTimeout(finish, ms)
@@ -233,7 +237,7 @@ interface PollOptions {
   check: () => Promise<boolean>
 }
 
-/** True as soon as `check` is. The first check comes after one interval. */
+/** Resolves to true as soon as `check` does. The first check comes after one interval. */
 export async function pollUntilReconciled({
   intervalMs,
   maxMs,

@@ -26,7 +26,7 @@ export type TeamProfile = { name?: string; avatar_url?: string; description?: st
 
 const PROFILE_SAVE_TIMEOUT_MS = 10_000
 
-/** What the rest of the page does when the current team changes. The chat is built on this store, so it says so. */
+/** What else happens when the current team changes. The chat store sets it, since it depends on this store. */
 let afterTeamSwitch: (teamId: string) => Promise<void> = async () => {}
 export function onTeamSwitch(effects: typeof afterTeamSwitch) {
   afterTeamSwitch = effects
@@ -56,7 +56,7 @@ export const useTeamStore = defineStore('team', () => {
   function ensureLoaded(force = false): Promise<TeamSummary[]> {
     if (loaded.value && !force) return Promise.resolve(teams.value)
     if (!force || !pendingLoad) return loadTeams()
-    // The load under way may have been answered before the change that this caller has made.
+    // The load under way may have been answered before the caller's change, so load again after it.
     const isCurrent = signIn.begin()
     const loadAgain = () => (isCurrent() ? loadTeams() : teams.value)
     return pendingLoad.then(loadAgain, loadAgain)
@@ -79,7 +79,7 @@ export const useTeamStore = defineStore('team', () => {
     const response = await platformFetchUnscoped('/teams', startReadLimit())
     if (!response.ok) throw await apiErrorFromResponse(response, `teams fetch failed: ${response.status}`)
     const { teams: items } = asRecord(await response.json())
-    // Asked for before a sign-out: these are the former person's teams.
+    // The request was made before a sign-out: these are the former user's teams.
     if (!isCurrent()) return teams.value
     teams.value = (Array.isArray(items) ? items : [])
       .map((item) => summaryOf(asRecord(item).team, asRecord(item).role))
@@ -91,7 +91,7 @@ export const useTeamStore = defineStore('team', () => {
 
   const isMine = (teamId: string) => teams.value.some((team) => team.team_id === teamId)
 
-  /** For a membership that the server has just confirmed: it holds even when the list can't be read again. */
+  /** Adds a team whose membership the server has just confirmed, even when the list can't be read again. */
   async function confirmMembership(team: TeamSummary) {
     teams.value = isMine(team.team_id)
       ? teams.value.map((each) => (each.team_id === team.team_id ? { ...each, ...team } : each))
@@ -101,7 +101,7 @@ export const useTeamStore = defineStore('team', () => {
       await ensureLoaded(true)
     } catch (error) {
       console.warn('[team] reading the list again failed', error)
-      // One known team is enough to go in with; without a list, the route guard would ask for a sign-in.
+      // One known team is enough to go on with. Unless the list counts as loaded, the route guard asks for a sign-in.
       if (isCurrent()) loaded.value = true
     }
   }
@@ -125,11 +125,11 @@ export const useTeamStore = defineStore('team', () => {
     await afterTeamSwitch(teamId)
   }
 
-  // All tabs share the current team. One that only changed its header would show one team and write to another.
+  // All browser tabs share the team. A tab that changed only its request header would show one and write to another.
   useEventListener(window, 'storage', ({ key, oldValue, newValue, isTrusted }) => {
-    // This tab's own writes come as made-up events, and signing in or out resets the page by itself.
+    // Ignore this tab's own writes, which arrive as synthetic events. Signing in or out resets the page by itself.
     if (key !== CURRENT_TEAM_STORAGE_KEY || !isTrusted || !oldValue || !loaded.value) return
-    // The last team is gone. The start knows where the person can go on.
+    // The user's last team is gone: the start page decides where to go.
     if (!newValue) return window.location.replace('/')
     Promise.all([switchTo(newValue), ensureLoaded(!isMine(newValue))]).catch((error: unknown) =>
       console.warn('[team] following another tab failed', error),
@@ -159,7 +159,7 @@ export const useTeamStore = defineStore('team', () => {
     const response = await platformFetchUnscoped(path, { method: 'DELETE' })
     if (!response.ok) {
       const error = await platformApiErrorFromResponse(response)
-      // Somebody else was faster, or the answer to an earlier try was lost: just as well.
+      // The membership has ended already: another user was faster, or the answer to an earlier try was lost.
       if (error.status !== 404 && error.reason !== 'NOT_TEAM_MEMBER') throw error
     }
     teams.value = teams.value.filter((team) => team.team_id !== teamId)

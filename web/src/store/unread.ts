@@ -22,9 +22,9 @@ export type UnreadEntry = {
   /** "reply", "failed", "needs_input", "update" or "marked". */
   kind: string
   attentionAt: string
-  /** Up to when a reading of this entry reads. */
+  /** Marking the entry as read covers everything up to this time. */
   readThrough: string
-  /** The person marked it unread. */
+  /** The user marked it unread. */
   marked: boolean
   scheduleId?: string
 }
@@ -32,7 +32,7 @@ export type UnreadEntry = {
 /** One row of the inbox: a session, or all unread runs of one schedule. */
 export type InboxGroup = { key: string; latest: UnreadEntry; entries: UnreadEntry[] }
 
-/** How long an entry that came in live still moves in. */
+/** How long an entry that arrived live counts as new, for its animation. */
 export const FRESH_ATTENTION_MS = 2000
 
 const SUMMARY_RETRY_MS = 2000
@@ -69,14 +69,14 @@ export const useUnreadStore = defineStore('unread', () => {
   const following = createGeneration()
   const summaries = createGeneration()
   let summaryFailures = 0
-  /** What changed since the newest summary was asked for: an entry, or nothing for a session that was read. */
+  /** Changes since the newest summary was asked for: an entry, or undefined for a session that was read. */
   let changesMeanwhile: Map<string, UnreadEntry | undefined> | undefined
-  /** By session: its latest attention, and up to when it is read. */
+  /** By session: when it last needed attention (`seen`), and up to when it is read (`reads`). */
   const seen = new Map<string, number>()
   const reads = new Map<string, number>()
   const reading = new Map<string, Promise<void>>()
   const arrivals = new Map<string, number>()
-  /** Deleted sessions: what is still on its way about them doesn't bring them back. */
+  /** Deleted sessions: a late answer must not bring them back. */
   const gone = new Set<string>()
 
   const seenAt = (sessionId: string) => seen.get(sessionId) ?? 0
@@ -88,7 +88,7 @@ export const useUnreadStore = defineStore('unread', () => {
     isRunning = true
     const isFollowed = following.supersede()
     void refetch()
-    // Nothing tells of a chat that was deleted in another window.
+    // Read again on focus: no event reports a chat that was deleted in another window.
     window.addEventListener('focus', refetch)
     stream.start((signal) =>
       streamUserAttentionEvents(signal, (event) => {
@@ -137,7 +137,7 @@ export const useUnreadStore = defineStore('unread', () => {
     } catch (error) {
       if (!isCurrent()) return
       if (summaryFailures === 0) console.error('Failed to load unread sessions:', error)
-      // The stream may stay up for days, and only its next start would ask again.
+      // Retry here: the stream may stay up for days, and only its next start would ask again.
       const waitMs = backoffMs(summaryFailures, SUMMARY_RETRY_MS, SUMMARY_MAX_RETRY_MS)
       summaryFailures += 1
       setTimeout(() => {
@@ -203,7 +203,7 @@ export const useUnreadStore = defineStore('unread', () => {
     remove(sessionId)
   }
 
-  /** An entry has the name that its session had when it was read. */
+  /** Updates the titles of entries when sessions were renamed. */
   function takeTitles(sessions: readonly { id: string; title?: string }[]) {
     const renamed = sessions.flatMap(({ id, title }) => {
       const entry = entries.value.get(id)
@@ -212,7 +212,7 @@ export const useUnreadStore = defineStore('unread', () => {
     if (renamed.length > 0) entries.value = new Map([...entries.value, ...renamed])
   }
 
-  /** An entry that needs the person since then again stays. */
+  /** Removes the entry of a session that was read, unless the session has needed attention again since. */
   function applyRead(sessionId: string, readAt: string) {
     reads.set(sessionId, Math.max(readUntil(sessionId), timeOf(readAt)))
     const entry = entries.value.get(sessionId)
@@ -221,7 +221,7 @@ export const useUnreadStore = defineStore('unread', () => {
     changesMeanwhile?.set(sessionId, undefined)
   }
 
-  /** Never fails: a dot that could not be cleared stays. */
+  /** Marks a session as read. Never fails: a dot that could not be cleared stays. */
   function markRead(sessionId: string): Promise<void> {
     const entry = entries.value.get(sessionId)
     if (!entry) return Promise.resolve()
@@ -244,7 +244,7 @@ export const useUnreadStore = defineStore('unread', () => {
     }
   }
 
-  /** Answers the sessions that it read, for an undo. They leave the inbox at once, and come back after a failure. */
+  /** Marks sessions as read, and resolves to their ids, for an undo. After a failure they come back to the inbox. */
   async function markSessionsRead(sessionIds: readonly string[]): Promise<string[]> {
     const isFollowed = following.begin()
     const unread = [...new Set(sessionIds)].flatMap((id) => entries.value.get(id) ?? [])
@@ -254,7 +254,7 @@ export const useUnreadStore = defineStore('unread', () => {
       await setReadState(unread.map(readingOf))
     } catch (error) {
       if (isFollowed()) {
-        // Another window may have read them, or they may need the person again.
+        // Leave out sessions that another window has read, or that need attention again.
         put(...unread.filter((entry) => !entries.value.has(entry.sessionId) && !isRead(entry)))
       }
       throw error
@@ -273,7 +273,7 @@ export const useUnreadStore = defineStore('unread', () => {
     if (isFollowed()) put(...items.map(fromWire))
   }
 
-  /** Live attention only: what the summary brings was there before. */
+  /** Reports live attention only: what the summary brings was there before. */
   function onAttention(listener: (entry: UnreadEntry) => void): () => void {
     listeners.add(listener)
     return () => void listeners.delete(listener)
@@ -320,7 +320,7 @@ export const useUnreadStore = defineStore('unread', () => {
     kindOf: (sessionId: string) => entries.value.get(sessionId)?.kind,
     isFresh: (sessionId: string, attentionAt: string) =>
       Date.now() - (arrivals.get(momentKey(sessionId, attentionAt)) ?? -Infinity) < FRESH_ATTENTION_MS,
-    /** For a session that was deleted. */
+    /** Call it for a deleted session. */
     remove: forget,
     takeTitles,
     markRead,

@@ -32,7 +32,7 @@ export const useUpdateStore = defineStore('update', () => {
       latestVersion.value = latest
       releaseBody.value = asText(release.body)
       releaseUrl.value = safeHttpUrl(asText(release.html_url)) ?? LATEST_RELEASE_URL
-      // Versions are not ordered: a server ahead of the release differs from it too.
+      // Versions are only compared for equality, so a server ahead of the release counts as outdated too.
       hasUpdate.value = versions.every(isSemverVersion) && latest !== current
       checked.value = true
       return hasUpdate.value

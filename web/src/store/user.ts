@@ -29,7 +29,10 @@ const nobody = (): UserInfo => ({
 
 const STORAGE_KEY = 'user'
 
-/** Only this window's own writes count: that somebody else has signed in is found by comparing with who was here. */
+/**
+ * The user's profile, kept over a reload. Writes of other windows are ignored: `confirmPerson` notices another user by
+ * comparing with this one.
+ */
 function createStoredUserInfo() {
   const { userInfo: stored } = asRecord(parseJson(safeLocalGet(STORAGE_KEY)))
   const userInfo = ref<UserInfo>({ ...nobody(), ...asRecord(stored) })
@@ -51,7 +54,7 @@ export const useUserStore = defineStore('user', () => {
   const profileGeneration = createGeneration()
   const examplesSaves = createGeneration()
 
-  /** Reads the person's record in the current team, once; false when it can't be read. */
+  /** Reads the user's record in the current team, once; false when it can't be read. */
   function fetchMe(): Promise<boolean> {
     if (recordRead) return Promise.resolve(true)
     if (pendingRecord) return pendingRecord
@@ -65,7 +68,7 @@ export const useUserStore = defineStore('user', () => {
 
   async function readRecord(isCurrent: IsCurrent): Promise<boolean> {
     try {
-      // Past the API client: an expired session here must not send anybody to the sign-in page.
+      // Bypass the API client: an expired session must not lead to the sign-in page from here.
       const response = await sdkRawFetch()(sdkApiUrl({ url: '/users/me' }), {
         credentials: 'include',
         ...startReadLimit(),
@@ -144,7 +147,7 @@ export const useUserStore = defineStore('user', () => {
     onboardingCompleted.value = true
   }
 
-  /** The server merges: only the given members change. */
+  /** The server merges metadata: only the given members change. */
   const saveMetadata = (metadata: Record<string, unknown>) =>
     putUsersMe({ body: { metadata }, throwOnError: true })
 

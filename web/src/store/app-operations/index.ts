@@ -90,7 +90,7 @@ export const useAppOperationsStore = defineStore('app-operations', () => {
         if (signal.aborted) return
         if (event.type === 'log') log.pushLine(event.stream, event.data ?? '')
         else applyEvent(operation, evidence, event)
-        // The list offers "View progress" once it shows the app as in progress.
+        // Reload the app list: it offers "View progress" once it shows the app as in progress.
         if (event.type === 'started') void invalidateBotApps(queryCache, operation.botId)
       }
     } catch (error) {

@@ -31,7 +31,7 @@ export interface AppOperation extends StreamOperation, Omit<AppOperationInput, '
   steps: AppOperationStep[]
 }
 
-/** What one run knows in order to tell its own outcome from that of an earlier request. */
+/** Tells this run's outcome from that of an earlier request. */
 export interface RunEvidence {
   /** The ids of the run's request. */
   origin?: CorrelationIds

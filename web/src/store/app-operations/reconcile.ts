@@ -26,7 +26,7 @@ function settledStepStatus({ action }: AppOperation) {
   return action === 'remove' ? 'removed' : 'installed'
 }
 
-/** Notes what the list said before the request. A later poll may already show the request's own work. */
+/** Records the app's entry as it was before the request: a later poll may already show the request's own work. */
 export function prepareRecovery(operation: AppOperation, entry: AppInstallation | undefined): RunEvidence {
   const evidence: RunEvidence = { initialRevision: entry?.revision, dependencies: new Map() }
   for (const id of distinctIds(operation.update?.dependencies)) {
@@ -36,7 +36,7 @@ export function prepareRecovery(operation: AppOperation, entry: AppInstallation 
   return evidence
 }
 
-/** False while the tool's record shows no outcome that can be credited to this run. */
+/** Restores a dependency's step from its record; false while that shows no outcome of this run. */
 function restoreDependencyStep(
   operation: AppOperation,
   evidence: RunEvidence,
@@ -84,7 +84,7 @@ function restoreDependencySteps(
   return !isUpdate || restored.every(Boolean)
 }
 
-/** A request that never reached the server leaves the old entry as it was, and that is no outcome. */
+/** Whether the entry shows what was asked for. If the request never reached the server, the old entry is unchanged. */
 function showsRequestedChange(
   { action, install, update }: AppOperation,
   evidence: RunEvidence,

@@ -1,6 +1,4 @@
-/**
- * Sign-in and sign-out. The session itself lives in a cookie that the page never sees.
- */
+/** Sign-in and sign-out. The session itself lives in a cookie that the page never sees. */
 import { useTeamStore } from '@/store/team'
 import { useUserStore } from '@/store/user'
 import { safeLocalRemove, safeSessionGet, safeSessionRemove, safeSessionSet } from '@/utils/safe-storage'
@@ -29,7 +27,7 @@ const SIGN_OUT_TIMEOUT_MS = 5000
 const post = (path: string, body: unknown, timeoutMs = SIGN_IN_TIMEOUT_MS) =>
   platformFetchUnscoped(path, { ...jsonBody('POST', body), signal: AbortSignal.timeout(timeoutMs) })
 
-/** For the calls that open a session: what the former account saw must be gone before the caller goes on. */
+/** Posts a sign-in, and clears the former account's data before the caller goes on. */
 async function signIn(path: string, body: unknown): Promise<Response> {
   const response = await post(path, body)
   if (response.ok) {
@@ -58,7 +56,7 @@ export const verifyLoginMfa = (mfaToken: string, totpCode: string) =>
 export const loginWithGoogleOneTap = (credential: string) =>
   signIn('/auth/oauth/google/one-tap', { credential })
 
-/** Read-only probes never fail: without an answer the page falls back to e-mail sign-in. */
+/** Reads a public endpoint. Never fails: without an answer the page falls back to e-mail sign-in. */
 async function probe(path: string): Promise<Record<string, unknown> | undefined> {
   try {
     const response = await platformFetchUnscoped(path, { signal: AbortSignal.timeout(SIGN_IN_TIMEOUT_MS) })
@@ -91,7 +89,7 @@ export async function fetchEnabledOAuthProviders(): Promise<string[]> {
 
 export type SaaSAuthConfig = {
   loginMethod: 'password' | 'email'
-  /** The server could not be asked: it may want the other method. */
+  /** The server did not answer, so it may want the other method. */
   unanswered?: true
 }
 
@@ -123,7 +121,7 @@ export async function hasPlatformSession(): Promise<boolean> {
   return response.ok
 }
 
-/** A passing fault ends no session: only the server's word does. */
+/** A failed check counts as a valid session: only the server's answer ends one. */
 export const isPlatformSessionValid = () => hasPlatformSession().catch(() => true)
 
 /** Tells whether the server has heard of the sign-out. */
@@ -135,7 +133,7 @@ async function endSession(): Promise<boolean> {
   return heard
 }
 
-/** Each step is tried whatever the others do, and the page always ends on the sign-in page. */
+/** Signs out. Each step runs even if another one fails, and the page always ends on the sign-in page. */
 export async function performLogout() {
   await endSession()
   try {
@@ -145,7 +143,7 @@ export async function performLogout() {
     console.warn('Stores were not reset at sign-out:', error)
   }
   safeLocalRemove(ONBOARDING_KEYS.forceOnboarding)
-  // In memory too: a page that is slow to leave would save it again.
+  // Clear the cache in memory too: a page that is slow to leave would save it to the disk again.
   clearQueryCache()
   notifyAuthSessionCleared('logout')
   window.location.replace('/login')

@@ -22,7 +22,7 @@ function browserTimezone(): string | undefined {
   }
 }
 
-/** Never fails: a sign-in goes on without it. */
+/** Reports the time zone. Never fails: a sign-in goes on without it. */
 export async function syncBrowserTimezone({ includeTeamAccount }: { includeTeamAccount: boolean }) {
   const timezone = browserTimezone()
   if (!timezone) return
@@ -56,7 +56,7 @@ export async function reportAfterProviderSignIn(router: Router) {
   if (safeSessionGet(OAUTH_SIGNIN_PENDING_KEY) !== '1') return
   try {
     await router.isReady()
-    // Still signed out, or unsure: the sign-in page deals with it.
+    // The sign-in page itself deals with a sign-in that failed or is still open.
     if (router.currentRoute.value.name === 'login') return
     await confirmPerson()
   } catch {

@@ -43,7 +43,7 @@ async function readPerson(isCurrent: () => boolean) {
   try {
     person = await fetchPlatformUser()
   } catch (failure) {
-    // Nobody has signed in since this device last knew the person. The next navigation asks again.
+    // Nobody else can have signed in since: go on with the known user. The next navigation asks again.
     if (isCurrent() && !mayBeAnother && userStore.userInfo.id && apiErrorStatus(failure) !== 401) return
     throw failure
   }
@@ -65,14 +65,14 @@ async function readPerson(isCurrent: () => boolean) {
   if (isAnother && window.api) await startAnew(window.api)
 }
 
-/** What was removed would stay readable in the files of the desktop's browser, and nothing is shown before it has gone. */
+/** Deletes the former person's data, which stays readable in the desktop browser's files. Shows nothing until then. */
 async function startAnew({ desktop }: ShellApi) {
   await desktop.forgetPerson()
   window.location.replace('/')
   await new Promise(() => {})
 }
 
-/** Call once, when the stores exist. */
+/** Follows the ends of sessions, also in other windows. Call once, when the stores exist. */
 export function followAuthSession() {
   onAuthSessionCleared(() => {
     expectAnotherPerson()

@@ -27,11 +27,11 @@ export interface CreationFailure {
   text: string
   code?: string
   details?: CorrelationIds
-  /** Writing the settings is what failed. */
+  /** Writing the settings failed. */
   inSettings?: boolean
-  /** Nothing is known against the workspace: the bot could not be read. */
+  /** The bot could not be read; its workspace may be fine. */
   inReading?: boolean
-  /** No answer says that the server refused the request, so the bot may exist. */
+  /** The server did not refuse the request, so the bot may exist. */
   isOutcomeOpen?: boolean
 }
 
@@ -65,7 +65,7 @@ export const newCreation = (fields: Partial<Creation> = {}): Creation =>
     ...fields,
   })
 
-/** Every call goes to the team in which the creation began, whichever is current by then. */
+/** Call options of a creation. It stays with the team in which it began, whichever is current by then. */
 export const callOptions = ({ teamId, life }: Creation) => ({
   headers: teamHeader(teamId),
   signal: life.signal,

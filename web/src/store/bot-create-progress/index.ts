@@ -36,9 +36,9 @@ export const useBotCreateProgressStore = defineStore('bot-create-progress', () =
   const queries = useQueryCache()
   const current = shallowRef(newCreation())
   const returned = shallowRef<ReturnedRequest>()
-  /** The progress page is on screen; otherwise a failure is told by a toast. */
+  /** Whether the progress page is on screen; if not, a toast reports a failure. */
   const isShown = ref(false)
-  /** Names the toast of a failure, which goes when the progress page comes to tell the same. */
+  /** The toast of the last failure, dismissed once the progress page shows that failure. */
   let failureToast: ReturnType<typeof toast.error> | undefined
   watch(isShown, () => failureToast !== undefined && toast.dismiss(failureToast))
 
@@ -81,7 +81,7 @@ export const useBotCreateProgressStore = defineStore('bot-create-progress', () =
     return finishSetup(creation, createBot(creation, request), false)
   }
 
-  /** The bot's page may be open already. */
+  /** Reloads what is cached of the bot, since its page may be open already. */
   function refreshBot({ bot }: Creation) {
     void refreshQueries(queries, getBotsQueryKey(), ...(bot ? [['bot'], botSettingsQueryKey(bot.id)] : []))
   }
@@ -121,7 +121,7 @@ export const useBotCreateProgressStore = defineStore('bot-create-progress', () =
     return finishSetup(creation, true, true)
   }
 
-  /** Before a failed creation is left: what the form asked for is kept as far as it can be. */
+  /** Saves what the form asked for, as far as possible, before a failed creation is left. */
   async function saveChoices() {
     const creation = current.value
     if (creation.status !== 'workspace-error' || !creation.bot) return
@@ -168,7 +168,7 @@ export const useBotCreateProgressStore = defineStore('bot-create-progress', () =
     return request ? send(request) : NOTHING_APPLIED
   }
 
-  /** For a wizard that comes back to a bot whose creation it has left already. */
+  /** Shows an existing bot's creation as finished, for a wizard that comes back to it. */
   function adoptFinished(botId: string, modelConfigured: boolean) {
     replace({
       teamId: getCurrentTeamId(),

@@ -24,7 +24,7 @@ const VIEWER_ID = 'bot-create-progress'
 const preflightText = (key: string, name = '') =>
   renderI18nMessage(`bots.dependencies.preflight.${key}`, { name })
 
-/** `decidedBy` gives the ids to quote to support. */
+/** An error to show to the user. `decidedBy` is the answer whose ids the user can quote to support. */
 const refusal = (text: string, decidedBy?: unknown) =>
   Object.assign(new UserFacingError(text), apiErrorCorrelation(decidedBy))
 

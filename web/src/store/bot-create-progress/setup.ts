@@ -33,7 +33,7 @@ export interface SetupResult {
 }
 export const NOTHING_APPLIED: Readonly<SetupResult> = { settingsApplied: false, agentApplied: false }
 
-/** `recovering`: an earlier attempt may have created the agent without hearing of it. */
+/** `recovering`: an earlier attempt may have created the agent although its answer was lost. */
 export async function applySetup(
   creation: Creation,
   botId: string,
@@ -99,7 +99,7 @@ export async function applySetup(
 }
 
 /**
- * For a bot that is left without its workspace: only an agent's tool needs one, so a direct agent stays off.
+ * Applies the setup to a bot that has no workspace. Only an agent's tool needs one, so a direct agent stays off.
  * Resolves to the last failure.
  */
 export async function applyWithoutWorkspace(creation: Creation, botId: string) {
@@ -125,7 +125,7 @@ export async function applyWithoutWorkspace(creation: Creation, botId: string) {
 const settingsBody = (settings: BotCreateSettings = {}): BotCreateSettings =>
   Object.fromEntries(Object.entries(settings).filter(([, value]) => value !== undefined && value !== ''))
 
-/** A grant that fails stays pending for the next attempt. Resolves to the last failure. */
+/** Writes the pending grants. A grant that fails stays pending for the next attempt. Resolves to the last failure. */
 async function applyGrants(creation: Creation, botId: string) {
   let failure
   for (const grant of creation.pendingGrants) {

@@ -61,7 +61,7 @@ async function followWorkspaceStream(
         initialState: { bot: creation.bot },
         onEvent(event) {
           if (event.type === finalEvent) isConfirmed = true
-          // The bot is announced as ready after its setup.
+          // The "ready" line follows after the setup.
           if (event.type !== 'ready') creation.lines = appendBotCreateTerminalLine(creation.lines, event)
         },
         onState(state) {
@@ -78,7 +78,7 @@ async function followWorkspaceStream(
     }
     if (!bot) fail(creation, 'error', { ...failure, isOutcomeOpen: !errorCode })
     else if (errorCode) fail(creation, 'workspace-error', failure)
-    // A stream that was lost, or that just ended, proves nothing: the bot's record does.
+    // A stream that broke off, or ended without its final event, proves nothing: read the bot's record.
     else if (setupError !== undefined || !isConfirmed) return await resume(creation, bot.id)
     else return true
   } catch (error) {

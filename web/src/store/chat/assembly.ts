@@ -1,6 +1,6 @@
 /**
- * Puts the chat core together. Its parts know each other only through what they are given here; those that need each
- * other in a circle get functions that look the other one up when they are called.
+ * Assembles the chat store from its parts, which get each other passed in here. Where two parts need each other, one
+ * gets functions that look the other up at each call.
  */
 import { computed, onScopeDispose, watch } from 'vue'
 import { resolveApiErrorMessage } from '@/lib/api-error-text'
@@ -34,7 +34,7 @@ import type { ReportApiError, StoredSelection, UnreadSessions } from './types'
 import { createChatViews } from './views/views'
 import { createWorkdirSessions } from './sessions/workdir-sessions'
 
-/** What the chat needs of the rest of the page, and of the world outside it. */
+/** What the chat needs from the rest of the page, the server and the device. */
 export interface ChatSurroundings {
   selection: StoredSelection
   api: ChatApi
@@ -173,7 +173,7 @@ export function createChat(surroundings: ChatSurroundings) {
     leaveDeletedSession,
   })
 
-  /** Somebody has deleted it elsewhere, which nothing tells but the server's refusals. */
+  /** Forgets a session that was deleted elsewhere. Only the server's refusals tell of that. */
   function leaveDeletedSession(botId: string, id: string) {
     if (!sessions.isDeletedSession(botId, id)) actions.forgetSession(botId, id)
   }
@@ -185,7 +185,7 @@ export function createChat(surroundings: ChatSurroundings) {
 
   function dropSessionView(botId: string, id: string, isReplaced = false) {
     if (isReplaced) startupFailures.moveToNewChat(botId, id)
-    // Nobody will hear any more of what is still on its way there.
+    // End the sends that are still under way in this session: nothing reports on them any more.
     for (const { invocationId } of assistantStreams.assistantStreamsForSession(botId, id)) {
       assistantStreams.rejectAssistantStream(invocationId, new StopError(isReplaced ? 'unsent' : 'dropped'))
     }
@@ -243,7 +243,7 @@ export function createChat(surroundings: ChatSurroundings) {
     releasePreviousSession: (botId, id) => views.releaseHiddenSessionView(chatViews.getSession(botId, id)),
   })
 
-  /** Whoever still waits there learns of the end of the run only when the session is followed again. */
+  /** Sessions with a pending send. They must be followed again, or the send never learns that its run has ended. */
   const sessionsWithSends = (botId: string) =>
     chatViews
       .entries()
@@ -280,13 +280,13 @@ export function createChat(surroundings: ChatSurroundings) {
     reportApiError,
   })
 
-  /** Drops everything that belongs to the person and the team. Their late answers then change nothing. */
+  /** Drops all data of the user and the team. Their late answers then change nothing. */
   function resetUserScopedState({ clearSelection = false }: ResetOptions = {}) {
     userScopeGeneration.advance()
-    // First: the requests that are given up below must not be written back to a device that was just cleared.
+    // Reset this first: the requests that are given up below must not be written back to a device that was cleared.
     startupFailures.reset()
     realtime.stopStreams()
-    // Before the line closes, so that the server hears of the stops.
+    // Abort before the socket closes, so that the server gets the stops.
     integration.abortAllAssistantStreams()
     realtime.stopWebSocket()
     listRefresh.resetRefreshCoordinator()
@@ -345,7 +345,7 @@ export function createChat(surroundings: ChatSurroundings) {
       if (isBusy()) return true
       const { steer = [], follow_up = [] } = await api.fetchSessionQueues(botId, id)
       if (steer.length + follow_up.length > 0) return true
-      // What was sent there since may have its reply already.
+      // A message that was sent there since may have its reply already.
       const turns = await views.fetchSessionWindow(botId, id)
       return turns.length > 0 || isBusy()
     },

@@ -16,7 +16,7 @@ const selection = {
 }
 const { currentBotId, sessionId, explicitSelection, draftIntent } = selection
 const staged = shallowRef<ExternalAgentInput | null>(null)
-/** What reached the server and the other parts, in order. */
+/** The calls to the server and the other parts, in order. */
 let calls: string[]
 const generation = createGeneration()
 const selections = createGeneration()

@@ -43,16 +43,16 @@ export interface ChatBootstrapDeps {
   api: Pick<ChatApi, 'fetchSessions'>
   userScopeGeneration: UserScopeGeneration
   visibleSessionIds: (botId: string) => string[]
-  /** Lets go of the session that was shown before, unless it is still on screen or running. */
+  /** Stops following the session that was shown before, unless it is still on screen or running. */
   releasePreviousSession: (botId: string, sessionId: string) => void
 }
 
 export interface ChatBootstrap {
   readonly loadingChats: Readonly<Ref<boolean>>
-  /** The last try to list the bot's sessions failed: an empty list says nothing. */
+  /** The last try to list the bot's sessions failed, so an empty list doesn't mean that there are none. */
   readonly sessionsLoadFailed: Readonly<Ref<boolean>>
   initialize: () => Promise<void>
-  /** Never fails: whoever watches the selected bot tries again until it is there. */
+  /** Never fails: `bindBotIdInitializeWatch` retries until the bot's chat is loaded. */
   selectBot: (botId: string) => Promise<void>
   selectSession: (sessionId: string, options?: { explicitSelection?: boolean }) => Promise<void>
   selectDraft: (options?: { explicitSelection?: boolean }) => void
@@ -62,7 +62,7 @@ export interface ChatBootstrap {
 
 interface Run {
   done: Promise<void>
-  /** The bot that is being brought up, once it is settled. */
+  /** The bot whose chat is being loaded, once it is known. */
   botId?: string
   mustRepeat: boolean
 }
@@ -134,7 +134,7 @@ export function createChatBootstrap(deps: ChatBootstrapDeps): ChatBootstrap {
     sessions.sessionsCursor.value = null
   }
 
-  /** `hasMovedOn`: the person is with another bot by now, or gone. */
+  /** Loads the bot's sessions and connects to them. `hasMovedOn`: the user has selected another bot or signed out. */
   async function bringUpBot(botId: string, hasMovedOn: () => boolean) {
     const answers = Promise.all([
       deps.api.fetchSessions(botId),
@@ -155,7 +155,7 @@ export function createChatBootstrap(deps: ChatBootstrapDeps): ChatBootstrap {
     await settleFocusedView(isRestored, listed.length > 0, prefersExternalAgent)
     if (hasMovedOn()) return
 
-    // A message that was sent meanwhile has opened the WebSocket already, and its answers come over that one.
+    // Keep a WebSocket that is open: a message that was sent meanwhile gets its answers over it.
     realtime.ensureWebSocket(botId)
     for (const id of new Set([trimmedText(sessionId.value), ...deps.visibleSessionIds(botId)])) {
       if (id) realtime.startSessionRuntime(botId, id)

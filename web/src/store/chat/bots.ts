@@ -9,15 +9,15 @@ export interface ChatBotsDeps {
   api: Pick<ChatApi, 'fetchBots'>
   userScopeGeneration: UserScopeGeneration
   selectBot: (botId: string) => Promise<void>
-  /** Lets go of the chats that were loaded of a deleted bot. */
+  /** Drops the loaded chats of a deleted bot. */
   forgetChats: (botId: string) => void
 }
 
 export interface ChatBots {
   readonly bots: Readonly<ShallowRef<readonly BotRecord[]>>
-  /** Loads the bots and answers the one to chat with; throws when they can't be loaded. */
+  /** Loads the bots and resolves to the id of the one to chat with; throws when they can't be loaded. */
   ensureBot: () => Promise<string | null>
-  /** Reads the bots again, and leaves one that is gone. Never fails. */
+  /** Reloads the bots, and leaves the selected one if it is gone. Never fails. */
   refreshBots: () => Promise<void>
   reset: () => void
 }
@@ -92,7 +92,7 @@ export function createChatBots(deps: ChatBotsDeps): ChatBots {
   }
 }
 
-/** A bot that is being deleted stays listed for a while, and is never chosen. */
+/** The bot to open by default. Never one that is being deleted, which stays listed for a while. */
 export function pickFallbackBot(bots: readonly BotRecord[]): string | null {
   const bot = bots.find((each) => !isPendingBot(each)) ?? bots.find(({ status }) => status !== 'deleting')
   return trimmedText(bot?.id) || null

@@ -1,4 +1,4 @@
-/** Short ways to say what a test of the chat core is about. */
+/** Builders for the data of the chat store's tests. */
 import type {
   ReasoningBlock,
   RuntimeDelta,

@@ -64,7 +64,7 @@ export function createExternalAgentController(deps: ExternalAgentControllerDeps)
     const { currentBotId, sessionId } = selection
     if (currentBotId.value && sessionId.value)
       views.releaseSessionRuntime(currentBotId.value, sessionId.value)
-    // First, so that what is cleared is the draft: other panels may go on showing the session.
+    // Show the new chat first, so that the draft's view is cleared: other panels may go on showing the session.
     selection.showNewChat(choice)
     // A first message that is on its way there stays on screen.
     if (!views.firstSend.entryFor(views.normalizeTarget())) views.clearHistoryView()

@@ -66,7 +66,7 @@ export function draftRuntimeStatus(
   }
 }
 
-/** A blank choice is refused before any request. Callers show a text of their own for these errors. */
+/** Refuses a blank choice before any request. Callers show their own text for the error. */
 export function requireACPChoice(what: 'model' | 'reasoning effort' | 'mode', value: string): string {
   if (!value.trim()) throw new Error(`ACP ${what} is not selected`)
   // A mode's id is the agent's own word, blanks included.

@@ -86,7 +86,7 @@ export function createExternalAgentOrchestration(deps: ExternalAgentOrchestratio
     if (draft && input) remember(draft, { botId: draft.botId, input, options: null })
   }
 
-  /** The user acts on a draft, which overtakes a "/new" that still waits for it. */
+  /** Makes the draft live because the user acts on it, and cancels a "/new" that still waits for it. */
   function takeOver(target?: ChatViewTargetInput): ChatViewTarget {
     const draft = draftOf(target)
     deps.invalidateDraftCommand(draft)
@@ -156,7 +156,7 @@ export function createExternalAgentOrchestration(deps: ExternalAgentOrchestratio
       const draft = takeOver(target)
       staging.resetToEmptyComposer(options)
       if (options.clearPendingExternalAgent === false) return
-      // Whoever comes back to a new chat finds the agent and the computer that they chose there.
+      // Only a cleared draft forgets its agent and computer. Otherwise the user finds them again in the new chat.
       forget(draft)
       deps.resetWorkspaceTargetSelection(draft)
     },

@@ -1,4 +1,4 @@
-/** Makes the session of a draft that an external agent answers: unlike a plain chat, it exists before its first message. */
+/** Creates the session of an external agent's draft: unlike a plain chat's, it exists before the first message. */
 import type * as chatApi from '@/composables/api/useChat.chat-api'
 import { trimmedText } from '@/utils/records'
 import { provisionalSessionTitle } from '../chat-list.utils'
@@ -99,7 +99,7 @@ export function createExternalAgentSessions(deps: ExternalAgentSessionsDeps) {
       return { session: await createForTarget(input, orchestration.targetDraftForExternalAgent({ botId })) }
     },
 
-    /** Answers a target that has a session, made for the draft's agent when need be. After a stop nothing is left of it. */
+    /** Resolves to a target with a session, created for the draft's agent if need be. A stop removes it again. */
     async ensureChatViewSession(
       target: ChatViewTarget,
       firstPrompt = '',
@@ -122,7 +122,7 @@ export function createExternalAgentSessions(deps: ExternalAgentSessionsDeps) {
         }
         return { ...target, sessionId: session.id }
       } finally {
-        // The next message may be making another one by now.
+        // After a stop, the next message may already be creating a session of its own.
         if (!stop?.aborted) release()
       }
     },

@@ -17,15 +17,15 @@ import type { ACPRuntimeStatus, ExternalAgentInput } from './types'
 export interface ExternalAgentStagingDeps {
   selection: Pick<FrontChat, 'currentBotId' | 'sessionId' | 'settleNewChat'>
   bumpSelectSessionRequest: () => unknown
-  /** Turns the view in front to its new chat, and empties that. */
+  /** Shows an empty new chat in the view in front. */
   openNewChat: (choice: NewChatChoice) => void
-  /** Empty unless the bot's working folder lies in its own workspace. */
+  /** The bot's working folder; empty unless it lies in the bot's own workspace. */
   draftFolderPathFor: (botId: string) => string
   fetchOptions: typeof fetchACPAgentOptions
 }
 
 export interface EmptyComposerOptions extends NewChatChoice {
-  /** True unless told otherwise. */
+  /** Defaults to true. */
   clearPendingExternalAgent?: boolean
 }
 
@@ -38,12 +38,12 @@ export interface DraftExternalAgentStage {
 /** The stage as it was when a request began. */
 interface ExternalAgentStageSnapshot {
   botId: string
-  /** With the working folder as its project path. */
+  /** The staged choices, with the working folder as project path. */
   input: ExternalAgentInput
   isCurrent: () => boolean
 }
 
-/** Undefined when the stage changed meanwhile: there is nothing to apply then. */
+/** Resolves to undefined when the stage changed meanwhile, so that there is nothing to apply. */
 export type RuntimeAnswer = Promise<ACPRuntimeStatus | undefined>
 
 export type ExternalAgentStaging = ReturnType<typeof createExternalAgentStaging>
@@ -56,7 +56,7 @@ export function createExternalAgentStaging(deps: ExternalAgentStagingDeps) {
   const stage = shallowRef<DraftExternalAgentStage | null>(null)
   const reading = shallowRef<{ snapshot: ExternalAgentStageSnapshot; answer: RuntimeAnswer } | null>(null)
   const generation = createGeneration()
-  /** Null: the bot is known to have no usable default. */
+  /** The default agent of each bot; null when the bot has none that can be used. */
   const defaults = new Map<string, ExternalAgentInput | null>()
 
   function effectiveDraftInput(botId: string, input: ExternalAgentInput): ExternalAgentInput {
@@ -155,7 +155,7 @@ export function createExternalAgentStaging(deps: ExternalAgentStagingDeps) {
     return reading.value.answer
   }
 
-  /** The snapshot under which a choice that the agent offers may be made. */
+  /** Checks that the agent offers the choice, and resolves to the stage that the choice is for. */
   async function checkOffered(
     id: string,
     listOf: (options: ACPRuntimeStatus) => { id: string }[] | undefined,
@@ -171,7 +171,7 @@ export function createExternalAgentStaging(deps: ExternalAgentStagingDeps) {
     if (!stage.value) return undefined
     const acpModelId = requireACPChoice('model', modelId)
     const snapshot = await checkOffered(acpModelId, ({ models }) => models?.available_models)
-    // The efforts depend on the model.
+    // Read the options again: the efforts depend on the model.
     const options = snapshot && (await readOptions(snapshot, acpModelId))
     if (!options || !snapshot.isCurrent()) return undefined
     const effort = stagedInput.value?.acpReasoningEffort

@@ -1,21 +1,18 @@
-/**
- * Which chat the window is with. It follows the workbench's tabs; the rest of the chat only reads it, and tells what
- * happened. Nothing else writes the stored selection.
- */
+/** The chat that is selected in this window. It follows the workbench's tabs, and only this file writes it. */
 import type { ChatSelection, StoredSelection } from './types'
 
 export interface NewChatChoice {
-  /** The person asked for it, or has chosen who answers there. */
+  /** The user asked for this new chat, or chose who answers in it. */
   explicitSelection?: boolean
-  /** The window is there by the person's wish. True for what they chose unless told otherwise. */
+  /** The user wants to see a new chat. Defaults to `explicitSelection`. */
   draftIntent?: boolean
 }
 
 export interface FrontChat extends ChatSelection {
-  /** Unless told, a session counts as chosen when the chat before it did. */
+  /** `explicitSelection` defaults to that of the chat before. */
   showSession: (id: string, explicitSelection?: boolean) => void
   showNewChat: (choice?: NewChatChoice) => void
-  /** Says whether the person has decided on the new chat in front. */
+  /** Records whether the user has decided on the new chat in front. */
   settleNewChat: (explicitSelection: boolean) => void
 }
 

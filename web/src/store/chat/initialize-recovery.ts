@@ -17,7 +17,7 @@ export interface InitializeRecoveryDeps {
 }
 
 export interface InitializeRecovery {
-  /** Tries until it succeeds or another bot is selected. Never fails. */
+  /** Loads the chat, and retries until that succeeds or another bot is selected. Never fails. */
   initializeWithRetry: (botId: string) => Promise<void>
   initializeWithRecovery: () => Promise<void>
 }
@@ -29,7 +29,7 @@ export function createInitializeRecovery(deps: InitializeRecoveryDeps): Initiali
 
   async function retry(botId: string, isNewest: IsCurrent) {
     for (let failures = 1; selectedBot() === botId; failures++) {
-      // A later call goes on for both, so that nothing is tried or reported twice.
+      // A newer call retries for this one too, so that nothing is tried or reported twice.
       if (!isNewest()) return newest
       try {
         return await deps.bootstrap.initialize()
@@ -58,7 +58,7 @@ export interface BotIdInitializeWatchDeps {
   resetUserScopedState: () => void
 }
 
-/** Brings the chat up for whichever bot is selected, now and at each change. */
+/** Loads the chat of the selected bot, now and whenever another one is selected. */
 export function bindBotIdInitializeWatch(deps: BotIdInitializeWatchDeps): void {
   watch(
     deps.selection.currentBotId,

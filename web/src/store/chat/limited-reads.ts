@@ -18,7 +18,7 @@ export type ChatApi = Pick<
   Pick<typeof messageApi, 'fetchMessagesUI' | 'locateMessageUI'> &
   ExternalAgentApi
 
-/** Leaves a slow server time, and ends the wait for one that will never answer. */
+/** Long enough for a slow server; ends the wait for one that never answers. */
 const READ_LIMIT_MS = 20_000
 
 const limited =
@@ -34,7 +34,7 @@ export const withLimitedReads = <Api extends ChatApi>(api: Api): Api => ({
   fetchSession: limited(api.fetchSession),
   fetchSessionQueues: limited(api.fetchSessionQueues),
   fetchExternalAgentSettings: limited(api.fetchExternalAgentSettings),
-  // No reads, but a first message waits for the one, and a stopped one comes back only after the other.
+  // These two write, but a first message waits for `createSession`, and a stopped one returns after `deleteSession`.
   createSession: limited(api.createSession),
   deleteSession: limited(api.deleteSession),
   locateMessageUI: limited(api.locateMessageUI),

@@ -1,6 +1,6 @@
 import { shallowRef } from 'vue'
 
-/** Something that happened, for other parts of the window to follow. */
+/** An event for other parts of the window to follow. */
 export function createSignal<Event extends object>() {
   const signal = shallowRef<(Event & { seq: number }) | null>(null)
   let occurrences = 0

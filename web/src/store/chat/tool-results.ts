@@ -1,8 +1,8 @@
-/** Reads what a tool answered. */
+/** Reads the results of tools. */
 import { asRecord, isRecord, type OpenRecord, pickString, trimmedText } from '@/utils/records'
 import type { ToolCallBlock } from './types'
 
-/** Tools that speak MCP wrap the record that matters. */
+/** The record within a result. Tools that speak MCP wrap it. */
 export function structuredToolResult(result: unknown): OpenRecord {
   const record = asRecord(result)
   for (const wrapped of [record.structuredContent, record.structured_content]) {

@@ -33,7 +33,7 @@ export type ChatViewTargetInput = Partial<ChatViewTarget>
 export interface ChatSelection {
   currentBotId: Ref<string | null>
   readonly sessionId: Readonly<Ref<string | null>>
-  /** The person chose this session, or this empty composer, themselves. */
+  /** Whether the user chose this session, or asked for this new chat. */
   readonly explicitSelection: Readonly<Ref<boolean>>
 }
 
@@ -54,7 +54,7 @@ export interface SelectSessionRequests {
   currentSelectSessionRequest: () => IsCurrent
 }
 
-/** Where the composer's model and effort, or the chosen computer, came from. The later ones win. */
+/** Where the composer's model and effort, or the workspace target, came from. The later ones win. */
 export type ChoiceSource = 'unset' | 'default' | 'session' | 'user'
 
 export interface WorkspaceTargetSummary {
@@ -98,7 +98,7 @@ export interface RunOptions {
 }
 
 export interface EditOptions extends RunOptions {
-  /** Offers the text of an edit that was refused or stopped to its editor. Unless that takes it, a composer gets it. */
+  /** Offers the text of a refused or stopped edit to its editor. If that returns false, a composer gets the text. */
   reopenEditor?: () => boolean
 }
 
@@ -126,8 +126,7 @@ export interface SendMessageResult {
   restoreRequestedSkills?: RequestedSkill[]
   composerScope?: string
   /**
-   * The same input waits in `startupSendFailureFor` for its composer, which takes it from there whether or not it is on
-   * screen now: taken from here as well, it would be there twice.
+   * `startupSendFailureFor` holds the same input for its composer. Don't restore it from here too, or it is doubled.
    */
   isInputRemembered?: boolean
   /** The message reached the server and its run ended normally. */

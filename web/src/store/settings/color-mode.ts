@@ -17,7 +17,7 @@ export function useResolvedColorMode(theme: Readonly<Ref<Theme>>) {
 function showColorMode(isDark: boolean) {
   const { classList } = document.documentElement
   if (classList.contains('dark') === isDark) return
-  // Everything with a colour transition would trail behind the rest of the page.
+  // Pause the transitions: controls with a colour transition would trail behind the rest of the page.
   const pause = document.createElement('style')
   pause.textContent = '*, ::before, ::after { transition: none !important }'
   document.head.append(pause)

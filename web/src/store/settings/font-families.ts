@@ -1,4 +1,4 @@
-/** Font families as a person types them, as they are stored, and as the value of a CSS font-family. */
+/** Converts font families between the user's text, the stored form, and the value of a CSS font-family. */
 export const DEFAULT_UI_FONT_FAMILY = 'system-ui, sans-serif'
 export const DEFAULT_CODE_FONT_FAMILY = 'ui-monospace, monospace'
 export const MAX_FONT_FAMILY_INPUT_LENGTH = 256
@@ -38,7 +38,7 @@ const CODE_FONT_FALLBACK = [
   'monospace',
 ]
 
-/** The stored form; the empty text when the text means the default. */
+/** The stored form; empty when the text means the default. */
 export function normalizeStoredFontFamilyInput(text: unknown, fallback: string): string {
   const families = normalizeFontFamilyInput(text)
   return ['default', fallback].includes(families.toLowerCase()) ? '' : families
@@ -94,7 +94,7 @@ export function cssFontFamilyStyleValue(text: unknown): string {
 
 export function cssCodeFontFamilyStyleValue(text: unknown): string {
   const families = cssFamilies(text, DEFAULT_CODE_FONT_FAMILY)
-  // As the last of several it is a fallback, and the faces made for Chinese text come before it.
+  // A "monospace" at the end of several is only a fallback, and the faces made for Chinese text come before it.
   if (families.length > 1 && families.at(-1) === 'monospace') families.pop()
   return [...new Set([...families, ...CODE_FONT_FALLBACK])].join(', ')
 }

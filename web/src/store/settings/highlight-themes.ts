@@ -12,6 +12,6 @@ const themes = new Map(
 
 export const listBundledShikiThemes = (): ShikiThemeInfo[] => [...themes.values()]
 
-/** A dark theme in the light half of the pair would be unreadable, so it counts as unknown. */
+/** A theme that doesn't fit the variant counts as unknown: a dark one is unreadable in the light half of the pair. */
 export const normalizeShikiTheme = (value: unknown, variant: ShikiThemeVariant): string =>
   typeof value === 'string' && themes.get(value)?.type === variant ? value : `github-${variant}`

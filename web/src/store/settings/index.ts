@@ -1,4 +1,4 @@
-/** What this device prefers to see and how it types. Kept apart from accounts and teams: signing out changes nothing. */
+/** Appearance and typing preferences of this device. They belong to no account or team: signing out changes nothing. */
 import { defineStore } from 'pinia'
 import { computed, watch } from 'vue'
 import { type ColorSchemeId, isColorSchemeId } from '@/constants/color-schemes'
@@ -50,7 +50,7 @@ export const useSettingsStore = defineStore('settings', () => {
       colorScheme.value = id
     }
     if (!document.startViewTransition) return change()
-    // A newer transition or a hidden window skips this one, but never the change itself.
+    // `ready` rejects when a newer transition or a hidden window skips this one. The change itself still happens.
     document.startViewTransition(change).ready.catch(() => {})
   }
   watch([resolvedColorMode, colorScheme], () => requestAnimationFrame(syncThemeColorWithBackground), {

@@ -1,7 +1,7 @@
 import { safeLocalSet } from '@/utils/safe-storage'
 import { useStoredValue } from '@/utils/stored-value'
 
-/** A preference of this device. What isn't allowed is corrected, in storage too; a missing one is not written. */
+/** A preference of this device. An invalid value is corrected, in storage too; a missing one is not written. */
 export function usePreference<Value extends string | number>(
   key: string,
   correct: (stored: unknown) => Value,

@@ -19,7 +19,7 @@ function startPage(stored: Record<string, string> = {}) {
   return useSettingsStore()
 }
 
-/** What another window of the application does to this one when it writes a preference. */
+/** Writes a preference as another window of the application does. */
 function writeElsewhere(key: string, newValue: string) {
   localStorage.setItem(key, newValue)
   window.dispatchEvent(new StorageEvent('storage', { key, newValue, storageArea: localStorage }))

@@ -25,7 +25,7 @@ function normalizeFontSizePx(value: unknown, smallest: number, fallback: number)
   return clamp(Math.round(size), smallest, MAX_FONT_SIZE_PX)
 }
 
-/** What is left at its default is removed, so that the style sheet's own value holds. */
+/** Sets the font variables. One at its default is removed, so that the style sheet's own value holds. */
 export function applyTypographyVariables(root: HTMLElement, typography: Typography) {
   const { uiFontFamily, codeFontFamily, uiFontSizePx, codeFontSizePx } = typography
   const uiFont = cssFontFamilyStyleValue(uiFontFamily)

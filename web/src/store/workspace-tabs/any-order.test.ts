@@ -20,7 +20,7 @@ beforeEach(() => {
 const sessions = ['s1', 's2', 's3', 's4', 's5']
 const plain = (value: unknown) => JSON.parse(JSON.stringify(value ?? null))
 
-/** Something that a person does, or that the chat store reports. */
+/** Does something that a user does, or that the chat store reports. */
 function act(workbench: TestWorkbench, { chat, signal, selectBot }: TestChat, random: SeededRandom) {
   const { tabs } = workbench.workbench
   const tabId = random.pick([...Object.keys(tabs), 'gone'])
@@ -73,7 +73,7 @@ function act(workbench: TestWorkbench, { chat, signal, selectBot }: TestChat, ra
     fork: () =>
       shown &&
       signal('forkedSessionRequested', { ...ofView, sessionId: created, title: '', explicitSelection: true }),
-    // Those that people open again and again stay: a deleted session never comes back.
+    // Sessions that are opened again and again stay: a deleted session never comes back.
     deleteSession: () =>
       shown?.startsWith('new-') && signal('deletedSession', { id: shown, botId, composerScope: undefined }),
     reloadList: async () => {

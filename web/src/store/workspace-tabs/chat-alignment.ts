@@ -1,4 +1,4 @@
-/** From the chat to the layout: what the chat store selected, decided or deleted shows in the chat tabs. */
+/** Updates the chat tabs after changes in the chat store: a selection, a decision on a new chat, or a deletion. */
 import { findGroupOfTab, markPreviewTab, removeTab, updateTabTarget } from '@/workbench'
 import type { WorkbenchChat } from './chat-port'
 import {
@@ -27,7 +27,7 @@ export function createChatAlignment({
   followFrontChat,
   commit: { commitWorkbench },
 }: ChatAlignmentDeps) {
-  /** After a restore, and whenever the chat store has loaded its sessions. */
+  /** Makes the tabs and the selected session agree, after a restore and whenever the sessions have been loaded. */
   function alignSelectionWithDock() {
     const tab = activeTab.value
     if (!activeBotId() || !tab) return
@@ -40,7 +40,7 @@ export function createChatAlignment({
     followFrontChat()
   }
 
-  /** The person has decided on the new chat in front, or starts over there: its tab remembers that. */
+  /** Records in the tab whether the user has decided on the new chat in front. */
   function syncDraftChatExplicitSelection() {
     const tab = activeTab.value
     if (!activeBotId() || !isDraftChat(tab) || chat.sessionId?.trim()) return

@@ -16,7 +16,7 @@ export interface WorkbenchChat extends SessionSource {
   readonly currentBotId: string | null
   readonly bots: readonly BotRecord[]
   readonly loadingChats: boolean
-  /** None while the window is on a new chat. */
+  /** Null while the window is on a new chat. */
   readonly sessionId: string | null
   readonly hasExplicitSessionSelection: boolean
 

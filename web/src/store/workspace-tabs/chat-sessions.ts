@@ -5,7 +5,7 @@ import type { WorkbenchChat } from './chat-port'
 export const chatTabsOf = (layout: WorkbenchState): TabOf<'chat'>[] =>
   Object.values(layout.tabs).filter((tab) => isTabOf(tab, 'chat'))
 
-/** None for a chat that was not sent yet, and for tabs of other kinds. */
+/** Null for a chat whose first message was not sent yet, and for tabs of other kinds. */
 export const tabSessionId = (tab: WorkbenchTab | null | undefined): string | null =>
   (tab?.target.kind === 'chat' && tab.target.sessionId?.trim()) || null
 

@@ -1,6 +1,6 @@
 /**
- * Follows what happens in the chat store. A signal that names another bot, or a tab that has gone on to something
- * else, comes too late and changes nothing.
+ * Updates the tabs on events of the chat store. An event is ignored when it names another bot, or a tab that shows
+ * something else by now.
  */
 import { watch } from 'vue'
 import { findGroupOfTab, keepOpenTab, type TabOf, updateTabTarget } from '@/workbench'
@@ -37,7 +37,7 @@ export function followChatSignals({
   chatTabs: { newChatTab, openSessionChatFromView },
   alignment,
 }: ChatSignalsDeps) {
-  /** The chat tab that a signal speaks of. */
+  /** The chat tab that a signal names. */
   function tabOf(signal: { botId: string; viewId: string }): TabOf<'chat'> | null {
     const tab = workbench.value.tabs[signal.viewId]
     return signal.botId === activeBotId() && tab?.target.kind === 'chat' ? (tab as TabOf<'chat'>) : null
@@ -57,7 +57,7 @@ export function followChatSignals({
     AT_ONCE,
   )
 
-  // A chat in which the person wrote stays open.
+  // A chat in which the user has written stays open.
   watch(
     () => chat.userSentInSession,
     (signal) => {

@@ -38,18 +38,18 @@ export interface SessionToOpen {
 }
 
 export interface OpenSessionOptions extends SessionToOpen {
-  /** The person chose the session. True unless told otherwise. */
+  /** The user chose the session. Defaults to true. */
   explicitSelection?: boolean
   activate?: boolean
   groupId?: string | null
-  /** Only tabs of that group count as showing it. */
+  /** Only a tab of that group counts as showing the session. */
   groupLocal?: boolean
 }
 
 export interface OpenSessionFromViewOptions extends SessionToOpen {
-  /** The chat tab that asks. */
+  /** The chat tab from which the session is opened. */
   viewId: string
-  /** What it must still show: a session, or with null a new chat. */
+  /** What that tab must still show: a session, or with null a new chat. */
   expectedSessionId?: string | null
   explicitSelection?: boolean
   activate?: boolean
@@ -61,7 +61,7 @@ export interface FocusSessionTabOptions {
   activate?: boolean
   keepOpen?: boolean
   moveTo?: { groupId: string; zone: DropZone; insertIndex?: number }
-  /** The tab showed another chat: its title says nothing of this one. */
+  /** The tab showed another chat, so its title says nothing of this one. */
   replaceTarget?: boolean
 }
 
@@ -109,7 +109,7 @@ export function createChatTabs({
     commitWorkbench(next)
   }
 
-  /** Where a session opens without a group being named: in the compact shell beside other chats. */
+  /** The group in which a session opens. Without a named group, the compact shell takes one that holds a chat. */
   function groupForSession(groupId: string | null | undefined): GroupNode {
     const { root } = workbench.value
     const active = resolveTargetGroup(workbench.value)
@@ -140,7 +140,7 @@ export function createChatTabs({
     }
     const group = groupForSession(groupId)
     const preview = chatTabsOf(state).find(({ id }) => id === group.previewTabId)
-    // What opens in the background doesn't take away the chat that someone looks at.
+    // A chat that opens in the background must not replace the preview tab that is on screen.
     const isFree = activate || group.activeTabId !== preview?.id
     if (preview && isFree && !isDeletedSessionForCurrentBot(tabSessionId(preview))) {
       focusExistingSessionTab(preview, session, {
@@ -218,7 +218,7 @@ export function createChatTabs({
       openTab(tab, { groupId, preview: true })
       return
     }
-    // Whoever was chosen to answer there stays chosen.
+    // Keep the choice of who answers in the draft.
     const target = { ...draft.target, explicitSelection: draft.target.explicitSelection || explicitSelection }
     commitWorkbench(
       activateTab(

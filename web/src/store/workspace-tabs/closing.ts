@@ -16,13 +16,13 @@ export function createClosing(
 ) {
   const { fileDirty, closeQueue } = files
 
-  /** The head of the queue, about which the person is asked. */
+  /** The head of the queue, about which the user is asked. */
   const pendingClose = computed(() => {
     const [panelId] = closeQueue.value
     return panelId === undefined ? null : { panelId, title: resolveTabTitle(panelId) }
   })
 
-  /** A bot that just knows one new chat keeps it: another would take its place. */
+  /** Removes a tab. A new chat that is the only tab stays, since another new chat would take its place. */
   function withoutTab(state: WorkbenchState, tabId: string): WorkbenchState {
     const isLastDraft = Object.keys(state.tabs).length === 1 && isDraftChat(state.tabs[tabId])
     return isLastDraft ? state : removeTab(state, tabId)
@@ -35,7 +35,7 @@ export function createClosing(
     if (dirty && ready.value) commitWorkbench(keepOpenTab(workbench.value, tabId))
   }
 
-  /** At once, with whatever is unsaved in it. */
+  /** Closes the tab at once, with whatever is unsaved in it. */
   function closeTab(tabId: string) {
     if (ready.value) commitWorkbench(withoutTab(workbench.value, tabId))
   }
@@ -82,12 +82,14 @@ export function createClosing(
     files.leaveCloseQueue(tabId)
   }
 
-  /** None when the answer comes too late: another bot is shown, or the queue has moved on. */
+  /**
+   * Saves a tab's file. Resolves to null when the answer is too late: another bot is shown, or the queue has moved on.
+   */
   async function save(tabId: string): Promise<boolean | null> {
     const botId = loadedBotId.value
     const saver = files.saveHandlerOf(tabId)
     if (saver?.botId && botId && saver.botId !== botId) return false
-    // Only a pane can save its file. One that is not there has not loaded, and says so when it is in front.
+    // Only a pane can save its file. Without one the file has not loaded: bring the tab forward, which shows why.
     if (!saver) commitWorkbench(activateTab(workbench.value, tabId))
     const isSaved = saver ? await saver.handler() : false
     const isCurrent = ready.value && loadedBotId.value === botId && closeQueue.value[0] === tabId

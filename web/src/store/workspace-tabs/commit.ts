@@ -33,10 +33,10 @@ export function createCommit({
   const { ready, loadedBotId, workbench } = layout
   const { phase, persistWorkbench, allocateTab } = persistence
 
-  /** Another tab may take the place of a preview tab whose file is saved. */
+  /** Whether another tab may replace this preview tab: only while its file has no unsaved edits. */
   const canReplacePreview = (tabId: string) => !files.fileDirty.value[tabId]
 
-  /** An empty layout with one chat: the session that the person chose, or a new chat. */
+  /** An empty layout with one chat: the session that the user chose, or a new chat. */
   function buildEmptyWorkspaceFallbackState(
     state: WorkbenchState,
     botId: string,
@@ -81,7 +81,7 @@ export function createCommit({
     for (const { id, target } of removed) {
       if (id === dragged) cancelActiveWorkbenchDrag()
       files.forgetTab(id)
-      // The pane stores its last screen when it goes, which is after this.
+      // Wait until the pane has gone, since it stores its last screen then.
       if (target.kind === 'terminal' && botId) {
         void nextTick(() => useTerminalCache().deleteTerminalSnapshot(terminalCacheKey(botId, id)))
       }

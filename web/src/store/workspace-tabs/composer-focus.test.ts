@@ -43,7 +43,7 @@ it('follows a chat that was opened, unless the person writes elsewhere or touche
   await openSession()
   expect(workbench.pendingChatInputFocus).toBeNull()
 
-  // The composer of the pane that gave way.
+  // The focus is still in the composer of a pane that was hidden.
   vi.spyOn(document.activeElement!, 'checkVisibility').mockReturnValue(false)
   workbench.splitGroup(workbench.activeGroupId!, 'right')
   await nextTick()

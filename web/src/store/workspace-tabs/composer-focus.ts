@@ -10,7 +10,7 @@ import type { LayoutState } from './layout-state'
 export interface ChatInputFocusRequest {
   panelId: string
   botId: string
-  /** None for a chat that was not sent yet. */
+  /** Null for a chat whose first message was not sent yet. */
   sessionId: string | null
 }
 
@@ -25,12 +25,12 @@ export function createComposerFocus(
   chat: Pick<WorkbenchChat, 'currentBotId' | 'sessionId'>,
   { activeTab, activeId }: Pick<LayoutState, 'activeTab' | 'activeId'>,
 ) {
-  /** The chat pane that it names takes the focus, and then clears it. */
+  /** The chat pane that the request names takes the focus, and then clears the request. */
   const pendingChatInputFocus = ref<ChatInputFocusRequest | null>(null)
   const isCoarse = useCoarsePointer()
   const entries = createGeneration()
 
-  // At once, so that a request made right after such a change stays.
+  // Clear it synchronously, so that a request made right after such a change stays.
   watch(
     [activeId, () => chat.currentBotId, () => chat.sessionId],
     () => {
@@ -46,13 +46,16 @@ export function createComposerFocus(
     pendingChatInputFocus.value = { panelId: tab.id, botId, sessionId: tabSessionId(tab) }
   }
 
-  /** A field of the pane that gave way to the chat keeps the focus for a moment, and has no claim to it. */
+  /**
+   * Focuses the composer unless the user is in a text field. A field of a pane that was just hidden still has the focus
+   * for a moment, and doesn't count.
+   */
   function focusUnlessTyping() {
     const isSeen = document.activeElement?.checkVisibility({ visibilityProperty: true })
     if (!isSeen || !focusIsInTextInput()) focusActiveComposer()
   }
 
-  /** After a chat was opened. On a touch screen this would raise the keyboard unasked. */
+  /** Focuses the composer after a chat was opened. Not on a touch screen, where that raises the keyboard unasked. */
   async function focusChatInputAfterEntry() {
     if (isCoarse.value) return
     const isNewest = entries.supersede()
@@ -63,7 +66,7 @@ export function createComposerFocus(
     else focusUnlessTyping()
   }
 
-  /** The menu or dialog that a chat was opened from still has the focus, and gives it back when it closes. */
+  /** Waits until the menu or dialog from which the chat was opened has closed and given back the focus. */
   function afterOverlayReleasesFocus(overlay: Element, isNewest: IsCurrent) {
     let heldFrames = HELD_FRAMES
     let returnFrames = RETURN_FRAMES

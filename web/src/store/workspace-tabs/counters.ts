@@ -21,7 +21,7 @@ export const safeCounter = (value: unknown) => (isAmount(value) ? Math.trunc(val
 
 const tabsOf = (layout: unknown) => asRecord(asRecord(layout).tabs)
 
-/** The highest number of each kind in a layout, also in one that comes unread from the storage. */
+/** The highest number of each kind in a layout, also in an unchecked one from the storage. */
 export function maxCountersInState(layout: unknown) {
   const max: Record<NumberedTabKind, number> = { chat: 0, terminal: 0, browser: 0, schedule: 0 }
   const has = { terminal: false, browser: false }
@@ -47,13 +47,13 @@ interface NumberRequest {
   /** The last number that was given out. */
   counter: number
   layout: WorkbenchState
-  /** The bot's layout in the storage, unread. It may hold tabs that aren't shown. */
+  /** The bot's layout in the storage, unchecked. It may hold tabs that aren't shown. */
   stored: unknown
   /** The stored layout is set aside and comes back later: its tabs count as open, and counters never go down. */
   isStoredLayoutWaiting: boolean
 }
 
-/** The number for the next tab of a kind, and what the counter becomes. */
+/** Returns the number for the next tab of a kind, and the new counter. */
 export function nextTabNumber(
   kind: NumberedTabKind,
   { counter, layout, stored, isStoredLayoutWaiting }: NumberRequest,
@@ -64,7 +64,7 @@ export function nextTabNumber(
   const isTaken = (id: string) => Object.hasOwn(layout.tabs, id) || Object.hasOwn(tabsOf(stored), id)
   while (isTaken(numberedTabId(kind, number))) number++
 
-  // Terminals and browsers show their number to people: it starts anew once none is open.
+  // The numbers of terminals and browsers are visible, so they start anew once none is open.
   if ((kind === 'terminal' || kind === 'browser') && !shown.has[kind]) {
     if (!(isStoredLayoutWaiting && kept.has[kind])) number = 1
   }

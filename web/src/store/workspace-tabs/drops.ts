@@ -91,7 +91,7 @@ export function createDrops({ layout, permissions, deleted, focus, commit, chatT
     else dropSession(botId, item.sessionId.trim(), item.title?.trim() || undefined, place)
   }
 
-  /** For the pointerdown of a sidebar row. A press that does not move stays a click. */
+  /** Starts a drag at the pointerdown of a sidebar row. A press that does not move stays a click. */
   function startExternalDrag(event: PointerEvent, item: WorkbenchDragItem, title: string) {
     if (isMobile.value || !ready.value) return
     startWorkbenchExternalPointerDrag({

@@ -21,7 +21,7 @@ export function createFileTabs(
   { hasCurrentPermission }: TabPermissions,
   openTab: OpenTab,
 ) {
-  /** The tab for a path; none when it is empty or may not be read. */
+  /** The tab for a path; null when the path is empty or the user may not read files. */
   function tabFor(kind: 'file' | 'preview', path: string): WorkbenchTab | null {
     const filePath = path.trim()
     if (!filePath || !activeBotId() || !hasCurrentPermission('workspace_read')) return null
@@ -51,7 +51,7 @@ export function createFileTabs(
     commitWorkbench(isAlone ? activateTab(kept, tab.id) : moveTabToGroup(kept, tab.id, anchor, 'right'))
   }
 
-  /** A layout has one place for previews: the next one takes it. */
+  /** Opens a preview. A layout has one place for previews, which the next one takes. */
   function openPreview(path: string, groupId?: string | null) {
     const tab = tabFor('preview', path)
     if (!tab) return

@@ -1,4 +1,4 @@
-/** From the layout to the chat: the window is with the chat that its tabs show. */
+/** Selects the chat that the layout has in front. */
 import { isTabOf, type TabOf, type WorkbenchState } from '@/workbench'
 import type { WorkbenchChat } from './chat-port'
 import { chatTabForSession, type DeletedSessions, tabSessionId } from './chat-sessions'
@@ -32,13 +32,13 @@ export function createFrontChatFollower({
   let front: { botId: string | null; tabId: string | null } = { botId: null, tabId: null }
 
   /**
-   * Selects the chat in front, unless it is selected. Each change of the layout ends here. `behindTabId`: a chat that was
-   * opened to be in front, while a file or a terminal lies over the chats.
+   * Selects the chat in front, unless it is selected. Each change of the layout ends here. `behindTabId`: the chat to
+   * select although a file or a terminal covers it.
    */
   return function followFrontChat(behindTabId?: string) {
     const selected = chat.sessionId?.trim() || null
     const botId = loadedBotId.value
-    // Two bots' tabs may have the same ids.
+    // Tabs of two bots may have the same ids.
     const formerTabId = front.botId === botId ? front.tabId : null
     const tab = frontChat(workbench.value, { tabId: behindTabId ?? formerTabId, sessionId: selected })
     front = { botId, tabId: tab?.id ?? null }
@@ -47,7 +47,7 @@ export function createFrontChatFollower({
       return
     }
     const sessionId = tabSessionId(tab)
-    // Its tab is about to be closed.
+    // The tab of a deleted session is about to be closed.
     if (deleted.isDeletedSessionForCurrentBot(sessionId)) return
     const { explicitSelection } = tab.target
     const isSettled = !explicitSelection || chat.hasExplicitSessionSelection

@@ -96,7 +96,7 @@ function createWorkspaceTabs(chat: WorkbenchChat) {
     mountWorkspace: restore.mountWorkspace,
     unmountWorkspace: restore.unmountWorkspace,
     resetBot: restore.resetBot,
-    /** Whether the person may open tabs of a kind for the window's bot. */
+    /** Whether the user may open tabs of a kind for the window's bot. */
     mayOpen: permissions.isKindAllowed,
 
     ...createTabActions(layout, commit),

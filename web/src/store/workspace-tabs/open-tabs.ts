@@ -1,4 +1,4 @@
-/** Opens a tab, or brings an open one forward. All that people open goes through here. */
+/** Opens a tab, or brings an open one forward. Every tab that the user opens goes through here. */
 import { activateTab, findGroupOfTab, insertTab, keepOpenTab, type WorkbenchTab } from '@/workbench'
 import type { Commit } from './commit'
 import type { LayoutState } from './layout-state'

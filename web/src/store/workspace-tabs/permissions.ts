@@ -14,7 +14,7 @@ const NEEDED: Record<TabKind, BotPermission | null> = {
   schedule: 'manage',
 }
 
-/** What the window's bot lets the person open. */
+/** What the user may open of the window's bot. */
 export function createTabPermissions(chat: Pick<WorkbenchChat, 'currentBotId' | 'bots'>) {
   const granted = computed(
     () => chat.bots.find(({ id }) => id === chat.currentBotId?.trim())?.current_user_permissions,

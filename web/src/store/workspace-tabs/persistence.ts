@@ -1,4 +1,4 @@
-/** When the layout is written: after each change, but once at the end of a drag, and never from the compact shell. */
+/** Saves the layout: after each change, but once at the end of a drag, and never from the compact shell. */
 import { watch } from 'vue'
 import type { WorkbenchState } from '@/workbench'
 import { type NumberedTabKind, numberedTabId } from './counters'
@@ -24,10 +24,10 @@ export function createPersistence(
     if (!pendingDragPersist) records.patchBotRecord(botId, { workbench: workbench.value })
   }
 
-  // At once: what was dragged belongs to this bot, and a cancelled drag may be followed by another bot's layout.
+  // Save synchronously: right after a cancelled drag, another bot's layout may be shown.
   watch(panelDragging, (dragging) => !dragging && pendingDragPersist && persistWorkbench(), { flush: 'sync' })
 
-  /** Runs a change whose commits have no effect outside the layout. */
+  /** Runs a change whose commits are not saved and leave the chat's selection alone. */
   function quietly(change: () => void) {
     phase.suppressPersist = true
     try {

@@ -20,7 +20,7 @@ const LEGACY_STORAGE_KEYS = ['workspace-tabs', 'workspace-panes', OLDER_LAYOUT_K
 const CHAT_DRAFTS_STORAGE_KEY = 'chat-input-drafts'
 
 export interface WorkbenchBotRecord extends TabCounters {
-  /** As it was stored: it is read, and mended, when the bot is opened. */
+  /** The layout as it was stored. It is checked and repaired when the bot is opened. */
   workbench: unknown
 }
 
@@ -40,7 +40,7 @@ export function createBotRecords() {
     { seed: true },
   )
 
-  /** What is stored may be anything; a record is checked when it is used. */
+  /** The storage may hold anything, so a record is checked when it is used. */
   const all = () => asRecord(toRaw(records.value)) as Record<string, WorkbenchBotRecord>
 
   function write(botId: string, record: WorkbenchBotRecord): WorkbenchBotRecord {
@@ -48,7 +48,7 @@ export function createBotRecords() {
     return record
   }
 
-  /** The bot's record, made or mended if need be. */
+  /** Returns the bot's record, and creates or repairs it if need be. */
   function ensureBotRecord(botId: string): WorkbenchBotRecord | null {
     const id = botId.trim()
     if (!id) return null
@@ -100,7 +100,7 @@ export function createBotRecords() {
 
 export type BotRecords = ReturnType<typeof createBotRecords>
 
-/** The layouts of older versions can't be read any more, nor the drafts that were written in their tabs. */
+/** Removes the layouts of older versions, which can't be read any more, and the drafts written in their tabs. */
 function removeOlderLayouts() {
   const isUpgrade =
     safeLocalGet(OLDER_LAYOUT_KEY) !== null &&

@@ -1,4 +1,4 @@
-/** Brings a bot's layout back when the workbench appears or the window turns to another bot, and clears it. */
+/** Restores a bot's layout when the workbench appears or another bot is selected, and clears it. */
 import { nextTick, watch } from 'vue'
 import { useTerminalCache } from '@/composables/useTerminalCache'
 import {
@@ -34,7 +34,7 @@ export interface RestoreDeps {
   alignment: ChatAlignment
 }
 
-/** A restored layout shows a chat if it has one; whatever needs a connection waits behind it. */
+/** Activates a chat in a restored layout if there is one; tabs that need a connection wait behind it. */
 export function withSafeRestoredActivePanel(layout: WorkbenchState): WorkbenchState {
   const isChat = (tabId: string | null | undefined) =>
     tabId != null && layout.tabs[tabId]?.target.kind === 'chat'
@@ -65,7 +65,7 @@ export function createRestore({
     panelDragging.value = false
   }
 
-  /** Replaces the layout by one of another origin: nothing was closed, so there is nothing to clean up. */
+  /** Shows another layout. No tab was closed, so there is nothing to clean up. */
   function showLayout(state: WorkbenchState, botId: string | null) {
     workbench.value = state
     loadedBotId.value = botId
@@ -73,7 +73,7 @@ export function createRestore({
   }
 
   function pruneDisallowedTabs() {
-    // Without a list nobody said that anything is forbidden.
+    // Without a list of permissions, nothing is known to be forbidden.
     if (!activeBotId() || !granted.value?.length) return
     // A tab with unsaved edits stays, read-only, so that they can still be copied out.
     const forbidden = Object.values(workbench.value.tabs).filter(
@@ -82,7 +82,7 @@ export function createRestore({
     commitWorkbench(forbidden.reduce((state, { id }) => removeTab(state, id), workbench.value))
   }
 
-  /** The bot's last layout. None in the compact shell, which leaves the stored one alone. */
+  /** The bot's last layout. Null in the compact shell, which leaves the stored one alone. */
   function readStoredLayout(botId: string): WorkbenchState | null {
     const stored = records.ensureBotRecord(botId)?.workbench
     if (!stored || isMobile.value) return null
@@ -111,7 +111,7 @@ export function createRestore({
     void focus.focusChatInputAfterEntry()
   }
 
-  /** Empties what is shown. What was stored stays. */
+  /** Empties the shown layout. The stored one stays. */
   function clearRuntimeState() {
     endDrag()
     phase.mobileColdStart = false

@@ -29,7 +29,7 @@ export function createSidebar(
   })
   /** The sheet that takes the column's place in the compact shell. */
   const mobileNavOpen = ref(false)
-  /** A folder that the files view shows as soon as it looks. */
+  /** The folder that the files view shows next. */
   const pendingFilesPath = ref<string | null>(null)
 
   watch(isMobile, (isCompact) => {

@@ -30,7 +30,9 @@ export function createSplitGroup({
   focus: { focusChatInputAfterEntry },
   toolTabs: { newTerminalTab, newBrowserTab, openDisplay },
 }: SplitGroupDeps) {
-  /** The stored layout counts too: in the compact shell it waits, with tabs of its own. */
+  /**
+   * Finds a free id for the duplicate. The stored layout counts too: in the compact shell it waits with its own tabs.
+   */
   function uniqueSplitPanelId(botId: string, id: string): string {
     const stored = asRecord(asRecord(records.ensureBotRecord(botId)?.workbench).tabs)
     const isTaken = (each: string) => Object.hasOwn(workbench.value.tabs, each) || Object.hasOwn(stored, each)

@@ -1,4 +1,4 @@
-/** What people do with the tabs and groups that are there. */
+/** Actions on the open tabs and groups. */
 import {
   activateGroup,
   activateTab,
@@ -19,7 +19,7 @@ export function createTabActions(
   { ready, workbench, isMobile, activeId }: LayoutState,
   { commitWorkbench }: Commit,
 ) {
-  /** An operation of the layout as one of the store. */
+  /** Turns a function of the layout into an action of the store. */
   const action =
     <Arguments extends unknown[]>(change: (state: WorkbenchState, ...given: Arguments) => WorkbenchState) =>
     (...given: Arguments) => {
@@ -31,7 +31,7 @@ export function createTabActions(
     moveTabToGroup(state, tabId, groupId, isMobile.value ? 'center' : zone, insertIndex),
   )
 
-  /** Goes to the next or the previous tab, and on from the other end. */
+  /** Activates the next or the previous tab, and goes on from the other end. */
   function focusAdjacentTab(direction: 1 | -1): boolean {
     if (!ready.value) return false
     const { root } = workbench.value

@@ -25,13 +25,13 @@ export function createToolTabs(
   { isKindAllowed }: TabPermissions,
   openTab: OpenTab,
 ) {
-  /** The window's bot, when the person may open such tabs of it. */
+  /** The window's bot, if the user may open such tabs of it. */
   const botFor = (kind: TabTarget['kind']) => (isKindAllowed(kind) ? activeBotId() : null)
 
   const tabsOf = (kind: TabTarget['kind']) =>
     Object.values(workbench.value.tabs).filter((tab) => isTabOf(tab, kind))
 
-  /** The compact shell shows one tab at a time, so the one that is there will do. */
+  /** Activates an open tab of the kind. Only in the compact shell, which shows one tab at a time. */
   function focusExisting(kind: TabTarget['kind']): boolean {
     const [existing] = isMobile.value ? tabsOf(kind) : []
     if (existing) commitWorkbench(activateTab(workbench.value, existing.id))
@@ -60,7 +60,7 @@ export function createToolTabs(
     }
   }
 
-  /** Answers whether the address can be shown: only those of the bot's own computer can. */
+  /** Opens an address of the bot's own computer; returns false for any other. */
   function openBrowserAt(address: string, groupId?: string | null): boolean {
     const botId = botFor('browser')
     const display = displayOf(address)
@@ -85,7 +85,7 @@ export function createToolTabs(
     commitWorkbench(activateTab(alone, first.id))
   }
 
-  /** Without an id, a schedule that is still to be made. */
+  /** Opens a schedule; without an id, a new one. */
   function openSchedule(scheduleId?: string | null, title?: string | null, groupId?: string | null) {
     const botId = botFor('schedule')
     if (!botId) return
@@ -112,7 +112,7 @@ export function createToolTabs(
     if (activeBotId()) commitWorkbench(withScheduleTitle(tabId, scheduleTitle(title)))
   }
 
-  /** The tab in which a schedule was made becomes that schedule's tab. */
+  /** Turns the tab in which a schedule was created into that schedule's tab. */
   function adoptSchedule(tabId: string, scheduleId: string, title?: string) {
     if (!activeBotId()) return
     commitWorkbench(

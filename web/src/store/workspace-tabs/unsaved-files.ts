@@ -11,7 +11,7 @@ export interface UnsavedText {
   baseRevision: string
 }
 
-/** Answers whether everything is saved. */
+/** Resolves to whether everything is saved. */
 export type FileSaveHandler = () => Promise<boolean>
 
 export function createUnsavedFiles({
@@ -21,7 +21,7 @@ export function createUnsavedFiles({
   const fileDirty = shallowRef<Readonly<Record<string, true>>>({})
   const saveHandlers = new Map<string, { botId: string; handler: FileSaveHandler }>()
   const closeQueue = ref<readonly string[]>([])
-  /** Outlives the panes: another bot's layout removes them all, and nobody was asked about the edits. */
+  /** Kept when the panes go: another bot's layout removes all of them without asking about the edits. */
   const unsavedTexts = shallowReactive(new Map<string, UnsavedText>())
 
   /** Counts the edits of other bots as well: a reload of the page would lose them too. */
@@ -48,7 +48,7 @@ export function createUnsavedFiles({
     saveHandlers.set(tabId, { botId: botId?.trim() || loadedBotId.value || '', handler })
   }
 
-  /** A pane withdraws only its own: a newer pane of the same tab may have registered meanwhile. */
+  /** Removes a save handler. A pane passes its own, since a newer pane of the tab may have registered meanwhile. */
   function unregisterFileSaveHandler(tabId: string, handler?: FileSaveHandler) {
     if (!handler || saveHandlers.get(tabId)?.handler === handler) saveHandlers.delete(tabId)
   }
@@ -65,7 +65,7 @@ export function createUnsavedFiles({
     unsavedTexts.delete(textKey(loadedBotId.value ?? '', tabId))
   }
 
-  /** Starts over for another layout: its edits are the ones that were kept when it was left. */
+  /** Resets the state for another layout, and brings back the edits that were kept when that was left. */
   function restoreUnsaved(botId: string | null) {
     closeQueue.value = []
     const isKept = (tabId: string) => botId !== null && unsavedTexts.has(textKey(botId, tabId))
@@ -97,7 +97,7 @@ export function createUnsavedFiles({
     restoreUnsaved,
     dropUnsavedTexts,
     unsavedText: (botId: string, tabId: string) => unsavedTexts.get(textKey(botId, tabId)),
-    /** An editor calls it at each edit, and with nothing once all is saved or reverted. */
+    /** Keeps an editor's text: called at each edit, and with null once all is saved or reverted. */
     keepUnsavedText(botId: string, tabId: string, text: UnsavedText | null) {
       if (text) unsavedTexts.set(textKey(botId, tabId), text)
       else unsavedTexts.delete(textKey(botId, tabId))

@@ -58,7 +58,7 @@ export function createTestChat(bots: Record<string, string[]> = { mira: EVERYTHI
     await nextTick()
   }
 
-  /** As the chat store does it: the bot's chats load, and nothing is selected meanwhile. */
+  /** Selects a bot as the chat store does: nothing is selected while its chats load. */
   async function selectBot(botId: string | null) {
     if (botId === chat.currentBotId) return
     chat.currentBotId = botId

@@ -34,7 +34,7 @@ const STATUS_OF_WORD: Record<string, string> = {
 const ACTIVE_STATUSES = new Set(['running', 'queued', 'stalled'])
 const FINAL_STATUSES = new Set(['completed', 'failed', 'killed'])
 
-/** The empty text for a word that says nothing known, whatever the event says. */
+/** The status that a report's word stands for. Empty when the word is unknown, even if the event is not. */
 export function normalizeBackgroundStatus(status?: string, event?: string): string {
   const word = (status || event || '').trim().toLowerCase()
   return Object.hasOwn(STATUS_OF_WORD, word) ? STATUS_OF_WORD[word]! : ''
@@ -68,7 +68,7 @@ export function normalizeBackgroundTask(
   })
 }
 
-/** Without the fields that say nothing; false and 0 do say something. */
+/** Drops undefined and empty fields. False and 0 stay. */
 const withoutGaps = <Fields extends object>(fields: Fields): Fields =>
   Object.fromEntries(
     Object.entries(fields).filter(([, value]) => value !== undefined && value !== ''),
@@ -77,7 +77,7 @@ const withoutGaps = <Fields extends object>(fields: Fields): Fields =>
 export const isBackgroundTaskActive = (task: BackgroundTask | undefined) =>
   task !== undefined && ACTIVE_STATUSES.has(normalizeBackgroundStatus(task.status, task.event))
 
-/** Older pages are read after newer ones, and tool calls don't say when: a task that is over stays over. */
+/** Whether the report is older than the known state. Tool calls carry no time, so a finished task stays finished. */
 function isOutdated(report: BackgroundTask, known: BackgroundTask): boolean {
   if (report.reportedAt && known.reportedAt && report.reportedAt !== known.reportedAt) {
     return report.reportedAt < known.reportedAt
@@ -85,7 +85,7 @@ function isOutdated(report: BackgroundTask, known: BackgroundTask): boolean {
   return FINAL_STATUSES.has(known.status) && isBackgroundTaskActive(report)
 }
 
-/** The state after a report; from an outdated one it only takes what it did not know. */
+/** Merges a report into a task's state. An outdated report only fills gaps. */
 export function mergeBackgroundTask(
   existing: BackgroundTask | undefined,
   incoming: BackgroundTask,
@@ -101,11 +101,11 @@ export function mergeBackgroundTask(
   return merged
 }
 
-/** The history is read again and again: the same piece of output must not be added twice. */
+/** Whether this piece of output was added before: the history is read again and again. */
 const isRepeated = (report: BackgroundTask, known: BackgroundTask | undefined) =>
   report.reportedAt !== undefined && report.reportedAt === known?.reportedAt && report.chunk === known.chunk
 
-/** Changes the block, which no view may show yet. */
+/** Changes the block in place: only for a block that no view shows yet. */
 export function mergeBackgroundTaskIntoToolBlock(block: ToolCallBlock, task: BackgroundTask): void {
   const merged = mergeBackgroundTask(block.backgroundTask, task)
   block.backgroundTask = merged
@@ -128,7 +128,7 @@ export function mergeBackgroundTaskIntoToolBlock(block: ToolCallBlock, task: Bac
   })
 }
 
-/** Brings the tool calls of these tasks up to date. Those that were already stay the same objects. */
+/** Updates the tool calls of these tasks. Tool calls that are up to date stay the same objects. */
 function showTasksInTools(tasks: ReadonlyMap<string, BackgroundTask>, turns: readonly ChatMessage[]) {
   for (const turn of turns) {
     if (turn.role !== 'assistant') continue

@@ -10,7 +10,7 @@ let world: World
 let window: ChatWindow
 const pass = (ms: number) => world.clock.advance(ms)
 
-/** Opens a chat whose reply waits for the person. */
+/** Opens a chat whose reply waits for the user. */
 async function waitFor(prompt: string) {
   world = await createWorld()
   window = openWindow(world.network, botIds.atlas)

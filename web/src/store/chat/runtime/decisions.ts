@@ -56,7 +56,7 @@ export interface ChatDecisions {
   trackAbort: (controlId: string, sessionId: string, runId: string) => void
   handleControlAck: (frame: ControlAckFrame) => boolean
   observeRun: (sessionId: string, run: RunView | null) => void
-  /** Their socket is gone for good: what was decided is taken back, since nobody will confirm it. */
+  /** Takes back decisions whose socket is gone for good, since the server will not confirm them. */
   abandon: (controlIds: readonly string[]) => void
   reset: () => void
 }
@@ -68,7 +68,7 @@ interface Marks {
   show: () => void
   rollback: () => void
   expire: () => void
-  /** The server's own account of the request says that it is settled. */
+  /** Whether the run's tool calls show the request as settled. */
   isSettledIn: (tools: readonly ToolCallBlock[]) => boolean
 }
 
@@ -81,7 +81,7 @@ interface PendingAbort {
   runId: string
 }
 
-/** Nobody can decide about these any more. */
+/** Errors about requests that can't be decided any more. */
 const closedDecisionCodes = new Set(['tool_approval.expired', 'user_input.expired'])
 
 /** What was typed into the answers, as opposed to chosen. */
@@ -105,7 +105,7 @@ export function createChatDecisions(deps: ChatDecisionsDeps): ChatDecisions {
     if (message) deps.showError(message, failure)
   }
 
-  /** The session and run that a decision is for; none when there is nothing to decide. */
+  /** The session and run that a decision is for; undefined when there is nothing to decide. */
   function placeOf(target: ChatViewTargetInput | undefined, decisionId: string) {
     const view = deps.normalizeTarget(target)
     const run = view.sessionId ? deps.currentRun(view.sessionId) : null
@@ -241,7 +241,7 @@ export function createChatDecisions(deps: ChatDecisionsDeps): ChatDecisions {
       const decision = pendingDecisions.get(id)
       if (!decision || decision.frame.type !== ack.control) return false
       if (!isFor(decision.frame.session_id, decision.frame.run_id)) return false
-      // An applied one stays until the run shows it: an update on its way may still call the request pending.
+      // Keep an applied decision until the run shows it: an update under way may still call the request pending.
       if (ack.applied) return true
       const isClosed = closedDecisionCodes.has(trimmedText(ack.code))
       finish(id, { rollback: !isClosed })

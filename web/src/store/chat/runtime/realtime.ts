@@ -23,7 +23,7 @@ export interface ChatRealtimeCallbacks {
   anySessionId?: () => string | undefined
   onWebSocketClosed?: (botId: string) => void
   onActivityStreamCoverageChanged?: (botId: string, covered: boolean) => void
-  /** The socket is given up with requests that nobody will ever answer: their senders have to be told. */
+  /** Called when the socket is given up with unanswered requests, so that their senders learn of it. */
   onRequestsAbandoned: (botId: string, requests: UnacknowledgedRequests) => void
 }
 
@@ -63,9 +63,9 @@ export interface ChatRealtimeController {
     controlId: string,
   ) => boolean
   startSessionRuntime: (botId: string, sessionId: string) => void
-  /** Asks for a new snapshot of a session that is followed. */
+  /** Asks for a new snapshot of a followed session. */
   refreshSessionRuntime: (sessionId: string) => void
-  /** Without arguments, all of them. */
+  /** Stops following one session, or without arguments all of them. */
   stopSessionRuntime: (botId?: string, sessionId?: string) => void
   startBotSessionsActivityStream: (botId: string) => void
   stopStreams: () => void
@@ -91,7 +91,7 @@ export function createChatRealtimeController(
   callbacks: ChatRealtimeCallbacks,
   transport: ChatRealtimeTransport,
 ): ChatRealtimeController {
-  /** A line that was given up still reports: whoever hears it compares it with this one. */
+  /** The current socket. Callbacks of a former socket compare theirs with this one, and do nothing. */
   let line: { botId: string; handle?: ChatSocketHandle } | undefined
   const runtimes = new Map<string, SessionRuntimeConnection>()
   const runtimeClient = createRuntimeClient({
@@ -102,7 +102,7 @@ export function createChatRealtimeController(
   let activity: { botId: string } | undefined
   const isConnectionLost = shallowRef(false)
 
-  /** The server answers every subscription with a snapshot, also a repeated one. */
+  /** Frames that make a live server answer: it sends a snapshot for every subscription, also for a repeated one. */
   function probeFrames(botId: string): ChatClientFrame[] {
     const followed = [...runtimes.values()].find((runtime) => runtime.botId === botId)
     if (followed) return [{ type: 'runtime_subscribe', session_id: followed.sessionId }]
@@ -141,7 +141,7 @@ export function createChatRealtimeController(
     own.handle.onClose = () => {
       if (line !== own) return
       runtimeClient.onDisconnected()
-      // Nothing has gone out on a connection that never opened, so nobody has to worry about it.
+      // A connection that never opened has carried no request, so its end concerns no send.
       if (wasOpen) callbacks.onWebSocketClosed?.(id)
       wasOpen = false
     }
@@ -261,7 +261,7 @@ export function createChatRealtimeController(
         hasEnded = true
         if (activity === own) {
           reportCoverage(id, false)
-          // Nobody tells any more when a compaction is over.
+          // Without the stream, nothing reports the end of a compaction.
           callbacks.onBotSessionsActivityEvent(id, { type: 'session_compaction', session_ids: [] })
         }
       }
@@ -312,7 +312,7 @@ export function createChatRealtimeController(
 
 const isRuntimeFrame = (frame: ChatServerFrame): frame is RuntimeFrame => frame.type.startsWith('runtime_')
 
-/** A signal that fires by itself when nobody else does. */
+/** A promise that the caller resolves, or else the timer. */
 function signalWithin(ms: number) {
   let resolve = () => {}
   const initialSnapshotReady = new Promise<void>((done) => (resolve = done))

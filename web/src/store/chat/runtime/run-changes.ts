@@ -1,4 +1,4 @@
-/** Follows the runs of the sessions that are shown: their words into the transcript, their ends to whoever waits. */
+/** Follows the runs of the shown sessions: puts their output into the transcripts, and ends the sends that wait. */
 import type { AssistantStream } from '../send/assistant-streams'
 import { apiErrorStatus } from '@/lib/api-error'
 import { keepTrying } from '../send/keep-trying'
@@ -10,19 +10,19 @@ import { failureStage, StopError, StreamFailureError } from '../send/send-failur
 import type { RunView, RuntimeProjection } from '../types'
 import type { ChatView } from '../views/chat-view'
 
-/** A run that was accepted shows within moments. One that does not was over before anybody could follow it. */
+/** An accepted run appears within moments. One that doesn't was over before it could be followed. */
 const RUN_APPEARANCE_MS = 5000
 
 export interface RunChanges extends Pick<RuntimeIntegration, 'handleProjection' | 'prepareSessionRuntime'> {
-  /** Ends an accepted send whose run never shows. */
+  /** Ends an accepted send whose run never appears. */
   expectRun: (stream: AssistantStream) => void
 }
 
 export function createRunChanges(deps: RuntimeIntegrationDeps): RunChanges {
   const { assistantStreams, chatViews, realtime } = deps
-  /** Sends whose run has shown itself: when another one stands there, theirs is over. */
+  /** Sends whose run has appeared. Once the session shows another run, theirs is over. */
   const followed = new WeakSet<AssistantStream>()
-  /** Sends whose run has not shown in time, with what was known of their session then. */
+  /** Sends whose run has not appeared in time, with what was known of their session then. */
   const overdue = new WeakMap<AssistantStream, RuntimeProjection | undefined>()
 
   const isRunOf = ({ runId, invocationId }: AssistantStream, run: RunView | null) =>
@@ -45,7 +45,7 @@ export function createRunChanges(deps: RuntimeIntegrationDeps): RunChanges {
     }
   }
 
-  /** Silence proves nothing, as the line may be dead: the server is asked, and its answer decides. */
+  /** Asks the server for a snapshot if the run doesn't appear. Silence proves nothing, as the socket may be dead. */
   function expectRun(stream: AssistantStream) {
     const { invocationId, sessionId } = stream
     setTimeout(() => {
@@ -56,7 +56,7 @@ export function createRunChanges(deps: RuntimeIntegrationDeps): RunChanges {
     }, RUN_APPEARANCE_MS)
   }
 
-  /** A change that waited for the first history page may be older than the question. */
+  /** Whether the projection answers that request. One that waited for the first history page may be older than it. */
   const answersOverdue = (stream: AssistantStream, projection: RuntimeProjection) =>
     overdue.has(stream) &&
     projection !== overdue.get(stream) &&
@@ -73,7 +73,7 @@ export function createRunChanges(deps: RuntimeIntegrationDeps): RunChanges {
     assistantStreams.rejectAssistantStream(invocationId, failure)
   }
 
-  /** Until it works: the last words of a reply are in the history only. */
+  /** Reloads the transcript, and retries until that works: the last words of a reply are in the history only. */
   async function refresh(view: ChatView, sessionId: string, change?: RuntimeProjectionChange) {
     await keepTrying(
       () =>
@@ -124,7 +124,7 @@ export function createRunChanges(deps: RuntimeIntegrationDeps): RunChanges {
     }
   }
 
-  /** A view that was built anew shows again what its sends wait for, unless the history has it already. */
+  /** Puts the replies that pending sends wait for back into a rebuilt view, unless the history has them already. */
   function reattachSends(botId: string, sessionId: string) {
     const transcript = chatViews.getSession(botId, sessionId)?.transcript
     const waiting = assistantStreams.assistantStreamsForSession(botId, sessionId)
@@ -140,7 +140,7 @@ export function createRunChanges(deps: RuntimeIntegrationDeps): RunChanges {
   return { handleProjection, prepareSessionRuntime, expectRun }
 }
 
-/** The run that this change ended; also one that arrives ended, since nobody here knows its last words. */
+/** The run that this change ended. A run that arrives ended counts too, since its last words are not shown yet. */
 function endedRun(previous: RunView | null, run: RunView | null): RunView | null {
   const isReply = (each: RunView | null): each is RunView => !!each && !each.configuration_only
   const wasActive = isReply(previous) && isRuntimeRunActive(previous.status)

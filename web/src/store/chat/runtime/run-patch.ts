@@ -1,6 +1,6 @@
 /**
- * Applies the changes of a followed run. Nothing here changes what it is given: the result shares every part that
- * stayed the same, so that a change costs as little at the end of a long reply as at its start.
+ * Applies the changes of a followed run. The functions change none of their arguments: the result shares every part
+ * that stayed the same, so that a change costs as little at the end of a long reply as at its start.
  */
 import { trimmedText } from '@/utils/records'
 import type {
@@ -62,7 +62,7 @@ export function cloneRunView(run: RunView): RunView {
 
 const NO_TURNS: readonly UITurn[] = []
 
-/** The inputs that a run owns. */
+/** The user turns that belong to a run. */
 export function userTurnsForRun(run: RunView): readonly UITurn[] {
   if (run.user_turns?.length) return run.user_turns
   const request = run.request_user_turn ?? run.operation?.replacement_user_turn
@@ -136,7 +136,7 @@ function changedBlocks(blocks: readonly UIMessage[], delta: RuntimeDelta): reado
 }
 
 function appendText(blocks: UIMessage[], { id, type, content }: MessageAppend) {
-  // From the end: the block that grows is nearly always the last one.
+  // Search from the end: the block that grows is nearly always the last one.
   const index = blocks.findLastIndex((block) => block.id === id && block.type === type)
   const block = blocks[index]
   if (!block) blocks.push({ id, type, content })
@@ -160,7 +160,7 @@ function upsertBlock(blocks: UIMessage[], change: UIMessage) {
   else blocks.push(block)
 }
 
-/** The call says more than the number: a call that moved must not stand there twice. */
+/** Finds a tool call by its call id first: a call whose block id has changed must not appear twice. */
 function indexOfBlock(blocks: readonly UIMessage[], { id, ...change }: UIMessage): number {
   const callId = change.type === 'tool' ? trimmedText(change.tool_call_id) : ''
   const ofCall = callId

@@ -4,6 +4,6 @@ const ACTIVE_STATUSES = new Set(['admitting', 'running', 'waiting_decision', 'ab
 
 export const isRuntimeRunActive = (status: string | null | undefined) => ACTIVE_STATUSES.has(status ?? '')
 
-/** A run that only changes settings never counts as a reply. */
+/** Whether the run is writing a reply. A run that only changes settings writes none. */
 export const isRuntimeRunStreaming = (run: RunView | null | undefined) =>
   !!run && !run.configuration_only && isRuntimeRunActive(run.status)

@@ -12,7 +12,7 @@ import type {
   UITurn,
 } from '../types'
 
-/** The turn id of a live steer that has no durable turn yet begins with it. */
+/** Begins the turn id of a live steer that has no durable turn yet. */
 export const RUNTIME_STEER_TURN_PREFIX = 'queue-steer:'
 
 export const EMPTY_TRANSCRIPT: RuntimeTranscript = Object.freeze({
@@ -34,8 +34,8 @@ export const provisionalSteerTurnId = ({ item_id }: SteerTurn) =>
   RUNTIME_STEER_TURN_PREFIX + trimmedText(item_id)
 
 /**
- * The turns of a run. Given what was laid out before, every turn that stayed the same is the same object, so
- * that a reply that grows touches nothing but its own turn.
+ * Returns the turns of a run. With `previous`, every turn that stayed the same is the same object, so that a reply that
+ * grows touches nothing but its own turn.
  */
 export function transcriptForRun(run: RunView | null, previous?: RuntimeTranscript): RuntimeTranscript {
   if (!run || run.configuration_only) return EMPTY_TRANSCRIPT
@@ -66,21 +66,21 @@ interface Layout {
   streaming: boolean
   turnId: string
   turnPosition: number | undefined
-  /** In the order in which they were written. */
+  /** Sorted by their place in the reply. */
   steers: readonly SteerTurn[]
 }
 
 interface Reply {
   blocks: readonly UIMessage[]
-  /** What the run is doing right now: it stays at the end. */
+  /** What the run is doing right now; shown after all other blocks. */
   status: UIMessage | undefined
-  /** How many blocks of an earlier reply stand before those of the run. */
+  /** The number of blocks that come from the earlier reply which the run continues. */
   offset: number
 }
 
 const steerTurnId = (steer: SteerTurn) => trimmedText(steer.turn_id) || provisionalSteerTurnId(steer)
 
-/** What was put into the run; once it ended, only what became part of it. */
+/** The steers to show: all of a live run, but only the applied ones of an ended run. */
 function shownSteers(run: RunView, streaming: boolean): SteerTurn[] {
   const shown = (run.steer_turns ?? []).filter(({ status }) => streaming || status === 'applied')
   return shown.sort(
@@ -102,7 +102,7 @@ function positionOf({ run, turnId, turnPosition }: Layout, id: string): number |
   return run.steer_turns?.find((steer) => trimmedText(steer.turn_id) === id)?.turn_position
 }
 
-/** The inputs that stand before the reply: all but those that were put into it. */
+/** The user turns before the reply: all but the steers. */
 function plainUserTurns(layout: Layout): RuntimeTurn[] {
   const steered = new Set(layout.steers.map(({ turn_id }) => trimmedText(turn_id)).filter(Boolean))
   return userTurnsForRun(layout.run)
@@ -143,7 +143,7 @@ const errorOfRun = (run: RunView, code: string, id: number): ErrorBlock => ({
   ...(run.trace_id && { trace_id: run.trace_id }),
 })
 
-/** The reply, split where something was put into it while it was written. */
+/** The reply, split where a steer was put into it. */
 function replyTurns(layout: Layout, { blocks, status, offset }: Reply): RuntimeTurn[] {
   const { run, streaming, steers } = layout
   const turns: RuntimeTurn[] = []
@@ -181,7 +181,7 @@ function steerUserTurn(run: RunView, steer: SteerTurn): RuntimeTurn {
   const durable = userTurnWithId(run, trimmedText(steer.turn_id))
   return {
     ...(durable ?? { text: steer.text, timestamp: steer.timestamp }),
-    // Not from the durable turn's id: it arrives while the steer is on screen already.
+    // The durable turn's id can't be the key: it arrives while the steer is on screen already.
     id: renderId(provisionalSteerTurnId(steer), 'user'),
     turn_id: steerTurnId(steer),
     turn_position: durable?.turn_position ?? steer.turn_position,
@@ -191,7 +191,7 @@ function steerUserTurn(run: RunView, steer: SteerTurn): RuntimeTurn {
 
 const renumberedBlocks = new WeakMap<UIMessage, UIMessage>()
 
-/** The block under another id: the same copy each time, since its identity says that nothing changed. */
+/** The block under another id. Returns the same copy each time, since the same object means that nothing changed. */
 function renumbered(block: UIMessage, id: number): UIMessage {
   if (block.id === id) return block
   const known = renumberedBlocks.get(block)

@@ -26,7 +26,7 @@ export interface RuntimeAbortDeps {
 
 /** Stops runs, and ends the sends that wait for them. */
 export interface RuntimeAbortController {
-  /** With `awaitOutcome` a reply that shows nothing yet may end as the server decides, for at most 15 s. */
+  /** With `awaitOutcome`, a send whose reply shows nothing yet ends as the server decides. */
   abort: (target?: ChatViewTargetInput, options?: { awaitOutcome?: boolean }) => void
   abortAllAssistantStreams: () => void
   abortRun: (invocationId: string) => boolean
@@ -34,7 +34,7 @@ export interface RuntimeAbortController {
   recordAcceptedAbort: (accepted: AcceptedRun | undefined, sourceBotId: string, sessionId: string) => void
 }
 
-/** How long a reply that shows nothing yet may take to end as the server decides. */
+/** How long a stopped send may wait for the server's decision. */
 const STOP_CONFIRM_TIMEOUT_MS = 15_000
 
 export function createRuntimeAbortController(deps: RuntimeAbortDeps): RuntimeAbortController {
@@ -67,7 +67,7 @@ export function createRuntimeAbortController(deps: RuntimeAbortDeps): RuntimeAbo
     return [...new Set([...unbound, first])].flatMap((id) => assistantStreams.getAssistantStream(id) ?? [])
   }
 
-  /** Stops whatever runs in the session, also what somebody else started. Answers the run, and whether it was told. */
+  /** Stops the run of the session, also one that another user started. `isTold`: the stop was sent. */
   function abortSessionRun(target: ChatViewTargetInput | undefined) {
     const { botId, sessionId } = deps.normalizeTarget(target)
     const run = sessionId && realtime.runtimeProjection(sessionId)?.currentRunView
@@ -75,7 +75,7 @@ export function createRuntimeAbortController(deps: RuntimeAbortDeps): RuntimeAbo
     return { run, isTold: sendAbortControl(run.run_id, botId, sessionId) }
   }
 
-  /** Leaves the send to end with what becomes of its run; false when there is nothing to find out. */
+  /** Lets the send wait for the outcome of its stop; false when there is none to wait for. */
   function awaitStopOutcome({ invocationId, replacesTurn, assistantTurn }: AssistantStream): boolean {
     if (replacesTurn || deps.hasVisibleAssistantBlocks(assistantTurn)) return false
     if (deps.firstSend.isAwaitingConfirmation(invocationId)) return false

@@ -93,7 +93,7 @@ describe('a delta that does not follow', () => {
     expect(sent).toEqual([subscription({ epoch: 'epoch', seq: 4 })])
     expect(reports).toEqual([])
 
-    // Taken whatever its number: the server may have started over.
+    // A snapshot is taken whatever its number: the server may have started over.
     client.handleEvent(snapshot(2, runView({ messages: [text(0, 'fresh')] })))
     client.handleEvent(delta(3, written(' and on')))
     nextFrame()

@@ -17,9 +17,9 @@ import type {
 export interface RuntimeProjectionChange {
   previous: RuntimeProjection
   current: RuntimeProjection
-  /** What brought it: the snapshot, or the newest of the deltas that were taken together. */
+  /** The frame that caused the change: a snapshot, or the newest of the deltas that were applied together. */
   event: RuntimeSnapshotFrame | RuntimeDeltaFrame
-  /** A snapshot after the first history load: events may have been missed. Added by the realtime controller. */
+  /** The change comes from a snapshot after the first history load, so events may have been missed. */
   reconnected?: boolean
 }
 
@@ -37,7 +37,7 @@ export interface RuntimeClient {
   handleEvent: (frame: RuntimeFrame) => void
   onConnected: () => void
   onDisconnected: () => void
-  /** The last state that was reported; deltas still on their way to it don't show here. */
+  /** The last reported state, without the deltas that wait for the next report. */
   projection: (sessionId: string) => RuntimeProjection | undefined
   reset: () => void
 }
@@ -57,7 +57,7 @@ export function defaultScheduleFrame(callback: () => void) {
     setTimeout(callback, FRAME_MS)
     return
   }
-  // A hidden window draws no frames, but the runs it follows go on and end.
+  // A hidden window draws no frames, but the runs it follows go on: the timer reports them.
   const runOnce = () => {
     cancelAnimationFrame(frame)
     clearTimeout(timer)
@@ -67,7 +67,7 @@ export function defaultScheduleFrame(callback: () => void) {
   const timer = setTimeout(runOnce, LONGEST_FRAME_MS)
 }
 
-/** Inputs show at once: the person who wrote them is looking for them. */
+/** Whether the delta brings user turns. They are shown at once, since their author is looking for them. */
 function bringsUserInputs({ current_run_view: run, ...delta }: RuntimeDelta): boolean {
   return Boolean(
     run?.request_user_turn ||
@@ -95,7 +95,7 @@ export function createRuntimeClient({
     try {
       send(frame)
     } catch {
-      // Every session is subscribed again at the next opening.
+      // An unsent frame is no loss: every session is subscribed again when the socket opens.
     }
   }
 
@@ -182,7 +182,7 @@ export function createRuntimeClient({
       awaitingSnapshots.delete(id)
       pendingDeltaBatches.delete(id)
       const projection = projections.get(id)
-      // Its place in the stream stays, so that a later subscription can name it.
+      // Keep the session's epoch and number, so that a later subscription can name them.
       if (projection?.currentRunView) projections.set(id, projectionOf(projection, null))
       transmit({ type: 'runtime_unsubscribe', session_id: id })
     },

@@ -29,7 +29,7 @@ export interface ChatRuntimeLayer {
 export function createChatRuntimeLayer(deps: ChatRuntimeLayerDeps): ChatRuntimeLayer {
   const realtime = createChatRealtimeController(
     {
-      // The integration needs the controller, and nothing is reported before both are there.
+      // `integration` is created below, since it needs the controller. Nothing is reported before both exist.
       onWebSocketEvent: (botId, frame) => integration.handleWebSocketEvent(frame, botId),
       prepareSessionRuntime: (...session) => integration.prepareSessionRuntime(...session),
       onRuntimeProjection: (...change) => integration.handleProjection(...change),

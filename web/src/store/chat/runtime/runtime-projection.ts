@@ -26,7 +26,7 @@ export const createEmptyRuntimeProjection = (sessionId = ''): RuntimeProjection 
   transcript: EMPTY_TRANSCRIPT,
 })
 
-/** Trusts that the frame follows the state: the runtime client sees to that. */
+/** Applies a frame to the state. The runtime client has checked that the frame continues it. */
 export function reduceRuntimeProjection(
   state: RuntimeProjection,
   frame: RuntimeSnapshotFrame | RuntimeDeltaFrame,

@@ -1,6 +1,6 @@
 /**
- * Puts the live turns of a run and the settled ones of the history together. Turns change in place, since the screen
- * follows them; a block that changes becomes a new one.
+ * Merges the live turns of a run with the settled turns of the history. Turns are changed in place, since the screen
+ * watches them; a block that changes is replaced by a new one.
  */
 import { isRuntimeSteerTurnId } from '../../chat-list.normalize'
 import { trimmedText } from '@/utils/records'
@@ -14,7 +14,7 @@ import type {
   UIMessage,
 } from '../types'
 
-/** Marks a turn with its run. The turns that open the run get its own turn id; what was put into it keeps its own. */
+/** Marks a turn with its run. The turns that open the run get the run's turn id; steers keep their own. */
 export function markRuntimeTurn<Turn extends ChatMessage>(
   turn: Turn,
   slice: RuntimeTranscript,
@@ -36,15 +36,12 @@ export function markRuntimeTurn<Turn extends ChatMessage>(
   return turn
 }
 
-/** The part of a reply that was written after something was put into it. */
+/** Whether this part of the reply was written after a steer. */
 const followsSteer = ({ turnId }: ChatMessage, { turns }: RuntimeTranscript) =>
   isRuntimeSteerTurnId(turnId) ||
   turns.some(({ role, turn_id }) => role === 'user' && trimmedText(turn_id) === turnId)
 
-/**
- * The turns of a run as they are to be shown: those that are on screen already take the news over and keep their
- * place and key.
- */
+/** Returns the turns of a run as they are to be shown. A turn on screen is updated, and keeps its place and key. */
 export function reconcileRuntimeTurns(
   existing: readonly ChatMessage[],
   incoming: readonly ChatMessage[],
@@ -58,7 +55,7 @@ export function reconcileRuntimeTurns(
     if (!isStoredCopyBetter(shown, slice)) takeOver(shown, turn)
     return shown
   })
-  // The run may carry only one side of the exchange: the other one stays.
+  // The run may bring only the user's turns or only the reply: keep the other side.
   const others = [...unmatched]
   const reply = others.find(({ role }) => role === 'assistant')
   if (reply && !incoming.some(({ role }) => role === 'assistant')) resolved.push(reply)
@@ -66,7 +63,7 @@ export function reconcileRuntimeTurns(
   return [...others.filter(({ role }) => role === 'user'), ...resolved]
 }
 
-/** A run that is over has nothing to add to what the history says, unless it replaces that. */
+/** Whether the history's copy of a turn holds: an ended run adds nothing to it, unless it replaces the turn. */
 function isStoredCopyBetter(shown: ChatMessage, { status, operation }: RuntimeTranscript): boolean {
   if (!shown.settled || operation) return false
   if (shown.role === 'assistant') return status === 'completed' && shown.messages.length > 0
@@ -88,7 +85,7 @@ const isOutput = ({ type }: UIMessage) => type !== 'error' && type !== 'status'
 const onlyReportsFailure = ({ streaming, messages }: ChatAssistantTurn) =>
   !streaming && !messages.some(isOutput)
 
-/** A finished run must not re-add turns that were since removed from the transcript. */
+/** Leaves out what a finished run must not bring back: turns that were removed from the transcript since. */
 export function admissibleRuntimeTurns(
   messages: readonly ChatMessage[],
   slice: RuntimeTranscript,
@@ -111,7 +108,7 @@ export function admissibleRuntimeTurns(
   )
 }
 
-/** Puts turns in by their position, and those without one at the fallback, all in their own order. */
+/** Inserts turns at their position, those without one at `fallbackIndex`, all in their own order. */
 export function insertRuntimeTurns(
   messages: ChatMessage[],
   turns: readonly ChatMessage[],
@@ -149,11 +146,11 @@ export function isSameError(block: ErrorDetails, error: ErrorDetails): boolean {
   return !block.code && block.content === error.content
 }
 
-/** A block that the client adds to a reply comes after all others. */
+/** The id of a block that the client adds to a reply, after all others. */
 export const nextAssistantMessageId = (blocks: readonly UIMessage[]) =>
   blocks.reduce((highest, { id }) => Math.max(highest, id), -1) + 1
 
-/** The blocks with those errors of the others that they lack; the same list when they lack none. */
+/** Adds the errors that `blocks` lacks; returns the same list when it lacks none. */
 export function appendRuntimeErrors(blocks: UIMessage[], incoming: readonly UIMessage[]): UIMessage[] {
   return incoming.filter(isErrorBlock).reduce((list, error) => {
     const isKnown = list.some((block) => isErrorBlock(block) && isSameError(block, error))
@@ -161,7 +158,7 @@ export function appendRuntimeErrors(blocks: UIMessage[], incoming: readonly UIMe
   }, blocks)
 }
 
-/** The history doesn't store why a run failed or was lost: its errors go back to their replies after each page. */
+/** Puts the errors of a failed or lost run back after each history page: the history doesn't store them. */
 export function restoreTerminalRuntimeErrors(
   messages: readonly ChatMessage[],
   slice: RuntimeTranscript | undefined,
@@ -175,7 +172,7 @@ export function restoreTerminalRuntimeErrors(
   }
 }
 
-/** The error with what another account of it says and it does not; the same block when that is nothing. */
+/** Fills in what only the other report of the same error says. Returns the same block when that is nothing. */
 export function fillErrorBlockDetails(block: ErrorBlock, source: ErrorDetails): ErrorBlock {
   if (!block.code || block.code !== source.code) return block
   const filled = { ...block }
@@ -185,7 +182,7 @@ export function fillErrorBlockDetails(block: ErrorBlock, source: ErrorDetails): 
   }
   const takesArgs = !block.args && source.args
   if (takesArgs) filled.args = source.args
-  // A text belongs to its arguments.
+  // Text and arguments belong together.
   if (source.content && (takesArgs || !block.content)) filled.content = source.content
   return isSameDetails(filled, block) ? block : filled
 }
@@ -201,13 +198,13 @@ function fillErrors(turn: ChatAssistantTurn, sourceOf: (error: ErrorBlock) => Er
   if (filled.some((block, index) => block !== turn.messages[index])) turn.messages = filled
 }
 
-/** What only the live run told of an error stays with the next copy of its reply. */
+/** Passes error details that only the live run reported on to the next copy of its reply. */
 export function inheritErrorDetails(incoming: ChatAssistantTurn, shown: ChatAssistantTurn): void {
   const errors = shown.messages.filter(isErrorBlock)
   if (errors.length > 0) fillErrors(incoming, ({ code }) => errors.find((error) => error.code === code))
 }
 
-/** Answers whether the turn has an error block at all. */
+/** Fills in the details of the turn's errors. Returns whether the turn has an error block at all. */
 export function fillTurnErrorDetails(turn: ChatAssistantTurn, source: ErrorDetails): boolean {
   fillErrors(turn, () => source)
   return turn.messages.some(isErrorBlock)

@@ -1,4 +1,4 @@
-/** What the frames of the chat socket do, apart from those of a followed run. */
+/** Handles the frames of the chat socket, apart from those of a followed run. */
 import { apiErrorCorrelation } from '@/lib/api-error'
 import type { AssistantStream } from '../send/assistant-streams'
 import type { FirstSendConfirmation } from '../send/first-send-confirmation'
@@ -39,7 +39,7 @@ export function createServerEvents(
   const botOf = (known: string | undefined, sourceBotId: string) =>
     known || sourceBotId.trim() || trimmedText(currentBotId.value)
 
-  /** A message that went out twice may have been taken the first time, whatever is said of the second. */
+  /** Ends a refused send. If its message went out twice, the server may have accepted it the first time. */
   function reject({ invocationId }: AssistantStream, refusal: StreamFailureError) {
     const failure = firstSend.isResent(invocationId) ? unansweredFailure(deps, true) : refusal
     assistantStreams.rejectAssistantStream(invocationId, failure)
@@ -99,7 +99,7 @@ export function createServerEvents(
     const { assistantTurn, replacesTurn, botId, sessionId } = stream
     const showsOutput = deps.hasVisibleAssistantBlocks(assistantTurn)
     const stage = failureStage(assistantTurn, replacesTurn, showsOutput)
-    // The reply of a run that had begun stays, and says what went wrong.
+    // A reply whose run had begun stays, and shows the error.
     const hasBegun = frame.type === 'error' && !!assistantTurn.runtimeRunId
     if (!showsOutput && !hasBegun) deps.removeTurnFromSession(botId, sessionId, assistantTurn)
     const message = deps.resolveErrorMessage(frame, deps.sendFailedMessage())
@@ -107,7 +107,7 @@ export function createServerEvents(
     if (sessionId && trimmedText(frame.code) === SESSION_NOT_FOUND) deps.leaveDeletedSession(botId, sessionId)
   }
 
-  /** Deleted elsewhere: its runs are over, and nobody will tell of them. */
+  /** Ends the sends of a session that was deleted elsewhere: the server reports nothing more of their runs. */
   function onSessionGone(botId: string, sessionId: string, frame: ErrorFrame) {
     const message = deps.resolveErrorMessage(frame, deps.sendFailedMessage())
     for (const { invocationId } of assistantStreams.assistantStreamsForSession(botId, sessionId)) {
@@ -123,7 +123,7 @@ export function createServerEvents(
     if (trimmedText(frame.code) === SESSION_NOT_FOUND) {
       return onSessionGone(sourceBotId, trimmedText(frame.session_id), frame)
     }
-    // The send has ended; its reply shows the failure, and this is what it was.
+    // The send has ended already: add the details of this error to its reply.
     const view = chatViews.getSession(sourceBotId, trimmedText(frame.session_id))
     if (!view) return
     const { requestId, traceId } = apiErrorCorrelation(frame)

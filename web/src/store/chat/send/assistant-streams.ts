@@ -14,13 +14,13 @@ export interface AssistantStream {
   sessionId: string
   readonly composerScope: string
   readonly viewId: string
-  /** Messages go out in this order, also one that was refused meanwhile. */
+  /** Messages go out in this order; one that was refused keeps its place. */
   readonly order: number
   /** A stop was asked for, and its outcome is awaited. */
   stopping: boolean
-  /** The server has answered it as a command, so no run need follow. */
+  /** The server has answered the message as a command, so there may be no run. */
   isAnswered: boolean
-  /** It has not gone out yet: the server takes one message of a chat at a time. */
+  /** The message has not gone out yet: the server takes one message of a chat at a time. */
   isHeld: boolean
   onModelPreferenceSettled?: () => void
 }
@@ -55,7 +55,7 @@ export interface AssistantStreamRegistry {
   recordCreatedSession: (invocationId: string, sessionId: string) => string
   createdSessionIdForInvocation: (invocationId: string) => string
   forgetCreatedSession: (invocationId: string) => void
-  /** The run to stop; the empty text when the stop has to wait until the run is known. */
+  /** Returns the id of the run to stop; empty when the stop has to wait until the run is known. */
   requestAbort: (invocationId: string) => string
   markStopping: (invocationId: string) => boolean
   clearStopping: (invocationId: string) => void
@@ -189,7 +189,7 @@ export function createAssistantStreamRegistry({
       const [invocation, reported] = [invocationId.trim(), sessionId.trim()]
       if (!invocation || !reported) return ''
       const stream = streams.get(invocation)
-      // A message makes one session: when it went out twice, the first answer holds.
+      // A message creates one session. If it went out twice, the first answer counts.
       const session = createdSessions.get(invocation) || stream?.sessionId || reported
       if (stream) stream.sessionId ||= session
       createdSessions.set(invocation, session)

@@ -13,7 +13,7 @@ export interface CommandEventRegistry {
   commandEventKey: (scope: CommandScope) => string
   commandEventForScope: (scope?: CommandScope) => CommandEvent | undefined
   rememberCommandEvent: (event: CommandEvent | null | undefined, scope?: CommandScope) => void
-  /** Shows a provisional event; the answer replaces it, unless another took its place meanwhile. */
+  /** Shows a provisional event. The returned function replaces it with the answer, unless another took its place. */
   beginCommandEvent: (event: CommandEvent, scope: CommandScope) => (result?: CommandEvent | null) => void
   showCommandError: (code: string, message: string, scope?: CommandScope, cause?: unknown) => void
   clearCommandEvent: (scope?: CommandScope) => void
@@ -58,7 +58,7 @@ export function createCommandEventRegistry(deps: CommandEventRegistryDeps): Comm
 
   function rememberCommandEvent(event: CommandEvent | null | undefined, scope: CommandScope = {}) {
     if (!event) return clear(scope)
-    // The event knows better than its scope where it came from, but not with which bot.
+    // Session and composer of the event count before those of the scope, but the scope knows the bot.
     store({
       ...event,
       bot_id: trimmedText(scope.botId) || event.bot_id,

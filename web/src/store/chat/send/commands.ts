@@ -91,7 +91,7 @@ export function createChatCommands(deps: ChatCommandsDeps): ChatCommands {
       )
     }
 
-    // Also for an empty draft: an earlier command that still waits for this view is overtaken.
+    // Begin a command for an empty draft too: it overtakes an earlier one that still waits for this view.
     const draftCommand = agents.beginDraftViewCommand(target)
     try {
       if (!agentId) {

@@ -2,12 +2,12 @@ import { type Ref, ref } from 'vue'
 import { createGeneration } from '@/utils/generation'
 
 /**
- * Wraps a send that carries the model and effort: the server takes the session's preference from it. Prepared, it holds
- * back reads and later saves; begun, it replaces the save that was running.
+ * A send that carries model and effort, which the server stores as the session's preference. Once prepared, it holds
+ * back reads and later saves; once begun, it replaces the save that was running.
  */
 export interface PairSend {
   begin: () => void
-  /** Confirmed: the server holds what was sent, so a choice that could not be saved is safe. */
+  /** `confirmed`: the server has stored the choice that was sent, so it no longer counts as unsaved. */
   finish: (confirmed: boolean) => void
   release: () => void
 }
@@ -20,7 +20,7 @@ export interface ComposerPairSync {
   readonly refreshing: Readonly<Ref<boolean>>
   /** Shows what the server holds, unless something newer is on its way there. A failed read changes nothing. */
   refresh: <Saved>(load: () => Promise<Saved>, apply: (saved: Saved) => void) => Promise<void>
-  /** Saves against the record as it then is, after all earlier saves and sends. */
+  /** Saves after all earlier saves and sends, on top of the record as it is then. */
   write: <Saved>(
     load: () => Promise<Saved>,
     save: (current: Saved) => Promise<Saved>,
@@ -28,9 +28,9 @@ export interface ComposerPairSync {
     onError?: (failure: unknown) => void,
   ) => Promise<void>
   dropUnsavedChoice: () => void
-  /** Refuses reads until the answer is called. */
+  /** Refuses reads until the returned function is called. */
   holdReads: () => () => void
-  /** The view starts over: what was being saved no longer counts. */
+  /** Starts over: a save that is under way no longer counts. */
   invalidate: () => void
   prepareSend: () => PairSend
   beginSend: () => (confirmed: boolean) => void
@@ -129,7 +129,7 @@ export function createComposerPairSync(): ComposerPairSync {
         if (state !== 'prepared') return
         state = 'begun'
         pending++
-        // After another choice the send carries the older one, and confirms nothing.
+        // If the user has chosen anew since, the send carries the older choice, and confirms nothing.
         if (isChoiceUnchanged()) isNewest = operations.supersede()
       },
       finish(confirmed) {

@@ -22,7 +22,7 @@ export function createFirstSendConfirmation(
 ): FirstSendConfirmation {
   const { assistantStreams, firstSend, realtime, currentBotId, focusedViewId } = deps
 
-  /** The message is not sent again, where it could make a second session. */
+  /** Ends a first message without sending it again: a repeat could create a second session. */
   function giveUp(botId: string, invocationId: string) {
     const wasTransmitted = !realtime.withdrawWebSocketRequest(botId, invocationId)
     realtime.forgetWebSocketRequest(botId, invocationId)
@@ -56,7 +56,7 @@ export function createFirstSendConfirmation(
     handleWebSocketClosed(botId) {
       for (const invocationId of firstSend.awaitingConfirmationIds()) {
         const stream = assistantStreams.getAssistantStream(invocationId)
-        // An agent's chat is made without the socket, and its message goes out after that.
+        // An external agent's session is created without the socket, and its message goes out afterwards.
         if (stream?.botId !== botId.trim() || stream.isHeld) continue
         if (firstSend.entryForInvocation(invocationId)?.sessionId) firstSend.markResent(invocationId)
         else giveUp(botId, invocationId)
@@ -78,7 +78,7 @@ export function createFirstSendConfirmation(
   }
 }
 
-/** Stands in the list until the server's record of the new session arrives. */
+/** The list's entry for a new session until the server's record arrives. */
 function provisionalSummary(botId: string, id: string, workdirId: string, title: string): SessionSummary {
   const now = new Date().toISOString()
   return {

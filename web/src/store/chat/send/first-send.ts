@@ -11,9 +11,9 @@ export interface FirstSendEntry {
   workdirId: string
   /** The socket closed before the confirmation, so the message goes out again. */
   resent: boolean
-  /** It is on screen. */
+  /** The message is on screen. */
   revealed: boolean
-  /** The server has both accepted it and made its chat. */
+  /** The server has accepted the message and created its session. */
   confirmed: boolean
 }
 
@@ -25,7 +25,7 @@ export interface FirstSendTracker {
   admit: (invocationId: string, sessionId: string, workdirId?: string) => void
   markResent: (invocationId: string) => void
   reveal: (invocationId: string) => void
-  /** Also shows what is not on screen yet, or no longer. False when there is nothing to confirm. */
+  /** Shows the message too, if it isn't on screen. Returns false when there is nothing to confirm. */
   confirm: (invocationId: string) => boolean
   isConfirmed: (invocationId: string) => boolean
   isAwaitingConfirmation: (invocationId: string) => boolean

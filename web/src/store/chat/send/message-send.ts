@@ -33,21 +33,21 @@ import type {
 } from '../types'
 import { failureMessage } from '../messages'
 
-/** One message on its way. */
+/** One message that is being sent. */
 interface Delivery {
   readonly message: OutgoingMessage
   readonly invocationId: string
   readonly writtenAt: number
   readonly order: number
-  /** It begins a new chat. */
+  /** The message begins a new chat. */
   readonly isFirst: boolean
   readonly assistantTurn: ChatAssistantTurn
   target: ChatViewTarget
   userTurn?: ChatUserTurn
   hasAppended: boolean
-  /** Settles when the run has ended, or when nobody waits for it any more. */
+  /** Settles when the run has ended, or when the send is given up. */
   completion?: Promise<void>
-  /** How often another window's message was there first. */
+  /** How often the server refused the message because another window's was first. */
   readonly refusals: number
   readonly isSameUser: () => boolean
 }
@@ -61,14 +61,14 @@ export const runChoices = ({ modelId, reasoningEffort, workspaceTargetId }: RunO
 
 export const notConnected = () => new StreamFailureError('WebSocket is not connected', 'startup')
 
-/** How a failure reads; a stop is none to the person who stopped. */
+/** Text and ids of a failure. A stop gets no text, since the user wanted it. */
 export function describeFailure(failure: Error, fallback: string) {
   if (isAbortError(failure)) return { error: '' }
   const { message, code, requestId, traceId } = resolveApiError(failure, failure.message || fallback)
   return { error: message, errorCode: code, requestId, traceId }
 }
 
-/** A refused call throws the server's plain answer: it goes along, for the decoder to say why. */
+/** A refused call throws the server's plain answer. Wraps that, so that the error decoder can read the reason. */
 export const asError = (thrown: unknown) =>
   thrown instanceof Error ? thrown : new StreamFailureError('', 'startup', thrown)
 
@@ -79,7 +79,7 @@ const BUSY_MAX_RETRY_MS = 5000
 const isBusyRefusal = (failure: unknown) =>
   failure instanceof StreamFailureError && asRecord(failure.feedback).code === SESSION_BUSY
 
-/** One that the server answered as a command may never get a run. */
+/** Whether the message still needs an answer. One that the server answered as a command may never get a run. */
 const isUnfinished = ({ runId, isAnswered }: AssistantStream) => !!runId || !isAnswered
 
 export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
@@ -104,11 +104,11 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
       await completion
     } catch (thrown) {
       stopWatching()
-      // Somebody else may be signed in by now: none of this is theirs.
+      // Another user may be signed in by now, and must see nothing of this message.
       if (!delivery.isSameUser()) return { ok: false, stage: 'startup', error: '' }
       if (delivery.target.sessionId && isBusyRefusal(thrown)) return deliverLater(delivery)
       const result = await fail(delivery, asError(thrown))
-      // No run will end here that would let go of a session that nobody looks at.
+      // Otherwise the end of the run releases a session that isn't shown, but here no run has begun.
       const { botId, sessionId } = delivery.target
       if (sessionId) views.releaseSessionRuntime(botId, sessionId)
       return result
@@ -117,7 +117,10 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
     return (await settle(closedSend(delivery))) ?? { ok: true, messageSent: true }
   }
 
-  /** Another window's message was faster. The server remembers what it refused, so this one goes out as a new request. */
+  /**
+   * Sends the message again after another window's was first. It gets a new id, since the server remembers refused
+   * ones.
+   */
   function deliverLater(refused: Delivery): Promise<SendMessageResult> {
     const { target, assistantTurn, userTurn, refusals } = refused
     for (const turn of [assistantTurn, userTurn]) {
@@ -138,7 +141,9 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
     return result
   }
 
-  /** An agent's chat has to be there before its first message goes out. That is on screen meanwhile, and can be stopped. */
+  /**
+   * Creates an external agent's session before the first message goes out. The message is shown, and can be stopped.
+   */
   async function makeAgentSession(delivery: Delivery) {
     const { target, invocationId, message } = delivery
     keepInput(delivery)
@@ -160,7 +165,7 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
   function showFirst(delivery: Delivery, workdirId: string) {
     const { target, invocationId, message } = delivery
     firstSend.begin(target, invocationId, workdirId, () => show(delivery))
-    // The run itself shows which skills it activates.
+    // A message that activates skills is shown by its run.
     if (!message.activatesSkills) firstSend.reveal(invocationId)
   }
 
@@ -179,7 +184,7 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
     return delivery.completion
   }
 
-  /** The message before it makes the chat, and it goes there as soon as that is made. */
+  /** Holds the next message back until the first one has created the chat. */
   async function followFirst(delivery: Delivery) {
     const { target } = delivery
     const first = firstSend.entryFor(target)
@@ -189,7 +194,7 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
     await until(() => first?.confirmed !== false || firstSend.entryFor(target) !== first).toBe(true, {
       flush: 'sync',
     })
-    // It comes back together with the one that failed.
+    // Both messages go back to the composer when the first one fails.
     if (!first?.confirmed) throw new StopError('unsent')
     delivery.target = { ...target, sessionId: first.sessionId }
   }
@@ -206,7 +211,7 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
     })
   }
 
-  /** Puts the message on screen, also when its view has started over since. */
+  /** Shows the message, also when its view was reset since. */
   function show(delivery: Delivery) {
     const { message, invocationId, assistantTurn, target } = delivery
     const transcript = views.transcriptForTarget(target)
@@ -254,7 +259,7 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
     throw notConnected()
   }
 
-  /** Nothing runs there, and nothing that was written here earlier is still to be done. */
+  /** Whether the chat can take the message: no run is active, and earlier messages of this window are done. */
   function isChatFree({ botId, sessionId }: ChatViewTarget, order: number) {
     if (!sessionId) return true
     const sends = assistantStreams.assistantStreamsForSession(botId, sessionId)
@@ -268,14 +273,14 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
     const held = assistantStreams.getAssistantStream(id)
     if (!held) return
     held.isHeld = true
-    // This window may not have heard yet of what runs there.
+    // This window may not know yet of the run that came first.
     if (pauseMs) await promiseTimeout(pauseMs)
     const isOver = () => assistantStreams.getAssistantStream(id) !== held
     const isLeft = () => trimmedText(deps.selection.currentBotId.value) !== botId
     await until(() => isOver() || isLeft() || isChatFree(target, held.order)).toBe(true, { flush: 'sync' })
     if (isOver()) return
     held.isHeld = held.assistantTurn.isWaiting = false
-    // With another bot in front there is no line to this one.
+    // Only the selected bot has a socket.
     if (isLeft() || !realtime.sendWebSocketMessage(botId, frame)) {
       assistantStreams.rejectAssistantStream(id, new StreamFailureError(deps.sendFailedMessage(), 'startup'))
     }
@@ -297,7 +302,7 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
     }
   }
 
-  /** The send as it stands now that nobody waits for it any more. */
+  /** What is known of a send once it has ended. */
   function closedSend(delivery: Delivery): StoppedSend {
     const { target, invocationId, isFirst } = delivery
     const send = {
@@ -356,7 +361,7 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
     return undone ?? ({ ok: false, stage: 'stream', error: '' } as const)
   }
 
-  /** The run of a stopped message goes on for now: what becomes of the text is seen once it ends. */
+  /** Waits until the run of a stopped message ends, which shows what becomes of the text. */
   async function followStopped(send: StoppedSend) {
     const { assistantTurn, invocationId } = send
     let outcome: StopError['outcome'] = 'open'
@@ -372,7 +377,7 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
     if (outcome !== 'dropped' && send.isSameUser()) await settle(send)
   }
 
-  /** Sees to it that a message which the server dropped isn't lost. Without an answer it goes on asking. */
+  /** Gives a message that the server dropped back to its composer. Asks again later if the server doesn't answer. */
   async function settle(send: StoppedSend): Promise<SendMessageResult | undefined> {
     try {
       return await settleStoppedSend(deps, send)

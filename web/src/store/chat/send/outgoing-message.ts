@@ -15,7 +15,7 @@ import type {
 import { UNBOUND_BOT_ID } from '../views/views'
 
 export interface OutgoingMessage {
-  /** As the person left it in the composer. */
+  /** The text as the user left it in the composer. */
   text: string
   prompt: string
   attachments?: OutgoingAttachment[]
@@ -23,7 +23,7 @@ export interface OutgoingMessage {
   target: ChatViewTarget
   composerScope: string
   isExternalAgent: boolean
-  /** The server turns it into an activation of skills, so it can't be shown before. */
+  /** The server turns the message into an activation of skills, so it can't be shown before. */
   activatesSkills: boolean
   options: SendMessageOptions
 }
@@ -76,7 +76,7 @@ function commandRefusal(deps: ChatSendDeps, message: OutgoingMessage, code: stri
 export const isEmptyMessage = ({ prompt, attachments = [], requestedSkills }: OutgoingMessage) =>
   !prompt && attachments.length === 0 && requestedSkills.length === 0
 
-/** Runs what the client understands itself. Without an answer the text goes on as a message. */
+/** Runs a command of the client. Resolves to undefined for a text that is to be sent as a message. */
 export async function runSlashCommand(
   deps: ChatSendDeps,
   message: OutgoingMessage,
@@ -100,13 +100,13 @@ function resultOfCommand(message: OutgoingMessage, outcome: SlashCommandOutcome)
   return { ...refusal(message, error), requestId, traceId }
 }
 
-/** Why the message can't be sent now; none when it can. */
+/** Why the message can't be sent now; undefined when it can. */
 export function refuseMessage(deps: ChatSendDeps, message: OutgoingMessage): SendMessageResult | undefined {
   const { views } = deps
   const { target, composerScope, activatesSkills, options } = message
   if (target.sessionId && deps.targets.readOnlyFor(target)) return SILENTLY
   deps.commandEvents.clearCommandEvent(commandScopeOf(message))
-  // What follows a message that has no answer yet goes out after it. During a reply there is the server's queue.
+  // A message that follows an unanswered one waits here. During a reply, the server's queue takes it.
   const waits = views.isChatViewUnacknowledged(target) || (target.sessionId !== null && options.followsReply)
   const isBusy =
     target.botId === UNBOUND_BOT_ID ||

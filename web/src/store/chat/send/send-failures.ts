@@ -34,8 +34,8 @@ export class CommandStreamError extends StreamFailureError {
 }
 
 /**
- * What is known of a stopped message. "ended": its run is over. "unsent": it never left this window. "open": the run may
- * still go on. "dropped": nobody asks any more.
+ * What is known of a stopped message. "ended": its run is over. "unsent": it never left this window. "open": the run
+ * may still go on. "dropped": its outcome no longer matters.
  */
 export type StopOutcome = 'ended' | 'unsent' | 'open' | 'dropped'
 
@@ -54,7 +54,7 @@ export class StopError extends Error {
 export const isAbortError = (failure: unknown): boolean =>
   failure instanceof Error && failure.name === 'AbortError'
 
-/** A new message is sent once its run is accepted; a retry or an edit counts once its reply shows something. */
+/** A new message has started once its run is accepted; a retry or an edit, once its reply shows something. */
 export function failureStage(
   turn: ChatAssistantTurn,
   replacesTurn: boolean,

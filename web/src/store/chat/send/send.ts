@@ -2,7 +2,7 @@ import { createMessageSend } from './message-send'
 import type { ChatSend, ChatSendDeps } from './send-types'
 import { createTurnReplacement } from './turn-replacement'
 
-/** None of these ever fails: what went wrong is in the result. */
+/** Sends, retries and edits messages. The functions never reject: what went wrong is in their result. */
 export const createChatSend = (deps: ChatSendDeps): ChatSend => ({
   sendMessage: createMessageSend(deps),
   ...createTurnReplacement(deps),

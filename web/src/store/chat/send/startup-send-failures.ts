@@ -1,6 +1,6 @@
 /**
  * Holds every input from the moment it leaves its composer until the server has acknowledged it or a composer has it
- * back. Nothing here is ever sent again.
+ * back. Sends nothing by itself.
  */
 import { computed, type ComputedRef, type Ref, shallowRef } from 'vue'
 import { createGeneration } from '@/utils/generation'
@@ -20,7 +20,7 @@ export interface FailureText {
 
 /** Holds text and files of a message that never started a run, for a composer to restore. */
 export interface StartupSendFailure extends Omit<UnsentInput, 'error'>, FailureText {
-  /** It was found on the device, where another window may take it first. */
+  /** The input was found on the device, where another window may take it first. */
   isRecovered?: boolean
 }
 
@@ -32,7 +32,7 @@ export interface StartupSendFailuresDeps extends Readonly<Pick<ChatSelection, 'c
   unsentInputs: UnsentInputs
   /** The tab that wrote the input is open, and still shows its chat. */
   isWriterOpen: (input: UnsentInput) => boolean
-  /** What is said of a request that got no answer. */
+  /** The text for a request that got no answer. */
   unansweredMessage: (wasTransmitted: boolean) => string
 }
 
@@ -40,23 +40,23 @@ export interface StartupSendFailures {
   /** Keeps the input of a request that is about to be made. */
   keep: (input: Omit<UnsentInput, 'writtenAt'>) => void
   markTransmitted: (id: string) => void
-  /** The server has the input, or its caller has it back. */
+  /** Drops a kept input: the server has it, or the composer has it back. */
   release: (id: string) => void
   /** Turns a kept input into a failure; without a text, into one that got no answer. */
   giveBack: (id: string, failure?: FailureText & Pick<UnsentInput, 'queueKey'>) => void
-  /** With the id of a kept input, the failure takes its place. */
+  /** Adds a failure. With the id of a kept input, it replaces that. */
   remember: (failure: NewFailure) => void
-  /** Looks on the device for what closed windows and earlier pages left there. */
+  /** Reads from the device what closed windows and earlier pages left there. */
   recover: () => Promise<void>
   /** The newest failure of that composer, first of those in the target's session. */
   failureFor: (target?: ChatViewTargetInput, composerScope?: string) => StartupSendFailure | undefined
-  /** What waits for a composer that shows this chat, in the order of writing. */
+  /** The inputs that wait for a composer that shows this chat, in the order of writing. */
   waitingFor: (target: ChatViewTarget, composerScope: string) => StartupSendFailure[]
   readonly activeFailure: ComputedRef<StartupSendFailure | undefined>
   clear: (id?: string) => void
-  /** The user has deleted the chat, and with it what was on its way there. */
+  /** Drops the inputs of a chat that the user has deleted. */
   releaseSession: (botId: string, sessionId: string) => void
-  /** A new chat takes the place of one that is gone: what was written there belongs to it now. */
+  /** Moves the inputs of a chat that is gone to the new chat in its place. */
   moveToNewChat: (botId: string, sessionId: string) => void
   /** Forgets what is in memory. The device's copies go at a sign-out, and stay over a change of team. */
   reset: () => void
@@ -67,7 +67,7 @@ export function createStartupSendFailures(deps: StartupSendFailuresDeps): Startu
   const onTheirWay = new Map<string, UnsentInput>()
   /** Oldest first. */
   const failures = shallowRef<readonly StartupSendFailure[]>([])
-  /** Chats whose place a new one has taken. */
+  /** Ids of chats that a new chat has replaced. */
   const replacedSessions = new Set<string>()
   const user = createGeneration()
 

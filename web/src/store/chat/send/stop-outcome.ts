@@ -1,4 +1,4 @@
-/** What became of a message whose run is over, and whose reply said nothing. */
+/** Finds out what became of a message whose run ended without a reply. */
 import { cloneRequestedSkills } from '../../chat-list.normalize'
 import type { SessionActions } from '../sessions/session-actions'
 import type { StartupSendFailures } from './startup-send-failures'
@@ -19,10 +19,10 @@ import type { ChatViews } from '../views/views'
 
 interface Exchange {
   botId: string
-  /** The send's, or the one that was made for it; may be empty. */
+  /** The session of the send, also when it was created for it; may be empty. */
   sessionId: string
   assistantTurn: ChatAssistantTurn
-  /** False after a sign-out or a change of team: whatever is found out then is of no use to anybody. */
+  /** False after a sign-out or a change of team: the outcome no longer matters then. */
   isSameUser: () => boolean
 }
 
@@ -31,7 +31,7 @@ export interface StoppedSend extends Exchange {
   writtenAt: number
   revealedFirstSend: boolean
   target: ChatViewTarget
-  /** None when skills were activated: the run shows the message then. */
+  /** Missing when skills were activated: the run shows the message then. */
   userTurn?: ChatUserTurn
   composerScope: string
   text: string
@@ -44,14 +44,14 @@ export interface StopOutcomeDeps {
   views: Pick<ChatViews, 'refreshCurrentSession' | 'fetchSessionWindow'>
   routing: Pick<TranscriptRouting, 'removeTurnFromSession'>
   actions: Pick<SessionActions, 'cleanupFailedDeferredSession'>
-  /** Something else is going on in the session, or waits for its turn there. */
+  /** Whether the session holds anything else: a run, queued messages or stored turns. */
   isSessionInUse: (botId: string, sessionId: string) => Promise<boolean>
   startupFailures: Pick<StartupSendFailures, 'remember'>
 }
 
 /**
  * Reads the history again. A message that the server dropped, as it does with one that was stopped before the reply
- * began, is taken back; the answer is then the send's result. Fails when the server can't be asked.
+ * began, is taken back, and the result of the send is returned. Fails when the server can't be asked.
  */
 export async function settleStoppedSend(
   deps: StopOutcomeDeps,
@@ -65,13 +65,13 @@ export async function settleStoppedSend(
   return undoStoppedSend(deps, { ...send, revealedFirstSend: send.revealedFirstSend && dropped.isChatEmpty })
 }
 
-/** Tells of an exchange that the history lacks; nothing of one that it has. */
+/** Resolves to undefined unless the history lacks the exchange. */
 export async function findDropped(
   { views }: Pick<StopOutcomeDeps, 'views'>,
   { botId, sessionId, assistantTurn, isSameUser }: Exchange,
 ): Promise<{ isChatEmpty: boolean } | undefined> {
   if (!isSameUser() || assistantTurn.messages.some(isOutput)) return undefined
-  // Asked for itself: the view may have started over, so that what it shows proves nothing.
+  // Read the history anew: the view may have been reset, so that what it shows proves nothing.
   const stored = await views.fetchSessionWindow(botId, sessionId)
   return isSameUser() && isMissing(assistantTurn, stored) ? { isChatEmpty: stored.length === 0 } : undefined
 }
@@ -81,7 +81,7 @@ const isOutput = ({ type }: UIMessage) => type !== 'status' && type !== 'error'
 function isMissing({ turnId, turnPosition = Infinity }: ChatAssistantTurn, stored: readonly UITurn[]) {
   // After a long absence the newest page may begin after the message.
   const isInReach = stored.length < PAGE_SIZE || (stored[0]?.turn_position ?? 0) <= turnPosition
-  // Without a turn the server never took it.
+  // Without a turn id, the server never accepted the message.
   return !turnId || (isInReach && !stored.some(({ turn_id }) => turn_id === turnId))
 }
 
@@ -91,7 +91,7 @@ export async function undoStoppedSend(deps: StopOutcomeDeps, send: StoppedSend):
   for (const turn of [assistantTurn, userTurn]) {
     if (turn) deps.routing.removeTurnFromSession(botId, sessionId, turn)
   }
-  // The chat that was made for the message goes with it, but not with what was written there since.
+  // Delete the session that was created for the message, unless something else was written there since.
   const isChatUndone = revealedFirstSend && !(await deps.isSessionInUse(botId, sessionId).catch(() => true))
   if (isChatUndone) await deps.actions.cleanupFailedDeferredSession(botId, sessionId, composerScope)
   if (!send.isSameUser()) return { ok: false, stage: 'startup', error: '' }
@@ -101,7 +101,7 @@ export async function undoStoppedSend(deps: StopOutcomeDeps, send: StoppedSend):
 
 type Described = Pick<SendMessageResult, 'error' | 'errorCode' | 'requestId' | 'traceId'>
 
-/** The result of a send that never began; its input waits until the composer that wrote it is there to take it. */
+/** The result of a send that never began. Its input is kept until the composer that wrote it takes it back. */
 export function giveBackInput(
   { startupFailures }: Pick<StopOutcomeDeps, 'startupFailures'>,
   send: StoppedSend,

@@ -1,4 +1,4 @@
-/** Answers the latest message again, as it is or edited. The old turns come back when that never begins. */
+/** Retries or edits the latest message. The old turns come back when the new run never begins. */
 import { hasUserAttachments } from '../../chat-list.normalize'
 import { keepTrying } from './keep-trying'
 import { asError, describeFailure, notConnected, runChoices } from './message-send'
@@ -34,7 +34,7 @@ export function createTurnReplacement(
 ): Pick<ChatSend, 'retryLatestAssistant' | 'editLatestUser'> {
   const { views, routing, realtime, assistantStreams } = deps
 
-  /** The chat, when its latest turn may be replaced now. */
+  /** The chat, if its latest turn may be replaced now. */
   function replaceableChat(requested: ChatViewTargetInput | undefined) {
     const target = views.normalizeTarget(requested)
     const { sessionId } = target
@@ -83,7 +83,7 @@ export function createTurnReplacement(
       void keepTrying(() => views.refreshCurrentSession(botId, sessionId), isSameUser)
       return { ok: false, stage, ...describeFailure(failure, deps.sendFailedMessage()) }
     }
-    // It may have been stopped elsewhere before the reply began: the old turns are there again then.
+    // If the run was stopped elsewhere before its reply began, the server has the old turns again.
     let isDropped = false
     const exchange = { botId, sessionId, assistantTurn, isSameUser }
     await keepTrying(async () => (isDropped = (await findDropped(deps, exchange)) !== undefined), isSameUser)
@@ -155,7 +155,7 @@ export function createTurnReplacement(
       })
       if (!isSameUser()) return result
       const { ok, stage, error = '', ...ids } = result
-      // An editor is of no use on a turn that is no longer the latest.
+      // Don't reopen the editor of a turn that is no longer the latest.
       const isTurnGone = result.errorCode?.startsWith('session_runtime.turn_') ?? false
       const isInputRemembered = stage === 'startup' && (isTurnGone || !options.reopenEditor?.())
       if (isInputRemembered) deps.startupFailures.remember({ ...input, ...ids, writtenAt, error })

@@ -7,7 +7,7 @@ import { openWindowIds, windowId } from '@/utils/window-identity'
 import type { OutgoingAttachment, RequestedSkill } from '../types'
 
 const INPUTS = 'chat-unsent-input:'
-/** Where they lay before, as one list. */
+/** Earlier versions stored all inputs here, as one list. */
 const FORMER_KEY = 'chat-unsent-inputs'
 
 export interface UnsentInput {
@@ -39,7 +39,7 @@ export interface InputDevice {
   windowId: () => string
   openWindowIds: () => Promise<ReadonlySet<string>>
   read: () => unknown[]
-  /** Without an input, what is stored under the id goes. */
+  /** Stores the input; without one, removes what is stored under the id. */
   write: (id: string, input?: StoredInput) => void
   readAttachments: (id: string) => Promise<unknown>
   writeAttachments: (id: string, attachments: OutgoingAttachment[] | undefined) => Promise<unknown>
@@ -96,7 +96,7 @@ export function createUnsentInputs(device: InputDevice) {
 
     /** The inputs of closed windows and of this window's earlier pages. `isKnown` names those that this page holds. */
     async leftBehind(isKnown: (id: string) => boolean): Promise<UnsentInput[]> {
-      // Listed before the windows are: an input that is written meanwhile may be of a window that opened meanwhile.
+      // List the inputs before the windows: an input written in between may come from a window opened in between.
       const unknown = stored().filter(({ id }) => !isKnown(id))
       if (unknown.length === 0) return []
       const open = await device.openWindowIds()

@@ -18,7 +18,7 @@ export interface HistoryReloadDeps {
   reportApiError: ReportApiError
 }
 
-/** For a bot whose chats were exchanged all at once, as by a restored backup: no page that was read still holds. */
+/** Reloads a bot's chats after all of them were replaced, as by a restored backup: no loaded page is valid then. */
 export function createHistoryReload(deps: HistoryReloadDeps) {
   const { selection, api, sessions, workdirSessions, chatViews, actions, userScopeGeneration } = deps
 

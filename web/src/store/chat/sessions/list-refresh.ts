@@ -8,7 +8,7 @@ export interface SessionListSnapshotDeps extends Pick<
   'sessions' | 'replaceSessions' | 'sessionsCursor'
 > {}
 
-/** The server pages by the last change, newest first. Here, what was changed meanwhile stands elsewhere in the list. */
+/** The server pages by the last change, newest first. The list here may hold recent changes in another order. */
 const inServerOrder = (sessions: readonly SessionSummary[]) =>
   sessions.toSorted(({ updated_at: a = '' }, { updated_at: b = '' }) => (a === b ? 0 : a < b ? 1 : -1))
 
@@ -45,14 +45,14 @@ export interface ChatRefreshCoordinatorDeps {
 }
 
 export interface ChatRefreshCoordinator {
-  /** Reloads the first page; calls meanwhile share one more pass. Never fails. */
+  /** Reloads the first page. Calls that come meanwhile share one more reload. Never fails. */
   refreshSessionsList: (botId: string) => Promise<void>
   resetRefreshCoordinator: () => void
 }
 
 interface Refresh {
   done: Promise<void>
-  /** Asked for again meanwhile. */
+  /** Another reload was asked for meanwhile. */
   isDirty: boolean
 }
 

@@ -14,7 +14,7 @@ beforeAll(() => loadLocaleMessages('en'))
 function openActions(changes: Changes<SessionActionsDeps> = {}) {
   const { views, front, currentBotId, sessionId, explicitSelection, draftIntent, history } = openViews()
   const list = createSessionList({ currentBotId, sessionId, messages: views.messages })
-  /** What reached the server and the other parts, in order. */
+  /** The calls to the server and the other parts, in order. */
   const calls: string[] = []
   const scope = createGeneration()
   const note =

@@ -26,7 +26,7 @@ export interface DeletedSession {
   botId: string
   /** The composer that returns to an empty draft, instead of its tab being closed. */
   composerScope?: string
-  /** Nobody deleted it here: all its tabs go on as new chats. */
+  /** The session was deleted elsewhere: all its tabs become new chats. */
   isGoneElsewhere?: boolean
 }
 
@@ -73,13 +73,13 @@ export interface SessionActionsDeps {
   unread: Pick<UnreadSessions, 'remove'>
   userScopeGeneration: UserScopeGeneration
   stopSessionRuntime: (botId: string, sessionId: string) => void
-  /** `isReplaced`: what was written there waits for the new chat in its place. */
+  /** `isReplaced`: a new chat takes the session's place, and the inputs that wait there. */
   removeSessionView: (botId: string, sessionId: string, isReplaced: boolean) => void
   forkFailedMessage: () => string
   reportApiError: ReportApiError
 }
 
-/** What people do to whole sessions. */
+/** Deletes, renames and forks sessions. */
 export interface SessionActions {
   removeSession: (sessionId: string) => Promise<void>
   removeSessions: (sessionIds: readonly string[]) => Promise<{ failed: string[]; error?: unknown }>
@@ -87,7 +87,7 @@ export interface SessionActions {
   forgetSession: (botId: string, sessionId: string) => void
   renameSession: (sessionId: string, title: string) => Promise<SessionSummary>
   forkTurn: (turnId: string, options?: { title?: string; target?: ChatViewTargetInput }) => Promise<boolean>
-  /** Takes back the session that a failed first message left behind. */
+  /** Deletes the session that a failed first message left behind. */
   cleanupFailedDeferredSession: (
     botId: string,
     sessionId: string,
@@ -114,7 +114,7 @@ export function createSessionActions(deps: SessionActionsDeps): SessionActions {
   const abortSession = (botId: string, id: string) =>
     deps.integration.abort({ botId, sessionId: id, viewId: views.focusedViewId.value })
 
-  /** Removes the session from whatever knows it. The screen goes to an empty draft when it was selected. */
+  /** Removes the session from the whole store. If it was selected, the screen goes to an empty draft. */
   function dropSession(deleted: DeletedSession, isReplaced = false, draftIntent = false) {
     const { botId, id } = deleted
     deps.unread.remove(id)
@@ -130,7 +130,7 @@ export function createSessionActions(deps: SessionActionsDeps): SessionActions {
     views.clearHistoryView()
   }
 
-  /** Whether a failed deletion was done all the same: its answer was lost, or somebody else was faster. */
+  /** Whether the session is gone although its deletion failed: the answer was lost, or another user was faster. */
   async function isGone(botId: string, id: string, failure: unknown): Promise<boolean> {
     const status = apiErrorStatus(failure)
     if (status !== undefined) return status === 404
@@ -157,7 +157,7 @@ export function createSessionActions(deps: SessionActionsDeps): SessionActions {
     const botId = selectedBot()
     const selected = trimmedText(sessionId.value)
     const ids = new Set(sessionIds.map((id) => id.trim()).filter(Boolean))
-    // The open one goes last, so that the screen changes once.
+    // Delete the selected session last, so that the screen changes once.
     if (ids.delete(selected)) ids.add(selected)
     const failed: string[] = []
     let error: unknown
@@ -203,14 +203,14 @@ export function createSessionActions(deps: SessionActionsDeps): SessionActions {
       sessions.upsertSession(fork)
       sessions.rememberSession(fork)
       void deps.listRefresh.refreshSessionsList(botId)
-      // The fork is made: without its turns it opens all the same, and reads them itself.
+      // The fork exists. If its turns can't be read here, it opens all the same, and reads them itself.
       const turns = await views.fetchSessionWindow(botId, fork.id).catch(() => undefined)
       if (hasMovedOn()) return true
       if (turns) {
         views.sessionTranscript(botId, fork.id).replaceHistoryView(turns)
         views.chatView({ ...target, sessionId: fork.id }).clientBorn = true
       }
-      // It goes on where the person has the conversation, whether or not a message has gone there yet.
+      // The fork keeps the workspace target of the conversation, even if no message has gone there yet.
       const place = views.workspaceTargetSelectionFor(target)
       if (place.source === 'user' || place.source === 'session') {
         const forkTarget = { ...target, sessionId: fork.id }

@@ -10,7 +10,7 @@ const currentBotId = ref<string | null>('bot')
 const sessionId = ref<string | null>(null)
 let list: SessionList
 let activity: SessionActivity
-/** What the activity asked of the others, one line each. */
+/** The calls that the activity made, one line each. */
 let calls: string[]
 const generation = createGeneration()
 let isIdle: boolean

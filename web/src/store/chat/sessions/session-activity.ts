@@ -78,7 +78,7 @@ export function createSessionActivity(deps: SessionActivityDeps): SessionActivit
   const { refreshSessionsList } = deps.listRefresh
   const scheduleActivityRevisions = shallowRef<Readonly<Record<string, number>>>({})
   const compactingSessions = shallowRef<Readonly<Record<string, readonly string[]>>>({})
-  /** Compactions that were started here. */
+  /** Compactions that this window started. */
   const ownCompactions = shallowReactive(new Map<string, object>())
   const failedSummaries = shallowReactive(new Set<string>())
   const summaryRequests = new Map<string, Promise<SessionSummary | undefined>>()
@@ -117,7 +117,7 @@ export function createSessionActivity(deps: SessionActivityDeps): SessionActivit
     }
   }
 
-  /** Events may have been missed: reads again what they would have told. */
+  /** Reloads what events would have changed, since some may have been missed. */
   function reconcile(bot: string, session = sessionId.value, includesMessages = true) {
     const botId = bot.trim()
     if (!botId) return
@@ -139,7 +139,7 @@ export function createSessionActivity(deps: SessionActivityDeps): SessionActivit
     chatViews.markSessionStale(botId, session)
     const isOpenSchedule =
       isSelectedSession(botId, session) && sessions.knownSessionSummary(session)?.type === 'schedule'
-    // Nobody follows these runs, so that only the history has their turns.
+    // These runs are not followed live, so only the history has their turns.
     if (reason === 'background_task' || isOpenSchedule) void refreshMessages(botId, session)
     const { source, visibleInRecents } = sessions.touchKnownSession(session, updated_at)
     if (source === 'unknown' || (source === 'remembered' && visibleInRecents)) void refreshSessionsList(botId)
@@ -197,7 +197,7 @@ export function createSessionActivity(deps: SessionActivityDeps): SessionActivit
     }
   }
 
-  /** With every new attempt the earlier failure is forgotten. */
+  /** Returns the known summary. Forgets an earlier failure, since a new attempt begins. */
   function recallSummary(botId: string, session: string) {
     failedSummaries.delete(summaryKey(botId, session))
     return sessions.knownSessionSummary(session)
@@ -252,7 +252,7 @@ export function createSessionActivity(deps: SessionActivityDeps): SessionActivit
     const isCurrent = () => isNewest() && isSameUser() && isSelectedBot(botId)
     try {
       const page = await api.fetchSessions(botId, { cursor })
-      // A list that changed meanwhile is asked for again while its end is on screen.
+      // Drop the page if the list has changed: the list asks again while its end is on screen.
       const isUnchanged = cursor === sessionsCursor.value && revision === currentSessionListRevision()
       if (!isCurrent() || !isUnchanged) return
       sessions.appendSessions(page.items)

@@ -20,7 +20,7 @@ const session = (id: string, fields: Partial<SessionSummary> = {}): SessionSumma
 })
 const ids = () => list.sessions.value.map(({ id }) => id)
 const titleOf = (id: string) => list.knownSessionSummary(id)?.title
-/** Whether it counts as a change for whoever waits for a page. */
+/** Whether `act` raises the revision of the list. */
 function changes(act: () => void) {
   const before = list.currentSessionListRevision()
   act()

@@ -23,7 +23,7 @@ export interface SessionList {
   /** Replaced as a whole at every change. */
   readonly sessions: ComputedRef<readonly SessionSummary[]>
   readonly sessionsCursor: Ref<string | null>
-  /** The cursor leads on. */
+  /** The server has another page. */
   readonly hasMoreSessions: ComputedRef<boolean>
   readonly loadingMoreSessions: Ref<boolean>
   readonly activeSession: ComputedRef<SessionSummary | undefined>
@@ -34,7 +34,7 @@ export interface SessionList {
   appendSessions: (page: readonly SessionSummary[]) => void
   upsertSession: (session: SessionSummary) => void
   rememberSession: (session: SessionSummary) => void
-  /** Takes over what the server now says of a known session. */
+  /** Updates a known session with what the server says now. */
   renewKnownSession: (session: SessionSummary) => void
   knownSessionSummary: (sessionId: string | null | undefined) => SessionSummary | undefined
   hasListedSession: (sessionId: string) => boolean
@@ -47,9 +47,9 @@ export interface SessionList {
   markSessionDeleted: (botId: string, sessionId: string) => void
   clearDeletedSessionIds: () => void
   clearRememberedSessions: () => void
-  /** Another number after every change: an answer that was asked for before one is out of date. */
+  /** Rises with every change, so that an answer which was asked for before one is known to be out of date. */
   currentSessionListRevision: () => number
-  /** Moves a fork's anchor out of the turns that are about to go; the answer puts it back. */
+  /** Moves a fork's anchor out of the turns that are about to go. The returned function puts it back. */
   updateForkAnchorForReplacedMessage: (
     sessionId: string,
     replaced: ChatMessage,
@@ -61,7 +61,7 @@ export function createSessionList({ currentBotId, sessionId, messages }: Session
   /** One record for each session that is listed or remembered. */
   const records = shallowRef<ReadonlyMap<string, SessionSummary>>(new Map())
   const listedIds = shallowRef<ReadonlySet<string>>(new Set())
-  /** These stay known when the list lets go of them. */
+  /** These sessions stay known when the list drops them. */
   const rememberedIds = new Set<string>()
   const deletedIdsByBot = new Map<string, Set<string>>()
   const sessionsCursor = ref<string | null>(null)
@@ -73,7 +73,7 @@ export function createSessionList({ currentBotId, sessionId, messages }: Session
 
   const sessions = computed(() => recordsOf(listedIds.value))
 
-  /** Takes over changed records and the ids that are listed now, and forgets what is neither listed nor remembered. */
+  /** Stores changed records and the ids that are listed now, and forgets what is neither listed nor remembered. */
   function update(changed: readonly SessionSummary[], listed: Iterable<string> = listedIds.value) {
     const ids = new Set(listed)
     const next = new Map([...records.value, ...changed.map((session) => [session.id, session] as const)])
@@ -88,7 +88,7 @@ export function createSessionList({ currentBotId, sessionId, messages }: Session
 
   const isDeletedSession = ({ id, bot_id }: SessionSummary) => isDeleted(id, trimmedText(bot_id) || undefined)
 
-  /** Sessions that may be shown, each once and with the title that is known when the server has none yet. */
+  /** Leaves out deleted sessions and doubles. A known title stays while the server has none. */
   function admitted(page: readonly SessionSummary[]): SessionSummary[] {
     const byId = new Map<string, SessionSummary>()
     for (const session of page) {
@@ -113,7 +113,7 @@ export function createSessionList({ currentBotId, sessionId, messages }: Session
     for (const next of admitted([session])) update([next], [next.id, ...listedIds.value])
   }
 
-  /** A listed session keeps its record: a folder's page may have been on its way since before the last change. */
+  /** Adds a session that the list lacks. A listed one keeps its record: a folder's page may be out of date. */
   function rememberSession(session: SessionSummary) {
     if (isDeletedSession(session)) return
     rememberedIds.add(session.id)
@@ -192,7 +192,7 @@ export function createSessionList({ currentBotId, sessionId, messages }: Session
     const reply = turns.slice(0, start).findLast(({ role }) => role === 'assistant')
     const inherited = reply ? messageIdentityId(reply) : ''
 
-    // Whatever else the session learns between the two moves stays.
+    // Change only the anchor: other news of the session that came between the two moves stay.
     function moveAnchor(messageId: string) {
       const session = known(id)
       if (!session) return

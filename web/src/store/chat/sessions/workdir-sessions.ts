@@ -59,7 +59,7 @@ export function createWorkdirSessions(deps: WorkdirSessionsDeps): WorkdirSession
     const paged = folderOf(id)
       .sessionIds.map(knownSessionSummary)
       .filter((session) => session !== undefined)
-    // One that was made here, or moved into the folder, is listed before the folder is read again.
+    // A session that was created here, or moved into the folder, is listed before the folder is read again.
     const listed = sessions.value.filter((session) => session.workdir_id?.trim() === id)
     return sortByRecency([...new Map([...paged, ...listed].map((session) => [session.id, session])).values()])
   }

@@ -20,7 +20,7 @@ export interface UserInputSnapshot {
   userInput: UserInputState
 }
 
-/** Shows an answer to an approval or a question at once, and takes it back when it did not hold. */
+/** Shows an answer to an approval or a question at once, and takes it back when the server refuses it. */
 export interface TranscriptDecisions {
   snapshotToolApprovalStates: (approvalId: string) => ApprovalSnapshot[]
   restoreToolApprovalStates: (snapshots: readonly ApprovalSnapshot[]) => void
@@ -54,7 +54,10 @@ export function createTranscriptDecisions(turns: readonly ChatMessage[]): Transc
   const turnWith = (isMeant: Test) =>
     turns.find((turn): turn is ChatAssistantTurn => toolsOf(turn).some(isMeant))
 
-  /** A run that still waits is marked again with each of its changes: a mark that stands must cost no drawing. */
+  /**
+   * Changes the tool calls that `isMeant` picks. It leaves out those that are marked already, so that they aren't drawn
+   * again: a waiting run is marked at each of its changes.
+   */
   function change(isMeant: Test, fieldsOf: (tool: ToolCallBlock) => Partial<ToolCallBlock>) {
     for (const turn of turns) {
       if (turn.role !== 'assistant' || !toolsOf(turn).some(isMeant)) continue
@@ -126,7 +129,7 @@ export function createTranscriptDecisions(turns: readonly ChatMessage[]): Transc
   }
 }
 
-/** The answers in the form in which they are shown: with the words of the questions and options. */
+/** The answers as they are shown: with the texts of the questions and options. */
 export function projectSubmittedAnswers(
   userInput: UserInputState,
   submitted: readonly OutgoingAnswer[] | undefined,

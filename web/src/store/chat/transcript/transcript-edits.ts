@@ -7,16 +7,16 @@ export interface TranscriptEditsDeps {
   isActiveSessionTarget: (botId: string, sessionId: string) => boolean
 }
 
-/** Puts single turns in and takes them out. What is meant for another session changes nothing. */
+/** Inserts and removes single turns. Calls that are meant for another session change nothing. */
 export interface TranscriptEdits {
   appendTurnToSession: (botId: string, sessionId: string, turn: ChatMessage) => void
   appendToView: (...turns: ChatMessage[]) => void
   prependToView: (...turns: ChatMessage[]) => void
   removeFromView: (turn: ChatMessage) => void
   removeTurnFromSession: (botId: string, sessionId: string, turn: ChatMessage) => void
-  /** Shows the turn that a send holds in place of any other copy of it. */
+  /** Shows the send's own turn in place of any other copy of it. */
   reattachTurnToSession: (botId: string, sessionId: string, turn: ChatMessage) => void
-  /** Answers the turns that made way, for `restoreTailFromOptimistic`. */
+  /** Returns the replaced turns, for `restoreTailFromOptimistic`. */
   replaceTailFromTurn: (turn: ChatMessage, replacements: readonly ChatMessage[]) => ChatMessage[]
   restoreTailFromOptimistic: (
     botId: string,
@@ -25,7 +25,7 @@ export interface TranscriptEdits {
     assistantTurn: ChatAssistantTurn,
     replacedTurns: readonly ChatMessage[],
   ) => void
-  /** Removes an exchange. */
+  /** Removes the user's turn and the reply of an exchange. */
   removeRuntimeTurn: (turnId: string) => void
 }
 
@@ -35,7 +35,7 @@ export function createTranscriptEdits({ list, isActiveSessionTarget }: Transcrip
 
   const appendToView = (...turns: ChatMessage[]) => list.show([...list.turns, ...turns])
 
-  /** The turn may have been replaced by its stored copy, which has the same key or the server's id of it. */
+  /** Also finds the stored copy that has replaced the turn: it has the same key, or the server's id of the turn. */
   function indexOf(turn: ChatMessage): number {
     const index = list.turns.indexOf(turn)
     if (index >= 0) return index

@@ -17,8 +17,8 @@ export interface TranscriptHistoryDeps extends TurnNormalizerDeps {
 /** Puts pages of history into a transcript without disturbing what is on screen. */
 export interface TranscriptHistory extends TurnNormalizer {
   /**
-   * Shows the page, with the turns that are still being made unless `preserveLive` is false. `keepEarlier`: also with
-   * those before it, as long as it joins on to them. Answers whether it did.
+   * Shows the page. Turns of a live run or send stay unless `preserveLive` is false; with `keepEarlier`, so do the
+   * turns before the page, if it joins on to them. Returns whether those stayed.
    */
   replaceMessages: (
     turns: readonly UITurn[],
@@ -32,7 +32,7 @@ export function createTranscriptHistory(deps: TranscriptHistoryDeps): Transcript
   const { list, isTurnRuntimeOwned, isSendPending } = deps
   const normalizer = createTurnNormalizer(deps)
 
-  /** The turns of a page under the keys, and where nothing changed as the objects, that are on screen. */
+  /** The turns of a page, under the keys that they have on screen. Unchanged parts stay the same objects. */
   function turnsForPage(turns: readonly UITurn[]): ChatMessage[] {
     const page = normalizer.normalizeTurns(turns)
     adoptRenderIdentity(page, list.turns)
@@ -51,7 +51,7 @@ export function createTranscriptHistory(deps: TranscriptHistoryDeps): Transcript
 
   function showPage(page: readonly ChatMessage[], next: readonly ChatMessage[]) {
     list.show(next)
-    // What the page tells of a task also holds for the rows and tool calls that it does not contain.
+    // The page may tell of tasks whose rows and tool calls are on other pages: update those too.
     if (page.some(({ role }) => role === 'system')) reconcileBackgroundTasksInMessages(list.turns)
   }
 
@@ -78,13 +78,13 @@ export function createTranscriptHistory(deps: TranscriptHistoryDeps): Transcript
   }
 }
 
-/** What two copies of a turn have in common; empty for a turn that can only be told by its id. */
+/** The same for two copies of a turn; empty for a turn that only its id identifies. */
 const turnIdentityKey = ({ turnId, role }: ChatMessage) =>
   turnId && role !== 'system' ? `${turnId}:${role}` : ''
 
 /**
- * Gives incoming turns the keys under which they are on screen. Stored turns are told by the server's id, and those
- * that a send or a run put there by their turn.
+ * Gives incoming turns the keys that they have on screen. Stored turns are found by the server's id, those that a send
+ * or a run added by their turn id.
  */
 function adoptRenderIdentity(incoming: readonly ChatMessage[], shown: readonly ChatMessage[]) {
   const stored = new Map<string, ChatMessage>()
@@ -104,7 +104,7 @@ function adoptRenderIdentity(incoming: readonly ChatMessage[], shown: readonly C
   }
 }
 
-/** Retained turns go to their positions, those without one to the end. */
+/** Inserts retained turns at their positions, those without one at the end. */
 function mergeRetainedByPosition(
   page: readonly ChatMessage[],
   retained: readonly ChatMessage[],
@@ -118,7 +118,7 @@ function mergeRetainedByPosition(
   return merged
 }
 
-/** A refetch mostly brings what is there already: the same object then, so that no view draws it again. */
+/** Returns the shown object for a turn that has not changed, so that a refetch draws nothing again. */
 function keepUnchanged(turn: ChatMessage, shown: ChatMessage): ChatMessage {
   if (turn.role === 'assistant' && shown.role === 'assistant') {
     inheritErrorDetails(turn, shown)

@@ -20,7 +20,7 @@ export interface TranscriptLiveDeps extends Pick<TurnNormalizer, 'normalizeTurn'
 export interface TranscriptLive {
   /** Ties the turns that a send put on screen to the run that the server started for it. */
   bindRuntimeTurn: (invocationId: string, turnId: string, runId: string, turnPosition?: number) => void
-  /** False: the history has to be fetched again before these turns have a place. */
+  /** Returns false when the history has to be fetched again before these turns have a place. */
   applyRuntimeTranscript: (slice: RuntimeTranscript) => boolean
 }
 
@@ -42,7 +42,7 @@ export function createTranscriptLive(deps: TranscriptLiveDeps): TranscriptLive {
     if (!invocation || !turn || !run) return
     const isOwn = (each: ChatMessage) => each.role !== 'system' && each.invocationId === invocation
     const others = list.turns.filter((each) => each.turnId === turn && !isOwn(each))
-    // Another copy, from the history or the run itself, was faster.
+    // The history or the run itself has brought another copy already: drop this one.
     const isDouble = (each: ChatMessage) => isOwn(each) && others.some(({ role }) => role === each.role)
     list.show(list.turns.filter((each) => !isDouble(each)))
     for (const own of list.turns.filter(isOwn)) {
@@ -52,9 +52,9 @@ export function createTranscriptLive(deps: TranscriptLiveDeps): TranscriptLive {
     }
   }
 
-  /** Open files learn from here what the bot's tools changed. */
+  /** Reports the file changes of the bot's tools to open files. */
   function reportTools(slice: RuntimeTranscript) {
-    // What a run did before anybody followed it is no news.
+    // A run that had ended before it was followed is no news.
     if (!slice.streaming && growing?.slice.runId !== slice.runId) return
     for (const { messages = [] } of slice.turns) {
       for (const block of messages) {
@@ -65,7 +65,7 @@ export function createTranscriptLive(deps: TranscriptLiveDeps): TranscriptLive {
     }
   }
 
-  /** While only the reply grows, nothing else is looked at: that costs the same in the longest transcript. */
+  /** Updates the growing reply alone, if nothing else has changed: that costs the same in the longest transcript. */
   function growReply(slice: RuntimeTranscript): boolean {
     if (!growing || growing.listRevision !== list.revision() || !onlyReplyGrew(growing.slice, slice))
       return false
@@ -93,7 +93,7 @@ export function createTranscriptLive(deps: TranscriptLiveDeps): TranscriptLive {
     return turns
   }
 
-  /** Where the part of the transcript begins that a retry or an edit replaces; -1 when it is not on screen. */
+  /** The index from which a retry or an edit replaces the transcript; -1 when that is not on screen. */
   function replacedTail({ runId, operation }: RuntimeTranscript): number {
     const id = trimmedText(operation?.replace_from_message_id)
     // A turn of this run may have taken over the one that it replaced.
@@ -128,7 +128,7 @@ export function createTranscriptLive(deps: TranscriptLiveDeps): TranscriptLive {
     } else {
       const replacesUnknown = slice.operation?.replace_from_message_id && existing.length === 0
       if (replacesUnknown && !refused.has(slice)) {
-        // When it is offered again after a fetch, the history doesn't know what it replaces either.
+        // Ask for a fetch once only. If the same slice comes again, the history lacks the replaced turn too.
         refused.add(slice)
         return false
       }

@@ -6,7 +6,7 @@ import type { TranscriptHistory } from './transcript-history'
 import type { TurnList } from './turn-list'
 import type { ChatMessage, LocatedMessages, ReportApiError, UITurn } from '../types'
 
-/** The turns of a history page; a located window has so many on each side. */
+/** The number of turns in a history page; a located window has as many on each side. */
 export const PAGE_SIZE = 30
 /** How many older pages one load reads at most when they bring nothing new. */
 const MAX_OLDER_PAGES = 4
@@ -48,12 +48,12 @@ export interface TranscriptPagingDeps extends Pick<
   fetchMessages: FetchMessages
   locateMessage: LocateMessage
   historyRefreshToken: () => HistoryRefreshToken
-  /** Another number whenever the live run changed the transcript. */
+  /** Rises whenever the live run changes the transcript. */
   runRevision: () => number
   reportApiError: ReportApiError
 }
 
-/** Reads the session's history. Answers that come after the view started over are dropped. */
+/** Reads the session's history. Answers that come after the view was reset are dropped. */
 export interface TranscriptPaging {
   /** The turns, or none while a masked first load runs. */
   readonly visibleMessages: ComputedRef<readonly ChatMessage[]>
@@ -71,7 +71,7 @@ export interface TranscriptPaging {
     commitInitialHistory: CommitInitialHistory,
     options?: { mask?: boolean; onError?: (failure: unknown) => void },
   ) => Promise<void>
-  /** Answers how many turns were added. */
+  /** Resolves to the number of turns that were added. */
   loadOlderMessages: () => Promise<number>
   locateMessageByExternalId: (externalMessageId: string) => Promise<string | undefined>
   findMessageIdByExternalId: (externalMessageId: string) => string | undefined
@@ -86,7 +86,7 @@ export interface TranscriptPaging {
 
 interface NewestPage {
   turns: UITurn[]
-  /** In the order of the requests. */
+  /** Rises with each request. */
   request: number
   isCurrent: IsCurrent
   token: HistoryRefreshToken
@@ -95,7 +95,7 @@ interface NewestPage {
 interface Refresh {
   done: Promise<void>
   afterHistory: Set<() => void>
-  /** Where the live run stood when the page was asked for. */
+  /** The `runRevision` when the page was asked for. */
   runRevision: number
   isOvertaken: boolean
 }
@@ -121,7 +121,7 @@ export function createTranscriptPaging(deps: TranscriptPagingDeps): TranscriptPa
   }
 
   function showNewestPage(page: NewestPage) {
-    // A first load waits for the live run, and a refresh may have been faster.
+    // While a first load waits for the live run, a refresh may have shown a newer page.
     if (!page.isCurrent() || page.request < shownRequest) return
     shownRequest = page.request
     hasLoadedOlder.value = deps.replaceMessages(page.turns, { keepEarlier: hasLoadedOlder.value })
@@ -151,7 +151,7 @@ export function createTranscriptPaging(deps: TranscriptPagingDeps): TranscriptPa
         own.runRevision = deps.runRevision()
         page = await fetchNewestPage()
         if (!page.isCurrent()) return
-        // The run went on and somebody asked again: this page may lack the reply that is on screen by now.
+        // Read again if the run had gone on at a later call: this page may lack the reply that is on screen by now.
       } while (own.isOvertaken)
       showNewestPage(page)
       for (const callback of own.afterHistory) callback()
@@ -253,7 +253,7 @@ export function createTranscriptPaging(deps: TranscriptPagingDeps): TranscriptPa
     }
   }
 
-  /** What is still on its way belongs to the view as it was. */
+  /** Resets the paging. Answers that are still on their way are dropped. */
   function startOver() {
     generation.advance()
     olderLoads.advance()

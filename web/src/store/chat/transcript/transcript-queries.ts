@@ -2,7 +2,7 @@ import { messageIdentityId } from '../../chat-list.normalize'
 import type { ChatAssistantTurn, ChatMessage, ChatUserTurn } from '../types'
 
 export interface TranscriptQueries {
-  /** What the person wrote last; the provisional title of a new chat. */
+  /** The text that the user sent last, for the provisional title of a new chat. */
   latestOptimisticUserText: () => string
   hasTurn: (turn: ChatMessage) => boolean
   findTurnByTurnId: <Role extends ChatMessage['role']>(
@@ -38,13 +38,13 @@ export function createTranscriptQueries(turns: readonly ChatMessage[]): Transcri
   }
 }
 
-/** The input belongs to the last exchange, so that editing it leaves nothing behind. */
+/** Whether the turn belongs to the last exchange, so that an edit leaves nothing after it. */
 export function isUserInLatestTurn(turns: readonly ChatMessage[], turn: ChatUserTurn): boolean {
   const latest = turns.findLast((each) => each.role !== 'system' && isConfirmed(each))
   return !!turn.turnId && latest?.turnId === turn.turnId
 }
 
-/** False for a reply that answers no input of its own: it must not be taken for the answer to an earlier one. */
+/** Whether the reply has a user's turn of its own. Without one it doesn't count as the answer to an earlier turn. */
 export const hasUserTurnForAssistant = (
   turns: readonly ChatMessage[],
   { turnId }: ChatAssistantTurn,

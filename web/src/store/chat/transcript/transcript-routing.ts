@@ -2,7 +2,7 @@ import type { TranscriptController } from './transcript'
 import type { ChatAssistantTurn, ChatMessage } from '../types'
 import type { ChatViews } from '../views/views'
 
-/** The transcript operations that find the right transcript by themselves. */
+/** Transcript operations that find the right transcript by themselves. */
 export interface TranscriptRouting {
   reattachTurnToSession: (botId: string, sessionId: string, turn: ChatMessage) => void
   removeTurnFromSession: (botId: string, sessionId: string, turn: ChatMessage) => void
@@ -17,7 +17,7 @@ export const createTranscriptRouting = ({
 }: Pick<ChatViews, 'sessionTranscript' | 'transcriptForTurn'>): TranscriptRouting => ({
   reattachTurnToSession: (botId, sessionId, turn) =>
     sessionTranscript(botId, sessionId).reattachTurnToSession(botId, sessionId, turn),
-  // Found by the turn itself: until its draft is a session, it stands where no session id leads.
+  // Find the transcript by the turn, not by the session: the turn may still be in a draft.
   removeTurnFromSession: (_botId, _sessionId, turn) => transcriptForTurn(turn)?.removeFromView(turn),
   restoreTailFromOptimistic: (botId, sessionId, ...turns) =>
     sessionTranscript(botId, sessionId).restoreTailFromOptimistic(botId, sessionId, ...turns),

@@ -22,7 +22,7 @@ export interface TranscriptSendsDeps
   bumpFsChangedAtIfFsMutation: FsChangeBeacon['bumpFsChangedAtIfFsMutation']
 }
 
-/** The turns that a send makes before the server knows them, and what becomes of its reply. */
+/** Creates the turns of a send before the server knows them, and ends its reply. */
 export interface TranscriptSends {
   createOptimisticUserTurn: (
     text: string,
@@ -33,7 +33,7 @@ export interface TranscriptSends {
   upsertAssistantUIMessage: (turn: ChatAssistantTurn, block: UIMessage) => void
   hasVisibleAssistantBlocks: (turn: ChatAssistantTurn) => boolean
   finishAssistantTurn: (turn: ChatAssistantTurn) => void
-  /** `keepTurn`: the message is sent, so that the reply stays and says what went wrong. */
+  /** `keepTurn`: the message is sent, so that its reply stays and shows the error. */
   finalizeStreamFailure: (
     turn: ChatAssistantTurn,
     botId: string,
@@ -96,7 +96,7 @@ export function createTranscriptSends(deps: TranscriptSendsDeps): TranscriptSend
       if (hasVisibleAssistantBlocks(turn)) {
         if (!isStop && !fillTurnErrorDetails(turn, details)) appendError(turn, details)
       } else if (isStop) {
-        // The message itself stays: only the history can tell whether the server kept it.
+        // Keep the user's turn: only the history can tell whether the server has it.
         deps.removeTurnFromSession(botId, sessionId, turn)
       } else if (details.code || keepTurn) appendError(turn, details)
       else if (turn.turnId) deps.removeRuntimeTurn(turn.turnId)
@@ -122,7 +122,7 @@ function appendError(turn: ChatAssistantTurn, details: ErrorDetails) {
   turn.messages = [...turn.messages, { ...details, id: nextAssistantMessageId(turn.messages), type: 'error' }]
 }
 
-/** The blocks with this one at its place: that of the same tool call, else that of its number. */
+/** Returns the blocks with this one in its place. A tool call is found by its call id, other blocks by their own id. */
 function withBlock(blocks: UIMessage[], block: UIMessage): UIMessage[] {
   if (block.type === 'tool' && block.toolCallId) {
     for (const [index, known] of blocks.entries()) {
@@ -147,7 +147,7 @@ const KEPT_WITHOUT_NEWS = [
   'progress',
 ] as const satisfies (keyof ToolCallBlock)[]
 
-/** A later account of a call: it may leave out what an earlier one said. */
+/** Merges a later report of a tool call, which may leave out what an earlier one said. */
 function mergeToolCallBlock(known: ToolCallBlock, block: ToolCallBlock): ToolCallBlock {
   const kept = KEPT_WITHOUT_NEWS.filter((field) => block[field] === undefined || block[field] === null)
   return {

@@ -12,7 +12,7 @@ import type { ChatMessage, RunView, RuntimeDelta, RuntimeTranscript, UIMessage, 
 export const BOT = 'bot'
 export const SESSION = 'session'
 
-/** A stored input. */
+/** A stored turn of the user. */
 export const asked = (id: string, turn_id: string, turn_position: number, fields: Partial<UITurn> = {}) =>
   userTurn(turn_id, { id, turn_position, ...fields })
 
@@ -31,7 +31,7 @@ export const replied = (
   messages,
 })
 
-/** What is stored of the exchanges from one position to another: "u1" and "a1", "u2" and "a2", and so on. */
+/** The stored turns of the exchanges from one position to another: "u1" and "a1", "u2" and "a2", and so on. */
 export const exchanges = (from: number, to: number): UITurn[] =>
   Array.from({ length: to - from + 1 }, (_, index) => from + index).flatMap((position) => [
     asked(`u${position}`, `turn${position}`, position),
@@ -61,7 +61,7 @@ export function openTranscript(deps: Partial<TranscriptDeps> = {}) {
     sessionId: SESSION,
     ...createBackgroundTaskTracker(),
     bumpFsChangedAtIfFsMutation: () => {},
-    // Every answer is made anew, as if it had come over the network.
+    // Copy every answer, as if it had come over the network.
     fetchMessages: async (_bot, _session, { limit = 30, beforeMessageId } = {}) => {
       const end = beforeMessageId ? stored.findIndex(({ id }) => id === beforeMessageId) : stored.length
       return structuredClone(stored.slice(Math.max(0, end - limit), end))
@@ -84,7 +84,7 @@ export function openTranscript(deps: Partial<TranscriptDeps> = {}) {
     transcript,
     /** The turns that the server has stored, oldest first. */
     stored,
-    /** What people were told of failures. */
+    /** The failures that were shown to the user. */
     failures,
     startRun: (fields: Partial<RunView> = {}) => follow(runView(fields)),
     changeRun: (delta: RuntimeDelta) => follow(applyRunPatch(run, delta)),
@@ -92,7 +92,7 @@ export function openTranscript(deps: Partial<TranscriptDeps> = {}) {
   }
 }
 
-/** An answer that comes when the test says so. */
+/** A promise that the test settles. */
 export function pendingAnswer<Value>() {
   let resolve!: (value: Value) => void
   let reject!: (failure: unknown) => void

@@ -9,7 +9,7 @@ import { createEmptyRuntimeProjection, reduceRuntimeProjection } from '../runtim
 import { keys, openTranscript } from './transcript.fixtures'
 import type { ChatMessage, UITurn } from '../types'
 
-// The real one reaches for the browser's storage.
+// The real store needs the browser's storage.
 vi.mock('../../user', () => ({ useUserStore: () => ({ userInfo: { id: '' } }) }))
 
 const BOT = botIds.atlas
@@ -28,7 +28,7 @@ function transcriptOf(sessionId: string) {
   return openTranscript({ currentBotId: BOT, sessionId, fetchMessages }).transcript
 }
 
-/** What people see of the turns, whatever copy of them it is. */
+/** What the user sees of the turns, whatever copy of them it is. */
 const seen = (turns: readonly ChatMessage[]) =>
   turns.map((turn) => {
     if (turn.role === 'user') return turn.text
@@ -39,7 +39,7 @@ const seen = (turns: readonly ChatMessage[]) =>
     })
   })
 
-/** All but those that wait for somebody, or that go on changing after their end. */
+/** The replies without those that wait for the user, or that go on changing after their end. */
 const finished = writtenReplies().filter((name) => !/approval|question|background/.test(name))
 
 it.each(finished)('a reload shows what was seen live of the reply "%s"', async (prompt) => {

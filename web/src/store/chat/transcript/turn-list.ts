@@ -4,9 +4,9 @@ import type { ChatMessage } from '../types'
 /** The turns of a transcript, in the order in which they are shown. */
 export interface TurnList {
   readonly turns: readonly ChatMessage[]
-  /** Another number after each change of the list; what changes within a turn does not count. */
+  /** Rises with each change of the list, but not with a change within a turn. */
   revision: () => number
-  /** Shows these turns instead, in one step, so that no view ever sees half of a page. */
+  /** Replaces all turns in one step, so that no view ever sees half of a page. */
   show: (next: readonly ChatMessage[]) => void
 }
 

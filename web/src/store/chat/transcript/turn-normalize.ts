@@ -1,4 +1,4 @@
-/** Turns the server's records into the turns and blocks of a transcript. */
+/** Converts the server's records into the turns and blocks of a transcript. */
 import { shallowReactive } from 'vue'
 import {
   normalizeAttachment,
@@ -39,7 +39,7 @@ export interface TurnNormalizer {
 }
 
 /**
- * A turn whose fields the screen follows one by one: a reply that grows draws nothing but itself. Fields without a
+ * Makes a turn whose fields are reactive one by one, so that a growing reply draws nothing but itself. Fields without a
  * value are left out, so that they never hide what another copy of the turn knows.
  */
 export function chatTurn<Turn extends ChatMessage>(fields: Turn): Turn {
@@ -65,7 +65,7 @@ export function createTurnNormalizer(tasks: TurnNormalizerDeps): TurnNormalizer 
     return tool
   }
 
-  // Blocks are never edited, so the others can be shown as they came.
+  // Blocks are never changed in place, so the others can be shown as they came.
   const normalizeUIMessage = (block: UIMessage) => (block.type === 'tool' ? toolBlock(block) : block)
 
   function normalizeTurn(turn: UITurn): ChatMessage {

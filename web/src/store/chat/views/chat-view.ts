@@ -12,7 +12,7 @@ export interface ChatView {
   readonly viewId: string
   readonly transcript: TranscriptController
   readonly attachedPanelIds: Set<string>
-  /** Those of them that are on screen. */
+  /** The attached panels that are on screen. */
   readonly visiblePanelIds: Set<string>
   /** A history page has been applied at least once. */
   initialized: boolean
@@ -25,9 +25,9 @@ export interface ChatView {
   pairEffort: Ref<string>
   pairSource: Ref<ChoiceSource>
   lastAccess: number
-  /** Activity arrived while no panel showed it: reload before it is shown again. */
+  /** Activity arrived while no panel showed the view: reload it before it is shown again. */
   staleWhileHidden: boolean
   staleMarkVersion: number
-  /** It holds turns made here before the session's first history load. */
+  /** The view holds turns that were made here before the session's first history load. */
   clientBorn: boolean
 }

@@ -17,7 +17,7 @@ export interface ChatTargetsDeps {
 export interface ChatTargets {
   targetFor: (target?: ChatViewTargetInput) => ChatTarget
   readonly activeTarget: ComputedRef<ChatTarget>
-  /** True as well for a session whose summary is not known yet. */
+  /** Also true for a session whose summary is not known yet. */
   readOnlyFor: (target?: ChatViewTargetInput) => boolean
   canForkFor: (target?: ChatViewTargetInput) => boolean
 }

@@ -11,22 +11,22 @@ export interface ViewActivityDeps extends Readonly<Pick<ChatSelection, 'currentB
   chatViews: ChatViewRegistry
   assistantStreams: AssistantStreamRegistry
   firstSend: FirstSendTracker
-  /** Counts the changes of the runs, which tell nobody of them. */
+  /** Raised at each change of a run, since runs are not reactive. */
   projectionVersion: Readonly<Ref<number>>
   currentRun: (sessionId: string) => RunView | null | undefined
   normalizeTarget: (target?: ChatViewTargetInput) => ChatViewTarget
 }
 
-/** Which chats are at work. Only the runs of the selected bot count. */
+/** Tells which chats are busy. Only the runs of the selected bot count. */
 export interface ViewActivity {
   /** The turn belongs to the session's run, which still writes it or left an error in it. */
   isTurnRuntimeOwned: (sessionId: string, turnId: string) => boolean
   isSessionStreaming: (botId: string, sessionId: string) => boolean
-  /** A message that was sent from here, and whose run has not ended. */
+  /** A message was sent from this window, and its run has not ended. */
   hasPendingSend: (botId: string, sessionId: string) => boolean
   readonly streaming: ComputedRef<boolean>
   readonly streamingSessionId: ComputedRef<string | null>
-  /** The same list while its content stays the same. */
+  /** Stays the same array while its content is the same. */
   readonly streamingSessionIds: ComputedRef<readonly string[]>
   isChatViewStreaming: (target?: ChatViewTargetInput, composerScope?: string) => boolean
   isChatViewStopping: (target?: ChatViewTargetInput) => boolean
@@ -47,7 +47,7 @@ export function createViewActivity(deps: ViewActivityDeps): ViewActivity {
   const isStreamingNow = (sessionId: string) => isRuntimeRunStreaming(deps.currentRun(sessionId))
   const runActivity = new Map<string, ComputedRef<boolean>>()
 
-  /** A run changes with every word of a reply; whoever asks hears only of its start and its end. */
+  /** Changes only when a run starts or ends, although the run itself changes with every word of a reply. */
   function isRunStreaming(sessionId: string) {
     let followed = runActivity.get(sessionId)
     if (!followed) {
@@ -108,7 +108,7 @@ export function createViewActivity(deps: ViewActivityDeps): ViewActivity {
       const { botId, sessionId, viewId } = normalizeTarget(target)
       if (firstSend.entryFor({ botId, viewId })) return true
       if (sessionId) {
-        // From the moment of sending: a message that waits for the server can be stopped, and no other overtakes it.
+        // A chat is busy from the moment of sending: a waiting message can be stopped, and no other overtakes it.
         const sends = assistantStreams.assistantStreamsForSession(botId, sessionId)
         return (
           isSessionStreaming(botId, sessionId) || sends.some(({ runId, isAnswered }) => runId || !isAnswered)

@@ -17,9 +17,9 @@ export interface ChatViewRegistryDeps extends Pick<
   | 'isSendPending'
   | 'reportApiError'
 > {
-  /** How many hidden session views are kept: 12 unless told otherwise. */
+  /** How many hidden session views are kept; 12 by default. */
   cacheLimit?: number
-  /** Such a view is kept, as is one with a question that waits for this person. */
+  /** The view of a streaming session is kept, as is one with a question that waits for the user. */
   isSessionStreaming?: (botId: string, sessionId: string) => boolean
   onRefreshApplied?: (view: ChatView, sessionId: string, newestTurnAt: string | undefined) => void
   onEvict?: (view: ChatView) => void
@@ -27,9 +27,9 @@ export interface ChatViewRegistryDeps extends Pick<
 
 export interface PanelBindingChange {
   view: ChatView
-  /** It gained its first visible panel. */
+  /** The session view that gained its first visible panel. */
   activatedSession: ChatView | null
-  /** It lost its last visible panel. */
+  /** The session view that lost its last visible panel. */
   deactivatedSession: ChatView | null
 }
 
@@ -66,7 +66,7 @@ export const chatDraftViewKey = (botId: string, viewId: string) => `draft:${botI
 export const chatViewKey = ({ botId, sessionId, viewId }: ChatViewTarget) =>
   trimmedText(sessionId) ? chatSessionViewKey(botId, trimmedText(sessionId)) : chatDraftViewKey(botId, viewId)
 
-/** Some approval or question of these turns still waits for this person. */
+/** Whether an approval or a question in these turns waits for the user. */
 export const hasPendingInteraction = (turns: readonly ChatMessage[]): boolean =>
   turns.some(
     (turn) =>
@@ -137,7 +137,7 @@ export function createChatViewRegistry(deps: ChatViewRegistryDeps): ChatViewRegi
     transcript.setRefreshAppliedHook((session, newestTurnAt, token) => {
       view.initialized = true
       view.initialLoadFailed.value = false
-      // The page is older than a mark that was made while it was on its way.
+      // A mark that was made after the page was asked for stays.
       if (token === undefined || token === view.staleMarkVersion) view.staleWhileHidden = false
       deps.onRefreshApplied?.(view, session, newestTurnAt)
     })
@@ -146,7 +146,7 @@ export function createChatViewRegistry(deps: ChatViewRegistryDeps): ChatViewRegi
 
   function getOrCreate(target: ChatViewTarget): ChatView {
     const key = chatViewKey(target)
-    // Created before anybody follows the key: a computed value that needs the view must not undo itself.
+    // Look into the raw map: a computed value that creates the view must not depend on the key that it adds.
     if (!toRaw(views).has(key)) views.set(key, createView(target))
     return access(views.get(key)!)
   }
@@ -167,7 +167,7 @@ export function createChatViewRegistry(deps: ChatViewRegistryDeps): ChatViewRegi
     else view.visiblePanelIds.delete(panelId)
   }
 
-  /** Answers the view when it is a session that this takes off the screen. */
+  /** Returns the view when it is a session that loses its last visible panel. */
   function detachPanel(view: ChatView, panelId: string): ChatView | undefined {
     const wasVisible = view.visiblePanelIds.delete(panelId)
     view.attachedPanelIds.delete(panelId)
@@ -275,7 +275,7 @@ export function createChatViewRegistry(deps: ChatViewRegistryDeps): ChatViewRegi
       const panel = panelId.trim()
       const view = viewByPanel.get(panel)
       const bot = trimmedText(expectedBotId)
-      // Bound again meanwhile, to a chat of another bot.
+      // The panel was bound to a chat of another bot meanwhile.
       if (!view || (bot && view.botId !== bot)) return undefined
       const deactivatedSession = detachPanel(view, panel)
       prune()
@@ -298,14 +298,14 @@ export function createChatViewRegistry(deps: ChatViewRegistryDeps): ChatViewRegi
       if (!bot || coveredBots.has(bot) === covered) return
       if (covered) coveredBots.add(bot)
       else coveredBots.delete(bot)
-      // Whichever way it changed, events may have been missed.
+      // Events may have been missed, whether coverage has just begun or ended.
       markAllSessionsStale(bot)
     },
     prune,
     resetBot(botId) {
       const bot = botId.trim()
       coveredBots.delete(bot)
-      // A copy: panels on screen may attach anew while their view goes.
+      // Go through a copy: panels on screen may attach again while their view is evicted.
       for (const view of Array.from(views.values())) if (view.botId === bot) evict(view)
     },
     resetAll() {
@@ -323,13 +323,13 @@ function handOverTurns(draft: ChatView, session: ChatView) {
   if (carried.length > 0 && !session.initialized) session.clientBorn = true
   session.initialized ||= draft.initialized
   transcript.appendToView(...carried)
-  // The server may have accepted the run before the turns got here: what then followed it is not shown twice.
+  // The server may have accepted the run already: bind the turns, so that the run's turns aren't shown twice.
   for (const { invocationId, turnId, runtimeRunId } of carried) {
     if (invocationId && turnId && runtimeRunId) transcript.bindRuntimeTurn(invocationId, turnId, runtimeRunId)
   }
 }
 
-/** What was chosen in the draft holds on; a view that was there before keeps its own where nothing was. */
+/** Copies the draft's choices to its session. An older session view keeps its own where the draft has none. */
 function handOverChoices(draft: ChatView, session: ChatView, isNew: boolean) {
   if (isNew || draft.workspaceTargetSelectionSource.value !== 'unset') {
     const snapshot = draft.workspaceTargetSnapshot.value

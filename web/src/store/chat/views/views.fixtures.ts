@@ -16,7 +16,7 @@ export function transcriptSurroundings(history = new Map<string, UITurn[]>()) {
   return {
     ...createBackgroundTaskTracker(),
     bumpFsChangedAtIfFsMutation: () => {},
-    // Every answer is made anew, as if it had come over the network.
+    // Copy every answer, as if it had come over the network.
     fetchMessages: async (_botId: string, sessionId: string) => structuredClone(history.get(sessionId) ?? []),
     locateMessage: async () => ({ items: [] }),
     reportApiError: () => {},
@@ -33,7 +33,7 @@ export function openViews(deps: Partial<Parameters<typeof createChatViews>[0]> =
     draftIntent: ref(false),
   }
   const front = createFrontChat(selection)
-  /** What the views asked of the others, one line each. */
+  /** The calls that the views made, one line each. */
   const calls: string[] = []
   const views = createChatViews({ ...front, ...transcriptSurroundings(history), ...deps })
 
@@ -60,9 +60,9 @@ export function openViews(deps: Partial<Parameters<typeof createChatViews>[0]> =
     front,
     history,
     calls,
-    /** The calls since the last time. */
+    /** Returns the calls since the last time. */
     takeCalls: () => calls.splice(0),
-    /** The live run of a session is now this one. */
+    /** Makes this run the live run of a session. */
     follow(session: string, currentRunView: RunView | null) {
       const transcript = transcriptForRun(currentRunView, projections.get(session)?.transcript)
       projections.set(session, { ...createEmptyRuntimeProjection(session), currentRunView, transcript })

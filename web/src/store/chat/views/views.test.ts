@@ -163,7 +163,7 @@ describe('an idle session may be read again', () => {
 })
 
 describe('the first load of a history', () => {
-  /** Loads it, and answers whether the screen was covered meanwhile. */
+  /** Loads the history, and returns whether the screen was covered meanwhile. */
   async function load(
     { views }: ReturnType<typeof openViews>,
     fetched: ReturnType<typeof pendingAnswer<UITurn[]>>,

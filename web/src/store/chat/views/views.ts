@@ -38,7 +38,7 @@ export interface ChatViewsDeps
       | 'reportApiError'
     > {}
 
-/** What exists only after the views do; until `configure` each of them does nothing. */
+/** Functions of parts that are created after the views. Until `configure` sets them, they do nothing. */
 export interface ChatViewsHooks {
   runtimeProjection: (sessionId: string) => RuntimeProjection | undefined
   startSessionRuntime: (botId: string, sessionId: string) => void
@@ -64,14 +64,14 @@ export interface UserSent {
   wasDraft: boolean
 }
 
-/** The way to every chat view: by a target, which may leave out what the window's selection says. */
+/** Finds and changes chat views. A target may leave out what the window's selection says. */
 export interface ChatViews extends ViewActivity {
   readonly focusedViewId: Readonly<Ref<string>>
   readonly projectionVersion: Readonly<Ref<number>>
   bumpProjectionVersion: () => void
   readonly draftPromoted: Signal<DraftPromotion>
   readonly userSentInSession: Signal<UserSent>
-  /** The drafts whose session is being made right now, by their creation key. */
+  /** The drafts whose session is being created right now, by their creation key. */
   readonly draftSessionCreations: Set<string>
   readonly chatViews: ChatViewRegistry
   readonly assistantStreams: AssistantStreamRegistry
@@ -163,7 +163,7 @@ export function createChatViews(deps: ChatViewsDeps): ChatViews {
     ...deps,
     isTurnRuntimeOwned: (session, turnId) => activity.isTurnRuntimeOwned(session, turnId),
     isSendPending: (invocationId) => assistantStreams.getAssistantStream(invocationId) !== undefined,
-    // A send that still waits learns of its run through its view.
+    // A pending send learns of its run through its view, so keep that view.
     isSessionStreaming: (botId, session) =>
       activity.isSessionStreaming(botId, session) || activity.hasPendingSend(botId, session),
     onRefreshApplied(view, session, newestTurnAt) {
@@ -236,14 +236,14 @@ export function createChatViews(deps: ChatViewsDeps): ChatViews {
         view.initialLoadFailed.value = !clientBorn && !view.initialized
       },
     })
-    // Only now: until the history is there, what was sent from here has to stay on screen.
+    // Reset this only after the history has loaded: until then, what was sent from here has to stay on screen.
     view.clientBorn = false
   }
 
-  /** Reads the history again, and puts the live run back on top of it. */
+  /** Reloads the history, and applies the live run to it again. */
   function refreshWithRun({ transcript }: ChatView, session: string, known?: RuntimeTranscript) {
     return transcript.refreshCurrentSession(undefined, undefined, () => {
-      // The run has gone on while the page was on its way.
+      // Take the newest state: the run has gone on while the page was loading.
       const run = liveTranscript(session) ?? known
       if (run) transcript.applyRuntimeTranscript(run)
     })
@@ -368,7 +368,7 @@ export function createChatViews(deps: ChatViewsDeps): ChatViews {
       followVisibility(change, visible)
       if (view.kind === 'draft') {
         if (view.viewId === focusedViewId.value) hooks.activateDraftExternalAgent(view)
-        // Whoever comes back finds the first message that is on its way.
+        // Show a first message that is still being sent, also after its panel was closed and opened again.
         const first = firstSend.entryFor(view)
         if (first?.revealed) firstSend.reveal(first.invocationId)
       }

@@ -2,7 +2,7 @@
 import type { CommandErrorEvent, CommandResultEvent } from '@tavro/sdk'
 import type { RunView, RuntimeDelta } from './run-types'
 
-/** A file on its way to the server: the whole of it, as a data URL. */
+/** A file to send: the whole of it, as a data URL. */
 export interface OutgoingAttachment {
   type: 'image' | 'file'
   base64: string
@@ -109,7 +109,7 @@ export interface RunAcceptedFrame {
   type: 'run_accepted'
   invocation_id?: string
   run_id?: string
-  /** Without it the request has failed. */
+  /** Missing when the request has failed. */
   turn_id?: string
   turn_position?: number
   session_id?: string
@@ -191,12 +191,12 @@ export type ChatEventFrame =
 
 export type ChatServerFrame = ChatEventFrame | RuntimeFrame
 
-/** Requests whose outcome nobody will learn, since their socket is gone for good. */
+/** Requests that get no answer any more, since their socket is gone for good. */
 export interface UnacknowledgedRequests {
-  /** Of messages, retries and edits. */
+  /** Ids of messages, retries and edits. */
   invocationIds: string[]
-  /** Of stops, approvals and answers. */
+  /** Ids of stops, approvals and answers. */
   controlIds: string[]
-  /** Those of either list that never left the window. */
+  /** Ids of either list whose request never left the window. */
   untransmittedIds: string[]
 }

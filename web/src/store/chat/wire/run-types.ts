@@ -4,12 +4,12 @@ import type { UIMessage, UITurn } from './turn-types'
 /** An input that the steer queue put into a run while it ran. */
 export interface SteerTurn {
   item_id: string
-  /** The durable turn, once the server gave it one. */
+  /** The id of the durable turn, once the server has created one. */
   turn_id?: string
   turn_position?: number
   /** "applied" once it is part of the run. */
   status?: string
-  /** The last block of the reply that was written before it. */
+  /** The id of the last block that was written before the steer. */
   after_message_id?: number
   timestamp?: string
   text?: string
@@ -36,7 +36,7 @@ export interface RunView {
   turn_position?: number
   /** "admitting", "running", "waiting_decision", "aborting", "finishing"; any other one means that it ended. */
   status: string
-  /** It only changes settings of the session, and adds no turns. */
+  /** The run only changes settings of the session, and adds no turns. */
   configuration_only?: boolean
   messages: readonly UIMessage[]
   user_turns?: readonly UITurn[]

@@ -1,6 +1,6 @@
 /**
- * The door of the chat socket: whatever comes in is checked here once, so that the code behind it can trust its
- * shape. A frame of a followed run that can't be trusted turns into a request for a fresh snapshot.
+ * Checks every frame of the chat socket once, so that the code behind it can trust its shape. A frame of a followed run
+ * that can't be read turns into a request for a fresh snapshot.
  */
 import { isRecord, isText, parseJson, trimmedText } from '@/utils/records'
 import type {
@@ -121,7 +121,7 @@ const only =
   (value: unknown) =>
     isEntry(value) ? value : undefined
 
-/** Nothing of a run may be guessed, but a single entry that can't be read doesn't cost the rest. */
+/** Reads a run; undefined without its id or status. A single entry that can't be read is left out. */
 function readRunView(value: unknown): RunView | undefined {
   if (!isRecord(value) || !trimmedText(value.run_id) || !trimmedText(value.status)) return undefined
   return {
@@ -156,7 +156,7 @@ const deltaLists = {
   message_upserts: readBlock,
 }
 
-/** None when any part can't be read: applying the rest would leave a reply with a hole in it. */
+/** Reads a delta; undefined when any part can't be read, since the rest would leave a reply with a hole in it. */
 function readDelta(value: unknown): RuntimeDelta | undefined {
   if (!isRecord(value)) return undefined
   const delta: RuntimeDelta = {}

@@ -80,16 +80,16 @@ interface ChatTurnBase {
   id: string
   /** The server's message id, set once the turn took over another render id. */
   serverId?: string
-  /** One exchange: an input, its reply and its events share it. */
+  /** The id of an exchange: a message, its reply and its events share it. */
   turnId?: string
   turnPosition?: number
   timestamp: string
   platform?: string
   /** A reply that still receives output; false on every other turn. */
   streaming: boolean
-  /** It came from the history pages. */
+  /** The turn came from the history pages. */
   settled?: boolean
-  /** Made here, and not yet confirmed by a run. */
+  /** The turn was made here, and no run has confirmed it yet. */
   __optimistic?: boolean
   invocationId?: string
   runtimeRunId?: string
@@ -117,7 +117,7 @@ export interface ChatAssistantTurn extends ChatTurnBase {
   role: 'assistant'
   /** In ascending order of their ids. */
   messages: UIMessage[]
-  /** Its message goes out after an earlier one. */
+  /** The message of this reply goes out after an earlier one. */
   isWaiting?: boolean
   runtimeForkable?: boolean
   externalMessageId?: string
