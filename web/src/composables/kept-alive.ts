@@ -1,7 +1,7 @@
 /** For pages, tabs and panes that stay alive while another one is shown. */
 import { getCurrentInstance, onActivated, onDeactivated, readonly, ref } from 'vue'
 
-/** False while the component is put away. Its removal changes nothing: a clean-up still sees how it was left. */
+/** False while the component is deactivated. Unmounting doesn't change it, so a clean-up sees how it was left. */
 export function useIsShown() {
   const isShown = ref(true)
   if (getCurrentInstance()) {

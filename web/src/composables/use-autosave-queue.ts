@@ -17,7 +17,7 @@ export type AutosaveQueueOptions<Form extends object> = {
   /** What is known to be on the server. */
   synced: Form
   buildJobs: (changedKeys: (keyof Form)[]) => AutosaveJob<Form>[]
-  /** Once after each run that saved something. */
+  /** Called once after each run that saved something. */
   onDrained?: (savedKeys: Set<keyof Form>) => void
 }
 
@@ -50,9 +50,9 @@ export function useAutosaveQueue<Form extends object>({
     }
   }
 
-  /** Up to the first save, everything happens before this returns: callers may then show another form. */
+  /** Runs synchronously up to the first save, so that callers may show another form right after the call. */
   async function saveChanges(savedKeys: Set<keyof Form>) {
-    /** A job may save a value in another form than the user gave it, and would otherwise save it for ever. */
+    /** The form's values at their last save. A job may store a value in another form, and would save it for ever. */
     const settled = new Map<keyof Form, unknown>()
     for (let isFailed = false; !isFailed;) {
       isQueued = false

@@ -54,7 +54,7 @@ export function useACPRuntime(options: ACPRuntimeOptions) {
   const isPreparing = ref(false)
   const requests = createGeneration()
   const preparations = createGeneration()
-  // At once, so that a request made by a watcher of the same change belongs to the new scope.
+  // Reset synchronously, so that a request made by a watcher of the same change belongs to the new scope.
   watch(
     scope,
     () => {
@@ -98,7 +98,7 @@ export function useACPRuntime(options: ACPRuntimeOptions) {
     return target.value.sessionId ? chat.ensureACPRuntime(target.value.sessionId) : undefined
   }
 
-  /** Starts the runtime, and moves it to the desired model when it offers that. */
+  /** Starts the runtime, and switches it to the desired model if it offers that. */
   async function ensure(preparing = false, desiredModelId = ''): RuntimeAnswer {
     if (!enabled.value) return undefined
     const adopt = beginRequest()

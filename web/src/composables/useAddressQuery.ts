@@ -3,8 +3,8 @@ import { matchedRouteKey, useRouter } from 'vue-router'
 import { pageAddressOf, readQueryValue } from '@/lib/page-address'
 
 /**
- * The parameters of the address, for one screen. Screens may stay mounted while another one is shown, and the address
- * is then the other's: what they write there is dropped.
+ * The parameters of the address, for one screen. A screen may stay mounted while another one is shown. The address is
+ * then the other's, so what the screen writes is dropped.
  */
 export function useAddressQuery() {
   const router = useRouter()
@@ -19,7 +19,7 @@ export function useAddressQuery() {
   onDeactivated(() => {
     isActive = false
   })
-  /** The route changes a moment before its former screen is put away. */
+  /** Checks the route as well: it changes a moment before its former screen is deactivated. */
   const isShown = () => isActive && (!ownRoute || router.currentRoute.value.matched.includes(ownRoute))
 
   return {

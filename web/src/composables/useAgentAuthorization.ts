@@ -13,13 +13,13 @@ import { createGeneration } from '@/utils/generation'
 import { safeSessionRemove } from '@/utils/safe-storage'
 import { useApiErrorState } from './useApiErrorState'
 
-/** A longer timer would fire at once. */
+/** The longest delay of a timer: with a longer one it fires at once. */
 const MAX_TIMER_MS = 2 ** 31 - 1
 
 const expiredText = () => renderI18nMessage('errors.agent_authorization.expired')
 
 function discard(id: string, teamId: string) {
-  // The server forgets it anyway when it expires.
+  // A failure does no harm: the server forgets the key when it expires.
   deleteAgentAuthorizationsById({ path: { id }, headers: teamHeader(teamId) }).catch(() => {})
 }
 
@@ -30,7 +30,7 @@ export function useAgentAuthorization(getRuntime: () => string, storageKey: stri
   const requests = createGeneration()
   let expiry: ReturnType<typeof setTimeout> | undefined
   let isHandedOver = false
-  /** The keys that are staged here belong to it. */
+  /** The team to which the staged keys belong. */
   let teamId = getCurrentTeamId()
 
   // An expired authorization is cancelled, so the one that is held is always in time.

@@ -1,4 +1,4 @@
-/** The models and efforts of whoever answers a chat, in one shape for every kind of runtime. */
+/** The models and efforts of the runtime that answers a chat, in one shape for every kind of runtime. */
 import {
   type AcpOption,
   type AgentModel,
@@ -14,7 +14,7 @@ import { isDirectBotAgentRuntime } from '@/utils/bot-agent-runtimes'
 import { trimmedText } from '@/utils/records'
 import { useModelsQuery, useProvidersQuery } from './api/useModels'
 
-/** Who answers: the platform's own model, a direct agent, or an agent behind the agent client protocol. */
+/** What answers a chat: the platform's own model, a direct agent, or an agent behind the agent client protocol. */
 export type RuntimeKind = 'native' | 'direct' | 'acp'
 
 export interface AgentModelCatalog {
@@ -23,9 +23,9 @@ export interface AgentModelCatalog {
   configuredModelId: string
   configuredReasoningEffort: string
   defaultModelId: string
-  /** Of the selected model. */
+  /** The default effort of the selected model. */
   defaultReasoningEffort: string
-  /** None for the platform's models, which each bring their own. */
+  /** Missing for the platform's models, which each bring their own. */
   reasoningEfforts?: readonly AcpOption[]
   unavailablePermissionModes?: readonly string[]
 }

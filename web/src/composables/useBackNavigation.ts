@@ -1,6 +1,4 @@
-/**
- * Where "back" leads inside the application, so that a back button can go there and name it.
- */
+/** Where "back" leads inside the application, so that a back button can go there and name it. */
 import { computed, type Ref, shallowRef, unref } from 'vue'
 import { type RouteLocationNormalized, type RouteLocationRaw, type Router, useRouter } from 'vue-router'
 import { i18nRef } from '@/i18n'
@@ -19,14 +17,14 @@ export function installBackHistory(router: Router) {
   let position = 0
   const move = (delta: number) => (position = Math.max(0, position + delta))
 
-  // Follows the history itself: a guard may turn one step back into several moves.
+  // Wrap the history itself: a guard may turn one step back into several moves.
   const { push, go } = history
   history.push = (...args) => {
     entries.length = move(1)
     push.apply(history, args)
   }
   history.go = (delta, tellsListeners = true) => {
-    // The router takes a refused step back in silence.
+    // The router undoes a refused step without telling the listeners.
     if (!tellsListeners) move(delta)
     go.call(history, delta, tellsListeners)
   }

@@ -3,7 +3,7 @@ import type { RouteLocationRaw } from 'vue-router'
 import { useChatStore } from '@/store/chat-list'
 import { useChatSelectionStore } from '@/store/chat-selection'
 
-/** The chat that every way out of the settings leads to. */
+/** The route of the chat to which every way out of the settings leads. */
 export function useBackToChatRoute() {
   const selection = useChatSelectionStore()
   const chat = useChatStore()

@@ -10,7 +10,7 @@ const LIFECYCLE_LABELS = new Map([
   ['failed', 'bots.lifecycle.createFailed'],
 ])
 
-/** How a bot is doing, in the words and the tone of its badge. */
+/** The text and the tone of a bot's status badge. */
 export function useBotStatusMeta(bot: MaybeRefOrGetter<BotState | null | undefined>, t: Translate) {
   const state = computed(() => toValue(bot) ?? {})
   const isPending = computed(() => state.value.status === 'creating' || state.value.status === 'deleting')

@@ -1,7 +1,7 @@
 import { useI18n } from 'vue-i18n'
 import type { CatalogLookup } from '@/utils/runtime-presentation'
 
-/** For keys that come from the server, which the catalogs may not have. */
+/** Looks up keys that come from the server, which the catalogs may not have. */
 export function useCatalogLookup(): CatalogLookup {
   const { tm } = useI18n()
   return (key, fallback) => {

@@ -1,4 +1,4 @@
-/** What the places that offer usage examples share. */
+/** The state that all places with usage examples share. */
 import { toast } from '@tavro/ui'
 import { computed, effectScope, ref, watch } from 'vue'
 import { i18n } from '@/i18n'
@@ -14,13 +14,13 @@ export const useChatExamplesUi = () => (shared ??= effectScope(true).run(createC
 function createChatExamplesUi() {
   const userStore = useUserStore()
   const galleryOpen = ref(false)
-  /** The person hid the suggestions of an empty chat on this device. */
+  /** The user hid the suggestions of an empty chat on this device. */
   const welcomeDismissed = useStoredValue('chat-examples-welcome-dismissed', {
     read: (text) => text === 'true',
     write: String,
   })
 
-  // The setting stands in the person's record, which belongs to the team.
+  // Read the user's record in each team: it holds this setting.
   watch(currentTeamId, (teamId) => void (teamId && userStore.fetchMe()), { immediate: true })
 
   async function setSidebarEntryHidden(hidden: boolean): Promise<boolean> {

@@ -1,11 +1,11 @@
 import { onScopeDispose, type Ref, shallowRef } from 'vue'
 
-/** Lets people drag the right edge of a column. `resize` gets the width that the pointer asks for. */
+/** Lets the user drag the right edge of a column. `resize` gets the width that the pointer asks for. */
 export function useColumnResize(width: Readonly<Ref<number>>, resize: (width: number) => void) {
   const isResizing = shallowRef(false)
   let endResize = () => {}
 
-  /** For the handle's pointerdown. It keeps the pointer, so the drag also goes on over frames. */
+  /** For the handle's pointerdown. The handle captures the pointer, so that the drag also goes on over frames. */
   function startResize(event: PointerEvent) {
     if (event.button !== 0) return
     event.preventDefault()

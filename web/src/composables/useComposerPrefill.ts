@@ -5,7 +5,7 @@ import { CHAT_ROUTE_NAMES } from '@/constants/chat-routes'
 import { useChatStore } from '@/store/chat-list'
 import { type ComposerPrefillOutcome, useComposerPrefillStore } from '@/store/composer-prefill'
 
-/** Offers a prompt: it is put into a bot's composer for the user to change and send, and never sent from here. */
+/** Puts a prompt into a bot's composer, for the user to change and send. Never sends it. */
 export function useComposerPrefill() {
   const { t } = useI18n()
   const router = useRouter()
@@ -24,7 +24,7 @@ export function useComposerPrefill() {
       })
       return 'no-bot'
     }
-    // Before the navigation, so that the pane finds it when it is set up.
+    // Request it before the navigation, so that the pane finds it when it is set up.
     const outcome = prefill.request(botId, text)
     const isThere = CHAT_ROUTE_NAMES.has(router.currentRoute.value.name) && botId === chat.currentBotId
     if (!isThere) await router.push({ name: 'bot', params: { botName: botId } })

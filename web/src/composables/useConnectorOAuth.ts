@@ -62,7 +62,7 @@ export async function openConnectorOAuthURL(url: string, popup: OAuthPopup): Pro
   popup.location.href = address
 }
 
-/** Ends when the connection is active, and closes the window whatever the outcome. */
+/** Resolves when the connection is active. Closes the window whatever the outcome. */
 export function waitForConnectorOAuth(
   botId: string,
   connectionId: string,

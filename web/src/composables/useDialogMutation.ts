@@ -1,12 +1,12 @@
 import { toastApiError } from '@/lib/api-error-toast'
 
 export type DialogMutationOptions<Result> = {
-  /** Closes the dialog: so it stays open, with all that was entered, when the write fails. */
+  /** Closes the dialog. Not called when the write fails, so that the dialog stays open with all that was entered. */
   onSuccess?: (result: Result) => unknown
   fallbackMessage: string
 }
 
-/** Runs a write from a dialog. It never fails: the answer says whether it went well, and a toast why not. */
+/** Runs a write from a dialog, and shows a failure in a toast. Never rejects: resolves to whether it succeeded. */
 export function useDialogMutation() {
   async function run<Result>(
     mutation: () => Result | Promise<Result>,

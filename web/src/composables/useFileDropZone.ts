@@ -6,17 +6,17 @@ import { onScopeDispose, readonly, shallowRef } from 'vue'
 export type DropZoneBounds = Readonly<Record<'left' | 'top' | 'width' | 'height', number>>
 
 export interface FileDropZoneOptions {
-  /** Asked anew for each event. */
+  /** Called anew for each event. */
   disabled?: () => boolean
   onDrop: (transfer: DataTransfer) => void
-  /** What the overlay stands over, in place of the area itself. */
+  /** The element that the overlay covers, if not the area itself. */
   measureTarget?: () => HTMLElement | null | undefined
 }
 
-/** Crossing a gap or an inner element must not make the overlay flicker. */
+/** Keeps the overlay while the drag crosses a gap or an inner element, so that it doesn't flicker. */
 const EXIT_DELAY_MS = 80
 
-/** Takes the drag away from the zone that has it. */
+/** Ends the drag in the zone that has it. */
 let releaseClaimant: (() => void) | undefined
 
 const carriesFiles = ({ dataTransfer }: DragEvent) => Boolean(dataTransfer?.types.includes('Files'))
@@ -49,7 +49,7 @@ export function useFileDropZone({ disabled = () => false, onDrop, measureTarget 
     return true
   }
 
-  /** Dragover comes all the time: without a change nothing is drawn again. */
+  /** Dragover fires all the time, so the overlay is drawn again only when its place has changed. */
   function measure(element: HTMLElement) {
     const { left, top, width, height } = element.getBoundingClientRect()
     const old = bounds.value
@@ -67,7 +67,7 @@ export function useFileDropZone({ disabled = () => false, onDrop, measureTarget 
     },
     drop(event: DragEvent) {
       if (!carriesFiles(event)) return
-      // Otherwise the page would give way to the file.
+      // Otherwise the browser opens the file in place of the page.
       event.preventDefault()
       release()
       if (disabled()) return
@@ -76,7 +76,7 @@ export function useFileDropZone({ disabled = () => false, onDrop, measureTarget 
     },
   }
 
-  // A zone further in keeps the drop from the handler above.
+  // An inner zone stops the drop before it reaches the handler above.
   useEventListener(document, 'drop', release, { capture: true })
   useEventListener(document, 'dragleave', ({ relatedTarget }) => {
     const leftWindow = relatedTarget === null

@@ -44,7 +44,7 @@ export function useListboxKeyboard<Row extends ListboxRow>({
   }
 
   function onKeydown(event: KeyboardEvent) {
-    // These keys then belong to the word that is being composed.
+    // During a composition, these keys belong to the input method.
     if (isComposingKey(event)) return
     const items = itemIndexes.value
     switch (event.key) {

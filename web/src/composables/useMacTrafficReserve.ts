@@ -17,7 +17,7 @@ export function useMacTrafficReserve() {
       }),
     )
     shell.isFullScreen().then(
-      // What the window says by itself is newer than an answer.
+      // An event from the window is newer than this answer.
       (isFullScreen) => isTold || follow(isFullScreen),
       () => {},
     )

@@ -5,7 +5,7 @@ import { type MaybeRefOrGetter, toValue, watch } from 'vue'
 import { isPendingBot } from '@/store/chat-list.normalize'
 import type { BotRecord } from '@/store/chat/types'
 
-/** The server says nothing when a bot is ready or gone, so while one is on its way the list is read again. */
+/** Reloads the list while a bot is being created or deleted, since no event reports the end of that. */
 export function usePendingBotsRefresh(bots: MaybeRefOrGetter<readonly BotRecord[]>) {
   const queries = useQueryCache()
   const { pause, resume } = useIntervalFn(

@@ -4,7 +4,7 @@ import { readTexts, useStoredJson } from '@/utils/stored-json'
 
 let shared: ReturnType<typeof createPinnedBots> | undefined
 
-/** The bots that come first in lists on this device; one list for the whole page. */
+/** The bots that the user has pinned on this device. One state for the whole page. */
 export const usePinnedBots = () => (shared ??= effectScope(true).run(createPinnedBots)!)
 
 function createPinnedBots() {

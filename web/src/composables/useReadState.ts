@@ -1,6 +1,6 @@
 import { computed } from 'vue'
 
-/** What a query tells about its read. */
+/** The parts of a query that `useReadState` looks at. */
 export interface Read {
   data: { readonly value: unknown }
   error: { readonly value: unknown }
@@ -8,7 +8,7 @@ export interface Read {
   refetch: () => unknown
 }
 
-/** Of the reads that a list or a picker needs. A failure counts only while its read has never succeeded. */
+/** Combines the reads that a list or a picker needs. A failure counts only while its read has never succeeded. */
 export function useReadState(...reads: Read[]) {
   const missing = () => reads.filter(({ data }) => data.value === undefined)
   return {

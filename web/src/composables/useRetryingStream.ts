@@ -12,7 +12,7 @@ export type RetryingStreamOptions = {
   reconnectDelayMs?: number
 }
 
-/** Runs one attempt to follow a stream after the other until it is stopped, slower while they fail. */
+/** Follows a stream until it is stopped: connects again whenever it ends, with longer waits while attempts fail. */
 export function useRetryingStream({
   initialBackoffMs = DEFAULT_INITIAL_BACKOFF_MS,
   maxBackoffMs = DEFAULT_MAX_BACKOFF_MS,

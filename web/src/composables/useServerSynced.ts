@@ -31,11 +31,11 @@ export function useServerSyncedRecord<Form extends object, Source>(
     take(server: Fields, baseline: Fields, hardReset) {
       for (const key of new Set([server, baseline, fields].flatMap(Object.keys))) {
         if (!hardReset && !isSameJson(fields[key], baseline[key])) continue
-        // A copy, or the user's changes would look like the server's.
+        // Copy the value, or the user's changes would look like the server's.
         if (key in server) fields[key] = plainCopy(server[key])
         else delete fields[key]
       }
-      // In the order of the form: callers compare the two as JSON text.
+      // Keep the order of the form: callers compare the two as JSON text.
       const keys = new Set([fields, server].flatMap(Object.keys))
       const shared = [...keys].filter((key) => key in server)
       return Object.fromEntries(shared.map((key) => [key, server[key]])) as Partial<Form>
@@ -62,7 +62,7 @@ export function useServerSyncedScalar<Value, Source>(
 type Following<Value> = {
   initial: Value
   current: () => Value
-  /** Brings the server's values into the form, and answers the new baseline. */
+  /** Writes the server's values into the form, and returns the new baseline. */
   take: (server: Value, baseline: Value, hardReset: boolean) => Value
   onSync?: (hardReset: boolean, synced: Value) => void
 }

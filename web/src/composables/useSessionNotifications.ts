@@ -1,7 +1,7 @@
 /**
- * Tells the person of sessions that need them while they look elsewhere: once for each, whatever the number of windows.
- * The desktop shell shows the notifications itself; in a browser the tabs agree among themselves. The window that they
- * are in says it too, for people who can't see the marks in the sidebar.
+ * Notifies the user of sessions that need attention and are on screen in no window: once for each session, whatever the
+ * number of windows. The desktop shell shows the notifications itself; in a browser the tabs agree among themselves. A
+ * window that has the focus also announces the session to screen readers.
  */
 import { onScopeDispose, watchEffect } from 'vue'
 import { useRouter } from 'vue-router'
@@ -18,7 +18,7 @@ import { attentionFocusOf, attentionLabelKey, sessionAttentionPath } from '@/uti
 import { createGeneration } from '@/utils/generation'
 import { isSessionViewed } from './useSessionViewing'
 
-/** Between windows: "viewing" is the question "is this session on screen?", "viewed" the answer. */
+/** Messages between windows: "viewing" is the question "is this session on screen?", "viewed" the answer. */
 type AttentionProbeMessage = { type: 'viewing' | 'viewed'; id: string; sessionId: string }
 
 const CHANNEL = 'tavro-session-attention'
@@ -83,7 +83,9 @@ export function useSessionNotifications() {
     safeLocalSet(shownKey(sessionId), attentionAt)
   }
 
-  /** A new chat is on screen a moment after its first reply, and then speaks for itself. */
+  /**
+   * Announces an entry to screen readers. Waits first, since a new chat is on screen a moment after its first reply.
+   */
   async function speak(entry: UnreadEntry) {
     await promiseTimeout(SPOKEN_AFTER_MS)
     if (isDisposed || !document.hasFocus() || !unread.isUnread(entry.sessionId)) return
@@ -155,13 +157,13 @@ const shownKey = (sessionId: string) => `tavro-notified:${sessionId}`
 const wasShown = ({ sessionId, attentionAt }: UnreadEntry) =>
   Date.parse(safeLocalGet(shownKey(sessionId)) ?? '') >= Date.parse(attentionAt)
 
-/** All tabs hear of an arrival at the same moment: looking whether it was shown, and showing it, is one step. */
+/** All tabs hear of an arrival at the same moment, so checking whether it was shown and showing it must be one step. */
 async function oneTabAtATime(step: () => Promise<void>) {
   if (!navigator.locks) await step()
   else await navigator.locks.request('tavro-system-notification', step)
 }
 
-/** What one tab stores reaches the others a little later. Until then a lock of the arrival's own tells them. */
+/** Claims an arrival for this tab by a lock of its own: what a tab stores reaches the others a little later. */
 function claim({ sessionId, attentionAt }: UnreadEntry): Promise<boolean> {
   if (!navigator.locks) return Promise.resolve(true)
   return new Promise((resolve, reject) => {

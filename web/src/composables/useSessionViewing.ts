@@ -6,10 +6,10 @@ import { useIsShown } from './kept-alive'
 
 const viewers = new Set<(sessionId: string) => boolean>()
 
-/** Answers for this window and this moment. */
+/** Whether the session is on screen in this window right now. */
 export const isSessionViewed = (sessionId: string) => [...viewers].some((isViewing) => isViewing(sessionId))
 
-/** Reads the session that a pane shows while `active` holds and the window has the focus. */
+/** Marks the session of a pane as read while `active` holds and the window has the focus. */
 export function useSessionViewing(
   sessionId: MaybeRefOrGetter<string | null | undefined>,
   active: MaybeRefOrGetter<boolean>,
@@ -34,7 +34,7 @@ export function useSessionViewing(
     return opened.value && isViewing(opened.value) ? opened.value : null
   })
 
-  /** What was marked unread by hand stays so until it is opened anew. */
+  /** The session that was just opened. One that the user marked unread stays so until it is opened anew. */
   let justOpened: string | null = null
   watch(opened, (id) => void (justOpened = id), { immediate: true, flush: 'sync' })
   const shownEntry = () => unread.entries.get(viewedSession.value ?? '')

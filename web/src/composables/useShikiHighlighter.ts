@@ -9,7 +9,7 @@ export type HighlightedDiffRow = Pick<DiffRow, 'kind' | 'lineNumber'> & { html: 
 export type HighlightOptions = { theme?: string; themes?: CodeThemes; transparentPre?: boolean }
 type Result = { html: string; diffRows?: HighlightedDiffRow[] }
 
-/** Highlighted code for one place that shows it. Whatever fails leaves the code readable, without colours. */
+/** Highlights the code of one place. After a failure the code stays readable, without colours. */
 export function useShikiHighlighter() {
   const settings = useSettingsStore()
   const html = ref('')
@@ -95,7 +95,7 @@ const preformatted = (text: string) => `<pre>${escapeHtml(text)}</pre>`
 
 const LINE = '<span class="line">'
 
-/** The inside of each line of a highlighted block. */
+/** The inner HTML of each line of a highlighted block. */
 export function splitShikiLineHtml(highlighted: string): string[] {
   const start = highlighted.indexOf('<code>') + '<code>'.length
   const content = highlighted.slice(start, highlighted.indexOf('</code>', start))

@@ -2,12 +2,12 @@ import { getSiteIcon } from '@tavro/sdk'
 import { computed, type MaybeRefOrGetter, ref, shallowRef, toValue, watch } from 'vue'
 import { useSettingsStore } from '@/store/settings'
 
-/** Addresses of a site's icons: in full colour for each background, and in one colour to be drawn in the text's. */
+/** Addresses of a site's icons for each background: in full colour, and as a mask to be drawn in the text's colour. */
 export type SiteIcons = Partial<Record<'light' | 'dark' | 'light_mask' | 'dark_mask', string>>
 
 const lookups = new Map<string, Promise<SiteIcons | undefined>>()
 
-/** Asks once for each site. An answer without a picture isn't kept: the site may have one later. */
+/** Asks the server once for each site. An answer without a picture isn't kept: the site may have one later. */
 export function lookupSiteIcon(origin: string): Promise<SiteIcons | undefined> {
   const known = lookups.get(origin)
   if (known) return known
@@ -28,7 +28,7 @@ export function siteIconOrigin(href: string): string | undefined {
   return url?.protocol === 'http:' || url?.protocol === 'https:' ? url.origin : undefined
 }
 
-/** The icon of a site that may change, fit for the colours that are shown. */
+/** The icon of a site for the current colour mode. The site may change. */
 export function useSiteIcon(origin: MaybeRefOrGetter<string | undefined>) {
   const settings = useSettingsStore()
   const icons = shallowRef<SiteIcons>()

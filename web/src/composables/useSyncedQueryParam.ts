@@ -7,7 +7,7 @@ export function useSyncedQueryParam(key: string, defaultValue: string) {
   const current = ref(address.read(key) || defaultValue)
 
   function follow() {
-    // What the screen itself just wrote may not have arrived yet.
+    // The screen's own change may not have reached the address yet.
     if (address.isShown() && !address.isWriting(key)) current.value = address.read(key) || current.value
   }
   watch(() => address.read(key), follow)

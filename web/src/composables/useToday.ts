@@ -10,7 +10,7 @@ export function useToday() {
     if (now.compare(today.value) !== 0) today.value = now
   }
   useVisiblePoll(follow, 60_000)
-  // Before the caller's own hook, which already needs the day.
+  // Registered before the caller's own hook, which already needs the day.
   onActivated(follow)
   return today
 }

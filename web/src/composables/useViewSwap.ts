@@ -4,7 +4,7 @@ import { useAddressQuery } from './useAddressQuery'
 
 /**
  * A list, and in its place the detail of one of its items. With a query key, which no other settings page may use, the
- * open item lives in the address; without one the swap is the page's own affair.
+ * open item is part of the address; without one, only the page knows of it.
  */
 export function useViewSwap(key?: string) {
   const address = key ? useAddressQuery() : undefined
@@ -19,7 +19,7 @@ export function useViewSwap(key?: string) {
     direction.value = next === 'detail' ? 'forward' : 'back'
     view.value = next
   }
-  // Back and forward, links, and the page's own entry in the sidebar.
+  // Follows back and forward, links, and the page's own entry in the sidebar.
   watch(
     () => (queryValue.value ? 'detail' : 'list'),
     (next) => {
@@ -47,11 +47,11 @@ export type RoutedViewSwapOptions<Item> = {
   key: string
   items: () => readonly Item[]
   selected: () => Item | null | undefined
-  /** Is called again with the same item. */
+  /** May be called again with the same item. */
   select: (item: Item | undefined) => void
   /** The item's value in the address; empty for one that can't stand there. */
   getRouteValue: (item: Item) => string
-  /** Of the source that could hold this value. */
+  /** Whether the source that could hold this value is loading. */
   isLoading: (routeValue: string) => boolean
   isReady: (routeValue: string) => boolean
 }

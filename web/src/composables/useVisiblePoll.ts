@@ -10,7 +10,7 @@ export type VisiblePollOptions = {
   immediateOnResume?: boolean
 }
 
-/** Asks again and again, but only while the user can see the answer, and never twice at once. */
+/** Calls `poll` at intervals, but only while the user can see the page, and never twice at once. */
 export function useVisiblePoll(
   poll: () => unknown,
   intervalMs: number,
@@ -25,7 +25,7 @@ export function useVisiblePoll(
   let isDisposed = false
   let running: Promise<void> | undefined
 
-  /** A call that is under way is shared. */
+  /** Polls now, or joins the poll that is under way. */
   function trigger(): Promise<void> {
     if (isDisposed) return Promise.resolve()
     running ??= call().finally(() => {

@@ -4,7 +4,7 @@ import { displayKeyCombo } from '@shared/keyboard-combo'
 import { detectPlatform } from '@/lib/keyboard-platform'
 import { useKeyboardShortcutsStore } from '@/store/keyboard-shortcuts'
 
-/** Describes a field of the workbench that keeps the Tab key: the person's shortcut that leads out of it. */
+/** The hint for a workbench field that keeps the Tab key: the user's shortcut that leads out of it. */
 export function useWayOut() {
   const { t } = useI18n()
   const shortcuts = useKeyboardShortcutsStore()

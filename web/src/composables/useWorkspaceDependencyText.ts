@@ -5,7 +5,7 @@ import { dependencyText } from '@/utils/workspace-dependency'
 
 const ICON_PATH = /^\/workspace-dependencies\/icons\/[0-9a-f]{64}$/
 
-/** Only icons that the server has verified are loaded; any other address gives the empty text. */
+/** The address of a tool's icon. Empty for any address but those of icons that the server has verified. */
 export function dependencyIconUrl(item: WorkspaceDependency | undefined): string {
   const url = item?.icon_url ?? ''
   return ICON_PATH.test(url) ? sdkApiUrl({ url }) : ''

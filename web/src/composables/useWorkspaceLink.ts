@@ -13,7 +13,7 @@ export function useWorkspaceLink() {
     const link = classifyWorkspaceLink(href)
     if (event.button > 1 || (link?.kind !== 'file' && link?.kind !== 'browser')) return
     event.preventDefault()
-    // Only now: release notes and the like have links, too, and need no workbench to show them.
+    // Get the store only now: release notes and the like have links too, and are shown without a workbench.
     const workbench = useWorkspaceTabsStore(pinia)
     const isOpen =
       link.kind === 'file' ? workbench.openFile(link.path) : workbench.openBrowserAt(link.address)

@@ -16,7 +16,7 @@ export async function fetchUnreadSessions(): Promise<UnreadItem[]> {
   return data.items ?? []
 }
 
-/** Answers which of these sessions are unread now. */
+/** Marks sessions as read or unread, and resolves to those that are unread now. */
 export async function setReadState(changes: ReadStateChange[]): Promise<UnreadItem[]> {
   const { data } = await putUsersMeReadState({ body: { items: changes }, throwOnError: true })
   return data.items ?? []

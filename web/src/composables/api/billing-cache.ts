@@ -12,7 +12,7 @@ export function invalidateTeamBillingCache(queryCache: QueryCache, teamId: strin
   if (teamId) void refreshQueries(queryCache, ...AREAS.map((area) => [area, teamId]))
 }
 
-/** Reads again now and three times more: the server writes the ledger some seconds after a payment. */
+/** Reloads the billing data now and three times more: the server writes the ledger some seconds after a payment. */
 export function schedulePostSettlementBillingRefresh(queryCache: QueryCache, teamId: string) {
   if (!teamId) return
   for (const timer of followUps.get(teamId) ?? []) clearTimeout(timer)
@@ -25,7 +25,7 @@ export function schedulePostSettlementBillingRefresh(queryCache: QueryCache, tea
 }
 
 /**
- * Keeps what its reader last showed on screen while the next answer loads, but never under another team. The cache hands
+ * Keeps the last answer of a query on screen while the next one loads, but never that of another team. The cache hands
  * over what was shown, since another reader may have fetched it.
  */
 export function createTeamPlaceholder<Answer>() {

@@ -1,4 +1,4 @@
-/** What all calls that change a team's billing share. */
+/** Shared by all calls that change a team's billing. */
 import { type QueryCache, useMutation, useQueryCache } from '@pinia/colada'
 import { getCurrentTeamId } from '@/lib/api-client'
 import { clientPlatformError, jsonBodyForTeam, platformJson } from '@/lib/platform-api'
@@ -7,7 +7,7 @@ import type { PaymentChoice } from './payment-types'
 
 type Effect = (queryCache: QueryCache, teamId: string) => void
 
-/** Fails as the path's service would without a team, before anything is sent. */
+/** Throws the error that the path's service would answer without a team, before anything is sent. */
 export function requireTeam(path: string, teamId: string) {
   if (teamId) return
   throw clientPlatformError(
@@ -28,7 +28,7 @@ export const paymentChoiceFields = (choice: PaymentChoice) => ({
 })
 
 /**
- * A call as a mutation whose input names the team. The cached reads are refreshed after an answer that passes
+ * Turns a call into a mutation whose input names the team. The cached reads are refreshed after an answer that passes
  * `after`; without that test, after every outcome.
  */
 export function useBillingMutation<Input, Answer>(

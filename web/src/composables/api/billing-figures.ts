@@ -1,6 +1,6 @@
 /**
- * Amounts that people type. They are written in the form of the system's language, like all amounts of the page, and
- * read in the same one: "1.500" is fifteen hundred where the page writes "12,50", and one and a half elsewhere.
+ * Reads and writes the amounts in text fields. They have the form of the system's language, like all amounts of the
+ * page: "1.500" is fifteen hundred where the page writes "12,50", and one and a half elsewhere.
  */
 import { inPlainMarks, readFigure } from '@tavro/ui'
 import {
@@ -26,7 +26,7 @@ function moneyFormat(currency: string, locale?: string, currencyDisplay = 'narro
 export const writeMoney = (minorUnits: Int64, currency: string, locale?: string) =>
   moneyFormat(currency, locale).format(minorToMajorAmount(minorUnits, currency))
 
-/** For a field that is being edited, where a currency sign would stand in the way of the next digit. */
+/** The amount without a currency sign, which would stand in the way of the next digit in a field. */
 export function writePlainMoney(minorUnits: Int64, currency: string, locale?: string) {
   const major = minorToMajorAmount(minorUnits, currency)
   const digits = Number.isInteger(major) ? 0 : currencyMinorUnitDigits(currency)
@@ -34,7 +34,7 @@ export function writePlainMoney(minorUnits: Int64, currency: string, locale?: st
   return new Intl.NumberFormat(locale, { ...fraction, useGrouping: false }).format(major)
 }
 
-/** In minor units. Undefined also for an amount that is finer than the currency, or too large to be exact. */
+/** Reads an amount in minor units. Undefined also for one that is finer than the currency, or too large to be exact. */
 export function readMoney(text: string, currency: string, locale?: string): number | undefined {
   const figure = ['name', 'code', 'symbol', 'narrowSymbol'].reduce((rest, display) => {
     const parts = moneyFormat(currency, locale, display).formatToParts(1)
@@ -53,5 +53,5 @@ const creditFormat = (locale?: string) =>
 export const writeCredits = (micros: Int64, locale?: string) =>
   creditFormat(locale).format(creditMicrosToInput(micros) as `${number}`)
 
-/** In the form that `creditInputToMicros` checks. Empty when it is no figure. */
+/** Reads Credits in the form that `creditInputToMicros` checks. Empty when the text is no figure. */
 export const readCredits = (text: string, locale?: string) => readFigure(text, creditFormat(locale)) ?? ''

@@ -110,13 +110,13 @@ export const billingSettingsChanged = (
   (settings?.overage_enabled ?? false) !== overageEnabled ||
   String(settings?.overage_cap_credit_micros ?? '0') !== creditInputToMicros(capCredits)
 
-/** Every address of a payment page or an invoice passes here before the user is sent to it. */
+/** Checks the address of a payment page or an invoice before the user is sent to it: only https will do. */
 export function safeHttpsUrl(rawUrl: unknown): string | null {
   const url = typeof rawUrl === 'string' ? safeHttpUrl(rawUrl.trim()) : undefined
   return url?.startsWith('https:') ? url : null
 }
 
-/** Whole percents of one bar. Only `overage` draws past the quota. */
+/** The segments of one bar in whole percents. Only `overage` draws past the quota. */
 export function sandboxMeterSegments(used?: Given<number>, quota?: Given<number>, overage?: Given<number>) {
   const atLeastZero = (figure: Given<number>) => Math.max(0, figure || 0)
   const span = atLeastZero(quota) + atLeastZero(overage)

@@ -1,5 +1,5 @@
 /**
- * Puts invoices, receipts and buyer details into words. A rule that takes `t` serves screens and paper alike; the
+ * The texts of invoices, receipts and buyer details. A function that takes `t` serves screens and paper alike; the
  * others are for paper, which is always English.
  */
 import type { BadgeVariant } from '@tavro/ui'
@@ -100,7 +100,7 @@ export function resolveInvoiceLineDescription(line: InvoiceLine, invoice: MaybeI
   return describe(line.description, t) || resolveInvoiceSummaryTitle(invoice, t)
 }
 
-/** A tax type alone says nothing about the buyer. */
+/** Whether any buyer details are set. A tax type alone says nothing about the buyer. */
 export const hasConfiguredBillingProfile = (profile: Partial<BillingProfile> | null | undefined) =>
   !!firstText(
     profile?.legal_name,

@@ -30,7 +30,7 @@ export function parseBillingPeriod(text: PeriodText): BillingPeriod | null {
   return { count, unit: unit as Unit, normalized: `P${count}${unit}` }
 }
 
-/** By unit first, not by length: 24 months come before one year. */
+/** Orders by unit first, not by length: 24 months come before one year. */
 export const compareBillingPeriods = (a: BillingPeriod, b: BillingPeriod) =>
   UNITS[a.unit].rank - UNITS[b.unit].rank || a.count - b.count
 

@@ -19,7 +19,7 @@ export interface SubscriptionItem {
     description?: string
     current_version?: { prices?: PriceRow[] }
   }
-  /** The row that the item is billed on. A granted item has none. */
+  /** The price by which the item is billed. A granted item has none. */
   price?: PriceRow
 }
 
@@ -40,7 +40,7 @@ export interface Subscription {
   status?: string
   driver?: string
   origin?: string
-  /** The team's plan is this subscription's. */
+  /** This subscription decides the team's plan. */
   effective_base?: boolean
   items?: SubscriptionItem[]
   current_period_end?: string

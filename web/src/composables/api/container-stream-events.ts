@@ -31,7 +31,7 @@ export function isContainerCreateStreamEvent(value: unknown): value is Container
   }
 }
 
-/** By bytes, so that a large layer counts for more than a small one. */
+/** The progress in bytes, so that a large layer counts for more than a small one. */
 export function containerLayerProgressPercent(layers: readonly ContainerLayerStatus[] = []): number {
   const pulled = layers.reduce((sum, { offset }) => sum + offset, 0)
   const size = layers.reduce((sum, { total }) => sum + total, 0)

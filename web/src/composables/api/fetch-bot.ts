@@ -13,7 +13,7 @@ export async function fetchBot(idOrName: string): Promise<BotRecord | null> {
   throw withErrorResponse(error, response)
 }
 
-/** A bot that is addressed by its id here and by its name there has two entries. */
+/** A bot has one cache entry under its id and another under its name. */
 export const botQueryKey = (idOrName: string) => ['bot', idOrName]
 
 export const useBotQuery = (idOrName: MaybeRefOrGetter<string | null | undefined>) =>

@@ -5,9 +5,11 @@
 
 /** Longer than a slow server takes for an answer. */
 export const ANSWER_LIMIT_MS = 15_000
-/** A server that is busy with a request still answers a probe, and so shows that the line is alive. */
+/**
+ * The wait for an answer before a probe is sent. A busy server still answers that, so the line is known to be alive.
+ */
 const WAITING_PROBE_MS = 4000
-/** After this much silence a question is asked only to hear its answer. */
+/** After this much silence, a probe tests the line. */
 const IDLE_PROBE_MS = 30_000
 /** The slowest upload that still counts as a living connection: 80 kbit/s. */
 const SLOWEST_BYTES_PER_MS = 10
@@ -29,7 +31,7 @@ export function createLineWatch({ unansweredBytes, probe, onDead }: LineWatchDep
   let limitTimer: ReturnType<typeof setTimeout> | undefined
   let probeTimer: ReturnType<typeof setTimeout> | undefined
   let isWaiting = false
-  /** Doubles with each line in a row that stayed silent: one huge answer may just be slow to arrive. */
+  /** Lengthens the wait. Doubles with each socket in a row that stayed silent: a huge answer may be slow to arrive. */
   let patience = 1
 
   function stop() {
@@ -51,7 +53,7 @@ export function createLineWatch({ unansweredBytes, probe, onDead }: LineWatchDep
     onDead()
   }
 
-  /** Starts over from a moment at which the line was alive. */
+  /** Starts the timers anew at a sign of life. */
   function restart() {
     stop()
     const bytes = unansweredBytes()
@@ -67,7 +69,7 @@ export function createLineWatch({ unansweredBytes, probe, onDead }: LineWatchDep
     },
     /** Called before a frame that the server answers is transmitted. */
     asking(bytes: number) {
-      // An upload can't be told from a dead line by its silence. The probe goes first, and its answer grants the time.
+      // An upload is as silent as a dead line. The probe goes first, and its answer grants the time for the upload.
       if (bytes >= LARGE_REQUEST_BYTES) {
         if (!probe()) awaitAnswer(unansweredBytes() + bytes)
       } else if (!isWaiting) awaitAnswer(bytes)

@@ -1,4 +1,4 @@
-/** The control plane's records of paying. */
+/** The control plane's records of payments. */
 import type { Int64 } from './billing-types'
 
 /** How one payment is completed with its provider: in an embedded element, or on a hosted page. */

@@ -1,4 +1,4 @@
-/** Asks the server, for a limited time, whether a payment has taken effect. None of these fails. */
+/** Asks the server, for a limited time, whether a payment has taken effect. The functions never reject. */
 import { promiseTimeout } from '@vueuse/core'
 import { getCurrentTeamId } from '@/lib/api-client'
 import { shouldPreserveIdempotencyKeyOnError } from '@/lib/api-error'

@@ -1,4 +1,4 @@
-/** How the discounts of a subscription read, and what they leave of the next renewal. */
+/** Describes the discounts of a subscription, and computes what the next renewal costs with them. */
 import { formatMoney, formatPercentOff } from './billing-formatters'
 import type { Subscription, SubscriptionDiscount, Translate } from './billing-types'
 import { isSubscriptionPausedAtPeriodEnd, type PlanPrice, planPriceOf } from './subscription-models'

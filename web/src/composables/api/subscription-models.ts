@@ -1,4 +1,4 @@
-/** What the subscriptions and the usage of a team say about its plan. */
+/** Reads a team's plan, price and budget from its subscriptions and usage. */
 import type { IncludedBudget, PriceRow, Subscription, Wallet } from './billing-types'
 
 type MaybeSubscription = Subscription | null | undefined
@@ -83,7 +83,7 @@ export const isRecurringSubscriptionDriver = (driver: string | undefined) =>
 export const isDefaultPlanSubscription = (subscription: MaybeSubscription) =>
   /^(SUBSCRIPTION_ORIGIN_)?DEFAULT_PLAN$/i.test(subscription?.origin?.trim() ?? '')
 
-/** Renewal stops when the period ends. */
+/** Whether the subscription ends with the current period instead of renewing. */
 export const isSubscriptionPausedAtPeriodEnd = (subscription: MaybeSubscription) =>
   isRecurringSubscriptionDriver(subscription?.driver) &&
   !isDefaultPlanSubscription(subscription) &&

@@ -19,7 +19,7 @@ type Subscriptions = readonly Subscription[] | null | undefined
 /** An empty text counts as not given. */
 export interface SettlementTarget {
   subscriptionId?: string
-  /** Changes nothing: a subscription that waits on any invoice has not settled. */
+  /** Has no effect: a subscription that waits on any invoice has not settled. */
   subscriptionInvoiceId?: string
   expectedPlanId?: string
   expectedBillingInterval?: string
@@ -81,7 +81,7 @@ export const isPastDueManageableSubscription = (subscription: MaybeSubscription)
 export const pickPlatformBillingSubscription = (subscriptions: Subscriptions) =>
   pickBase(subscriptions, (each) => isPlatformBilled(each) && isLiveSubscription(each))
 
-/** The one whose plan this client changes, cancels and resumes. */
+/** The subscription whose plan this client changes, cancels and resumes. */
 export const pickManagedSubscription = (subscriptions: Subscriptions) =>
   pickPlatformBillingSubscription(subscriptions) ??
   pickBase(subscriptions, (each) => each.driver === 'SUBSCRIPTION_DRIVER_STRIPE' && isActive(each))
@@ -100,7 +100,7 @@ export function activeSubscriptionPlanId(subscription: MaybeSubscription): strin
   return item?.plan_id || item?.plan?.plan_id || ''
 }
 
-/** A paid plan that was granted until a date. The free plan has the same driver, but is none. */
+/** A paid plan that was granted until a date. The free plan has the same driver, but doesn't count. */
 export function isFixedTermGrantSubscription(subscription: MaybeSubscription): boolean {
   if (subscription?.driver !== 'SUBSCRIPTION_DRIVER_PLATFORM_FIXED_TERM' || !isActive(subscription))
     return false
@@ -127,7 +127,7 @@ function hasExpectedPlan(subscription: Subscription, target: SettlementTarget): 
   return !expectedPlanName || (!!name && name === folded(expectedPlanName))
 }
 
-/** A checkout or a change of plan has taken effect. */
+/** Whether a checkout or a change of plan has taken effect. */
 export const isSettledPlatformSubscription = (subscriptions: Subscriptions, target: SettlementTarget = {}) =>
   !!subscriptions?.some(
     (each) =>

@@ -29,7 +29,7 @@ export const agentAccountQueryKey = (botId: string, botAgentId: string) => [
 ]
 export const agentQuotaQueryKey = (botId: string, botAgentId: string) => ['agent-quota', botId, botAgentId]
 
-/** The server asks the agent's own process, so a return to the window doesn't repeat the read. */
+/** Not read again on a return to the window, since the server has to ask the agent's own process. */
 export const useAgentAccount = ({ botId, botAgentId, enabled }: AgentQueryOptions) =>
   useQuery(() => {
     const path = { bot_id: toValue(botId), id: toValue(botAgentId) }
@@ -49,7 +49,7 @@ export const useAgentAccount = ({ botId, botAgentId, enabled }: AgentQueryOption
     }
   })
 
-/** Callers refetch when they know that the usage changed. */
+/** Not read again by itself: callers refetch when they know that the usage changed. */
 export const useAgentQuota = ({ botId, botAgentId, enabled }: AgentQueryOptions) =>
   useQuery(() => {
     const path = { bot_id: toValue(botId), id: toValue(botAgentId) }

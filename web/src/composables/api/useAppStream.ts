@@ -27,7 +27,7 @@ export interface AppRequest {
 export interface AppStreamOptions extends AppRequest {
   teamId?: string
   signal?: AbortSignal
-  /** Gets the successful answer before its events are read. */
+  /** Called with the successful response, before its events are read. */
   onResponse?: (response: Response) => void
 }
 

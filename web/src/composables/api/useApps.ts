@@ -27,7 +27,7 @@ export const botAppsQueryKey = (botId: string) => [BOT_APPS_QUERY_KEY, botId]
 export const invalidateBotApps = (queryCache: QueryCache, botId: string) =>
   refreshQueries(queryCache, botAppsQueryKey(botId))
 
-/** Connections are listed with their apps, and on their own for the chat's menus and logos. */
+/** Reloads a bot's connections: they are listed with their apps, and on their own for the chat's menus and logos. */
 export const invalidateBotConnections = (queryCache: QueryCache, botId: string) =>
   refreshQueries(queryCache, botAppsQueryKey(botId), ['bot-connectors', botId])
 

@@ -47,7 +47,7 @@ export const useWallet = () =>
     }
   })
 
-/** One page of a list. `describe` gives what follows the team in the key, and the path to read. */
+/** Reads one page of a list. `describe` gives what follows the team in the key, and the path to read. */
 function usePagedRead<Page>(
   describe: () => { key: (string | number)[]; path: string },
   empty: Page,
@@ -259,7 +259,7 @@ export async function fetchPlanQuota(teamId: string, signal?: AbortSignal): Prom
   }
 }
 
-/** A role that is not known yet counts as allowed: the server has the last word. */
+/** Whether the user may manage the team's billing. An unknown role counts as allowed: the server checks again. */
 export function useCanManageBilling(teamId?: OptionalText) {
   const store = getActivePinia() && useTeamStore()
   return computed(() => {

@@ -18,7 +18,10 @@ export const useBotSettingsQuery = (
     }
   })
 
-/** Shows saved values on every screen at once. A read that began before the save would bring the former ones back. */
+/**
+ * Puts saved values into the cache, so that every screen shows them at once. Cancels a read that began before the save,
+ * since it would bring the former values back.
+ */
 export function patchCachedBotSettings(cache: QueryCache, botId: string, saved: BotSettingsChange) {
   const key = botSettingsQueryKey(botId)
   const known = cache.getQueryData<BotSettings>(key)

@@ -1,6 +1,6 @@
 /**
- * The chat's calls to the server, apart from its history. None of them keeps anything or tries again: order, retries
- * and late answers are the callers' business. A refused call fails with the server's error.
+ * The chat's calls to the server, apart from its history. They store nothing and repeat nothing: order, retries and
+ * late answers are up to the callers. A refused call rejects with the server's error.
  */
 import {
   deleteBotsByBotIdSessionsBySessionId,
@@ -56,7 +56,7 @@ export const DEFAULT_SESSION_PAGE_SIZE = 50
 
 const answerOf = async <Body>(call: Promise<{ data: Body }>) => (await call).data
 
-/** Left out of the request when there is nothing in it. */
+/** Undefined for an empty text, so that the field is left out of the request. */
 const optional = (text: string | null | undefined) => trimmedText(text) || undefined
 
 function required(text: string, name: string): string {
@@ -145,7 +145,7 @@ const updateSession = (botId: string, sessionId: string, body: SessionChange) =>
 export const updateSessionTitle = (botId: string, sessionId: string, title: string) =>
   updateSession(botId, sessionId, { title })
 
-/** Refused when somebody else changed the preference since this revision was read. */
+/** Refused when another client has changed the preference since this revision was read. */
 export const updateSessionModelPreference = (
   botId: string,
   sessionId: string,
@@ -184,14 +184,14 @@ export const queueItemText = (item: QueueItem) => item.text ?? ''
 export const fetchSessionQueues = (botId: string, sessionId: string) =>
   answerOf(getBotsByBotIdSessionsBySessionIdQueue({ path: queuePath(botId, sessionId), throwOnError: true }))
 
-/** Both queues are called alike: each of these makes the call of one of them. */
+/** The steer queue and the follow-up queue have the same calls. Each of these functions makes one for either queue. */
 const enqueueWith =
   (post: typeof postBotsByBotIdSessionsBySessionIdSteerQueue<true>) =>
   (botId: string, sessionId: string, text: string, invocationId?: string) =>
     answerOf(
       post({
         path: queuePath(botId, sessionId),
-        // The server knows a repeated input by its id, so whoever tries again hands in the same one.
+        // The server knows a repeated input by its id, so a retry has to pass the same one.
         body: { invocation_id: optional(invocationId) ?? randomUUID(), text },
         throwOnError: true,
       }),
@@ -240,7 +240,7 @@ export const promoteFollowUpQueueItemToSteer = (botId: string, sessionId: string
 
 const acpStatusOf = async (call: Promise<{ data: ACPRuntimeStatus }>) => (await call).data
 
-/** Read afresh: which agent a new chat starts with must not come from a cache. */
+/** Not cached: a new chat must start with the agent that is set now. */
 export const fetchExternalAgentSettings = async (botId: string) =>
   (await getBotsByBotIdSettings({ path: botPath(botId), throwOnError: true })).data
 
@@ -259,7 +259,7 @@ export const setACPRuntimeModel = (botId: string, sessionId: string, modelId: st
     }),
   )
 
-/** One of the agent's own modes, which holds for as long as it runs. */
+/** Sets one of the agent's own modes, which holds for as long as the agent runs. */
 export const setACPRuntimeMode = (botId: string, sessionId: string, modeId: string) =>
   acpStatusOf(
     patchBotsByBotIdSessionsBySessionIdAcpRuntimeMode({
@@ -278,7 +278,7 @@ export const setACPRuntimeReasoning = (botId: string, sessionId: string, effort:
     }),
   )
 
-/** What an agent offers to a conversation that does not exist yet. */
+/** Reads what an agent offers to a conversation that does not exist yet. */
 export const fetchACPAgentOptions = (
   botId: string,
   options: { agentId: string; botAgentId?: string; projectPath?: string; modelId?: string },
@@ -300,7 +300,7 @@ export const fetchACPAgentOptions = (
 export async function fetchSafeSkillCatalog(botId: string): Promise<CatalogSkill[]> {
   if (!botId.trim()) return []
   const { skills } = await answerOf(getBotsByBotIdSkillsCatalog({ path: botPath(botId), throwOnError: true }))
-  // One at a time: a catalog may hold two of one name.
+  // Normalize one skill at a time: in a list, the second of two with one name would be lost.
   return (skills ?? []).flatMap((skill) => normalizeRequestedSkills([skill]))
 }
 
@@ -336,14 +336,14 @@ const isCommandEvent = (value: unknown): value is CommandEvent =>
 const isTypedEvent = (value: unknown): value is SessionActivityEvent =>
   isRecord(value) && trimmedText(value.type) !== ''
 
-/** One attempt: it ends with the stream, whyever that ended, and fails only when `onEvent` does. */
+/** Reads the stream once: resolves when that ends, for whatever reason, and rejects only when `onEvent` throws. */
 export async function streamBotSessionsActivityEvents(
   botId: string,
   signal: AbortSignal,
   onEvent: (event: SessionActivityEvent) => void,
 ): Promise<void> {
   const path = { bot_id: required(botId, 'bot id') }
-  // Leaving the loop early doesn't close the connection, and a page has few of them.
+  // Abort at the end: leaving the loop early doesn't close the connection, and a page has few of them.
   const done = new AbortController()
   try {
     const { stream } = await getBotsByBotIdSessionsEvents({

@@ -45,7 +45,7 @@ export const locateMessageUI: LocateMessage = async (
   return { ...data, items: turnsOf(data) }
 }
 
-/** An answer without a body reads as an empty record. Taken for an empty history, it would clear the chat. */
+/** Whether the answer holds turns. One without a body, taken for an empty history, would clear the chat. */
 const hasTurns = (data: unknown) => isRecord(data) && 'items' in data
 
 const turnsOf = ({ items }: { items: UITurn[] | null }): UITurn[] =>

@@ -11,7 +11,7 @@ import * as api from './useChat.chat-api'
 import { fetchMessagesUI, locateMessageUI } from './useChat.message-api'
 import { archiveWorkdir, createWorkdir, fetchWorkdirs, renameWorkdir } from './useWorkdirs'
 
-// The real one reaches for the browser's storage.
+// The real store needs the browser's storage.
 vi.mock('@/store/user', () => ({ useUserStore: () => ({ userInfo: { id: '' } }) }))
 
 const BOT = botIds.atlas

@@ -15,7 +15,7 @@ export interface ChatSocketHandle {
   onClose?: () => void
   /** An attempt to connect has failed, or an open socket was found dead. Further attempts follow by themselves. */
   onTrouble?: (kind: 'unreachable' | 'dead') => void
-  /** A kept request is about to leave the window. */
+  /** Called when a kept request is about to leave the window. */
   onTransmit?: (requestId: string) => void
   /** Frames of which the server answers at least one, to test a silent socket with. */
   probeFrames?: () => ChatClientFrame[]
@@ -23,13 +23,13 @@ export interface ChatSocketHandle {
   reconnectNow: () => void
   send: (frame: ChatClientFrame) => void
   abort: (runId: string, sessionId: string, controlId: string) => void
-  /** The request is not sent again. */
+  /** Drops a kept request, so that it isn't sent again. */
   forget: (invocationId: string) => void
   /** Takes back a request that was never transmitted; false when the server may have it. */
   withdraw: (invocationId: string) => boolean
-  /** A repeated first message names the session that the first one made, instead of making another. */
+  /** Adds the session that a first message has created to the kept request, so that a repeat doesn't create another. */
   bindSession: (invocationId: string, sessionId: string) => void
-  /** Answers the requests that were never acknowledged, and now never will be. */
+  /** Returns the requests that never got an acknowledgement. */
   close: () => UnacknowledgedRequests
 }
 
@@ -56,14 +56,14 @@ function requestKey(prefix: string, id: string | undefined): string {
   return trimmed ? prefix + trimmed : ''
 }
 
-/** Under which a frame is kept until it is acknowledged; the empty text when it isn't kept. */
+/** The key under which a frame is kept until it is acknowledged; empty when it isn't kept. */
 export function reliableRequestKey(frame: ChatClientFrame): string {
   if ('invocation_id' in frame) return requestKey(INVOCATION, frame.invocation_id)
   if ('control_id' in frame) return requestKey(CONTROL, frame.control_id)
   return ''
 }
 
-/** The kept request that a frame answers; the empty text for none. */
+/** The key of the kept request that a frame answers; empty for none. */
 export function acknowledgedRequestKey(frame: ChatServerFrame): string {
   switch (frame.type) {
     case 'run_accepted':
@@ -85,7 +85,7 @@ export const resolveWebSocketUrl = (botId: string) =>
 interface KeptRequest {
   id: string
   text: string
-  /** A first message that leaves it to the server to make the session. */
+  /** A first message, for which the server creates the session. */
   needsSession: boolean
   wasTransmitted: boolean
 }
@@ -187,13 +187,13 @@ export function connectWebSocket(
     }
   }
 
-  /** Doesn't wait for the close event: on a dead line the closing handshake hangs as well. */
+  /** Closes the socket without waiting for the close event: on a dead line the closing handshake hangs as well. */
   function giveUpSocket() {
     socket?.close()
     loseSocket()
   }
 
-  // An open socket that is about to close takes a text and drops it without a word.
+  // A socket that is about to close accepts a text and drops it silently.
   const canTransmit = () => isConnected && socket?.readyState === socket?.OPEN
 
   function transmit(to: WebSocket, request: KeptRequest) {
@@ -251,7 +251,7 @@ export function connectWebSocket(
       const session = sessionId.trim()
       const request = pendingReliableRequests.get(requestKey(INVOCATION, invocationId))
       if (!session || !request?.needsSession) return
-      // Put in front of the other fields: reading and writing the text again would take long with files in it.
+      // Insert the id as text: parsing and writing a message with files in it would take long.
       request.text = `{"session_id":${JSON.stringify(session)},${request.text.slice(1)}`
       request.needsSession = false
     },

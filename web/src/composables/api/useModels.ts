@@ -40,7 +40,7 @@ export function useBuiltinModelSync() {
     } finally {
       running.value -= 1
       for (const head of ['models', 'provider-models', 'providers']) {
-        // A failed reload is the error of its own query.
+        // A failed reload shows as the error of its own query.
         cache.invalidateQueries({ key: [head] }).catch(() => {})
       }
     }

@@ -40,7 +40,7 @@ export function confirmPaymentMethodSetup(
   input: { mandateId: string; setAsDefault?: boolean; retryOpenInvoice?: boolean },
   teamId?: string,
 ) {
-  // One agreement is good for one payment.
+  // The user's agreement to pay after the setup counts for one payment only.
   forgetPayAfterSetup(input.mandateId)
   return scopedBillingPost<PaymentMethodSetupConfirmation>(
     `${PATH}/setup-sessions/${encodeURIComponent(input.mandateId)}:confirm`,

@@ -23,7 +23,7 @@ export const MODEL_QUERY_KEYS = ['provider-models', 'models']
 export function useRefresh() {
   const cache = useQueryCache()
   return (...heads: string[]) => {
-    // A failed reload is the error of its own query.
+    // A failed reload shows as the error of its own query.
     for (const head of heads) cache.invalidateQueries({ key: [head] }).catch(() => {})
   }
 }

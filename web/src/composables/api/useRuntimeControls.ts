@@ -84,7 +84,7 @@ export function useRuntimeControls(options: RuntimeControlsOptions) {
   async function refresh() {
     await Promise.all([enabled.value && controlsQuery.refetch(), goalsEnabled.value && goalQuery.refetch()])
   }
-  // A poll joins a read that is under way: to abort it would leave a slow server without any answer.
+  // A poll joins a read that is under way: aborting that would leave a slow server without any answer.
   useVisiblePoll(
     () => Promise.all([controlsQuery.refresh(), goalsEnabled.value && goalQuery.refresh()]),
     POLL_MS,

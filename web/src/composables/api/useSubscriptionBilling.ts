@@ -138,7 +138,7 @@ export function useSubscriptionBilling(enabled: MaybeRefOrGetter<boolean> = true
     asyncStatus: query.asyncStatus,
     scheduledNote: computed(() => scheduleNoteOf(primarySubscription.value, t)),
     refetch: () => query.refetch(true),
-    /** A failure shows in `error` only. */
+    /** Never rejects: a failure shows in `error` only. */
     retry: () => query.refetch(),
   }
 }

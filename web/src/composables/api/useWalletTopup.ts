@@ -22,7 +22,7 @@ const AMOUNT_DEBOUNCE_MS = 300
 
 const wholeAmount = (amount: number) => Math.max(0, Math.trunc(centsOf(amount)))
 
-/** Counts as a passing failure of the server: the payment may have been made all the same. */
+/** The error for an unreadable answer. It counts as a passing failure, since the payment may have been made. */
 const malformedAnswer = () => clientPlatformError(502)
 
 function rejectUnreadable(error: unknown): never {
@@ -63,11 +63,11 @@ export function usePaymentOptions(
       query: async () => remember(teamId, await fetchPaymentOptions(amount, teamId)),
     }
   })
-  // One failed read must not take the order away from who is typing the amount.
+  // Keep the last answer after a failed read, so that the order stays on screen while the user types the amount.
   return { ...read, data: computed(() => read.data.value ?? placeholderData()) }
 }
 
-/** Follows a typed amount at once, while the server's `available` is still that of the amount before. */
+/** Whether the channel takes the typed amount. The server's `available` may still be that of the amount before. */
 export function amountWithinProviderRange(
   option: PaymentProviderOption | null | undefined,
   amountCents: number,

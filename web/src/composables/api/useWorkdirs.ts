@@ -44,7 +44,7 @@ export async function renameWorkdir(botId: string, workdirId: string, name: stri
   return data
 }
 
-/** No new session can work in the folder; those that do go on. */
+/** Archives a folder: no new session can work in it, but those that do go on. */
 export async function archiveWorkdir(botId: string, workdirId: string): Promise<void> {
   const path = { bot_id: botId, workdir_id: workdirId }
   await unlessGone(deleteBotsByBotIdWorkdirsByWorkdirId({ path, throwOnError: true }))

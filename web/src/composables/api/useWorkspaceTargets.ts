@@ -15,7 +15,7 @@ export const useWorkspaceTargetsQuery = (
     return {
       key: workspaceTargetsQueryKey(path.bot_id),
       enabled: path.bot_id !== '' && toValue(enabled),
-      // Computers come and go without a word.
+      // No event tells when a computer connects or disconnects.
       staleTime: 0,
       async query({ signal }) {
         const { data } = await getBotsByBotIdWorkspaceTargets({ path, signal, throwOnError: true })

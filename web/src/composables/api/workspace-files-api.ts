@@ -19,7 +19,10 @@ import { downloadAddress } from '@/lib/download'
 export const isContainerFileNotFound = (error: unknown) =>
   isApiErrorCode(error, 'workspace.file_not_found') || apiErrorStatus(error) === 404
 
-/** A 409 with a code of its own, such as a busy workspace, is an ordinary failure. */
+/**
+ * Whether the file has changed since it was read. A 409 with a code of its own, such as a busy workspace, is no
+ * conflict.
+ */
 export function isRevisionConflict(error: unknown): boolean {
   const code = parseTavroError(error)?.code ?? 'http.conflict'
   return (
@@ -29,7 +32,7 @@ export function isRevisionConflict(error: unknown): boolean {
 
 export type WorkspaceFilesApi = ReturnType<typeof createWorkspaceFilesApi>
 
-/** Bound to one bot, so that work begun for it never reaches the bot that is chosen next. */
+/** The file calls of one bot, so that work begun for it never reaches the bot that is selected next. */
 export function createWorkspaceFilesApi(botId: string) {
   const bot = { path: { bot_id: botId }, throwOnError: true } as const
   const downloadRequest = (path: string) => ({
@@ -51,7 +54,7 @@ export function createWorkspaceFilesApi(botId: string) {
       const { data } = await getBotsByBotIdContainerFsRead({ ...bot, query: { path }, signal })
       return data
     },
-    /** Without an expected revision it replaces whatever is there. */
+    /** Without an expected revision, the call replaces whatever is there. */
     async write(path: string, content: string, expectedRevision?: string) {
       const { data } = await postBotsByBotIdContainerFsWrite({
         ...bot,

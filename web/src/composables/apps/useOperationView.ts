@@ -16,7 +16,7 @@ export function nextViewerId(viewerName: string): string {
   return `${viewerName}:${viewerSequence}`
 }
 
-/** Binds one progress dialog to an operation store. While the dialog is open, the store announces nothing. */
+/** Binds one progress dialog to an operation store. While the dialog is open, the store shows no toast. */
 export function useOperationView<Operation extends StreamOperation>(
   store: OperationStore,
   { viewerId, busyKey }: { viewerId: string; busyKey: string },
@@ -40,7 +40,7 @@ export function useOperationView<Operation extends StreamOperation>(
     store.view(operation.key, viewerId)
   }
 
-  /** True when the dialog opened. */
+  /** Returns whether the dialog opened. */
   function showStarted({ kind, operation }: StartOperationResult<Operation>): boolean {
     if (kind === 'busy') toast.error(t(busyKey))
     if (kind !== 'started' && kind !== 'running') return false

@@ -20,7 +20,7 @@ export class BotDisplayConnection {
   readonly prepareProgress = shallowRef<DisplayPrepareProgress>()
   readonly unavailableReason = ref('')
   readonly errorDetails = shallowRef<CorrelationIds>()
-  /** Outlives a drop: the next offer names the session that it replaces. */
+  /** Kept when the link drops: the next offer names the session that it replaces. */
   readonly sessionId = ref('')
   readonly peer = shallowRef<RTCPeerConnection>()
   readonly inputChannel = shallowRef<RTCDataChannel>()
@@ -29,12 +29,12 @@ export class BotDisplayConnection {
   readonly clipboardRevision = ref(0)
   readonly clipboardError = shallowRef<DisplayClipboardError>()
 
-  /** The viewers that are looking right now. */
+  /** The number of viewers on screen. */
   #refs = 0
   #acquisition: { result: Promise<boolean>; abort: AbortController } | undefined
   #hiddenReleaseTimer: ReturnType<typeof setTimeout> | undefined
   #reconnectTimer: ReturnType<typeof setTimeout> | undefined
-  /** A link has dropped; unlike a first attempt, it is tried again until it stands. */
+  /** Set when a link has dropped. Unlike a first attempt, a lost link is tried again until it stands. */
   #recovering = false
   #reconnectAttempts = 0
 
@@ -56,7 +56,7 @@ export class BotDisplayConnection {
     }, HIDDEN_RELEASE_DELAY_MS)
   }
 
-  /** Answers whether there is a peer afterwards, connected or on its way. Never fails. */
+  /** Connects if need be. Resolves to whether there is a peer, connected or connecting. Never fails. */
   async acquireConnection(): Promise<boolean> {
     if (this.#refs === 0) return false
     if (this.status.value === 'connected' && this.stream.value && this.inputReady()) return true
@@ -94,7 +94,7 @@ export class BotDisplayConnection {
     }
   }
 
-  /** Drops everything, without a request: after a sign-out none would be allowed. */
+  /** Closes the link without telling the server: after a sign-out no request would be allowed. */
   dispose() {
     clearTimeout(this.#hiddenReleaseTimer)
     this.#refs = 0
@@ -157,7 +157,7 @@ export class BotDisplayConnection {
     this.inputChannel.value = channel
     peer.addTransceiver('video', { direction: 'recvonly' })
 
-    /** A peer that has been replaced or closed still fires events. */
+    /** Ignores events of a peer that was replaced or closed, which still fires them. */
     const whileCurrent =
       <Event>(handle: (event: Event) => void) =>
       (event: Event) => {

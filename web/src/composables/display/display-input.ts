@@ -1,11 +1,11 @@
 import type { DisplayInputMessage, SendDisplayInput } from './types'
 
-/** Stands between all input and the link, so that a gesture can be cancelled without a key or a button staying down. */
+/** Passes all input on to the link, so that a gesture can be cancelled without a key or a button staying down. */
 export function createDisplayInput(send: SendDisplayInput) {
   const keys = new Set<number>()
   let pointer: Extract<DisplayInputMessage, { type: 'pointer' }> | undefined
   let pointerMask = 0
-  /** The rest of a cancelled drag would press its button again. */
+  /** Set after a cancelled drag, since the rest of it would press the button again. */
   let suppressPointer = false
 
   function input(message: DisplayInputMessage) {

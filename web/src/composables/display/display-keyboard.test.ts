@@ -15,7 +15,7 @@ const written = (message: DisplayInputMessage) =>
     ? (message.down ? '+' : '-') + nameOf(message.keysym)
     : `${message.x}:${message.button_mask}`
 
-/** Plays "+Shift +a *a -a": keys go down, repeat and go up. Answers what the desktop got after the first releases. */
+/** Plays "+Shift +a *a -a": keys go down, repeat and go up. Returns what the desktop got after the first releases. */
 function play(mac: boolean, script: string) {
   const log: string[] = []
   const keyboard = createDisplayKeyboard({

@@ -1,4 +1,4 @@
-/** Turns keyboard events into presses and releases, and keeps count of what the desktop holds so that all is let go. */
+/** Turns keyboard events into presses and releases, and remembers which keys are down, so that all can be released. */
 import { ALT, CONTROL, keysymForKey, keysyms, META, modifiers, SHIFT } from './keysyms'
 import type { SendDisplayInput } from './types'
 
@@ -7,13 +7,13 @@ export interface DisplayKeyboardOptions {
   mac: boolean
   active: () => boolean
   send: SendDisplayInput
-  /** A copy shortcut is on its way to the desktop. */
+  /** Called when a copy shortcut was sent to the desktop. */
   copy: () => void
-  /** The next paste event comes from the paste shortcut. */
+  /** Called when the next paste event comes from the paste shortcut. */
   pasteShortcut: (shift: boolean) => void
 }
 
-/** Tapped on every keydown: held down remotely, a late release would delete or move too far. */
+/** These keys are tapped on every keydown: held down remotely, a late release would delete or move too far. */
 const repeatingEdits = new Set([
   'Backspace',
   'Delete',
@@ -26,7 +26,7 @@ const repeatingEdits = new Set([
   'PageUp',
   'PageDown',
 ])
-/** What an earlier link may have left pressed, and does the most harm. */
+/** The keys that an earlier link may have left pressed, and that do the most harm. */
 const RESET_KEYS = [SHIFT, CONTROL, ALT, META, keysyms.Backspace, keysyms.Delete]
 
 const isCopyKey = ({ key }: KeyboardEvent) => /^[cx]$/i.test(key)
@@ -38,9 +38,9 @@ function keysymForCharacter(character: string) {
 }
 
 export function createDisplayKeyboard({ mac, active, send, copy, pasteShortcut }: DisplayKeyboardOptions) {
-  /** What the desktop holds, in the order of pressing. */
+  /** The keysyms that are pressed on the desktop, in the order of pressing. */
   const held = new Set<number>()
-  /** A key is released as the keysym that it pressed, even when Shift has changed meanwhile. */
+  /** The keysym that each key has pressed: it is released as the same one, even when Shift has changed meanwhile. */
   const heldCodes = new Map<string, number>()
   /** The modifiers under the user's fingers. */
   const physical = new Set<number>()
@@ -91,7 +91,7 @@ export function createDisplayKeyboard({ mac, active, send, copy, pasteShortcut }
     }
   }
 
-  /** While Command is down macOS reports no keyup of other keys. */
+  /** Releases the other keys with Command: while that is down, macOS reports no keyup of them. */
   function releaseAroundCommand({ key }: KeyboardEvent) {
     if (!mac || key !== 'Meta') return
     for (const keysym of held) if (!modifiers.has(keysym)) setKey(keysym, false)
@@ -125,7 +125,7 @@ export function createDisplayKeyboard({ mac, active, send, copy, pasteShortcut }
   function keydown(event: KeyboardEvent) {
     if (!active() || event.key === 'CapsLock') return
     syncModifiers(event)
-    // Left to the browser, whose paste event carries the text.
+    // Leave a paste to the browser, whose paste event carries the text.
     if (isPasteShortcut(event)) return pasteShortcut(event.shiftKey)
     event.preventDefault()
 
@@ -149,12 +149,12 @@ export function createDisplayKeyboard({ mac, active, send, copy, pasteShortcut }
     if (keysym !== undefined) setKey(keysym, false)
   }
 
-  /** After a paste, which lets go of everything. */
+  /** Presses the modifiers again after a paste, which releases everything. */
   function restoreModifiers() {
     if (active()) for (const modifier of physical) sendKey(modifier, true)
   }
 
-  /** For a new link: forgets what was held, without a word to the desktop. */
+  /** Forgets what was pressed over the former link, without sending releases. */
   function reset() {
     held.clear()
     heldCodes.clear()

@@ -9,7 +9,7 @@ import type { DisplayPrepareProgress } from './types'
 const PREPARE_MAX_WAIT_ATTEMPTS = 12
 const PREPARE_WAIT_INTERVAL_MS = 500
 
-/** The server's phrases, and their texts under `chat.display.unavailable`. */
+/** The server's phrases, with their keys under `chat.display.unavailable`. */
 const UNAVAILABLE_TEXTS = new Map([
   ['workspace is not reachable', 'container'],
   ['container not reachable', 'container'],
@@ -114,7 +114,7 @@ async function prepareDisplay({
   }
 }
 
-/** Answers nothing when the desktop is ready. Fails when the server can't be asked, and on abort. */
+/** Resolves to undefined when the desktop is ready. Rejects when the server can't be asked, and on abort. */
 export async function ensureReady(check: ReadinessCheck): Promise<DisplayObstacle | undefined> {
   const { botId, signal } = check
 

@@ -1,6 +1,9 @@
-/** Input methods and dead keys: their keys stay on this computer, and the text they make is typed on the desktop. */
+/**
+ * Handles input methods and dead keys: their keys stay on this computer, and the resulting text is typed on the
+ * desktop.
+ */
 const IME_PROCESS_KEY_CODE = 229
-/** A composition also ends when the focus leaves; the wait lets that cancel arrive before anything is typed. */
+/** A composition also ends when the focus leaves. The wait lets that cancel arrive before anything is typed. */
 const COMPOSITION_SETTLE_MS = 50
 
 export interface DisplayTextInputOptions {
@@ -40,7 +43,7 @@ export function createDisplayTextInput({ active, release, text }: DisplayTextInp
   const isComposingKey = (event: KeyboardEvent) =>
     composing || event.isComposing || event.keyCode === IME_PROCESS_KEY_CODE
 
-  /** Answers whether the key belongs to the input method. */
+  /** Returns whether the key belongs to the input method. */
   function keydown(event: KeyboardEvent): boolean {
     if (isComposingKey(event) || event.key === 'Process' || event.key === 'Dead') {
       localKeys.add(idOf(event))
@@ -67,7 +70,7 @@ export function createDisplayTextInput({ active, release, text }: DisplayTextInp
     if (isCommitted && value) queue(value)
   }
 
-  /** Answers whether the text is used up, and the field can be emptied. */
+  /** Returns whether the text is used up, so that the field can be emptied. */
   function input(value: string, isComposing: boolean): boolean {
     if (composing || isComposing) return false
     // Some browsers repeat an ended composition as an input event.

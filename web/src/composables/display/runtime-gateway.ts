@@ -25,7 +25,7 @@ export async function defaultFetchDisplaySession(
   throw withErrorResponse(new Error('runtime display session response missing session_id/token'), response)
 }
 
-/** A ticket names its team itself. */
+/** With a ticket the team id is left out: the ticket names the team. */
 export function runtimeGatewayWsUrl(
   sessionId: string,
   origin: string,

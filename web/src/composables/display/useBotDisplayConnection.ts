@@ -19,7 +19,7 @@ onAuthSessionCleared(() => {
   registry.clear()
 })
 
-/** Kept as long as the link itself, for a pane that comes back. */
+/** Keeps the entry as long as the link itself, for a pane that comes back. */
 function forgetLater(botId: string, entry: Entry) {
   entry.retentionTimer = setTimeout(() => registry.delete(botId), HIDDEN_RELEASE_DELAY_MS)
 }

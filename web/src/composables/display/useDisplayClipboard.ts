@@ -31,7 +31,7 @@ interface ArmedCopy {
 
 const showError = (key: string) => toast.error(renderI18nMessage(key))
 
-/** Nothing where the browser doesn't know this permission. */
+/** Undefined when the browser doesn't know this permission. */
 async function queryWritePermission(): Promise<PermissionStatus | undefined> {
   const descriptor = { name: 'clipboard-write' as PermissionName, allowWithoutGesture: true }
   try {
@@ -53,7 +53,7 @@ export function useDisplayClipboard(connection: DisplayClipboardLink, isActive: 
   const lifetime = new AbortController()
   let armed: ArmedCopy | undefined
   let armedTimer: ReturnType<typeof setTimeout> | undefined
-  /** With the right to write at any time, selections are mirrored instead. */
+  /** False when the page may write at any time: selections are mirrored instead. */
   let pointerCopyEnabled = true
 
   const isUsable = () => isActive() && connection.inputReady()
@@ -98,7 +98,7 @@ export function useDisplayClipboard(connection: DisplayClipboardLink, isActive: 
     else if (!pointer) showError(obstacle)
   }
 
-  /** `continuing` is the end of a gesture, which keeps the copy that its beginning armed. */
+  /** Arms a copy at a pointer gesture. `continuing`: the gesture ends, and keeps the copy that its beginning armed. */
   function preparePointerCopy(continuing = false) {
     if (continuing && armed) return
     if (pointerCopyEnabled && navigator.userActivation?.isActive !== false) prepareRemoteCopy(true)

@@ -17,7 +17,7 @@ export interface RuntimeDisplayOptions {
   origin?: string
 }
 
-/** The network is down, or the server is: unlike a refusal, that passes. */
+/** Whether the network or the server is down: unlike a refusal, that passes. */
 const isOutage = (failure: unknown) =>
   failure instanceof TypeError || GATEWAY_STATUSES.has(apiErrorStatus(failure))
 
@@ -26,7 +26,7 @@ export class RuntimeDisplayConnection {
   readonly unavailableReason = ref('')
   readonly errorDetails = shallowRef<CorrelationIds>()
   readonly sessionId = ref('')
-  /** Published before it opens: an RFB client that comes later misses the server's greeting. */
+  /** Set before the socket opens: an RFB client that comes later misses the server's greeting. */
   readonly socket = shallowRef<WebSocket>()
 
   readonly #options: RuntimeDisplayOptions
@@ -59,7 +59,7 @@ export class RuntimeDisplayConnection {
     this.#idleTimer = setTimeout(() => this.disconnect(), SOCKET_IDLE_HOLD_MS)
   }
 
-  /** Answers whether there is a socket afterwards, open or opening. Never fails. */
+  /** Connects if need be. Resolves to whether there is a socket, open or opening. Never fails. */
   async acquireConnection(): Promise<boolean> {
     clearTimeout(this.#idleTimer)
     if (this.socket.value && this.status.value === 'connected') return true
@@ -105,7 +105,7 @@ export class RuntimeDisplayConnection {
       this.status.value = 'unavailable'
       this.errorDetails.value = apiErrorCorrelation(error)
       this.unavailableReason.value = resolveApiErrorMessage(error, '')
-      // What cut the socket may still last.
+      // The outage that cut the socket may still last.
       if (this.#retries > 0 && isOutage(error)) this.#scheduleRetry()
       return false
     }

@@ -11,11 +11,11 @@ const ICE_GATHERING_LIMIT_MS = 3000
 export function deleteSession(botId: string, sessionId: string | undefined) {
   if (!sessionId) return
   const path = { bot_id: botId, session_id: sessionId }
-  // The server also ends a session whose peer has gone.
+  // A failure does no harm: the server also ends a session whose peer has gone.
   deleteBotsByBotIdContainerDisplaySessionsBySessionId({ path }).catch(() => {})
 }
 
-/** Ends early on abort, and after the limit with the candidates that there are. */
+/** Waits for the candidates. Ends early on abort, and after the limit with the candidates that there are. */
 function waitForIceGatheringComplete(peer: RTCPeerConnection, signal: AbortSignal): Promise<void> {
   return new Promise((resolve) => {
     const timer = setTimeout(finish, ICE_GATHERING_LIMIT_MS)
@@ -42,7 +42,7 @@ export interface Offer {
   signal: AbortSignal
 }
 
-/** Answers the id of the server's session. A session whose answer can't be used is deleted again. */
+/** Resolves to the id of the server's session. A session whose answer can't be used is deleted again. */
 export async function exchangeOffer({ botId, peer, sessionId, signal }: Offer): Promise<string> {
   await peer.setLocalDescription(await peer.createOffer())
   await waitForIceGatheringComplete(peer, signal)
@@ -56,7 +56,7 @@ export async function exchangeOffer({ botId, peer, sessionId, signal }: Offer): 
       type: offer.type,
       sdp: offer.sdp,
       session_id: sessionId || undefined,
-      // In the desktop window the page's own host is a made-up name.
+      // The page's own host won't do: in the desktop window it is a made-up name.
       candidate_host: new URL(getPublicOrigin()).hostname,
     },
     signal,
