@@ -56,13 +56,13 @@ export function setupApiClient(options: ApiClientOptions = {}) {
   if (!error.exists(describeFailure)) error.use(describeFailure)
 }
 
-/** One interceptor for both steps: each interceptor gets the original failure, and only the last result counts. */
+/** One interceptor takes both steps: each interceptor gets the original failure, and only the last result counts. */
 const describeFailure = (failure: unknown, response?: Response) =>
   attachErrorResponseStatus(withErrorResponse(failure, response), response)
 
 const requestValidator = async (request: unknown) => refuseDotSegments(asRecord(request).path)
 
-/** Encoding leaves "." and ".." as they are, and they would change the path that is called. */
+/** Refuses "." and ".." as values: encoding leaves them as they are, and they would change the path that is called. */
 function refuseDotSegments(path: unknown) {
   const values = Object.values(asRecord(path))
   if (values.includes('.') || values.includes('..')) throw new Error('Invalid path value')
@@ -83,20 +83,20 @@ export const reportingFetch: typeof fetch = async (input, init) => {
 }
 
 /**
- * For a 401 of the control plane, which a wrong password gets as well. The data plane knows whether the session has
- * ended, and its answer is reported.
+ * Finds out what a 401 of the control plane means, since a wrong password gets one as well. The data plane knows
+ * whether the session has ended, and its answer is reported.
  */
 export function confirmSession() {
   if (!unauthorizedNotified) void getUsersMe()
 }
 
-/** After a successful sign-in the next expiry is reported again. */
+/** Call after a successful sign-in, so that the next expiry is reported again. */
 export function resetUnauthorizedNotice() {
   unauthorizedNotified = false
   dismissFailures()
 }
 
-/** For work that outlives a team switch: its requests go on naming the team in which it began. */
+/** Names the team of a request. Work that outlives a team switch goes on naming the team in which it began. */
 export const teamHeader = (teamId?: string): Record<string, string> => (teamId ? { 'X-Team-ID': teamId } : {})
 
 function addTeamHeader(request: Request): Request {
@@ -129,7 +129,7 @@ export function sdkWebSocketUrl(address: ApiAddress): string {
   return url.href
 }
 
-/** For people and other programs to read; the page itself never sends a request to it. */
+/** The API's address to show to users. The page itself never sends a request to it. */
 export function sdkApiBaseUrl(): string {
   const base = `${getApiBase().replace(/\/+$/, '')}/`
   return new URL(base, `${getPublicOrigin() || browserOrigin()}/`).href.replace(/\/$/, '')

@@ -1,8 +1,8 @@
-/** What a failure owes to its request: whether there was an answer, and a toast that the next try takes away. */
+/** Links a failure to its request: tells whether there was an answer, and removes its toast at the next try. */
 import { toast, toasts } from '@tavro/ui'
 import { apiErrorCorrelation, collectErrorRecords } from './api-error'
 
-/** A request that got no answer. Only the place that sends it can tell this from a slip in our own code. */
+/** A request that got no answer. Only the place that sends it can tell this from an error in our own code. */
 export class NoAnswerError extends TypeError {
   override name = 'NoAnswerError'
   constructor(
@@ -19,11 +19,11 @@ export const asNoAnswer = (failure: unknown, request?: string) =>
 /** The id of the latest refusal of each request, by "METHOD /path". */
 const refusals = new Map<string, string>()
 
-/** The request that was refused with one of these ids. A toast under its name goes when the request is made again. */
+/** The request that was refused with one of these ids. A toast with this name goes when the request is made again. */
 export const refusedRequest = (ids: readonly string[]) =>
   [...refusals].find(([, id]) => ids.includes(id))?.[0]
 
-/** The same for a request that got no answer at all. */
+/** Like `refusedRequest`, for a request that got no answer at all. */
 export const unansweredRequest = (failure: unknown) =>
   collectErrorRecords(failure).find((record) => record instanceof NoAnswerError)?.request
 
@@ -36,7 +36,7 @@ export async function sendRequest(send: typeof fetch, ...[input, init]: Paramete
   const { method = 'GET', url } =
     input instanceof Request ? input : { method: init?.method, url: String(input) }
   const request = `${method} ${new URL(url, 'http://page').pathname}`
-  // What is read again every few seconds is no new try of a person's.
+  // A read is no new try of the user: many are repeated every few seconds.
   if (method !== 'GET') takeBack(request)
   const response = await send(input, init).catch((failure: unknown) => {
     throw asNoAnswer(failure, request)
@@ -48,7 +48,7 @@ export async function sendRequest(send: typeof fetch, ...[input, init]: Paramete
   return response
 }
 
-/** Failures of an expired sign-in say nothing to somebody who has signed in again. */
+/** Removes the toasts of an expired sign-in, which mean nothing after the next one. */
 export function dismissFailures() {
   for (const { id } of toasts.filter(({ variant }) => variant === 'error')) toast.dismiss(id)
 }

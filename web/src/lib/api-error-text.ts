@@ -68,7 +68,7 @@ export function resolveApiErrorMessage(
   return options.prefixFallback ? `${fallback.replace(/[.。]$/, '')}: ${detail}` : detail
 }
 
-/** What is wrong with the value that was entered, to be shown at its field. Empty when something else has failed. */
+/** What is wrong with the entered value, to be shown at its field. Empty when something else has failed. */
 export const resolveValueRefusal = (failure: unknown, fallback: string) =>
   failure instanceof UserFacingError || VALUE_REFUSALS.has(apiErrorStatus(failure) ?? 0)
     ? resolveApiErrorMessage(failure, fallback)
@@ -123,7 +123,7 @@ function pickNetworkErrorMessage(failure: unknown): string {
     return renderI18nMessage('common.networkError')
   if (failure instanceof DOMException && failure.name === 'TimeoutError')
     return renderI18nMessage('desktopConnection.errors.timeout')
-  // Only reading an answer throws this: something else than the server has sent it.
+  // Only reading an answer throws this: the answer came from something else than the server.
   if (failure instanceof SyntaxError) return renderI18nMessage('desktopConnection.errors.invalid-response')
   return ''
 }
@@ -148,7 +148,7 @@ function renderPlatformErrorMessage({ reason, args: given }: ParsedPlatformError
   return withoutGaps(errorText(reason, args))
 }
 
-/** A text that still lacks an argument after its parentheses are gone would show a raw name: use the next one. */
+/** Removes parentheses with a missing argument. Empty when another one is missing, so that the next text is used. */
 function withoutGaps(text: string): string {
   if (!UNRESOLVED_PLACEHOLDER.test(text)) return text
   const rest = text.replace(UNFILLED_GROUP, '').trim()

@@ -23,7 +23,7 @@ export function apiErrorToastOptions(failure: unknown, options: ToastOptions = {
   const id = requestId ?? traceId
   if (!id) return { id: unansweredRequest(failure), ...options }
   return {
-    // When a sign-in ends, every open call fails: that is one thing to say.
+    // When a sign-in ends, every open call fails: one toast says it for all.
     id: apiErrorStatus(failure) === 401 ? 'signed-out' : refusedRequest([id]),
     ...options,
     duration: 0,

@@ -100,7 +100,7 @@ export function parseTavroError(failure: unknown): ParsedTavroError | null {
 
 export function parsePlatformError(failure: unknown): ParsedPlatformError | null {
   const records = collectErrorRecords(failure)
-  // An error object knows its reason but not the arguments: the body inside it does, so that goes first.
+  // An error object knows its reason but not the arguments. The body inside it has both, so try that first.
   for (const record of [...records.filter((each) => !(each instanceof Error)), ...records]) {
     const parsed = platformErrorOf(record)
     if (parsed) return parsed
@@ -153,11 +153,11 @@ export const apiErrorFault = (failure: unknown) =>
     .map(readFault)
     .find((fault) => fault !== undefined)
 
-/** The server answered with a failure, so what was asked for did not happen. */
+/** Whether the server answered with a failure, so that what was asked for did not happen. */
 export const isApiErrorAnswered = (failure: unknown) =>
   apiErrorStatus(failure) !== undefined && apiErrorFault(failure) !== 'canceled'
 
-/** The outcome is open, so a retry has to reuse its key: the server then drops the duplicate. */
+/** Whether the outcome is open, so that a retry has to reuse its key: the server then drops the duplicate. */
 export function shouldPreserveIdempotencyKeyOnError(failure: unknown): boolean {
   const status = apiErrorStatus(failure)
   return (
@@ -186,7 +186,7 @@ export function hasApiErrorCorrelation(failure: unknown): boolean {
   return Boolean(requestId || traceId)
 }
 
-/** The failure with the ids of its answer, which would otherwise be lost with the headers. */
+/** Returns the failure with the ids of its answer, which would otherwise be lost with the headers. */
 export function withErrorResponse(failure: unknown, response?: Response): unknown {
   const { requestId, traceId } = apiErrorCorrelation({ error: failure, response })
   if (!requestId && !traceId) return failure
@@ -198,8 +198,8 @@ export function withErrorResponse(failure: unknown, response?: Response): unknow
 const isMissing = (failure: unknown) => apiErrorStatus(failure) === 404
 
 /**
- * For a deletion: what is gone already needs none. Often it went by this very request, whose answer was lost. `find` looks
- * for the record, or asks for it, which may be answered by 404.
+ * Waits for a deletion. A record that is gone already counts as deleted: often this very request did it, and its answer
+ * was lost. `find` looks for the record, or asks for it, which may be answered by 404.
  */
 export async function unlessGone(deletion: Promise<unknown>, find?: () => Promise<unknown>): Promise<void> {
   try {
@@ -211,8 +211,8 @@ export async function unlessGone(deletion: Promise<unknown>, find?: () => Promis
 }
 
 /**
- * For a creation or a change: what came of it, also when only the answer was lost and every further try is a conflict.
- * `find` looks for the record, and must pass over one that was there before, or that is as it was.
+ * Waits for a creation or a change. When only the answer was lost, every further try is a conflict, so `find` looks for
+ * the result. It must pass over a record that was there before, or that has not changed.
  */
 export async function createdOrFound<Made>(
   creation: Promise<Made>,

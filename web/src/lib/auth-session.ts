@@ -1,12 +1,12 @@
 /**
- * The end of a sign-in: every store, cache and stream that holds something of the user resets on it. A sign-in that has
- * only expired takes nothing that the person typed or arranged, since they come back to it.
+ * The end of a sign-in: every store, cache and stream that holds something of the user resets on it. When a sign-in has
+ * only expired, what the user typed or arranged stays, since they come back to it.
  */
 import { clearKeptValues } from '@/utils/kept-values'
 import { safeLocalRemove, safeSessionRemove } from '@/utils/safe-storage'
 
 export const AUTH_SESSION_CLEARED_EVENT = 'tavro:auth-session-cleared'
-/** "logout" also when somebody else has signed in: the former person is gone for good. */
+/** "logout" also when another user has signed in: the former one is gone for good. */
 export type AuthSessionCleared = { reason: 'logout' | 'unauthorized' }
 
 const USER_SCOPED_STORAGE_KEYS = [
@@ -47,13 +47,13 @@ const tellThisWindow = (reason: AuthSessionCleared['reason']) =>
   )
 
 /**
- * A person leaves all windows of a browser together: one that still showed their text would store it again, for the next
- * person to find. `leave` is called in each window that has only heard of it.
+ * Ends a sign-in in all windows of a browser together: a window that still showed the former person's text would store
+ * it again, for the next person to find. `leave` is called in each window that has only heard of it.
  */
 export function followOtherWindows(leave: () => void) {
   otherWindows = new BroadcastChannel('tavro:person-forgotten')
   otherWindows.addEventListener('message', () => {
-    // What all windows share is removed already, and may be the next person's by now.
+    // Remove only this window's own values. The shared ones are gone already, and may be the next person's by now.
     for (const key of USER_SCOPED_STORAGE_KEYS) safeSessionRemove(key)
     tellThisWindow('logout')
     leave()
@@ -66,7 +66,7 @@ export function onAuthSessionCleared(callback: (detail: AuthSessionCleared) => v
   return () => window.removeEventListener(AUTH_SESSION_CLEARED_EVENT, listener)
 }
 
-/** For what a person typed or arranged on this device. */
+/** Calls back when what a person typed or arranged on this device has to go. */
 export const onPersonForgotten = (callback: () => void) =>
   onAuthSessionCleared(({ reason }) => {
     if (reason === 'logout') callback()

@@ -1,6 +1,4 @@
-/**
- * Tells that the interface could not start. Fixed English text: no catalog may have loaded at this point.
- */
+/** Shows that the interface could not start. The text is always English: no catalog may have loaded at this point. */
 export function showBootFailure(detail: string) {
   const host = document.getElementById('app')
   if (!host) return

@@ -2,7 +2,7 @@
 export type ChatFileDropTarget = {
   disabled: () => boolean
   onDrop: (transfer: DataTransfer) => void
-  /** What the drop overlay covers. */
+  /** The element that the drop overlay covers. */
   hostEl: () => HTMLElement | null | undefined
 }
 
@@ -10,7 +10,7 @@ let current: ChatFileDropTarget | undefined
 
 export const getChatFileDropTarget = () => current
 
-/** The answer withdraws the target, unless another pane has taken its place since. */
+/** The returned function withdraws the target, unless another pane has taken its place since. */
 export function registerChatFileDropTarget(target: ChatFileDropTarget): () => void {
   current = target
   return () => {

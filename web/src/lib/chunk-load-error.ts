@@ -60,7 +60,7 @@ export function loadStylesheet(href: string): Promise<void> {
   return load
 }
 
-/** The same lazy loader, which also loads stylesheets again that failed earlier. */
+/** Wraps a lazy loader, so that it also loads stylesheets again that failed earlier. */
 export function withStylesheetRecovery<Module>(load: () => Promise<Module>): () => Promise<Module> {
   const ownFailures = new Set<string>()
   return async () => {

@@ -1,4 +1,4 @@
-/** What a reload finds of a bot's creation: the request until the server names the bot, then the bot's record. */
+/** What a reload needs of a bot's creation: the request until the server names the bot, then the bot's record. */
 import type { BotAgentMetadata, BotCreateRequest, BotSettingsChange, UserAccessGrantInput } from '@tavro/sdk'
 import { type DirectAgentRuntime, isDirectBotAgentRuntime } from '@/utils/bot-agent-runtimes'
 import { expandBotPermissions } from '@/utils/bot-permissions'

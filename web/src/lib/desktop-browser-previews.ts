@@ -1,6 +1,6 @@
 /**
- * The shell draws browser previews over the page. Whatever of the page has to lie on top of them waits, unseen, until
- * the shell has put them away and their still images stand in their place.
+ * The shell draws browser previews over the page. An overlay of the page that has to lie on top of them stays invisible
+ * until the shell has hidden the previews, and their still images stand in their place.
  */
 import {
   computed,
@@ -80,13 +80,13 @@ export function provideDesktopBrowserPreviews(bridge: DesktopBrowserPreviewBridg
     )
   }
 
-  /** Brings the shell's views in line with the wish. A newer wish overtakes this one at its next wait. */
+  /** Has the shell hide its previews, or show them again. A newer call overtakes this one at its next wait. */
   async function synchronize(wish: boolean) {
     const isCurrent = wishes.supersede()
     overlaysReady.value = false
     try {
       if (!wish) {
-        // Whatever lay over the previews is to be gone from the screen first.
+        // Wait until the overlay is gone from the screen.
         await nextTick()
         await new Promise(requestAnimationFrame)
         if (!isCurrent()) return
@@ -132,7 +132,7 @@ export function provideDesktopBrowserPreviews(bridge: DesktopBrowserPreviewBridg
     addEventListener('pointerdown', press, { capture: true, signal })
     addEventListener('pointerup', letGo, { capture: true, signal })
     addEventListener('pointercancel', letGo, { capture: true, signal })
-    // Not captured: elements lose the focus all the time, this is about the window.
+    // Not captured: only the window's own blur counts, not that of an element.
     addEventListener('blur', letGo, { signal })
     holding.addAll(document.documentElement)
     examineOverlays()
@@ -153,9 +153,9 @@ export function provideDesktopBrowserPreviews(bridge: DesktopBrowserPreviewBridg
   return { overlaysReady }
 }
 
-/** Keeps the page's overlays in view, and makes them wait without being seen or clicked. */
+/** Tracks the page's overlays, and makes them wait without being seen or clicked. */
 function holdOverlays() {
-  /** Those in the document, shown or not: few, while the document may be large. */
+  /** The overlays in the document, shown or not. Kept here, so that a large document isn't searched each time. */
   const overlays = new Set<HTMLElement>()
   const held = new Map<HTMLElement, { opacity: string; pointerEvents: string }>()
 

@@ -1,4 +1,4 @@
-/** Saves what an address leads to, the browser's own way. Addresses come from chats too: a script's is refused. */
+/** Has the browser download an address. Addresses come from chats too, so that of a script is refused. */
 export function downloadAddress(href: string, filename: string) {
   const link = Object.assign(document.createElement('a'), { href, download: filename })
   if (link.protocol !== 'javascript:') link.click()

@@ -3,11 +3,11 @@ const desktopBridge = () => window.api?.desktop
 
 export const canOpenDesktopExternalUrl = () => desktopBridge()?.openExternalUrl !== undefined
 
-/** Hands the address to the system's browser. Nothing comes back without the shell: open a window then. */
+/** Opens the address in the system's browser. Returns undefined without the shell: open a window then. */
 export const openDesktopExternalUrl = (url: string): Promise<void> | undefined =>
   desktopBridge()?.openExternalUrl(url)
 
-/** The address as the browser writes it, when it leads to the web. */
+/** The address as the browser writes it; undefined unless it is http or https. */
 export function safeHttpUrl(rawUrl: string): string | undefined {
   const url = URL.canParse(rawUrl) ? new URL(rawUrl) : undefined
   return url?.protocol === 'http:' || url?.protocol === 'https:' ? url.href : undefined

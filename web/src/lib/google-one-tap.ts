@@ -71,7 +71,7 @@ export function showGoogleOneTap({ clientId, nonce, onCredential }: OneTapOption
       shown = identity
       identity.prompt()
     })
-    // The page has a button that leads to the same sign-in.
+    // A failure does no harm: the page has a button that leads to the same sign-in.
     .catch(() => {})
   return () => {
     cancelled = true

@@ -12,13 +12,13 @@ const later: Loader[] = []
 let warming = false
 let hold: Promise<unknown> = Promise.resolve()
 
-/** Call before anything is queued: a queue that has started does not wait any more. */
+/** Holds all prefetching back. Call it before anything is queued: a queue that has started does not wait any more. */
 export function holdPrefetchUntil(until: Promise<unknown>) {
   hold = until.catch(() => {})
 }
 
 export const prefetchInIdle = (loaders: readonly Loader[]) => queue(first, loaders)
-/** Taken up when nothing else is waiting. */
+/** Loads these when nothing else is queued. */
 export const prefetchLater = (loaders: readonly Loader[]) => queue(later, loaders)
 
 function queue(list: Loader[], loaders: readonly Loader[]) {
@@ -36,7 +36,7 @@ function inIdle() {
 }
 
 function loadNext() {
-  // The gap between two frames counts as idle, but a chunk and its styles take longer than that.
+  // Wait while the page moves: the gap between two frames counts as idle, but a chunk and its styles take longer.
   if (isInMotion()) {
     setTimeout(inIdle, MOTION_RETRY_MS)
     return

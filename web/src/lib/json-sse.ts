@@ -34,7 +34,7 @@ export type SSERequestOptions = {
 export type JsonSseConfig<Event> = {
   open: (options: SSERequestOptions) => Promise<{ stream: AsyncIterable<unknown> }>
   isEvent: (value: unknown) => value is Event
-  /** Developer texts, for the log: what people read comes from the decoder. */
+  /** These two texts are for the log. What users read comes from the error decoder. */
   invalidEventMessage: string
   failureMessage: string
   normalizeEvent?: (event: Event) => Event
@@ -71,7 +71,7 @@ export async function openJsonSseStream<Event>(
   return { stream: events() }
 }
 
-/** The same events, with the stream opened on the first read. */
+/** Like `openJsonSseStream`, but opens the stream on the first read. */
 export async function* streamJsonSse<Event>(config: JsonSseConfig<Event>): AsyncGenerator<Event> {
   yield* (await openJsonSseStream(config)).stream
 }
@@ -89,14 +89,14 @@ export const fetchSSEProblem: typeof fetch = async (input, init) => {
   throw await apiErrorFromResponse(response, response.statusText)
 }
 
-/** A flood arrives in chunks of megabytes, each of which would be parsed in one task. */
+/** Splits the stream into small pieces: a flood arrives in megabytes, each of which would be parsed in one task. */
 const fetchPaced: typeof fetch = async (input, init) => {
   const response = await fetchSSEProblem(input, init)
   if (!response.body) return response
   const inTurns = new TransformStream<Uint8Array, Uint8Array>({
     async transform(chunk, pieces) {
       for (let start = 0; start < chunk.length; start += BYTES_PER_TURN) {
-        // A hidden window has nothing to draw, and its timers are slow.
+        // Don't pause in a hidden window: it has nothing to draw, and its timers are slow.
         if (start > 0 && !document.hidden) await takeTurn()
         pieces.enqueue(chunk.subarray(start, start + BYTES_PER_TURN))
       }

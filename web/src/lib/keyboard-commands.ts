@@ -1,4 +1,4 @@
-/** Who runs a keyboard command: components offer handlers, the keyboard and the native menu ask for them. */
+/** The registry of keyboard commands: components offer handlers, which the keyboard and the native menu run. */
 import {
   getCurrentInstance,
   hasInjectionContext,
@@ -33,7 +33,7 @@ export function createKeyboardCommandRegistry(
     return () => void offered.delete(handler)
   }
 
-  /** True when no other listener should act on the key: a command that may not run now counts as handled. */
+  /** Returns true when no other listener should act on the key: a command that may not run now counts as handled. */
   function dispatch(command: AppKeyboardCommand): boolean {
     if (!canDispatch(command)) return true
     for (const handler of handlers.get(command) ?? []) {
@@ -42,7 +42,7 @@ export function createKeyboardCommandRegistry(
     return false
   }
 
-  /** Runs what the shell's menu sends. */
+  /** Runs the commands that the shell's menu sends. */
   function connect(shell: CommandSource, onUnhandled?: (command: AppKeyboardCommand) => void): () => void {
     const disconnect = shell.onKeyboardCommand((command) => {
       if (!dispatch(command)) onUnhandled?.(command)

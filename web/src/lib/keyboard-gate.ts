@@ -27,7 +27,7 @@ export function canDispatchKeyboardCommand(
   return closesWindow || isForLightbox || onChat || command === 'open-settings'
 }
 
-/** Escape and the arrows belong to the lightbox while it is on top, and to the page at any other time. */
+/** The bindings that apply now. Escape and the arrows belong to the lightbox while it is on top, else to the page. */
 export function selectActiveKeyboardBindings(
   bindings: readonly KeyboardBinding[],
   root: Document = document,

@@ -22,7 +22,7 @@ export function connectBrowserKeyboardShortcutsLive(
   const onKeyDown = (event: KeyboardEvent) => {
     handleBrowserKeyboardShortcut(event, registry, getBindings(event), platform)
   }
-  // A menu opens on Enter whatever is held with it, so here the chord comes first.
+  // A menu button opens on Enter whatever modifier is held, so the chord has to be checked before.
   const onMenuButton = (event: KeyboardEvent) => {
     if (event.target instanceof Element && event.target.matches('button[aria-haspopup]')) onKeyDown(event)
   }
@@ -35,7 +35,7 @@ export function connectBrowserKeyboardShortcutsLive(
   }
 }
 
-/** Answers whether the key was used up. */
+/** Returns whether the key was used up. */
 export function handleBrowserKeyboardShortcut(
   event: KeyboardEvent,
   registry: Dispatcher,

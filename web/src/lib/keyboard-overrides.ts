@@ -1,4 +1,4 @@
-/** Which of a person's own chords hold: they must be safe, and two commands that can run together never share one. */
+/** Decides which of the user's chords apply: only safe ones, and never one for two commands that can run together. */
 import type { AppKeyboardCommand } from '@shared/keyboard-commands'
 import {
   type KeyboardBinding,
@@ -18,7 +18,7 @@ import {
   typesCharacterOnMac,
 } from '@shared/keyboard-combo'
 
-/** Command id to chord, as text. May hold what an older version, another system or a person's hand has written. */
+/** Command id to chord, as text. An older version, another system or a manual edit may have written anything here. */
 export type KeyboardOverrides = Readonly<Record<string, string>>
 
 export type KeyboardConflict =
@@ -93,7 +93,7 @@ const ignore = (standard: KeyboardBinding, ignored: KeyboardConflict): AppliedBi
   ignored,
 })
 
-/** What the listener acts on: the narrower scope and the person's own chords are asked first. */
+/** The bindings in the order in which the listener tries them: narrower scopes and the user's own chords first. */
 export function inDispatchOrder(applied: readonly AppliedBinding[]): KeyboardBinding[] {
   const rank = ({ binding, overridden }: AppliedBinding) =>
     (binding.scope === 'mediaLightbox' ? 0 : 4) + (overridden ? 0 : 2) + (binding.scope === 'global' ? 1 : 0)
@@ -103,7 +103,7 @@ export function inDispatchOrder(applied: readonly AppliedBinding[]): KeyboardBin
     .map(({ binding }) => binding)
 }
 
-/** The verdict on giving a command this chord. */
+/** Whether a command may get this chord, and what speaks against it. */
 export function findKeyboardConflict(
   command: AppKeyboardCommand,
   combo: Chord,

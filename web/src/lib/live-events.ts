@@ -27,7 +27,7 @@ export async function followLiveEvents<Event extends { type: string }>(
   let failure: unknown = new Error('The stream ended before its first event')
   let isOpen = false
 
-  // A connection that was lost while the computer slept never ends by itself.
+  // Note when something arrives: a connection that was lost while the computer slept never ends by itself.
   let heardAt = Date.now()
   const noteBytes = () =>
     new TransformStream<Uint8Array, Uint8Array>({

@@ -13,7 +13,7 @@ const bySource = new Map(MODEL_SOURCES.map((row) => [row.source, row]))
 
 export const findModelSource = (id: string | undefined) => byId.get(id ?? '')
 const findModelSourceBySource = (source: string | undefined) => bySource.get(source ?? '')
-/** By the key of a preset or template, or by its own id. */
+/** Finds a vendor by the key of a preset or template, or by its own id. */
 export const findModelSourceForKey = (key: string) => findModelSource(TEMPLATE_SOURCES.get(key) ?? key)
 
 export const groupModelSources = (rows: readonly ModelSource[]) => ({
@@ -94,7 +94,7 @@ export function providerVendor(provider: Known) {
   return row?.id === 'codex' ? row.logo : row?.id
 }
 
-/** Some client types come with their address, or have none. */
+/** The address for a client type: some types come with theirs, or have none. */
 export function baseUrlForClientType(clientType: string, baseUrl: string): string {
   if (clientType === 'github-copilot') return ''
   return clientType === 'openai-codex' ? baseUrl || findModelSource('codex')!.base_url : baseUrl

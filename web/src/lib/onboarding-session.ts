@@ -1,6 +1,4 @@
-/**
- * What the first-run wizard carries across its steps and across reloads of the window.
- */
+/** What the first-run wizard carries across its steps and across reloads of the window. */
 import { useSessionStorage } from '@vueuse/core'
 import { ref } from 'vue'
 import { type DirectAgentRuntime, isDirectBotAgentRuntime } from '@/utils/bot-agent-runtimes'
@@ -33,7 +31,7 @@ const LEGACY_SESSION_KEYS = [
   ONBOARDING_KEYS.createdBotId,
   ONBOARDING_KEYS.providerAddedCount,
 ]
-/** Half-finished bots of one person, which must not steer the next one. */
+/** Half-finished bots of one user, which must not steer the next one. */
 const PERSONAL_SESSION_KEYS = [
   ONBOARDING_KEYS.providerId,
   ONBOARDING_KEYS.botResult,

@@ -1,7 +1,7 @@
 /**
- * The one writer of the page's address. People and links navigate; whatever only corrects the address, its bot or single
- * parameters, goes through here. A correction is a navigation too, and each navigation cancels the one before: so the
- * corrections of one moment leave together, and they wait for a navigation that somebody began.
+ * The only writer of the page's address. Users and links navigate; whatever only corrects the address, its bot or
+ * single parameters, goes through here. A correction is a navigation too, and each navigation cancels the one before:
+ * so the corrections of one moment leave together, and wait until no other navigation is under way.
  */
 import { shallowReactive } from 'vue'
 import {
@@ -14,20 +14,20 @@ import {
 } from 'vue-router'
 import { queryText } from '@/utils/query-values'
 
-/** `path`: the page that it was written for. On another one it means nothing. */
+/** `path` is the page for which the change was written. On another page the change is dropped. */
 type Change = { value: string | undefined; path: string; replaces?: string }
 type PageName = { name: string; params?: RouteParamsRaw }
 type Move = { page: PageName; path: string; dropsQuery: boolean }
 
 export interface PageAddress {
-  /** Without a value, the parameter goes. */
+  /** Sets a parameter; without a value, removes it. */
   write: (key: string, value: string | undefined) => void
   isWriting: (key: string) => boolean
   /** The query as it will be once every correction has arrived. */
   comingQuery: () => LocationQueryRaw
-  /** Reads parameters that ask for something once, and drops them. Empty for those that aren't there. */
+  /** Reads parameters that ask for something once, and removes them. Empty for those that aren't there. */
   take: <Key extends string>(...keys: Key[]) => Record<Key, string>
-  /** Gives the page that is shown another name, as after the rename of its bot. Resolves once it stands there. */
+  /** Puts another name of the shown page into the address, as after a bot's rename. Resolves once it stands there. */
   rename: (page: PageName, options?: { dropsQuery?: boolean }) => Promise<void>
 }
 
@@ -73,7 +73,7 @@ function createPageAddress(router: Router): PageAddress {
 
       for (const [key, change] of sentChanges) if (changes.get(key) === change) changes.delete(key)
       if (move === sentMove) move = undefined
-      // What was written meanwhile was written for the same page, under its former name.
+      // Changes that were written meanwhile are for the same page, under its former name.
       const renamed = router.currentRoute.value.path
       for (const [key, change] of changes) {
         if (change.path === path) changes.set(key, { ...change, path: renamed })
@@ -102,7 +102,7 @@ function createPageAddress(router: Router): PageAddress {
     take<Key extends string>(...keys: Key[]) {
       const coming = comingQuery()
       const taken = keys.map((key) => [key, queryText(coming[key])] as const)
-      // A link that is followed meanwhile brings a value of its own, which nobody has read.
+      // Remove only the value that was read: a link that is followed meanwhile brings its own.
       for (const [key, value] of taken) if (coming[key] !== undefined) write(key, undefined, value)
       return Object.fromEntries(taken) as Record<Key, string>
     },
@@ -114,8 +114,8 @@ function createPageAddress(router: Router): PageAddress {
 }
 
 /**
- * Tells when no navigation is on its way. The router's own hooks hear of one late: a guard of the screen that is left may
- * hold it before.
+ * Tells when no navigation is under way. The router's own hooks hear of one late: a guard of the screen that is left
+ * may hold it before.
  */
 function followNavigations(router: Router) {
   const { push, replace } = router

@@ -10,7 +10,7 @@ import { apiErrorFallbackMessage, resolveApiErrorMessage } from './api-error-tex
 const START_READ_LIMIT_MS = 15_000
 
 export type PlatformRequestOptions = {
-  /** Leaves the team out: for the signed-in person and for sign-in itself. */
+  /** Leaves the team out, for calls about the user and about the sign-in itself. */
   unscoped?: boolean
   fallback?: string
 }
@@ -62,7 +62,7 @@ export const jsonBody = (method: string, body: unknown): RequestInit => ({
   body: JSON.stringify(body),
 })
 
-/** For the reads that a start waits for: one that is never answered has to fail, so that it is asked again. */
+/** A time limit for the reads that a start waits for: without an answer they fail, so that they are sent again. */
 export const startReadLimit = (): RequestInit => ({ signal: AbortSignal.timeout(START_READ_LIMIT_MS) })
 
 /** Request settings that name the team, for a read whose answer is cached under that team. */
@@ -99,7 +99,7 @@ export async function platformApiErrorFromResponse(response: Response, fallback?
   return platformApiError(response, await readErrorBody(response), fallback)
 }
 
-/** For failures that the client finds by itself, without an answer. */
+/** An error that the client finds by itself, without an answer. */
 export const clientPlatformError = (status: number, reason?: string) =>
   new PlatformApiError(resolveApiErrorMessage({ status, reason }, apiErrorFallbackMessage()), {
     status,

@@ -48,7 +48,7 @@ export function serverLocale(uiLocale: string): string {
   return language.startsWith('ja') ? 'ja-JP' : 'en-US'
 }
 
-/** Best effort: the interface has already changed its language. */
+/** Never fails: the interface has already changed its language. */
 export async function updatePlatformUserLocale(uiLocale: string) {
   const init = jsonBody('PATCH', { locale: serverLocale(uiLocale) })
   await platformJson('/users/me', init, { unscoped: true }).catch(() => {})

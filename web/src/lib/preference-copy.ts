@@ -1,7 +1,4 @@
-/**
- * The shell has a copy of what a person has set up on this device. A browser storage that was damaged starts empty, and
- * gets it back.
- */
+/** Keeps a copy of this device's preferences in the shell, to restore them when the browser storage was damaged. */
 import type { ShellApi } from '@shared/bridge'
 import { isText } from '@/utils/records'
 import { safeLocalGet, safeLocalSet } from '@/utils/safe-storage'
@@ -20,10 +17,10 @@ const PREFERENCES = [
   'composer-send-key',
   'keyboard-shortcuts-overrides',
 ]
-/** Says that the storage is the one of the last start. */
+/** Set in a storage that still has its preferences; missing in one that was damaged. */
 const KEPT_KEY = 'tavro:preferences-kept'
 
-/** To be awaited before the stores read their preferences. */
+/** Await it before the stores read their preferences. */
 export async function keepPreferences({ desktop }: ShellApi) {
   const stored = PREFERENCES.map((key) => [key, safeLocalGet(key)])
   const isWhole = safeLocalGet(KEPT_KEY) !== null

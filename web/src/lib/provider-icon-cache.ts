@@ -48,7 +48,7 @@ async function load(address: string, cell: IconCell) {
     await image.decode()
     cell.value = data
   } catch {
-    // A browser may still draw what it may not read from another origin. What the shell refused stays refused.
+    // Without a loader, use the address itself: a browser may draw an image that it may not read.
     cell.value = loader ? null : address
     const entry = entries.get(address)
     if (entry?.cell === cell) entry.retryAt = Date.now() + RETRY_AFTER_MS

@@ -18,7 +18,7 @@ const SAVE_TO_DISK_DEBOUNCE_MS = 1000
 /** The address of this script names its build, and another build may expect answers of another shape. */
 const BUILD = import.meta.url
 
-/** Volatile, large or credential-bearing families. */
+/** The first key of queries that aren't saved, since they are volatile, large or hold credentials. */
 export const EXCLUDED_QUERY_KEY_HEADS = new Set([
   'remote-runtimes',
   'session-status',
@@ -69,10 +69,10 @@ const restored = new Promise<void>((resolve) => {
 
 export const whenQueryCacheRestored = () => restored
 
-/** Before the plugin is installed, which then restores the copy at once. */
+/** Reads the saved copy. Call it before the plugin is installed, which then restores the copy at once. */
 export async function readSavedQueryCache() {
   savedCopy = await readLargeValue(QUERY_CACHE_STORAGE_KEY)
-  // It lay there before, and took most of the room.
+  // Earlier versions kept the copy here, where it took most of the room.
   safeLocalRemove(QUERY_CACHE_STORAGE_KEY)
 }
 
@@ -81,7 +81,7 @@ export function createQueryCachePersistencePlugin(): PiniaColadaPlugin {
     activeCache = queryCache
     restore(queryCache)
     settleRestored()
-    // A poll whose answers are never saved must not have the rest written again and again.
+    // Leave out what is never saved: a poll of it would have the rest written again and again.
     queryCache.$onAction((action) => {
       if (action.name === 'setEntryState' || action.name === 'remove') {
         if (!isExcluded(action.args[0].key)) action.after(scheduleSave)
@@ -171,7 +171,7 @@ function withoutValues(field: unknown): unknown {
 
 export const removeQueryCacheFromDisk = () => void writeLargeValue(QUERY_CACHE_STORAGE_KEY, undefined)
 
-/** Before the saved copy is dropped: a save scheduled earlier must not write it again. */
+/** Cancels a scheduled save. Call it before the saved copy is dropped, or the save would write it again. */
 export function cancelPendingQueryCacheSave() {
   clearTimeout(saveTimer)
   saveTimer = undefined
@@ -179,7 +179,7 @@ export function cancelPendingQueryCacheSave() {
   isPaused = false
 }
 
-/** Forgets everything, on disk and in memory: what one account saw is never shown to the next. */
+/** Clears the cache on disk and in memory: what one account saw is never shown to the next. */
 export function clearQueryCache() {
   for (const entry of activeCache?.getEntries() ?? []) {
     activeCache!.cancel(entry)

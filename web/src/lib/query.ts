@@ -3,7 +3,7 @@ import { getCurrentInstance, getCurrentScope, isRef, onScopeDispose, onUnmounted
 
 type EntryOptions = NonNullable<UseQueryEntry['options']>
 
-/** Besides its latest reader's options, an entry holds on to those it was made with. */
+/** The options with which each entry was created: it keeps them besides those of its latest reader. */
 const firstOptions = new WeakMap<UseQueryEntry, EntryOptions | null>()
 
 /**
@@ -25,7 +25,10 @@ export const useQuery: typeof useCachedQuery = (options) => {
     return own
   }
 
-  /** The cache looks at the entry's options next, to decide whether to read it again. */
+  /**
+   * Gives the entry this reader's options when the latest ones are disabled. The cache looks at them next, to decide
+   * whether to read it again.
+   */
   function standIn(entry: UseQueryEntry) {
     if (toValue(entry.options?.enabled)) return
     const own = ownOptions()
@@ -34,7 +37,7 @@ export const useQuery: typeof useCachedQuery = (options) => {
 
   function leaveEntries() {
     for (const entry of queryCache.getEntries()) {
-      // The cache itself misses the former entry of a reader whose key changed as it left.
+      // Leave here as well: the cache misses the former entry of a reader whose key changed as it left.
       if (reader && entry.deps.has(reader)) queryCache.untrack(entry, reader)
       for (const held of [entry.options, firstOptions.get(entry)]) {
         if (held && ownQueries.has(held.query)) keepOnlyValues(held)
@@ -52,7 +55,10 @@ export const useQuery: typeof useCachedQuery = (options) => {
   return useCachedQuery(ownOptions as typeof options)
 }
 
-/** The entry still knows how long it stays fresh and kept, but is read again only through another reader. */
+/**
+ * Removes functions and refs from an entry's options. It still knows how long it stays fresh and kept, but is read
+ * again only through another reader.
+ */
 function keepOnlyValues(options: EntryOptions) {
   for (const [name, value] of Object.entries(options)) {
     if (typeof value === 'function' || isRef(value)) Reflect.deleteProperty(options, name)

@@ -1,4 +1,4 @@
-/** The address that travels with the sign-in page, and which addresses may. */
+/** The address to which the sign-in page leads back, and which addresses are allowed there. */
 import type { RouteLocationRaw, Router } from 'vue-router'
 import { isAtOrBelow } from '@/utils/paths'
 import { queryText } from '@/utils/query-values'
@@ -13,10 +13,10 @@ const DISALLOWED_PREFIXES = [
   '/api',
   '/dev',
 ]
-// Only there to parse a relative path into its parts.
+// A made-up origin, only there to parse a relative address.
 const BASE_ORIGIN = 'https://in-app.invalid'
 
-/** As the router matches: any case, and no trailing slash. */
+/** Writes a path as the router matches it: in any case, and without a trailing slash. */
 export const normalizeRoutePath = (pathname: string) => pathname.toLowerCase().replace(/\/+$/, '') || '/'
 
 function parseInAppAddress(text: string): URL | undefined {
@@ -53,7 +53,7 @@ export function buildLoginRedirect(target: unknown): RouteLocationRaw {
   return returnTo ? { path: '/login', query: { return_to: returnTo } } : { path: '/login' }
 }
 
-/** These pages deal with a signed-out person themselves. */
+/** Pages that deal with a signed-out user themselves. */
 const OPEN_TO_EVERYBODY = ['/login', '/connect', '/invite/accept']
 
 export function shouldRedirectOnUnauthorized(currentPath: unknown): boolean {
@@ -68,7 +68,7 @@ interface ActiveAddress {
   returnTo: unknown
 }
 
-/** Before the first navigation has ended, the page's own address tells where the person is going. */
+/** The address where the user is. During the first navigation, the page's own address tells where they are going. */
 export function activeAddress(router: Router): ActiveAddress | undefined {
   const route = router.currentRoute.value
   if (!Array.isArray(route.matched) || route.matched.length > 0) {
@@ -80,7 +80,7 @@ export function activeAddress(router: Router): ActiveAddress | undefined {
   return { path: pathname, fullPath: pathname + search + hash, returnTo }
 }
 
-/** On the sign-in and onboarding pages it is where the person was already going. */
+/** Where to return after a sign-in. On the sign-in and onboarding pages, that is where the user was already going. */
 export function resolveActiveReturnTarget(router: Router): string | undefined {
   const address = activeAddress(router)
   if (!address) return undefined

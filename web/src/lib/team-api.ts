@@ -140,7 +140,7 @@ export const getTeamInviteLink = async (teamId: string) =>
 export const regenerateTeamInviteLink = async (teamId: string) =>
   normalizeInviteLink(await platformJson(teamPath(teamId, '/invite-link:regenerate'), jsonBody('POST', {})))
 
-/** The number of seats of the plan; none when no limit is known. */
+/** The number of seats of the plan; undefined when no limit is known. */
 export async function getTeamSeatLimit(): Promise<number | undefined> {
   const answer = asRecord(await platformJson('/subscription/entitlements/tavro'))
   const claim = asRecord(asRecord(answer.effective_claims).claims)['team.max_seats']

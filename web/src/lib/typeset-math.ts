@@ -4,11 +4,11 @@ import 'katex/dist/katex.min.css'
 const MAX_LENGTH = 4000
 /** Some 8,000 elements. */
 const MAX_HTML_LENGTH = 300_000
-/** What a formula becomes must grow with its length only; these make any amount of a few characters. */
+/** Refused patterns: they turn a few characters into any amount of output. */
 const MULTIPLIERS = [
-  // Macros of its own, and the typesetter's internal ones.
+  // Macros that the formula defines, and the typesetter's internal ones.
   /\\(?:[gex]?def|let|futurelet|(?:re)?newcommand|providecommand)(?![a-z])|\\[a-z]*@/i,
-  // As many columns as a number says, under a plain name or a disguised one.
+  // Environments with as many columns as a number says, under a plain name or a disguised one.
   /\\begin\s*\{align(?:ed)?at\*?\}(?!\s*(?:\{\d\d?\}|\d))|\\begin(?![a-z]|\s*\{[a-z*]+\})/i,
 ]
 const MAX_CELLS = 20_000
@@ -21,11 +21,11 @@ const isTooMuch = (source: string) =>
   MULTIPLIERS.some((pattern) => pattern.test(source)) ||
   count(source, /&/) * count(source, /\\\\|\\cr/) > MAX_CELLS
 
-/** A formula as HTML; nothing if it can't be read, or is too much to draw. */
+/** A formula as HTML; undefined if it can't be read, or is too much to draw. */
 export function typesetMath(source: string, displayMode: boolean): string | undefined {
   if (isTooMuch(source)) return undefined
   const options = { displayMode, trust: false, strict: 'ignore', maxSize: 50 } as const
-  // A lone dollar in a formula means money.
+  // A lone dollar in a formula means money: try again with the dollars escaped.
   const html = typeset(source, options) ?? typeset(source.replace(/(?<!\\)\$/g, '\\$'), options)
   return html && html.length <= MAX_HTML_LENGTH && depthOf(html) <= MAX_DEPTH ? html : undefined
 }

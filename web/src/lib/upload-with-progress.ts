@@ -1,4 +1,4 @@
-/** Multipart uploads that tell how far they are, which the other requests of the page can't. */
+/** Multipart uploads that report their progress, which the other requests of the page can't. */
 import { parsedOrText } from '@/utils/records'
 import { getCurrentTeamId, sdkApiUrl } from './api-client'
 import { apiErrorCorrelation } from './api-error'
@@ -12,7 +12,7 @@ export type UploadProgress = {
 }
 
 export type UploadOptions = {
-  /** Below the data-plane base. */
+  /** The path below the data-plane base. */
   url: string
   formData: FormData
   onProgress?: (progress: UploadProgress) => void
@@ -38,7 +38,7 @@ export function uploadWithProgress({
     if (teamId) request.setRequestHeader('X-Team-ID', teamId)
     if (idempotencyKey) request.setRequestHeader('Idempotency-Key', idempotencyKey)
 
-    // Without a listener the browser need not ask the server first whether the upload may come from here.
+    // Listen only on request: with a listener, a browser first asks the server whether the upload may come from here.
     if (onProgress) {
       request.upload.onprogress = ({ loaded, total: size, lengthComputable }) => {
         const total = lengthComputable ? size : 0

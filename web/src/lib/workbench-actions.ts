@@ -1,15 +1,15 @@
-/** What the workbench offers to everything inside it. Nothing provides these outside the chat page. */
+/** What the workbench provides to the components inside it. Outside the chat page these keys have no value. */
 import type { InjectionKey } from 'vue'
 
 /** A file that came with a chat, and where its bytes are. */
 export interface ChatAsset {
-  /** Its content hash, or whatever else tells it from others. */
+  /** The content hash, or another text that identifies the file. */
   key: string
   name: string
-  /** The bot that stores it. */
+  /** The bot that stores the file. */
   botId?: string
   contentHash?: string
-  /** Its own address, for an asset without a content hash. */
+  /** The file's own address, for one without a content hash. */
   src?: string
 }
 

@@ -3,7 +3,7 @@ import { type CodeRequest, renderCode } from './render-code'
 export type WorkerRequest = { id: number; request: CodeRequest }
 export type WorkerAnswer = { id: number; html?: string }
 
-// One after the other: a growing text is only read on from what came before.
+// Take the requests one after the other: a growing text is only read on from what came before.
 let last: Promise<unknown> = Promise.resolve()
 
 addEventListener('message', ({ data: { id, request } }: MessageEvent<WorkerRequest>) => {

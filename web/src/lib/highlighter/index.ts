@@ -11,7 +11,7 @@ let lastId = 0
 const pending = new Map<number, Pending>()
 
 /**
- * The code as HTML, one element for each line. Done beside the page: a grammar's first use alone would hold up
+ * Returns the code as HTML, one element for each line. Runs in a worker: a grammar's first use alone would hold up
  * typing and scrolling for half a second.
  */
 export async function highlightCode(request: CodeRequest): Promise<string> {
@@ -35,7 +35,7 @@ function startWorker(): Worker {
     if (html === undefined) request?.reject(new Error('The code could not be highlighted'))
     else request?.resolve(html)
   })
-  // What goes wrong with a request is answered; this is the worker itself, whose file didn't load.
+  // A request that goes wrong gets an answer. This event is about the worker itself, whose file didn't load.
   started.addEventListener('error', () => {
     hasFailed = true
     for (const { reject } of pending.values()) reject(new Error('The highlighter could not be started'))

@@ -11,10 +11,12 @@ export type InlineMark = { line: number; start: number; end: number }
 export type CodeRequest = { code: string; language: string; themes: CodeThemes; marks?: InlineMark[] }
 
 const PLAIN = 'plaintext'
-/** Beyond this, colours cost more than they tell. */
+/** Longer code, and longer lines, stay plain: colouring them takes too long. */
 const MAX_COLOURED = 200_000
 const MAX_COLOURED_LINE = 5_000
-/** Reading a grammar for the first time takes its while on a busy computer; the rest of that line would stay plain. */
+/**
+ * The time limit for one line, after which its rest stays plain. A grammar's first use takes long on a busy computer.
+ */
 const MAX_MS_FOR_LINE = 10_000
 
 let creation: Promise<HighlighterCore> | undefined
@@ -49,7 +51,7 @@ export async function renderCode({ code, language, themes, marks }: CodeRequest)
   })
 }
 
-/** Whatever failed once isn't asked for again. */
+/** Loads a language or a theme once. One that failed isn't loaded again. */
 function load(what: string, start: () => Promise<unknown>): Promise<boolean> {
   let loading = loads.get(what)
   if (!loading) {
@@ -82,7 +84,7 @@ type Beginning = { key: string; code: string; lines: string[]; state: GrammarSta
 
 let recent: Beginning[] = []
 
-/** A reply writes its code line by line: only what came after the last whole line is read. */
+/** Colours code that a reply writes line by line: only what came after the last whole line is read. */
 function renderGrowingCode(highlighter: HighlighterCore, code: string, options: Options): string {
   const key = `${options.lang} ${options.themes.light} ${options.themes.dark}`
   const known = recent.find((beginning) => beginning.key === key && code.startsWith(beginning.code))
@@ -128,5 +130,5 @@ function plainStyle(token: ThemedToken): ThemedToken {
   return { ...token, htmlStyle: style }
 }
 
-/** Without the custom properties that come behind the colour. */
+/** The colour without the custom properties that follow it. */
 const color = (value = 'inherit') => value.split(';', 1)[0]!
