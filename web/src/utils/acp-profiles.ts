@@ -55,7 +55,7 @@ export const readACPAgentForm = (
   managed: fieldsFromProfile(profile, asRecord(agent?.metadata?.managed)),
 })
 
-/** The whole metadata to save: an update replaces the record, so the other keys must travel along. */
+/** The whole metadata to save: an update replaces the record, so the other keys have to be in it. */
 export const withACPAgentForm = (
   agent: BotAgent | null | undefined,
   form: ACPAgentForm,
@@ -87,7 +87,7 @@ export function isACPAgentConfigured(agent: BotAgent | null | undefined, profile
   return !!profile && !findMissingRequiredManagedField(profile, managed, setup_mode)
 }
 
-/** The generic profile is the one whose fields the catalogs name. */
+/** Labels of the generic profile's fields. The catalogs name those of no other profile. */
 const GENERIC_FIELD_LABELS = new Map([
   ['command', 'bots.settings.acpCommand'],
   ['arguments', 'bots.settings.acpArguments'],

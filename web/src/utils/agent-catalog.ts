@@ -1,4 +1,4 @@
-/** What the readers of an agent's model list share. */
+/** Shared by the readers of an agent's model list. */
 
 export const ACP_SESSION_RUNTIME = 'acp_agent'
 export const CATALOG_TIMEOUT_MS = 15_000

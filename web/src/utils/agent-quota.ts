@@ -29,7 +29,7 @@ export function agentQuotaResetTime(resetsAt: string | Date, locale: string): st
 
 export const resetMillis = ({ resets_at }: AgentQuotaWindow) => Date.parse(resets_at ?? '') || 0
 
-/** Once a limit is reached: the window that blocks the longest. */
+/** The window to name once a limit is reached: the one that blocks the longest. */
 export function agentQuotaNotice(usage: AgentQuota | null | undefined): AgentQuotaWindow | null {
   if (!usage?.limit_reached || !usage.windows?.length) return null
   const usedUp = usage.windows.filter(({ used_percent }) => used_percent >= 100)

@@ -1,4 +1,4 @@
-/** What views read off an app's record. Names and identities are the same for installed apps and the marketplace's. */
+/** Reads an app's record for the views. Names and identities are the same for installed apps and the marketplace's. */
 import type { AppCategory, AppInstallation } from '@tavro/sdk'
 import { trimmedText } from './records'
 import { dependencyInProgress, dependencyLastError, dependencyUpdateAvailable } from './workspace-dependency'
@@ -24,7 +24,7 @@ export const appDisplayName = (app: AppRecord, language = 'en') =>
 export const appDisplayDescription = (app: AppRecord, language = 'en') =>
   translated(app, 'description', language)
 
-/** The same for an app in the marketplace and for its installation on a bot. */
+/** The same key for an app in the marketplace and for its installation on a bot. */
 export const appKey = (app: AppRecord) => `${app.registry_id ?? ''}/${app.app_id ?? ''}`
 
 export const appNeedsAttention = ({ status }: { status?: string }) =>

@@ -1,4 +1,4 @@
-/** How rows and dots of sessions that need the person move in and out. Without motion they change at once. */
+/** Moves the rows and dots of sessions that need attention in and out. Without motion they change at once. */
 import { prefersReducedMotion } from './environment'
 
 export const EASE = 'cubic-bezier(0.22, 1, 0.36, 1)'
@@ -14,7 +14,7 @@ export const canAnimate = (element: Element) =>
 let batch = 0
 let batchEnds = false
 
-/** Rows that arrive in one update start one after the other. */
+/** The delay of a row: rows that arrive in one update start one after the other. */
 export function nextStagger(): number {
   if (!batchEnds) {
     batchEnds = true
@@ -31,12 +31,12 @@ export function flashRow(tint: Element) {
   if (canAnimate(tint)) tint.animate({ opacity: [1, 0] }, { duration: 1400, easing: 'ease-out' })
 }
 
-/** For a count that changed. */
+/** Animates a count that changed. */
 export function bounce(element: Element) {
   if (canAnimate(element)) element.animate({ scale: [1, 1.3, 1] }, { duration: 320, easing: 'ease-out' })
 }
 
-/** For the dot of a session that needs the person since just now. */
+/** Animates the dot of a session that has just begun to need attention. */
 export function popDot(dot: Element) {
   if (!canAnimate(dot)) return
   dot.animate([{ scale: 0.2 }, { scale: 1.15, offset: 0.55 }, { scale: 1 }], {
@@ -60,14 +60,14 @@ const shown = (row: HTMLElement): Keyframe => ({
   overflow: 'clip',
 })
 
-/** Answers when the movement ended, or was cut short. */
+/** Resolves when the movement has ended, or was cut short. */
 async function moveRow(row: HTMLElement, from: Keyframe, to: Keyframe, timing: KeyframeAnimationOptions) {
   const animation = row.animate([from, to], { easing: EASE, ...timing })
   await animation.finished.catch(() => {})
   return animation
 }
 
-/** A row that arrives while the user looks on. */
+/** Animates a row that arrives while the user looks on. */
 export async function enterRow(element: Element, done: () => void) {
   if (canAnimate(element)) {
     const row = element as HTMLElement
@@ -77,7 +77,7 @@ export async function enterRow(element: Element, done: () => void) {
   done()
 }
 
-/** A row that the user uncovers by opening a list. */
+/** Animates a row that the user uncovers by opening a list. */
 export async function revealRow(element: Element, done: () => void) {
   if (canAnimate(element)) {
     const row = element as HTMLElement

@@ -16,7 +16,7 @@ export type BotAgentRuntime = DirectAgentRuntime | 'acp'
 
 export const isDirectBotAgentRuntime = oneOf(DIRECT_BOT_AGENT_RUNTIMES)
 
-/** With these the runtime signs in by itself, in its workspace, and the server stores no credential. */
+/** In these modes the runtime signs in by itself, in its workspace, and the server stores no credential. */
 const DEVICE_LOGIN_AUTH_MODES = ['chatgpt', 'grok_account', 'claude_account'] as const
 export type DeviceLoginAuthMode = (typeof DEVICE_LOGIN_AUTH_MODES)[number]
 export type AgentAuthMode = DeviceLoginAuthMode | 'api_key'
@@ -89,11 +89,11 @@ export function normalizeBotAgentRuntime(value: unknown): BotAgentRuntime | '' {
   return runtime === 'acp' || isDirectBotAgentRuntime(runtime) ? runtime : ''
 }
 
-/** Every profile of the server runs over ACP. */
+/** The runtime for a provider: whatever isn't a direct agent runs over ACP. */
 export const botAgentRuntimeForProvider = (provider: unknown): BotAgentRuntime =>
   normalizeBotAgentRuntime(provider) || 'acp'
 
-/** What a new direct agent starts with. */
+/** The metadata with which a new direct agent starts. */
 export const directBotAgentMetadata = (runtime: unknown) =>
   isDirectBotAgentRuntime(runtime)
     ? { provider: runtime, auth: DIRECT_BOT_AGENT_AUTH_MODES[runtime][0] }

@@ -45,7 +45,10 @@ export const botAgentIcon = (agent: MaybeAgent, color = false) =>
 /** A record without the flag is enabled. */
 export const isBotAgentEnabled = (agent: BotAgent) => agent.enabled !== false
 
-/** Null for an ACP agent, which is judged by its profile. Whether an account is signed in only the runtime knows. */
+/**
+ * Whether a direct agent is set up; null for an ACP agent, which is judged by its profile. Only the runtime knows
+ * whether an account is signed in.
+ */
 export function isDirectBotAgentConfigured(agent: MaybeAgent): boolean | null {
   const runtime = normalizeAgentID(agent?.runtime)
   if (!isDirectBotAgentRuntime(runtime)) return null
@@ -76,7 +79,7 @@ export function suggestBotAgentName(provider: string, agents: readonly BotAgent[
   return name
 }
 
-/** What can be added to a bot: the direct runtimes, then the server's profiles. */
+/** The agents that can be added to a bot: the direct runtimes, then the server's profiles. */
 export function botAgentRuntimeOptions(profiles: readonly AcpProfile[]): BotAgentRuntimeOption[] {
   const direct = DIRECT_BOT_AGENT_RUNTIMES.map((runtime) => {
     const label = externalAgentDisplayName(runtime)

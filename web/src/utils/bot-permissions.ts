@@ -1,4 +1,4 @@
-/** What a person may do with a bot. The server enforces it; the client only offers what would be allowed. */
+/** What a user may do with a bot. The server enforces it; the client only offers what would be allowed. */
 export const BOT_PERMISSION_ORDER = [
   'chat',
   'workspace_read',
@@ -22,7 +22,7 @@ export function expandBotPermissions(permissions: PermissionList): BotPermission
 export const hasBotPermission = (permissions: PermissionList, permission: BotPermission) =>
   expandBotPermissions(permissions).includes(permission)
 
-/** Managing alone is open while the list is missing: an older server sends none, and refuses what isn't allowed. */
+/** Whether the user may manage the bot. A missing list allows it: an older server sends none, and checks by itself. */
 export const canManageBotPermissions = (permissions: PermissionList) =>
   !permissions?.length || hasBotPermission(permissions, 'manage')
 

@@ -7,7 +7,7 @@ export type BrowserAddress = {
   display: string
 }
 
-/** Finds such addresses in a text; what it finds may still have an impossible port. */
+/** Finds addresses of local servers in a text. Their port may still be impossible. */
 export const LOCALHOST_URL_REGEX = /(?:https?:\/\/)?(?:localhost|127\.0\.0\.1|\[::1\]):\d+(?:\/[^\s)\]]*)?/gi
 
 const LOCAL_HOSTS = new Set(['localhost', '127.0.0.1', '[::1]'])
@@ -21,7 +21,7 @@ export function parseBrowserAddress(raw: string): BrowserAddress {
   else if (/^\d+(?:$|[/?#])/.test(text)) text = `localhost:${text}`
   if (!/^https?:\/\//i.test(text)) text = `http://${text}`
 
-  // The parser drops the port that is usual for a scheme, and refuses an impossible one in words of its own.
+  // Read the port from the text: the parser drops a scheme's usual port, and has its own message for an impossible one.
   const written = /^https?:\/\/(?:\[[^\]]*\]|[^/:?#]+):(\d+)/i.exec(text)?.[1]
   if (written !== undefined && !isPort(Number(written))) throw new Error(BAD_PORT)
   if (!URL.canParse(text)) throw new Error('Invalid browser address')

@@ -33,7 +33,10 @@ type CapacityInputs = Partial<
 const roomLeft = (max: Amount, used: Amount, own: Amount) =>
   typeof max === 'number' && typeof used === 'number' && typeof own === 'number' ? max - (used - own) : null
 
-/** Includes what the bot holds now, and is negative for a team over its quota. Null when a figure is unknown. */
+/**
+ * What the quota leaves for the bot, together with what the bot holds now. Negative for a team over its quota; null
+ * when a figure is unknown.
+ */
 export function capacityHeadroom(inputs: CapacityInputs): Capacity | null {
   const cpuMillicores = roomLeft(
     inputs.maxCpuMillicores,

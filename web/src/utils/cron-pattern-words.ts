@@ -1,17 +1,17 @@
-/** Patterns in words: first the days, then the times or the pace. */
+/** Puts patterns into words: first the days, then the times or the pace. */
 import type { CronFieldCollection } from 'cron-parser'
 import { joinNames } from './join-names'
 
 export type Translate = (key: string, values: Record<string, unknown>) => string
 
-/** More times or dates than these are told as a pace, if they have one. */
+/** The most times or dates that are listed. More of them are told as a pace, if they have one. */
 const MAX_ITEMS = 4
 const MONTH_KEYS = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec']
 
 const clock = (hour: number, minute: number) =>
   [hour, minute].map((part) => String(part).padStart(2, '0')).join(':')
 
-/** 1, 3, 4, 5 are two rows. */
+/** Groups consecutive numbers: 1, 3, 4, 5 are two rows. */
 function rowsOf(values: number[]): number[][] {
   const rows: number[][] = []
   for (const value of values) {
@@ -22,7 +22,7 @@ function rowsOf(values: number[]): number[][] {
   return rows
 }
 
-/** How far apart values stand that are evenly spread. */
+/** The distance between values that are evenly spread; undefined for others. */
 function gapOf(values: number[]): number | undefined {
   const [first = 0, second = first + 1] = values
   return values.every((value, index) => value === first + index * (second - first))
@@ -30,7 +30,7 @@ function gapOf(values: number[]): number | undefined {
     : undefined
 }
 
-/** Nothing for times that follow no rule which a short sentence could tell. */
+/** Undefined for times that follow no rule which a short sentence could tell. */
 export function wordsFor(fields: CronFieldCollection, locale: string, t: Translate): string | undefined {
   const say = (key: string, values: Record<string, unknown> = {}) => t(`bots.schedule.words.${key}`, values)
 
@@ -105,5 +105,5 @@ export function wordsFor(fields: CronFieldCollection, locale: string, t: Transla
   return locale.startsWith('zh') ? spaced(text) : text.charAt(0).toUpperCase() + text.slice(1)
 }
 
-/** Chinese sets numbers off with a blank. */
+/** Sets numbers off with a blank, as is usual in Chinese. */
 const spaced = (text: string) => text.replace(/(?<=\p{Script=Han})(?=\d)|(?<=\d)(?=\p{Script=Han})/gu, ' ')

@@ -19,7 +19,7 @@ export interface ScheduleFormState {
   advancedPattern: string
 }
 
-/** By cron's number of the day. */
+/** At the index that is cron's number of the day. */
 export const WEEKDAY_KEYS = ['sun', 'mon', 'tue', 'wed', 'thu', 'fri', 'sat'] as const
 
 const BOUNDS = {
@@ -126,10 +126,10 @@ export const fromCron = (pattern: string): ScheduleFormState => ({
   ...(readShape(fieldsOf(pattern)) ?? { mode: 'advanced', advancedPattern: pattern.trim() }),
 })
 
-/** The parser takes these, but a sentence for them would be wrong: the n-th weekday, the last one, a time by chance. */
+/** Marks that the parser takes, but that no sentence tells: the n-th weekday, the last one, a time by chance. */
 const IS_SPECIAL = /#|L\S*\s*$|(?<![A-Z])H/i
 
-/** Nothing for what can't be read or told in a sentence: callers then show the pattern itself. */
+/** Undefined for a pattern that can't be read or told in a sentence: callers then show the pattern itself. */
 export function describeCron(pattern: string, locale: string, t: Translate): string | undefined {
   if (IS_SPECIAL.test(pattern)) return undefined
   try {
@@ -154,7 +154,7 @@ export function isValidCron(pattern: string): boolean {
   }
 }
 
-/** Empty for an invalid pattern or zone. Without a zone, the pattern is read in this computer's. */
+/** The next times at which a pattern fires; none for an invalid one. Without a zone, this computer's counts. */
 export function nextRuns(
   pattern: string,
   timezone: string | undefined,
@@ -162,7 +162,7 @@ export function nextRuns(
   after = new Date(),
 ): Date[] {
   try {
-    // Started within the hour that repeats when clocks go back, the parser would name that night's run a second time.
+    // Start an hour earlier: in the hour that repeats when clocks go back, the parser would name a run twice.
     const currentDate = new Date(after.getTime() - HOUR_MS)
     const occurrences = parse(pattern, { tz: timezone?.trim() || undefined, currentDate })
     const runs: Date[] = []

@@ -5,7 +5,7 @@ const CACHE_LIMIT = 256
 const SAMPLE_SIZE = 16
 const FAINTEST_ALPHA = 32
 
-/** By address, oldest first. */
+/** Whether an icon has to be inverted, by its address, oldest first. */
 const darkInvertState = shallowReactive(new Map<string, boolean>())
 /** Null where the page can't draw. */
 let surface: CanvasRenderingContext2D | null | undefined
@@ -21,7 +21,7 @@ function samplingSurface() {
   return surface
 }
 
-/** Of RGBA bytes; each pixel counts by its opacity. */
+/** Judges RGBA bytes. Each pixel counts by its opacity. */
 export function isDarkMonochrome(pixels: ArrayLike<number>): boolean {
   const sum = { weight: 0, luminance: 0, chroma: 0, chromatic: 0 }
   for (let at = 0; at < pixels.length; at += 4) {

@@ -1,10 +1,10 @@
-/** Times as people read them: in the language of the page, and always in the time zone of this device. */
+/** Writes times in the language of the page, and always in the time zone of this device. */
 export type DateInput = Date | string | null | undefined
 
 export type DateTextOptions = {
   /** The language of the page. */
   locale?: string
-  /** For a missing time, and for an unreadable one unless `invalidFallback` says otherwise. */
+  /** The text for a missing time, and for an unreadable one unless `invalidFallback` says otherwise. */
   fallback?: string
   invalidFallback?: string
 }
@@ -138,11 +138,11 @@ const relativeText = (count: number, unit: Intl.RelativeTimeFormatUnit, locale?:
     () => new Intl.RelativeTimeFormat(locale || undefined, { numeric: 'auto' }),
   ).format(count, unit)
 
-/** A formatter stays in the zone where it was made, but computers travel. This tells zones apart, and is cheap. */
+/** Identifies this computer's time zone cheaply. A formatter stays in its first zone, but computers travel. */
 const zoneOf = (date: Date) =>
   [date, ...[0, 6].map((month) => new Date(date.getFullYear(), month))].map((day) => day.getTimezoneOffset())
 
-/** Making a formatter takes far longer than using it, and a long chat shows a thousand times. */
+/** Keeps formatters: making one takes far longer than using it, and a long chat shows a thousand times. */
 const formatters = new Map<string, unknown>()
 function formatterOf<Formatter>(key: string, create: () => Formatter): Formatter {
   const formatter = (formatters.get(key) as Formatter | undefined) ?? create()

@@ -1,6 +1,6 @@
 import type { CalendarDate, DateValue } from '@internationalized/date'
 
-/** Both days belong to it. The end is missing while it is being picked. */
+/** A range that includes both days. The end is missing while it is being picked. */
 export type DayRange = { start: DateValue | undefined; end: DateValue | undefined }
 
 export const lastDays = (count: number, today: CalendarDate): DayRange => ({

@@ -12,7 +12,7 @@ export interface DroppedFolder {
 const isFolder = (entry: FileSystemEntry): entry is FileSystemDirectoryEntry => entry.isDirectory
 const isFile = (entry: FileSystemEntry): entry is FileSystemFileEntry => !entry.isDirectory
 
-/** Has to run within the drop event: afterwards the transfer is empty. */
+/** Has to be called within the drop event: afterwards the transfer is empty. */
 export function collectEntries(transfer: DataTransfer) {
   const entries = Array.from(transfer.items ?? []).flatMap(
     (item) => (item.kind === 'file' && item.webkitGetAsEntry?.()) || [],
@@ -46,7 +46,7 @@ export async function walkFolder(root: FileSystemDirectoryEntry): Promise<Droppe
     }
   }
 
-  /** A directory hands out its entries in batches, until one is empty. */
+  /** Reads a directory, which hands out its entries in batches, until one is empty. */
   async function walk(directory: FileSystemDirectoryEntry, prefix: string) {
     const reader = directory.createReader()
     let batch = await readBatch(reader)
@@ -70,13 +70,13 @@ async function readLooseFiles({ fileEntries, plainFiles }: ReturnType<typeof col
   return files
 }
 
-/** For attachments, which can't be folders. */
+/** Reads the files for attachments, which can't be folders. */
 export async function readDroppedFiles(transfer: DataTransfer) {
   const entries = collectEntries(transfer)
   return { files: await readLooseFiles(entries), skippedFolders: entries.folderEntries.length }
 }
 
-/** For uploads: folders with all that is in them. */
+/** Reads files and folders for an upload, with all that is in them. */
 export async function readDroppedContents(transfer: DataTransfer) {
   const entries = collectEntries(transfer)
   const files = await readLooseFiles(entries)

@@ -33,9 +33,9 @@ export function matchesMedia(query: string, target = currentWindow()): boolean {
 
 export const prefersReducedMotion = (target?: Window) => matchesMedia(REDUCED_MOTION_MEDIA, target)
 
-/** Layout space: the single-stack layout. Says nothing about touch. */
+/** Whether the window has room for the single-stack layout only. Says nothing about touch. */
 export const useCompactShell = () => useMediaQuery(COMPACT_SHELL_MEDIA)
-/** Input: focusing a field would raise an unrequested virtual keyboard. */
+/** Whether focusing a field would raise a virtual keyboard unasked. */
 export const useCoarsePointer = () => useMediaQuery(COARSE_POINTER_MEDIA)
 export const useTouchPointer = () => useMediaQuery(TOUCH_POINTER_MEDIA)
 export const useReducedMotion = () => useMediaQuery(REDUCED_MOTION_MEDIA)

@@ -44,7 +44,7 @@ export function buildRuntimeMetricCards(
 ): RuntimeMetricCard[] {
   const { cpu, memory, storage } = source?.metrics ?? {}
   const desired = source?.resource_limits?.desired
-  // Without a live limit, the one that the user set.
+  // Without a live limit, show the one that the user set.
   const cores = cpu?.cores || (desired?.cpu_millicores ?? 0) / 1000
   const coresText =
     cores > 0 && t('bots.overview.runtimeCpuCores', { count: Math.round(cores * 1000) / 1000 })

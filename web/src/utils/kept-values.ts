@@ -1,17 +1,17 @@
 /**
- * What a person has typed and not sent or saved. It is on the disk within a second, and is read without waiting, since
- * a copy is in memory. Each value has a key of its own, so that two windows never write over each other's.
+ * Keeps what the user has typed and not sent or saved. It is on the disk within a second, and is read without waiting,
+ * since a copy is in memory. Each value has a key of its own, so that two windows never write over each other's.
  */
 import { clearLargeValues, readLargeValues, writeLargeValues } from './large-values'
 import { plainCopy } from './records'
 import { withTimeLimit } from './time-limit'
 
 const PREFIX = 'kept:'
-/** Somebody who types makes many changes; one write takes them all. */
+/** Typing makes many changes; one write takes them all. */
 const WRITE_DELAY_MS = 500
-/** A full disk may have room again while nobody types. */
+/** Refused writes are tried again, since a full disk may have room again while nobody types. */
 const RETRY_MS = 5000
-/** Some broken databases never answer. */
+/** A write that takes longer has failed: some broken databases never answer. */
 const WRITE_LIMIT_MS = 10_000
 
 const values = new Map<string, unknown>()
@@ -32,7 +32,7 @@ export function onKeptValuesRefused(onRefused: () => void) {
   tellRefused = onRefused
 }
 
-/** To be awaited before anything is read. */
+/** Await it before anything is read. */
 export async function loadKeptValues() {
   if (typeof indexedDB === 'undefined') return
   otherWindows = new BroadcastChannel('tavro:kept-values')
@@ -43,7 +43,7 @@ export async function loadKeptValues() {
   window.addEventListener('pagehide', write)
   for (const [prefixed, value] of await readLargeValues(PREFIX)) {
     const key = prefixed.slice(PREFIX.length)
-    // The start may not have waited, and somebody has typed since.
+    // The page may have started without waiting: keep what the user has typed since.
     if (!values.has(key)) take(key, value)
   }
 }
@@ -82,7 +82,7 @@ export function keepValue(key: string, value: unknown) {
   if (value === undefined && !values.has(key)) return
   take(key, plainCopy(value))
   unwritten.add(key)
-  // What is gone must not come back, in another window either.
+  // Write a removal at once, so that the value doesn't come back, in another window either.
   if (value === undefined) write()
   else writeTimer ??= setTimeout(write, WRITE_DELAY_MS)
 }
@@ -94,7 +94,7 @@ function forget() {
   values.clear()
 }
 
-/** Takes the large values along: they are in the same database. */
+/** Removes the large values too: they are in the same database. */
 export function clearKeptValues() {
   forget()
   otherWindows?.postMessage('cleared')

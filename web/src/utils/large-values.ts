@@ -12,10 +12,10 @@ interface StorageBuckets {
   delete: (name: string) => Promise<void>
 }
 
-/** Not every browser has them. */
+/** The browser's storage buckets. Not every browser has them. */
 const buckets = () => (navigator as { storageBuckets?: StorageBuckets }).storageBuckets
 
-/** Stays open, since a page that is being left has no time to open it. */
+/** The database stays open, since a page that is being left has no time to open it. */
 let database: IDBDatabase | undefined
 let clearing: Promise<unknown> | undefined
 
@@ -31,7 +31,7 @@ async function open(): Promise<IDBDatabase> {
       const forget = () => {
         if (database === opened) database = undefined
       }
-      // Left open, it would block a deletion by another window.
+      // An open database would block a deletion by another window.
       opened.addEventListener('versionchange', () => {
         opened.close()
         forget()
@@ -43,7 +43,7 @@ async function open(): Promise<IDBDatabase> {
   })
 }
 
-/** Undefined after a failure. */
+/** Runs `ask` in a transaction of its own. Undefined after a failure. */
 async function withStore<Result>(
   mode: IDBTransactionMode,
   ask: (store: IDBObjectStore) => () => Result,
@@ -52,7 +52,7 @@ async function withStore<Result>(
   try {
     const transaction = (database ?? (await open())).transaction(STORE, mode, { durability: 'strict' })
     const answer = ask(transaction.objectStore(STORE))
-    // Else it would wait for the page, which may be gone by then.
+    // Otherwise the commit waits for the page, which may be gone by then.
     transaction.commit()
     return await new Promise((resolve, reject) => {
       transaction.addEventListener('complete', () => resolve(answer()))
@@ -80,7 +80,7 @@ export async function readLargeValues(prefix: string): Promise<[key: string, val
   return found ?? []
 }
 
-/** `undefined` removes a value. Tells whether all of them are on the disk. */
+/** Writes the values; `undefined` removes one. Resolves to whether all of them are on the disk. */
 export async function writeLargeValues(values: Iterable<readonly [key: string, value: unknown]>) {
   const isWritten = await withStore('readwrite', (store) => {
     for (const [key, value] of values) {

@@ -1,4 +1,4 @@
-/** Between a model's stored `config` and the two forms in which it is edited. */
+/** Converts a model's stored `config` to the two forms in which it is edited, and back. */
 import type { ModelConfig, ModelReasoningConfig } from '@tavro/sdk'
 import { finiteNumber, isAmount } from './records'
 
@@ -9,7 +9,7 @@ export const REASONING_DIALECTS = ['tier', 'budget', 'toggle', 'adaptive']
 export const REASONING_OFF_SUPPORT = ['accepted', 'low_effort_only', 'rejected']
 export const REASONING_REPLAY_FIELDS = ['reasoning_content', 'reasoning_details', 'reasoning']
 
-/** Of the format before version 2. */
+/** The keys of the format before version 2. */
 const LEGACY_CONFIG_KEYS = [
   'compatibilities',
   'reasoning_efforts',
@@ -45,7 +45,7 @@ export interface ReasoningForm {
 
 type Stored = ModelConfig | null | undefined
 
-/** Without the keys that hold nothing; nothing when no key is left. */
+/** The fields without those that are undefined; undefined when none is left. */
 function stated<Fields extends object>(fields: Fields): Fields | undefined {
   const entries = Object.entries(fields).filter(([, value]) => value !== undefined)
   return entries.length > 0 ? (Object.fromEntries(entries) as Fields) : undefined
@@ -120,7 +120,7 @@ export interface ModelConfigInput {
   maxOutputTokens?: number
   capabilities: CapabilityForm
   reasoning: ReasoningForm
-  /** When editing: keys that the forms don't know are kept. */
+  /** The stored config when editing: keys that the forms don't know are kept. */
   existing?: ModelConfig
 }
 
@@ -163,7 +163,7 @@ export function resolveEditedOptionalNumber(raw: unknown, fallback?: number): nu
 
 export function reasoningBudgetError({ enabled, budgetMin, budgetMax }: ReasoningForm) {
   if (!enabled) return undefined
-  // What was typed can't be read.
+  // NaN stands for a typed text that can't be read.
   if (Number.isNaN(budgetMax)) return 'max'
   if (Number.isNaN(budgetMin)) return 'range'
   if (budgetMax === undefined || !Number.isFinite(budgetMax)) return undefined
@@ -171,7 +171,7 @@ export function reasoningBudgetError({ enabled, budgetMin, budgetMax }: Reasonin
   return isAmount(budgetMin) && budgetMin > budgetMax ? 'range' : undefined
 }
 
-/** Such a model always reasons, and the chat has no control for it. */
+/** Whether the model always reasons, so that the chat has no control for it. */
 export const reasoningIsUncontrollable = (form: ReasoningForm) =>
   form.enabled &&
   !form.toggle &&

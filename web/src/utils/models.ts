@@ -8,7 +8,7 @@ export const modelValueOf = (model: Model) => model.id || model.model_id
 
 export const modelNameOf = (model: Model) => model.name || model.model_id
 
-/** By the model's own id or its vendor's. */
+/** Finds a model by its own id or its vendor's. */
 export const findModel = (models: readonly Model[], id: string) =>
   id ? models.find((model) => model.id === id || model.model_id === id) : undefined
 
@@ -24,7 +24,7 @@ export const matchesModelSearch = matchesSearch
 
 export const isChatModelType = (type: string | undefined) => ['', 'chat'].includes(trimmedText(type))
 
-/** The platform names its default model by the vendor's id; each team has an id of its own for it. */
+/** The team's id of the platform's default model, which the platform names by the vendor's id. */
 export function resolvePlatformDefaultChatModelId(
   models: readonly Model[],
   defaultModelSlug: string | undefined,

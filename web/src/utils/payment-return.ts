@@ -29,7 +29,7 @@ const setupParameters = ({ setAsDefault, retryOpenInvoice, flow }: SetupOptions)
   flow: flow && flow !== 'setup' ? flow : undefined,
 })
 
-/** For the request that creates a set-up, when its mandate is not known yet. */
+/** The return address for the request that creates a set-up, when its mandate is not known yet. */
 export const buildPaymentMethodSetupBaseReturnPath = (options: SetupOptions = {}) =>
   withQuery(BILLING_PAGE_PATH, setupParameters(options))
 

@@ -91,5 +91,5 @@ export const isTemplateConfigured = (template: ProviderTemplate) =>
 export const sanitizeConfig = (config: OpenRecord): OpenRecord =>
   Object.fromEntries(Object.entries(config).filter(([, value]) => (value ?? '') !== ''))
 
-/** Shows the end of a key, unless the server has masked that too. */
+/** Hides a key but for its end, unless the server has masked that too. */
 export const maskApiKey = (key: string) => `••••${/.[^*•]{4}$/.exec(key)?.[0].slice(1) ?? ''}`

@@ -36,7 +36,7 @@ function givenNames(source: { planId?: unknown; planName?: unknown }): PlanNames
   return { ...(planId && { planId }), ...(planName && { planName }) }
 }
 
-/** Throws when the storage refuses: the caller decides whether to leave for the provider without a way back. */
+/** Stores the way back from the payment provider. Throws when the storage refuses, so that the caller can decide. */
 export function rememberPurchaseReturn(teamId: string, plan: string, meta: PlanNames = {}) {
   sessionStorage.setItem(
     RETURN_KEY,
@@ -59,7 +59,7 @@ export function rememberAutoPurchase(key: string) {
   safeSessionSet(AUTO_PURCHASE_KEY, key)
 }
 
-/** The payer asks for the purchase again, so it may open once more. */
+/** Allows the purchase to open once more, since the payer asks for it again. */
 export const clearAutoPurchase = () => safeSessionRemove(AUTO_PURCHASE_KEY)
 
 export function clearPurchaseContext() {

@@ -1,4 +1,4 @@
-/** How hard a model thinks: the words for it, and which of them a model offers. */
+/** Reasoning efforts: their labels, and which of them a model offers. */
 import type { ModelReasoningOptions } from '@tavro/sdk'
 
 export const REASONING_EFFORT_DISABLE = 'disable'
@@ -26,7 +26,7 @@ export const EFFORT_LABELS: Record<string, string> = {
   max: 'chat.reasoningMax',
 }
 
-/** Of the light bulb beside an effort. */
+/** The opacity of the light bulb beside an effort. */
 export const EFFORT_OPACITY: Record<string, number> = {
   disable: 0.1,
   none: 0.1,
@@ -41,7 +41,7 @@ export const EFFORT_OPACITY: Record<string, number> = {
 
 type Translate = (key: string) => string
 
-/** An effort that this client doesn't know is shown as the server spells it. */
+/** The label of an effort. One that this client doesn't know is shown as the server spells it. */
 export function effortLabel(effort: string, t: Translate): string {
   const key = Object.hasOwn(EFFORT_LABELS, effort) ? EFFORT_LABELS[effort] : undefined
   return key ? t(key) : effort

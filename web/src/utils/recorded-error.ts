@@ -1,8 +1,8 @@
 import { trimmedText } from './records'
 
 /**
- * The text of a failure that the server has recorded. Its code is translated, its detail is not; a newer server may
- * know codes that the catalogs don't. For those, `translate` may answer the key or nothing.
+ * The text of a failure that the server has recorded. Its code is translated, its detail is not. For a newer server's
+ * code, which the catalogs don't know, `translate` may return the key or an empty text.
  */
 export function recordedErrorText(code: string, detail: unknown, translate: (key: string) => string): string {
   if (!code) return trimmedText(detail)

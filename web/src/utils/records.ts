@@ -15,17 +15,17 @@ export const finiteNumber = (value: unknown) => (isFiniteNumber(value) ? value :
 /** Whether two values make the same JSON. The order of their fields counts. */
 export const isSameJson = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
 
-/** The first of the fields that holds a text with something in it. */
+/** The first text among the fields that isn't blank. */
 export function pickString(record: OpenRecord, ...keys: string[]): string {
   return firstText(...keys.map((key) => record[key]))
 }
 
-/** Like `pickString`, with the text as it stands. */
+/** Like `pickString`, but doesn't trim the text. */
 export function pickRawString(record: OpenRecord, ...keys: string[]): string {
   return keys.map((key) => asText(record[key])).find(Boolean) ?? ''
 }
 
-/** The fields that hold a text; nothing when there is none. */
+/** The fields that hold a text; undefined when there is none. */
 export function stringRecord(record: unknown): Record<string, string> | undefined {
   const texts = Object.entries(asRecord(record)).filter(
     (entry): entry is [string, string] => typeof entry[1] === 'string',
@@ -33,12 +33,12 @@ export function stringRecord(record: unknown): Record<string, string> | undefine
   return texts.length > 0 ? Object.fromEntries(texts) : undefined
 }
 
-/** An answer's body: JSON if it is that, else its text. */
+/** The body of an answer: parsed if it is JSON, else as text. */
 export function parsedOrText(text: string): unknown {
   const parsed = parseJson(text)
   return parsed === undefined ? text : parsed
 }
 
-/** A deep copy of plain data. Through JSON, since a reactive record cannot be cloned structurally. */
+/** A deep copy of plain data. Made through JSON, since a reactive record cannot be cloned structurally. */
 export const plainCopy = <Value>(value: Value): Value =>
   typeof value === 'object' && value !== null ? (JSON.parse(JSON.stringify(value)) as Value) : value

@@ -2,14 +2,14 @@
 import type { RuntimeCommand } from '@tavro/sdk'
 import { asText, trimmedText } from './records'
 
-/** An agent's command of one of these names could never be reached. */
+/** The client's own commands: an agent's command of the same name could never be reached. */
 export const RESERVED_TAVRO_SLASH_NAMES: ReadonlySet<string> = new Set(['help', 'new', 'permission', 'skill'])
 
 /** The name when it can be typed after a slash as one word, else the empty text. */
 export const validRuntimeCommandName = (name: unknown) =>
   /^[^\s/]\S*$/.test(asText(name)) ? asText(name) : ''
 
-/** What stands in the composer after the command was chosen: a blank invites the input that it takes. */
+/** The composer's text after the command was chosen. A blank at the end invites the input that the command takes. */
 export function runtimeCommandComposerText({ name, input_hint }: RuntimeCommand): string {
   if (!validRuntimeCommandName(name)) return ''
   return trimmedText(input_hint) ? `/${name} ` : `/${name}`

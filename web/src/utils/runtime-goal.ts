@@ -3,7 +3,7 @@ const NO_GOALS = new Map([
   ['claude-code', ['clear', 'stop', 'off', 'reset', 'none', 'cancel']],
 ])
 
-/** The goal that a message sets for a coding agent. The agent's other words after "/goal" only steer a goal. */
+/** The goal that a message sets for a coding agent; null when the words after "/goal" only steer a goal. */
 export function runtimeGoalObjective(text: string, runtime: string): string | null {
   const controls = NO_GOALS.get(runtime)
   const [, objective = ''] = /^\/goal\s+(.+)$/s.exec(text.trim()) ?? []

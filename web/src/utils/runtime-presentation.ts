@@ -1,4 +1,4 @@
-/** Puts what an agent's runtime reports into the user's language. A text of the server's own always wins. */
+/** Translates what an agent's runtime reports. A text of the server's own always wins. */
 import type { RuntimeCommand, RuntimeCommandResult, RuntimeControls, RuntimeMode } from '@tavro/sdk'
 import { agentQuotaResetTime } from './agent-quota'
 import { asRecord, asText, isRecord, type OpenRecord } from './records'

@@ -1,8 +1,6 @@
 import { parseJson } from './records'
 
-/**
- * Storage access that never throws: a storage that can't be used reads as empty, and a write to it is dropped.
- */
+/** Storage access that never throws: a storage that can't be used reads as empty, and a write to it is dropped. */
 type Area = 'local' | 'session'
 
 function storageOf(area: Area): Storage {

@@ -1,7 +1,7 @@
-/** Sessions that need the person: the way to one, and which need is the most urgent. */
-/** What the person should see of a session that they open. */
+/** Sessions that need attention: the address of one, and which need is the most urgent. */
+/** What to reveal in a session that the user opens. */
 export type AttentionFocus = {
-  /** The notice that its run raised for them. */
+  /** The notice that the session's run raised. */
   notice?: boolean
   /** The schedule that ran. */
   scheduleId?: string
@@ -21,7 +21,7 @@ export const attentionFocusOf = ({ kind, scheduleId }: { kind: string; scheduleI
 
 type SessionOrigin = { created_by_user_id?: string; type?: string; channel_type?: string }
 
-/** Whether the person can mark the session read or unread. The server applies the same rule. */
+/** Whether the user can mark the session read or unread. The server applies the same rule. */
 export function canHoldUnread(session: SessionOrigin, userId: string | null | undefined): boolean {
   if (!userId || session.created_by_user_id !== userId) return false
   if (!['chat', 'acp_agent', 'schedule'].includes(session.type ?? '')) return false
@@ -36,7 +36,7 @@ export const attentionLabelKey = (kind: string) =>
 
 const urgencyOf = (kind: string) => URGENCY[kind] ?? 0
 
-/** Of two kinds that are equally urgent, the earlier one. */
+/** Of kinds that are equally urgent, the earliest one. */
 export const mostUrgentKind = (kinds: readonly string[]): string | null =>
   kinds.reduce<string | null>(
     (most, kind) => (most !== null && urgencyOf(kind) <= urgencyOf(most) ? most : kind),

@@ -1,6 +1,6 @@
 /**
- * The set-up with which this window has agreed to pay the open invoice. The return address says so too, but anybody can
- * write an address, and the history can bring one back.
+ * Remembers the set-up with which this window has agreed to pay the open invoice. The return address says so too, but
+ * anybody can write an address, and the history can bring one back.
  */
 import { safeSessionGet, safeSessionRemove, safeSessionSet } from './safe-storage'
 

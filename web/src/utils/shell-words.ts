@@ -1,10 +1,10 @@
-/** One line of text for a command and its arguments, and back. */
+/** Converts a command and its arguments into one line of text, and back. */
 const NEEDS_QUOTES = /[\s'"\\$&;|<>*?()[\]{}!`#]/
 
 /** Never fails: an open quote takes the rest of the line, and a backslash at its end stands for itself. */
 export function splitShellWords(input: string): string[] {
   const words: string[] = []
-  /** Nothing between two words; an empty text once a quote has opened. */
+  /** Undefined between two words; an empty text once a quote has opened. */
   let word: string | undefined
   let quote: string | undefined
   let isEscaped = false
@@ -45,7 +45,10 @@ export function joinShellWords(command: string, args: readonly string[]): string
   return [first, ...args.map(quoteShellWord)].filter(Boolean).join(' ')
 }
 
-/** Older records hold "npx -y tool" as their command; "/opt/my tools/run" is a path with a blank. */
+/**
+ * Whether a stored command has its arguments with it: older records hold "npx -y tool", while "/opt/my tools/run" is a
+ * path with a blank.
+ */
 function isWholeLine(command: string): boolean {
   const [program = '', ...rest] = splitShellWords(command)
   const isPath = (word: string) => /[/\\]/.test(word)

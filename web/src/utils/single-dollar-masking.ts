@@ -1,10 +1,10 @@
 /**
- * In a chat a single dollar is money. It is hidden from the parser, which would read the text between two of them as
- * a formula, and put back afterwards.
+ * Hides single dollars from the Markdown parser, which would read the text between two of them as a formula, and puts
+ * them back afterwards. In a chat a single dollar is money.
  */
 import type { MarkdownIt, Token } from 'markdown-it'
 
-/** The first character of the private use area: nobody writes it. */
+/** Stands for a dollar: the first character of the private use area, which ordinary texts never hold. */
 export const PH = '\ue000'
 export const MASK_RULE = 'tavro_dollar_mask'
 export const RESTORE_RULE = 'tavro_dollar_restore'
@@ -40,7 +40,7 @@ export function maskSingleDollars(content: string): string {
   return masked
 }
 
-/** A code span, an escaped character, a run of dollars or backticks, or one other character. */
+/** The end of the piece at `at`: a code span, an escaped character, a run of dollars or backticks, or one character. */
 function endOfPiece(content: string, at: number): number {
   switch (content[at]) {
     case '`':

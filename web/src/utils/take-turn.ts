@@ -32,7 +32,7 @@ export function createPacer(allowance: number) {
     runWaiting()
   }
 
-  /** The cost is above zero. Answers a function that takes the job back. */
+  /** Adds a job with a cost above zero. The returned function takes the job back. */
   return (cost: number, run: () => void) => {
     const job = { cost, run }
     waiting.add(job)

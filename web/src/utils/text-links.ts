@@ -1,6 +1,6 @@
 export type TextLinkSegment = {
   text: string
-  /** Of a link only. */
+  /** Set for a link only. */
   href?: string
 }
 
@@ -22,7 +22,7 @@ export function splitTextLinks(text: string): TextLinkSegment[] {
   return segments
 }
 
-/** Marks at the end belong to the sentence, but a bracket that was opened in the address belongs to it. */
+/** Removes marks at the end, which belong to the sentence. A bracket that was opened in the address stays. */
 function withoutSentenceMarks(address: string): string {
   let end = address.length
   while (SENTENCE_MARKS.includes(address[end - 1]!)) {

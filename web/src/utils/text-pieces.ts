@@ -14,5 +14,5 @@ export function textPieces(text: string): string[] {
   return [...pieces, text.slice(start)]
 }
 
-/** A character of two code units isn't cut in half. */
+/** The length without half a character at the end, where a character has two code units. */
 const wholeCharacters = (text: string) => (/[\uD800-\uDBFF]$/.test(text) ? text.length - 1 : text.length)

@@ -13,14 +13,14 @@ export function syncThemeColorWithBackground() {
 
 let pixelCanvas: CanvasRenderingContext2D | null | undefined
 
-/** Computed colours may come in any colour space: a drawn pixel tells their red, green, blue and alpha. */
+/** The red, green, blue and alpha of a colour, whatever its colour space: read from a drawn pixel. */
 export function pixelOf(color: string): Uint8ClampedArray | undefined {
   pixelCanvas ??= Object.assign(document.createElement('canvas'), { width: 1, height: 1 }).getContext('2d', {
     willReadFrequently: true,
   })
   if (!pixelCanvas) return undefined
   pixelCanvas.clearRect(0, 0, 1, 1)
-  // An unreadable colour leaves the fill as it was: black, not the colour before it.
+  // Set black first: an unreadable colour leaves the fill as it was, which might be the colour before it.
   pixelCanvas.fillStyle = '#000'
   pixelCanvas.fillStyle = color
   pixelCanvas.fillRect(0, 0, 1, 1)

@@ -1,4 +1,4 @@
-/** Fails work that takes too long, and tells it so through the signal. A dead connection never fails by itself. */
+/** Rejects when the work takes too long, and aborts its signal. A dead connection never fails by itself. */
 export function withTimeLimit<Result>(
   limitMs: number,
   work: (signal: AbortSignal) => Promise<Result>,

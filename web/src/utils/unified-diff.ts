@@ -38,7 +38,7 @@ export function parseUnifiedDiffRows(diffText: string): DiffRow[] {
   return rows
 }
 
-/** What changed inside the changed lines: each removed line is held against the added one in its place. */
+/** What changed inside the changed lines: each removed line is compared with the added one in its place. */
 export function computeInlineRanges(rows: readonly DiffRow[]): Map<number, InlineRange> {
   const ranges = new Map<number, InlineRange>()
   const mark = (row: number, start: number, end: number) => {

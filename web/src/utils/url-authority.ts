@@ -1,4 +1,4 @@
-/** Reads an address as it was typed: parsing drops a default port and takes "010" for an octal number. */
+/** Checks an address as it was typed: parsing drops a default port and takes "010" for an octal number. */
 const SPECIAL_USE_ENDINGS = [
   '.localhost',
   '.local',
@@ -36,6 +36,6 @@ export function hasAmbiguousIPv4Host(raw: string): boolean {
   return isIPv4Literal(host) && host.split('.').some((part) => /^0\d/.test(part))
 }
 
-/** Takes a name in lower case. */
+/** Expects a name in lower case. */
 export const isSpecialUseDNSName = (host: string) =>
   host === 'localhost' || SPECIAL_USE_ENDINGS.some((ending) => host.endsWith(ending))

@@ -7,7 +7,7 @@ const LOCK_PREFIX = 'tavro:window:'
 
 let ownId: string | undefined
 
-/** The same after a reload; another one in a duplicated tab and after a restart. */
+/** The id of this window: the same after a reload, another one in a duplicated tab and after a restart. */
 export function windowId(): string {
   if (ownId) return ownId
   const id = safeSessionGet(STORAGE_KEY) ?? randomUUID()
@@ -23,7 +23,7 @@ export function windowId(): string {
   return id
 }
 
-/** Without locks, as on a page that is not served securely, no other window counts as open. */
+/** The ids of the open windows. Without locks, as on a page that isn't served securely, only this one counts. */
 export async function openWindowIds(): Promise<ReadonlySet<string>> {
   const ids = new Set([windowId()])
   try {

@@ -192,7 +192,7 @@ function prerequisitesOf(
   return order.map((id) => byId.get(id) ?? { id, name: id })
 }
 
-/** The server installs a prerequisite only at the revision that the user has seen. */
+/** The revisions that the user has seen: the server installs a prerequisite at no other. */
 export const prerequisiteRevisions = (
   item: WorkspaceDependency,
   items: readonly WorkspaceDependency[],

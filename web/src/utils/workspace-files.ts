@@ -59,7 +59,7 @@ export const sortDirsFirst = (entries: readonly ContainerFileEntry[]): Container
       Number(Boolean(b.isDir)) - Number(Boolean(a.isDir)) || compareFileNames(a.name ?? '', b.name ?? ''),
   )
 
-/** Differs as soon as anything in a listing does, its order included. */
+/** A text that differs as soon as anything in a listing does, its order included. */
 export const directoryEntriesFingerprint = (entries: readonly ContainerFileEntry[]) =>
   entries
     .map(({ path, name, isDir, size, modTime, mode }) =>

@@ -8,7 +8,7 @@ export type WorkspaceLink =
   | { kind: 'browser'; address: string }
   | { kind: 'external' }
 
-/** What a link in a chat leads to; nothing for one that can't be opened, which is shown as text. */
+/** What a link in a chat leads to; undefined for one that can't be opened, which is shown as text. */
 export function classifyWorkspaceLink(href: string, label?: string): WorkspaceLink | undefined {
   const target = href.trim()
   if (label !== undefined && isBareDomain(target, label.trim())) return undefined
@@ -20,7 +20,10 @@ export function classifyWorkspaceLink(href: string, label?: string): WorkspaceLi
   return URL.canParse(target.replace(/^\/\//, 'https://')) ? { kind: 'external' } : undefined
 }
 
-/** "notes.md" in a text is a file name far more often than a site, though the parser made a link of it. */
+/**
+ * Whether the link is a bare name such as "notes.md". In a text that is a file far more often than a site, though the
+ * parser made a link of it.
+ */
 function isBareDomain(href: string, label: string): boolean {
   if (!/^http:\/\//i.test(href) || /^www\./i.test(label)) return false
   const asAddress = `http://${label}`

@@ -1,4 +1,4 @@
-/** What a place of work is called, and whether a bot can work there now. */
+/** The name of a workspace target, and whether a bot can work there now. */
 import type { WorkspaceTarget } from '@tavro/sdk'
 import { asRecord, trimmedText } from './records'
 
@@ -27,11 +27,11 @@ export function workspaceTargetStatusLabel(target: WorkspaceTarget, t: Translate
 export const workspaceTargetAvailable = (target: WorkspaceTarget) =>
   target.kind === NATIVE_TARGET || (workspaceTargetStatus(target) === 'online' && target.online !== false)
 
-/** Where new chats run. */
+/** The target where new chats run. */
 export const primaryWorkspaceTarget = (targets: readonly WorkspaceTarget[]) =>
   targets.find(({ primary }) => primary) ?? targets.find(({ target_id }) => target_id === NATIVE_TARGET)
 
-/** Where a session ran last. */
+/** The target where a session ran last. */
 export function workspaceTargetFromSessionMetadata(metadata: unknown) {
   const fields = asRecord(metadata)
   const recorded = asRecord(fields.workspace_target)
