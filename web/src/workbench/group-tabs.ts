@@ -12,7 +12,7 @@ export const emptyGroup = (id: string): GroupNode => ({
 export const countPinned = (tabIds: readonly string[], tabs: WorkbenchTabs) =>
   tabIds.filter((id) => tabs[id]?.pinned).length
 
-/** Puts pinned tabs first, and mends whatever names a tab that isn't there. */
+/** Puts pinned tabs first, and repairs what names a tab that doesn't exist. */
 export function normalizeGroupTabs(group: GroupNode, tabs: WorkbenchTabs): GroupNode {
   const known = [...new Set(group.tabIds)].filter((id) => Object.hasOwn(tabs, id))
   const isPinned = (id: string) => tabs[id]!.pinned

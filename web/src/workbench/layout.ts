@@ -1,6 +1,6 @@
 /**
- * Changes of a layout in which every tab stays in its group. Whatever would change nothing, also because it names
- * something that is gone, answers with the very same layout.
+ * Changes of a layout in which every tab stays in its group. One without effect, also because it names something that
+ * is gone, returns the very same layout.
  */
 import { clamp } from '@vueuse/core'
 import { countPinned, emptyGroup, normalizeGroupTabs } from './group-tabs'
@@ -11,7 +11,7 @@ export function createEmptyWorkbenchState(groupId = 'group:1'): WorkbenchState {
   return { version: 1, root: emptyGroup(groupId), activeGroupId: groupId, tabs: {} }
 }
 
-/** Falls back to the active group, then to the first. */
+/** The named group; else the active one, else the first. */
 export function resolveTargetGroup(state: WorkbenchState, groupId?: string | null): GroupNode {
   return (
     findGroup(state.root, groupId) ??
@@ -57,7 +57,7 @@ export function keepOpenTab(state: WorkbenchState, tabId: string): WorkbenchStat
   return group?.previewTabId === tabId ? changeGroup(state, group, { previewTabId: null }) : state
 }
 
-/** The next preview that opens in its group may take this tab's place. */
+/** Makes a tab provisional: the next preview that opens in its group may take its place. */
 export function markPreviewTab(state: WorkbenchState, tabId: string): WorkbenchState {
   const group = findGroupOfTab(state.root, tabId)
   if (!group || group.previewTabId === tabId || state.tabs[tabId]?.pinned) return state

@@ -1,4 +1,4 @@
-/** Tabs that come, go and move between groups, and the splits that this makes and removes. */
+/** Opens, closes and moves tabs, and makes and removes the splits that this needs. */
 import { emptyGroup, normalizeGroupTabs, withoutTab } from './group-tabs'
 import { activateTab, reorderTabInGroup, resolveTargetGroup } from './layout'
 import { EVEN_RATIO } from './ratios'
@@ -15,7 +15,7 @@ import {
 } from './tree'
 import type { DropZone, GroupNode, SplitSide, WorkbenchNode, WorkbenchState, WorkbenchTab } from './types'
 
-/** What the old content keeps when the whole workbench gets a new group below it. */
+/** The share that the old content keeps when the whole workbench gets a new group below it. */
 export const ROOT_BOTTOM_SPLIT_RATIO = 0.62
 
 export interface PlaceOptions {

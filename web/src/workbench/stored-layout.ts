@@ -1,4 +1,4 @@
-/** Reads a layout that comes from the device's storage, and keeps as much of it as makes sense. */
+/** Reads a layout that comes from the device's storage, and keeps as much of it as is valid. */
 import { isRecord } from '@/utils/records'
 import { normalizeGroupTabs } from './group-tabs'
 import { createEmptyWorkbenchState } from './layout'
@@ -12,7 +12,7 @@ type Fields = Record<string, unknown>
 const fieldsOf = (value: unknown): Fields | null => (isRecord(value) ? value : null)
 const textOrNull = (value: unknown) => (typeof value === 'string' ? value : null)
 
-/** None when nothing of it can be used. */
+/** Null when nothing of it can be used. */
 export function parseWorkbenchState(value: unknown): WorkbenchState | null {
   const stored = fieldsOf(value)
   const storedTabs = fieldsOf(stored?.tabs)
@@ -44,7 +44,7 @@ function readTabs(stored: Fields): WorkbenchTabs {
   return tabs
 }
 
-/** The first node to name an id, or a tab, keeps it. */
+/** Reads the nodes of a tree. When an id or a tab comes twice, the first node keeps it. */
 function createNodeReader(tabs: WorkbenchTabs) {
   const nodeIds = new Set([WORKBENCH_ROOT_DROP_ID])
   const placed = new Set<string>()

@@ -18,7 +18,7 @@ const isValid: Record<TabKind, (target: Fields) => boolean> = {
   schedule: ({ scheduleId }) => scheduleId === undefined || isText(scheduleId),
 }
 
-/** Whether a value from outside, such as the device's storage, says what a tab shows. */
+/** Whether a value from outside, such as the device's storage, is a valid target. */
 export function isValidTarget(value: unknown): value is TabTarget {
   if (!isRecord(value) || !isText(value.kind) || !Object.hasOwn(isValid, value.kind)) return false
   return isValid[value.kind as TabKind](value)

@@ -6,7 +6,7 @@ import type { ChatTarget, TabTarget } from './types'
 
 /** What the chat knows of its sessions. */
 export interface SessionSource {
-  /** It belongs to a first message that the server has not taken yet. */
+  /** The session belongs to a first message that the server has not taken yet. */
   isSessionTentative: (sessionId: string) => boolean
   knownSessionSummary: (sessionId: string) => SessionSummary | null | undefined
 }

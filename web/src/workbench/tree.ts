@@ -1,10 +1,10 @@
 /** The layout's tree: what stands where, and changes of single nodes that leave all others as they are. */
 import type { GroupNode, WorkbenchNode } from './types'
 
-/** Names the whole workbench where a group is asked for; no node has this id. */
+/** Stands for the whole workbench where a group is asked for; no node has this id. */
 export const WORKBENCH_ROOT_DROP_ID = '__root__'
 
-/** From left to right and from top to bottom, as the tree divides the workbench. */
+/** All groups, from left to right and from top to bottom, as the tree divides the workbench. */
 export function listGroups(node: WorkbenchNode): GroupNode[] {
   return node.kind === 'group' ? [node] : [...listGroups(node.first), ...listGroups(node.second)]
 }
@@ -43,7 +43,7 @@ export function collectNodeIds(node: WorkbenchNode): Set<string> {
   return new Set([node.id, ...collectNodeIds(node.first), ...collectNodeIds(node.second)])
 }
 
-/** Puts another node in the place of one. What doesn't lie above it keeps its identity. */
+/** Replaces one node. Only the nodes above it become new objects. */
 export function mapNode(
   node: WorkbenchNode,
   nodeId: string,

@@ -2,7 +2,7 @@
 export interface WorkbenchState {
   readonly version: 1
   readonly root: WorkbenchNode
-  /** Where tabs open that name no group. */
+  /** The group in which tabs open that name none. */
   readonly activeGroupId: string
   /** Every open tab, each standing in exactly one group. */
   readonly tabs: WorkbenchTabs
@@ -17,7 +17,7 @@ export interface GroupNode {
   readonly id: string
   /** From left to right, pinned tabs first. */
   readonly tabIds: readonly string[]
-  /** None only in an empty group. */
+  /** Null only in an empty group. */
   readonly activeTabId: string | null
   /** The provisional tab, whose place the next preview takes. Never a pinned one. */
   readonly previewTabId: string | null
@@ -28,7 +28,7 @@ export interface SplitNode {
   readonly kind: 'split'
   readonly id: string
   readonly axis: SplitAxis
-  /** What `first`, the left or upper half, has of the box. */
+  /** The share of the box that `first`, the left or upper half, has. */
   readonly ratio: number
   readonly first: WorkbenchNode
   readonly second: WorkbenchNode
@@ -46,9 +46,9 @@ export interface WorkbenchTab {
 
 export interface ChatTarget {
   readonly kind: 'chat'
-  /** None for a chat that was not sent yet. */
+  /** Null for a chat whose first message was not sent yet. */
   readonly sessionId: string | null
-  /** The person chose this session, or this empty chat, themselves. */
+  /** Whether the user chose this session, or asked for this new chat. */
   readonly explicitSelection: boolean
   /** Shown until the session's own title is known. */
   readonly fallbackTitle?: string

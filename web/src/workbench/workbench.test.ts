@@ -41,7 +41,7 @@ describe('any order of changes', () => {
     return random.pick(Object.entries(changes))
   }
 
-  // An operation that puts in a tab always answers with a new layout.
+  // An operation that puts in a tab always returns a new layout.
   const mayAnswerNew = ['insert', 'split', 'move']
 
   // `WORKBENCH_SEED` plays a fresh order.

@@ -7,7 +7,7 @@ import { contains, queryHeaders, queryScroller, querySlots, queryTabs, visibleBo
 import type { ViewportRect, WorkbenchDropTarget } from './state'
 
 const ROOT_EDGE_BAND_PX = 16
-/** The upper headers lie there, and take drops themselves. */
+/** The height of the upper headers, which take drops themselves. */
 const ROOT_TOP_CLEARANCE_PX = 42
 const SLOT_EDGE_SHARE = 0.25
 const SCROLLER_AUTOSCROLL_EDGE_PX = 32
@@ -28,7 +28,7 @@ export interface ScrollStep {
 
 const NO_SCROLL: ScrollStep = { delta: 0, apply: () => {} }
 
-/** A pointer near an end of an overflowing strip scrolls it. Pinned tabs stand outside the strip. */
+/** The step by which a pointer near an end of an overflowing strip scrolls it. Pinned tabs stand outside the strip. */
 export function readHeaderAutoScroll(header: Element, x: number, pinned: boolean): ScrollStep {
   const scroller = pinned ? null : queryScroller(header)
   if (!scroller || scroller.scrollWidth <= scroller.clientWidth) return NO_SCROLL
@@ -53,7 +53,7 @@ function insertionLine(x: number, beside: DOMRect, inset: number): ViewportRect 
   return { left: x - 1, top: beside.top + inset, width: 2, height: Math.max(16, beside.height - 2 * inset) }
 }
 
-/** Where the first tab of its kind would begin. */
+/** Where the first tab of a header would begin, among the pinned ones or among the others. */
 function startOfTabs(header: Element, headerBox: DOMRect, pinned: boolean): number {
   if (!pinned) {
     const pinnedZone = visibleBox(header.querySelector('[data-workbench-pinned-zone]'))

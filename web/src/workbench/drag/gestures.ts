@@ -35,7 +35,7 @@ function startDropDrag({ event, getTitle, onDragStateChange }: DropGestureOption
     onStart: () => onDragStateChange(true),
     onMove({ clientX, clientY }) {
       const { target = null, railTab = null, detachedTabId = null } = drag.resolve(clientX, clientY, false)
-      // While the tab keeps sliding, nothing that reads the state has anything to draw.
+      // While the tab keeps sliding along its strip, the state has nothing new to draw.
       if (railTab && activeWorkbenchDrag.value?.railTab) return
       activeWorkbenchDrag.value = { title: getTitle(), clientX, clientY, target, railTab, detachedTabId }
     },
@@ -49,8 +49,8 @@ function startDropDrag({ event, getTitle, onDragStateChange }: DropGestureOption
       onDragStateChange(false)
     },
   })
-  // The layer that covers the panes comes with the first move, and a fast one is over a frame already. Losing this
-  // capture ends nothing: a reorder moves the pressed element in the page.
+  // Capture the pointer now: the layer that covers the panes comes with the first move, and a fast one is over a frame
+  // already. Losing this capture ends nothing: a reorder moves the pressed element in the page.
   if (event.target instanceof Element) capturePointer(event.target, event.pointerId)
 }
 
@@ -109,7 +109,7 @@ export function startWorkbenchExternalPointerDrag(options: ExternalDragOptions) 
   if (!isPlainPress(options.event)) return
   startDropDrag(options, {
     thresholdPx: EXTERNAL_DRAG_THRESHOLD_PX,
-    // A release over the pressed row would also open it.
+    // A release over the pressed row would also open it, so its click is dropped.
     suppressClickAfterDrag: true,
     resolve: (x, y) => ({ target: resolveDropTarget({ x, y, pinned: false, layout: options }) }),
     commit: ({ groupId, zone, insertIndex }) => options.onCommitDrop(groupId, zone, insertIndex),

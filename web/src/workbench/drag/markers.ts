@@ -15,7 +15,7 @@ export const queryTabs = (header: Element, pinned: boolean, isTabPinned: (tabId:
     (tab) => isTabPinned(tabIdOf(tab)) === pinned,
   )
 
-/** Null for an element that is missing or hidden. */
+/** The box of an element; null when that is missing or hidden. */
 export function visibleBox(element: Element | null | undefined): DOMRect | null {
   const box = element?.getBoundingClientRect()
   return box && box.width > 0 && box.height > 0 ? box : null

@@ -4,14 +4,14 @@
  */
 import { swallowClickOfRelease, swallowNextClick } from './swallow-click'
 
-/** How a gesture ended: by the release, by the person, or by something else that happened. */
+/** How a gesture ended: by the release, by the user, or by something else that happened. */
 export type PointerSessionEnd = 'up' | 'user-cancel' | 'programmatic'
 
 export interface PointerSessionOptions {
   event: PointerEvent
   /** How far the pointer travels before the press becomes a drag. */
   thresholdPx: number
-  /** Takes the pointer, so that no frame under it swallows its moves. */
+  /** The element that captures the pointer, so that no frame under it swallows its moves. */
   captureEl?: HTMLElement
   suppressClickAfterDrag?: boolean
   onStart?: () => void
@@ -23,7 +23,7 @@ export interface PointerSessionOptions {
 
 const PRIMARY_BUTTON = 1
 
-/** With the primary button and no modifier key. */
+/** Whether the press came with the primary button and no modifier key. */
 export const isPlainPress = ({ button, ctrlKey, metaKey, shiftKey, altKey }: PointerEvent) =>
   button === 0 && !ctrlKey && !metaKey && !shiftKey && !altKey
 
@@ -33,7 +33,7 @@ export function cancelActiveWorkbenchDrag() {
   activeGestureCancel?.()
 }
 
-/** Answers what cancels the gesture. */
+/** Returns a function that cancels the gesture. */
 export function startPointerSession(options: PointerSessionOptions): () => void {
   const { event: press, thresholdPx, captureEl, onStart, onMove, onUp, onEnd } = options
   cancelActiveWorkbenchDrag()
@@ -108,6 +108,6 @@ export function capturePointer(element: Element, pointerId: number) {
   try {
     element.setPointerCapture(pointerId)
   } catch {
-    // The pointer is gone already; the window's listeners notice.
+    // The pointer is gone already, which the window's listeners notice.
   }
 }

@@ -90,7 +90,9 @@ export function createRail({ tabId, groupId, pinned, grabOffsetX, layout, reorde
     return target === current ? null : target
   }
 
-  /** Once the new order is drawn: the tab stays under the pointer, and the tabs it passed glide to their places. */
+  /**
+   * Call it once the new order is drawn: the tab stays under the pointer, and the passed tabs glide to their places.
+   */
   function settle(header: Element, formerLefts: ReadonlyMap<HTMLElement, number>) {
     if (!activeRailEl) return
     const rail = computeRailLayout(header, lastClientX, 0)

@@ -8,7 +8,7 @@ export interface SashDragOptions {
   onEnd: () => void
 }
 
-/** Answers what cancels the drag, or nothing for a press that starts none. */
+/** Starts the drag of a sash. Returns a function that cancels it, or null for a press that starts none. */
 export function startWorkbenchSashPointerDrag(options: SashDragOptions): (() => void) | null {
   const { event, onEnd } = options
   if (!isPlainPress(event)) return null

@@ -10,12 +10,12 @@ export interface ViewportRect {
 
 /** Where a drop would land. */
 export interface WorkbenchDropTarget {
-  /** A group, or the whole workbench. */
+  /** The id of a group, or of the whole workbench. */
   groupId: string
   zone: DropZone
   /** The gap of the group's strip, when the pointer is over its header. */
   insertIndex?: number
-  /** What the frame marks as the place. */
+  /** The area that the frame marks. */
   rect: ViewportRect
   isInsertionLine?: boolean
 }

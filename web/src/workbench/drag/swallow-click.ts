@@ -3,7 +3,7 @@
 const CLICK_WAIT_MS = 100
 const RELEASE_WAIT_MS = 2000
 
-/** Listener options that hold for a while, and the way to end them early. */
+/** Listener options that hold for `ms`, and a function that ends them early. */
 function listenFor(ms: number) {
   const listeners = new AbortController()
   const stop = () => listeners.abort()
@@ -24,7 +24,7 @@ export function swallowNextClick() {
   )
 }
 
-/** For a drag that was cancelled while the button is still down. */
+/** Call it for a drag that was cancelled while the button is still down. */
 export function swallowClickOfRelease(pointerId: number) {
   const { stop, options } = listenFor(RELEASE_WAIT_MS)
   window.addEventListener(
