@@ -10,7 +10,7 @@ export { loadMainSection, settingsPageLoaders } from './page-loaders'
 
 export type AppPlatform = 'desktop' | 'web'
 
-/** The chat workspace draws these routes: it stays mounted outside the router's view. */
+/** For the routes that the chat workspace draws: it stays mounted outside the router's view. */
 const DrawsNothing = defineComponent({ name: 'DrawsNothing', render: () => null })
 
 const crumb = (key: string) => ({ breadcrumb: i18nRef(key) })
@@ -94,7 +94,7 @@ export function createAppRoutes(platform: AppPlatform): RouteRecordRaw[] {
   ]
 }
 
-/** In a narrow window the bare address shows the navigation, which stands beside the pages elsewhere. */
+/** Leads the bare address to the first page. In a narrow window, the bare address shows the navigation alone. */
 function openFirstSettingsPage(to: RouteLocationNormalized) {
   const hasPage = to.matched.length > 1
   return hasPage || matchesMedia(COMPACT_SHELL_MEDIA) || '/settings/bots'

@@ -6,7 +6,7 @@ declare module 'vue-router' {
   interface RouteMeta {
     /** The route needs a valid platform sign-in; the guard sees to it. */
     requiresPlatformSession?: boolean
-    /** The settings keep a page as it was left, but not this one. */
+    /** This page starts anew at each visit. The settings keep all others as they were left. */
     startsAnew?: boolean
     /** Names the route in breadcrumbs and on back buttons. */
     breadcrumb?: ComputedRef<string> | ((route: RouteLocationNormalized) => string)
