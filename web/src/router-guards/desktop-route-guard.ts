@@ -1,4 +1,4 @@
-/** Decides before every navigation whether the route may open, or where the person goes instead. */
+/** Decides before every navigation whether the route may open, or where the user goes instead. */
 import type { RouteLocationNormalized, RouteLocationRaw } from 'vue-router'
 import type { PlatformUser } from '@/lib/platform-user'
 import { buildLoginRedirect, normalizeRoutePath } from '@/lib/return-address'
@@ -26,7 +26,7 @@ export type DesktopRouteGuardDeps = {
 }
 type GuardResult = true | RouteLocationRaw
 
-/** They work without a team, some of them without a sign-in. */
+/** Routes that work without a team, some of them without a sign-in. */
 const ALWAYS_OPEN = ['login', 'invite-accept', 'no-team', 'desktop-not-found']
 const OPEN_WHILE_PROVISIONING = ['team-provisioning', 'plans', 'billing-checkout-return']
 
@@ -38,7 +38,7 @@ async function isTeamCreationAllowed(
   return allowed
 }
 
-/** What the server fails to answer is thrown: nobody is signed out because of it. */
+/** Throws when the server doesn't answer: that must not sign the user out. */
 export function createDesktopRouteGuard(deps: DesktopRouteGuardDeps) {
   return async function desktopRouteGuard(to: RouteLocationNormalized): Promise<GuardResult> {
     const path = normalizeRoutePath(to.path)
@@ -51,7 +51,7 @@ export function createDesktopRouteGuard(deps: DesktopRouteGuardDeps) {
 
     const teamStore = deps.useTeamStore()
     await Promise.all([deps.confirmPerson(), teamStore.ensureLoaded()])
-    // The same list, unless somebody else has signed in.
+    // The same list, unless `confirmPerson` has found another user and reset it.
     const teams = await teamStore.ensureLoaded()
     if (!teamStore.currentTeamId || teams.length === 0) return withoutTeam()
     if (OPEN_WHILE_PROVISIONING.includes(name)) return true
@@ -80,9 +80,9 @@ export function createDesktopRouteGuard(deps: DesktopRouteGuardDeps) {
     const access = await deps.resolveTeamRuntimeAccess(teamStore, deps.fetchRuntimeState)
     if (access === 'unauthorized') return buildLoginRedirect(to.fullPath)
     if (access === 'active') return { name: 'home' }
-    // Home knows whether such a person sets the team up or only waits for it.
+    // Home knows whether this user sets the team up or only waits for it.
     if (access === 'provisioning') return { name: allowed ? 'team-provisioning' : 'home' }
-    // Home would send a person without a usable team straight back here.
+    // Home would send a user without a usable team straight back here.
     return allowed || { name: 'no-team' }
   }
 }

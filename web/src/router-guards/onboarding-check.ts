@@ -4,7 +4,7 @@ import { useTeamStore } from '@/store/team'
 import { useUserStore } from '@/store/user'
 import { isCurrentTeamOwner } from './team-runtime-gate'
 
-/** True when the person may use the application without the first-run wizard. */
+/** True when the user may use the application without the first-run wizard. */
 export async function ensureOnboarding(): Promise<boolean> {
   if (isOnboardingForced()) return false
   const teamStore = useTeamStore()

@@ -1,4 +1,4 @@
-/** Keeps a navigation waiting while the server is away, in place of taking the person for signed out. */
+/** Keeps a navigation waiting while the server is away, instead of taking the user for signed out. */
 import { shallowRef } from 'vue'
 import type { NavigationGuardReturn, RouteLocationNormalized } from 'vue-router'
 import { backoffMs } from '@shared/backoff'
@@ -6,7 +6,7 @@ import { apiErrorStatus } from '@/lib/api-error'
 import { buildLoginRedirect } from '@/lib/return-address'
 import { createGeneration } from '@/utils/generation'
 
-/** Whoever waits longer than this wants to see that something is under way. */
+/** After this wait, the user is shown that something is under way. */
 const QUIET_MS = 1000
 const [FIRST_RETRY_MS, LONGEST_RETRY_MS] = [500, 4000]
 
@@ -22,7 +22,7 @@ export const heldNavigation = shallowRef<HeldNavigation>()
 
 type Decide = (to: RouteLocationNormalized) => Promise<NavigationGuardReturn>
 
-/** Decides again until nothing fails any more. Only the answer 401 means that nobody is signed in. */
+/** Repeats a decision until it no longer fails. Only the answer 401 means that nobody is signed in. */
 export function createPatientGuard(decide: Decide) {
   const navigations = createGeneration()
 

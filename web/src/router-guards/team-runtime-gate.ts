@@ -15,7 +15,9 @@ export type GateTeamStore = {
   setCurrentTeamId: (teamId: string) => Promise<void>
 }
 
-/** A passing fault of the server must not lock anybody out: whatever is unclear counts as active. */
+/**
+ * Reads the state of a team's server side. An unclear answer counts as active: a passing fault must lock nobody out.
+ */
 export async function fetchRuntimeState(teamId: string): Promise<RuntimeState> {
   try {
     const { status } = await fetchTeamRuntime(teamId)
@@ -29,7 +31,7 @@ export async function fetchRuntimeState(teamId: string): Promise<RuntimeState> {
   }
 }
 
-/** Answers for a team known to be ready at once, and asks again behind the navigation. */
+/** Returns the state of a team known to be ready at once, and reads it again behind the navigation. */
 export function revalidateActiveRuntimeState(read: ReadRuntimeState) {
   const confirmed = new Set<string>()
   const running = new Set<string>()
@@ -49,7 +51,7 @@ export function revalidateActiveRuntimeState(read: ReadRuntimeState) {
     try {
       record(teamId, await read(teamId), isCurrent)
     } catch {
-      // The next navigation asks again.
+      // A failure changes nothing: the next navigation asks again.
     } finally {
       running.delete(teamId)
     }
@@ -92,7 +94,7 @@ export async function resolveTeamRuntimeAccess(
   return 'missing'
 }
 
-/** A team entry without a role counts as owned. */
+/** Whether the user owns the current team. A team entry without a role counts as owned. */
 export function isCurrentTeamOwner(store: Pick<GateTeamStore, 'teams' | 'currentTeamId'>): boolean {
   const role = store.teams.find((team) => team.team_id === store.currentTeamId)?.role?.toUpperCase() ?? ''
   return !role || role.includes('OWNER')
