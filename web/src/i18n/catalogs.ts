@@ -51,7 +51,7 @@ export function messagesFor(locale: Locale): MessageCatalog {
   return catalog
 }
 
-/** Plain catalog text for code that runs outside a screen; the empty text when there is none. */
+/** A catalog text in the stored language, for code that runs outside a screen. Empty when there is none. */
 export function renderI18nMessage(key: string, args?: Record<string, unknown>): string {
   const stored = safeLocalGet(LANGUAGE_STORAGE_KEY)
   let node: string | MessageCatalog | undefined

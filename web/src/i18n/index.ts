@@ -73,7 +73,7 @@ async function prepareStartingLocale() {
   }
 }
 
-/** A page without its language is better than no page: English, else a plain message with a reload button. */
+/** Starts without the chosen language rather than not at all: in English, else with a message and a reload button. */
 async function startInEnglish(cause: unknown) {
   try {
     if (startingLocale === 'en') throw cause
@@ -89,5 +89,5 @@ export function preloadLocales() {
   for (const { value } of LOCALE_OPTIONS) loadLocaleMessages(value).catch(() => {})
 }
 
-/** One text that follows the shown language. */
+/** A catalog text that follows the shown language. */
 export const i18nRef = (key: string) => computed(() => i18n.global.t(key))

@@ -1,7 +1,7 @@
 const IS_CHINESE_OR_JAPANESE = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/u
 const IS_CLOSED = /[.!?…。！？]['"」）)]*$/
 
-/** One text of several sentences, each from the catalogs or from the server and in a language of its own. */
+/** Joins sentences into one text. Each comes from the catalogs or the server, and may have a language of its own. */
 export function joinSentences(...sentences: (string | false | undefined)[]): string {
   let text = ''
   for (const sentence of sentences) {
