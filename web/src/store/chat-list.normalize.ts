@@ -41,7 +41,7 @@ export function normalizeTimestamp(text?: string): string {
   return (Number.isNaN(time.getTime()) ? new Date() : time).toISOString()
 }
 
-/** Whether the signed-in person wrote the turn, here or through a channel. */
+/** Whether the signed-in user wrote the turn, here or through a channel. */
 export function resolveIsSelf(
   { platform, sender_user_id }: Pick<UITurn, 'platform' | 'sender_user_id'>,
   signedInUserId: string = useUserStore().userInfo.id,
@@ -82,7 +82,7 @@ export function normalizeForwardRef(forward?: Partial<ForwardRef> | null): Forwa
 const PROMPTLESS_ACTIVATION =
   'The user activated the following skill for this turn without an additional prompt:'
 
-/** What the person wrote when activating a skill, without the command that named it. */
+/** What the user wrote when activating a skill, without the command that named it. */
 export function skillActivationTextFromRaw(raw: string | undefined, activation?: SkillActivation): string {
   const text = trimmedText(raw)
   if (!text || !activation) return text
@@ -143,7 +143,7 @@ export function isSameApproval(a?: ToolApprovalState, b?: ToolApprovalState): bo
   return id !== '' && id === trimmedText(b?.approval_id)
 }
 
-/** The newer state, unless it is a late copy from before the decision. */
+/** Returns the newer state, unless it is a late copy from before the decision. */
 export function mergeApprovalState(
   existing: ToolApprovalState | undefined,
   incoming: ToolApprovalState | undefined,

@@ -63,7 +63,7 @@ export const useChatSelectionStore = defineStore('chat-selection', () => {
     lastBots.value = [last, ...others].slice(0, REMEMBERED_ACCOUNTS)
   }
 
-  /** Opens the bot that the person used last on this device, unless the window has one. */
+  /** Opens the bot that the user chose last on this device, unless the window has one. */
   function restoreBot(userId: string) {
     const user = userId.trim()
     if (!user || currentBotId.value) return

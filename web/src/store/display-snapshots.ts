@@ -28,7 +28,7 @@ export const useDisplaySnapshotsStore = defineStore('display-snapshots', () => {
     snapshots.value = next
   }
 
-  /** `id` is a tab's or a session's. */
+  /** Finds a picture by the id of a tab or of a session. */
   const find = (botId: string, id: string) => (id ? snapshots.value.get(keyOf(botId, id)) : undefined)
 
   function clear() {

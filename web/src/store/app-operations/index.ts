@@ -56,7 +56,7 @@ async function reconcile(operation: AppOperation, evidence: RunEvidence, signal:
       path: { bot_id: operation.botId },
       headers: teamHeader(operation.teamId),
       signal: AbortSignal.any([signal, AbortSignal.timeout(POLL_TIMEOUT_MS)]),
-      // Like a refused poll, an unreadable one settles nothing.
+      // An unreadable poll settles nothing, like a refused one.
     }).catch(() => ({ data: undefined }))
     return (
       !signal.aborted &&
@@ -104,7 +104,7 @@ export const useAppOperationsStore = defineStore('app-operations', () => {
       return
     }
     log.pushLine('stderr', renderI18nMessage('apps.progress.reconnecting'))
-    // A stream that breaks can take unread events with it, "started" among them.
+    // The broken stream may have taken unread events with it, "started" among them.
     void invalidateBotApps(queryCache, operation.botId)
     await reconcile(operation, evidence, signal)
   }

@@ -99,7 +99,7 @@ export async function fetchSaaSAuthConfig(): Promise<SaaSAuthConfig> {
   return { loginMethod: answer.login_method === 'password' ? 'password' : 'email' }
 }
 
-/** Leaves the page for the provider; the desktop shell opens it in the person's own browser instead. */
+/** Leaves the page for the provider. The desktop shell opens that in the user's own browser instead. */
 export function startOAuthSignIn(provider: string, returnTo = `${window.location.origin}/login`) {
   cancelPendingQueryCacheSave()
   removeQueryCacheFromDisk()
@@ -110,7 +110,7 @@ export function startOAuthSignIn(provider: string, returnTo = `${window.location
   window.location.assign(address.href)
 }
 
-/** Whether somebody is signed in. Fails when the server can't tell. */
+/** Whether a user is signed in. Rejects when the server can't tell. */
 export async function hasPlatformSession(): Promise<boolean> {
   // An offline sign-out is still owed to the server: the old cookie must not sign the user in again.
   if (safeSessionGet(SIGN_OUT_OWED_KEY) && !(await endSession())) return false
@@ -124,7 +124,7 @@ export async function hasPlatformSession(): Promise<boolean> {
 /** A failed check counts as a valid session: only the server's answer ends one. */
 export const isPlatformSessionValid = () => hasPlatformSession().catch(() => true)
 
-/** Tells whether the server has heard of the sign-out. */
+/** Tells the server of the sign-out, and resolves to whether it has heard. */
 async function endSession(): Promise<boolean> {
   safeSessionSet(SIGN_OUT_OWED_KEY, '1')
   const response = await post('/auth/logout', {}, SIGN_OUT_TIMEOUT_MS).catch(() => undefined)

@@ -1,6 +1,6 @@
 /**
- * After an expired session the page stays loaded, and somebody else may sign in: they must see nothing of the
- * former person. The same person keeps everything.
+ * Keeps one person's data from the next. After an expired session the page stays loaded, and another person may sign
+ * in: they must see nothing of the former one. The same person keeps everything.
  */
 import type { ShellApi } from '@shared/bridge'
 import { useChatSelectionStore } from '@/store/chat-selection'

@@ -77,7 +77,7 @@ export const written = (content: string, id = 0): RuntimeDelta => ({
   message_appends: [{ id, type: 'text', content }],
 })
 
-/** What a test changes of a factory's collaborators: single members of each. */
+/** Overrides for a factory's collaborators, which a test may give in part. */
 export type Changes<Deps> = {
   [Name in keyof Deps]?: Deps[Name] extends (...args: never) => unknown ? Deps[Name] : Partial<Deps[Name]>
 }

@@ -66,7 +66,7 @@ export function createExternalAgentController(deps: ExternalAgentControllerDeps)
       views.releaseSessionRuntime(currentBotId.value, sessionId.value)
     // Show the new chat first, so that the draft's view is cleared: other panels may go on showing the session.
     selection.showNewChat(choice)
-    // A first message that is on its way there stays on screen.
+    // A first message that is being sent there stays on screen.
     if (!views.firstSend.entryFor(views.normalizeTarget())) views.clearHistoryView()
   }
 

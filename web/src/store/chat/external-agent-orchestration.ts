@@ -79,7 +79,7 @@ export function createExternalAgentOrchestration(deps: ExternalAgentOrchestratio
     saved.delete(keyOf(draft))
   }
 
-  /** Keeps the live draft's choice for the case that the staging is emptied from outside. */
+  /** Remembers the live draft's choice, in case the staging is emptied from outside. */
   function sync() {
     const draft = liveDraft.value
     const input = staging.pendingExternalAgentSessionInput.value

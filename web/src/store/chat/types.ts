@@ -105,9 +105,11 @@ export interface EditOptions extends RunOptions {
 export interface SendMessageOptions extends RunOptions {
   composerScope?: string
   requestedSkills?: readonly RequestedSkill[]
-  /** With false, the input of a send that fails to start is not kept. */
+  /** If false, the input of a send that fails to start is not kept. */
   restoreDraftOnFailure?: boolean
-  /** The person sent it before the reply began that may be running by now, and it goes out after that. */
+  /**
+   * The user sent the message before another reply began, which may be running by now. It goes out after that reply.
+   */
   followsReply?: boolean
   onBeforeMessageSend?: () => void
   onBeforeTurnAppend?: (target: ChatViewTarget) => void

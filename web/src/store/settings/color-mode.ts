@@ -3,7 +3,7 @@ import { computed, type Ref, watch } from 'vue'
 
 export type Theme = 'system' | 'light' | 'dark'
 
-/** Light or dark as it is in effect, with the root class that the style sheet follows. */
+/** Follows the colour mode that is in effect, and sets the root class for the style sheet. */
 export function useResolvedColorMode(theme: Readonly<Ref<Theme>>) {
   const systemIsDark = usePreferredDark()
   const resolvedColorMode = computed(() => {

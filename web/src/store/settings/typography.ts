@@ -39,6 +39,6 @@ export function applyTypographyVariables(root: HTMLElement, typography: Typograp
     '--tavro-ui-font-size': uiFontSizePx === DEFAULT_UI_FONT_SIZE_PX ? '' : `${uiFontSizePx}px`,
     '--tavro-code-font-size': `${codeFontSizePx}px`,
   }
-  // Setting an empty value removes the property.
+  // An empty value removes the property.
   for (const [name, value] of Object.entries(variables)) root.style.setProperty(name, value)
 }

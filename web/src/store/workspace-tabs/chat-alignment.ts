@@ -51,8 +51,8 @@ export function createChatAlignment({
   }
 
   /**
-   * Closes the tabs of deleted sessions. The tab whose first message failed goes back to the chat it was, and one whose
-   * chat was deleted elsewhere becomes a new chat.
+   * Closes the tabs of deleted sessions. A tab whose first message failed, or whose chat was deleted elsewhere, becomes
+   * a new chat.
    */
   function reconcileDeletedChatPanels(botId: string | null = loadedBotId.value ?? chat.currentBotId) {
     if (!ready.value || !botId || botId !== loadedBotId.value) return

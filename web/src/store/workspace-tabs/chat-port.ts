@@ -1,5 +1,5 @@
 /**
- * What the workbench reads from the chat store, and the few things it asks of it. The workbench changes the chat's
+ * What the workbench reads from the chat store, and the few actions that it calls there. It changes the chat's
  * selection in no other way.
  */
 import type { DraftViewRequest } from '../chat/external-agent-controller'
@@ -9,7 +9,7 @@ import type { BotRecord } from '../chat/types'
 import type { DraftPromotion, UserSent } from '../chat/views/views'
 import type { SessionSource } from '@/workbench/titles'
 
-/** The latest of its kind; each is a new record. */
+/** The latest event of a kind; each one is a new record. */
 type Occurrence<Record> = (Record & { readonly seq: number }) | null
 
 export interface WorkbenchChat extends SessionSource {

@@ -24,7 +24,7 @@ export interface ChatSignalsDeps {
   alignment: ChatAlignment
 }
 
-// These change the tab before the chat store goes on, so that its view and the tab agree at each step.
+// Change the tab before the chat store goes on, so that its view and the tab agree at each step.
 const AT_ONCE = { flush: 'sync' } as const
 
 export function followChatSignals({

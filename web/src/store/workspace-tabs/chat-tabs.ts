@@ -84,7 +84,7 @@ export function createChatTabs({
   commit: { commitWorkbench },
   openTab,
 }: ChatTabsDeps) {
-  /** What can be opened now: the bot, the session and its title. */
+  /** What can be opened now: the bot, the session and its title. Null when there is nothing to open. */
   function readRequest({ sessionId, title }: SessionToOpen) {
     const botId = activeBotId()
     const session = sessionId.trim()

@@ -1,4 +1,4 @@
-/** Closes tabs. One whose file has unsaved edits waits until the person decided on it. */
+/** Closes tabs. One whose file has unsaved edits waits until the user has decided on it. */
 import { computed } from 'vue'
 import { activateTab, findGroup, keepOpenTab, removeTab, type WorkbenchState } from '@/workbench'
 import { isDraftChat } from './chat-sessions'
@@ -51,7 +51,7 @@ export function createClosing(
     if (waiting.length > 0) closeQueue.value = [...closeQueue.value, ...waiting]
   }
 
-  /** Pinned tabs close only one by one. */
+  /** The tabs of a group that close together. Pinned tabs close only one by one. */
   const unpinnedIn = (groupId: string) => {
     const tabIds = findGroup(workbench.value.root, groupId)?.tabIds ?? []
     return tabIds.filter((id) => !workbench.value.tabs[id]?.pinned)

@@ -17,7 +17,7 @@ export interface ChatInputFocusRequest {
 const OVERLAYS = ['menu', 'menubar', 'dialog', 'alertdialog', 'listbox']
   .map((role) => `[role="${role}"]`)
   .join()
-/** How long an overlay may keep the focus, and how long the focus may take to come back once it is gone. */
+/** How many frames an overlay may keep the focus, and how many it may take to give the focus back once it is gone. */
 const HELD_FRAMES = 120
 const RETURN_FRAMES = 6
 

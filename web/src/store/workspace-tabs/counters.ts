@@ -1,4 +1,4 @@
-/** The numbers in tab ids. */
+/** Finds the numbers in tab ids. */
 import type { WorkbenchState } from '@/workbench'
 import { asRecord, isAmount } from '@/utils/records'
 

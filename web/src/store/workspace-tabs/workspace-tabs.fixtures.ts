@@ -1,4 +1,4 @@
-/** A workbench with a chat that does nothing but remember what is selected. */
+/** A workbench with a chat that only remembers what is selected. */
 import { createPinia, defineStore } from 'pinia'
 import { nextTick, reactive, toRef } from 'vue'
 import { vi } from 'vitest'

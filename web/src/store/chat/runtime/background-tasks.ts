@@ -185,7 +185,7 @@ export function createBackgroundTaskTracker(): BackgroundTaskTracker {
   }
 }
 
-/** One task as the pill for off-screen work sees it. */
+/** A task as the pill for off-screen work sees it. */
 export interface BgTaskBeacon {
   taskId: string
   phase: 'active' | 'done'

@@ -38,7 +38,7 @@ export interface UserInputPayload {
   reason?: string
 }
 
-/** Sends the person's answers to approvals and questions, and follows each until the run shows its outcome. */
+/** Sends the user's answers to approvals and questions, and follows each until the run shows its outcome. */
 export interface ChatDecisions {
   /** False when nothing was sent, so that the buttons work again. */
   respondToolApproval: (
@@ -84,7 +84,7 @@ interface PendingAbort {
 /** Errors about requests that can't be decided any more. */
 const closedDecisionCodes = new Set(['tool_approval.expired', 'user_input.expired'])
 
-/** What was typed into the answers, as opposed to chosen. */
+/** What the user typed into the answers, as opposed to what they chose. */
 const typedText = (answers: readonly OutgoingAnswer[] = []) =>
   answers
     .map((answer) => pickString(answer, 'text', 'custom_text'))
@@ -118,7 +118,7 @@ export function createChatDecisions(deps: ChatDecisionsDeps): ChatDecisions {
         decision_id: decisionId,
         control_id: deps.createControlId(),
       },
-      // Looked up each time: the view may have been closed and opened again.
+      // Look it up each time: the view may have been closed and opened again.
       transcript: () => deps.transcriptForTarget(view),
     }
   }

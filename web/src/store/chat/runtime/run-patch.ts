@@ -69,7 +69,7 @@ export function userTurnsForRun(run: RunView): readonly UITurn[] {
   return request ? [request] : NO_TURNS
 }
 
-/** The run after a change; null while there is none to change. */
+/** Returns the run after a change; null while there is none to change. */
 export function applyRunPatch(run: RunView | null, delta: RuntimeDelta): RunView | null {
   const base = delta.current_run_view ? cloneRunView(delta.current_run_view) : run
   if (!base) return null

@@ -119,7 +119,7 @@ function plainUserTurns(layout: Layout): RuntimeTurn[] {
     })
 }
 
-/** The blocks of the reply; none while an ended run has nothing to show. */
+/** The blocks of the reply; undefined while an ended run has nothing to show. */
 function replyOfRun(run: RunView, streaming: boolean): Reply | undefined {
   const earlier = run.resume_turn?.messages ?? []
   const offset = earlier.length

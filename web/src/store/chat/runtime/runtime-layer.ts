@@ -25,7 +25,7 @@ export interface ChatRuntimeLayer {
   integration: RuntimeIntegration
 }
 
-/** The live side of the chat store: the connections, what they bring, and the answers that go back over them. */
+/** The live side of the chat store: its connections, what arrives over them, and the answers that go back. */
 export function createChatRuntimeLayer(deps: ChatRuntimeLayerDeps): ChatRuntimeLayer {
   const realtime = createChatRealtimeController(
     {

@@ -4,7 +4,7 @@ import { applyRunPatch, cloneRunView, userTurnsForRun } from './run-patch'
 import { EMPTY_TRANSCRIPT, provisionalSteerTurnId, transcriptForRun } from './run-transcript'
 import type { RuntimeDeltaFrame, RuntimeProjection, RuntimeSnapshotFrame, RunView } from '../types'
 
-/** Whether a live run still writes the turn, or took it in. */
+/** Whether the turn belongs to the run: as its reply, a user's turn or a steer. */
 export function runOwnsTurn(run: RunView | null | undefined, turnId: string): boolean {
   const id = trimmedText(turnId)
   if (!run || !id) return false

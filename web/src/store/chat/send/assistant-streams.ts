@@ -7,10 +7,10 @@ export interface AssistantStream {
   readonly invocationId: string
   runId: string
   readonly assistantTurn: ChatAssistantTurn
-  /** A retry or an edit. */
+  /** The send is a retry or an edit. */
   readonly replacesTurn: boolean
   readonly botId: string
-  /** Empty until the server made the session of a new chat. */
+  /** Empty until the server has created the session of a new chat. */
   sessionId: string
   readonly composerScope: string
   readonly viewId: string

@@ -64,7 +64,7 @@ const AGENT_COMMANDS = DIRECT_BOT_AGENT_RUNTIMES.map((runtime) => `/new ${runtim
 export function createChatCommands(deps: ChatCommandsDeps): ChatCommands {
   const { views, agents, commandEvents, userScopeGeneration } = deps
 
-  /** The bot of a chat, or the one that a chat without a bot would get. */
+  /** The bot of a chat. A chat without a bot gets the one that is chosen for it. */
   async function botFor(target: ChatViewTargetInput): Promise<string> {
     const { botId } = views.normalizeTarget(target)
     if (botId !== UNBOUND_BOT_ID) return botId

@@ -13,8 +13,8 @@ export interface PairSend {
 }
 
 /**
- * Keeps reads, saves and sends of a view's model and effort from overwriting each other. What the person chose stays
- * on screen until the server holds it.
+ * Keeps reads, saves and sends of a view's model and effort from overwriting each other. What the user chose stays on
+ * screen until the server holds it.
  */
 export interface ComposerPairSync {
   readonly refreshing: Readonly<Ref<boolean>>

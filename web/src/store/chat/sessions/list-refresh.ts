@@ -69,7 +69,7 @@ export function createChatRefreshCoordinator(deps: ChatRefreshCoordinatorDeps): 
         const revision = currentSessionListRevision()
         const page = await api.fetchSessions(botId)
         if (refreshes.get(botId) !== own || trimmedText(currentBotId.value) !== botId) return
-        // What was changed here while the page was on its way is newer than the page.
+        // A change that was made here while the page was loading is newer than the page.
         own.isDirty ||= revision !== currentSessionListRevision()
         if (!own.isDirty) applySessionsSnapshot(page)
       } while (own.isDirty)

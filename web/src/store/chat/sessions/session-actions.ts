@@ -83,7 +83,7 @@ export interface SessionActionsDeps {
 export interface SessionActions {
   removeSession: (sessionId: string) => Promise<void>
   removeSessions: (sessionIds: readonly string[]) => Promise<{ failed: string[]; error?: unknown }>
-  /** For a session that the server no longer has: a new chat takes its place. */
+  /** Puts a new chat in the place of a session that the server no longer has. */
   forgetSession: (botId: string, sessionId: string) => void
   renameSession: (sessionId: string, title: string) => Promise<SessionSummary>
   forkTurn: (turnId: string, options?: { title?: string; target?: ChatViewTargetInput }) => Promise<boolean>

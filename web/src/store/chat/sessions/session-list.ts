@@ -237,7 +237,7 @@ export function createSessionList({ currentBotId, sessionId, messages }: Session
   }
 }
 
-/** A copy without a title, as the server has it at first, doesn't take away the one on screen. */
+/** Keeps the title on screen when the server's copy has none yet. */
 function preserveSessionSummary(incoming: SessionSummary, known: SessionSummary | undefined): SessionSummary {
   const isUntitled = !trimmedText(incoming.title) && trimmedText(known?.title)
   return isUntitled ? { ...incoming, title: known?.title } : incoming

@@ -77,7 +77,7 @@ export function createTranscriptEdits({ list, isActiveSessionTarget }: Transcrip
 
     restoreTailFromOptimistic(botId, sessionId, userTurn, assistantTurn, replacedTurns) {
       if (!isActiveSessionTarget(botId, sessionId)) return
-      // The reply may be gone already, and a page of history may have brought the old turns back.
+      // The new reply may be gone already, and a page of history may have brought the old turns back.
       const made = [userTurn, assistantTurn].flatMap((turn) => (turn && list.turns[indexOf(turn)]) ?? [])
       const place = made[0] ? list.turns.indexOf(made[0]) : list.turns.length
       const next = list.turns.filter((turn) => !made.includes(turn))

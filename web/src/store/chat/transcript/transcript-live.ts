@@ -18,7 +18,7 @@ export interface TranscriptLiveDeps extends Pick<TurnNormalizer, 'normalizeTurn'
 
 /** Follows the session's run in the transcript. */
 export interface TranscriptLive {
-  /** Ties the turns that a send put on screen to the run that the server started for it. */
+  /** Binds the turns that a send put on screen to the run that the server started for it. */
   bindRuntimeTurn: (invocationId: string, turnId: string, runId: string, turnPosition?: number) => void
   /** Returns false when the history has to be fetched again before these turns have a place. */
   applyRuntimeTranscript: (slice: RuntimeTranscript) => boolean

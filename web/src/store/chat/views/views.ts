@@ -391,7 +391,7 @@ export function createChatViews(deps: ChatViewsDeps): ChatViews {
 
     promoteDraftChatView(target, session) {
       const { botId, viewId } = normalizeTarget(target)
-      // The window stays with a new chat that becomes a session, unless the person has opened another chat since.
+      // The window stays with a new chat that becomes a session, unless the user has opened another chat since.
       const isInFront = isFocusedTarget({ botId, viewId, sessionId: null })
       hooks.invalidateDraftCommand(target)
       const view = chatViews.promoteDraft(botId, viewId, session)

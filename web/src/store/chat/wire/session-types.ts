@@ -61,7 +61,7 @@ export interface ChatTarget {
   explicitSelection: boolean
 }
 
-/** An external agent chosen for a draft, whose session does not exist yet. */
+/** An external agent that was chosen for a draft, whose session does not exist yet. */
 export interface ExternalAgentInput {
   /** "acp", or the name of an agent that the server runs directly. */
   runtime?: string
