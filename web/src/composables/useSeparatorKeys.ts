@@ -7,7 +7,7 @@ export interface SeparatedArea {
   max: number
   /** How far one key moves the line. */
   step: number
-  /** The line lies across, so that up and down move it. */
+  /** The line is horizontal, so that up and down move it. */
   isHorizontal?: boolean
 }
 

@@ -82,7 +82,7 @@ export interface PaymentInstrument {
   exp_month?: number
   exp_year?: number
   is_team_default?: boolean
-  /** Takes merchant-initiated charges, such as renewals. */
+  /** The method takes merchant-initiated charges, such as renewals. */
   supports_mit?: boolean
   provider_code?: string
   provider_id?: string

@@ -13,7 +13,7 @@ import { getPaymentIntent } from './useWalletTopup'
 const SUBSCRIPTION_POLL_TIMEOUT_MS = 15_000
 /** A read that begins just before a deadline still gets this long. */
 const SHORTEST_READ_LIMIT_MS = 3000
-/** For reads that a payment can do without. */
+/** The time limit of reads that a payment can do without. */
 const SIDE_READ_LIMIT_MS = 5000
 
 export interface UpgradeCelebrationSnapshot {

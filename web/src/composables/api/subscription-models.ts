@@ -20,7 +20,7 @@ export const pickPrimarySubscription = (subscriptions: readonly Subscription[] |
   subscriptions?.find(({ status }) => status === 'SUBSCRIPTION_STATUS_ACTIVE') ??
   subscriptions?.[0]
 
-/** After a change of plan the former item stays in the list, ended. */
+/** The item of the current plan. After a change of plan the former item stays in the list, ended. */
 export const currentSubscriptionItem = (subscription: MaybeSubscription) =>
   subscription?.items?.find(({ status }) => status === 'SUBSCRIPTION_ITEM_STATUS_ACTIVE') ??
   subscription?.items?.find(({ status = '' }) => !ENDED_ITEM_STATUSES.has(status))

@@ -79,7 +79,7 @@ export const cancelScheduledSubscriptionChange = (subscriptionId: string, teamId
       ),
   )
 
-/** A subscription that is past due ends at once. */
+/** Cancelling a subscription that is past due ends it at once. */
 export const setSubscriptionCancelAtPeriodEnd = (
   input: { subscriptionId: string; cancelAtPeriodEnd: boolean },
   teamId?: string,

@@ -1,4 +1,4 @@
-/** How a desktop is reached through the runtime gateway: a one-time session, and a socket that carries its token. */
+/** Reaches a desktop through the runtime gateway: a one-time session, and a socket that carries its token. */
 import type { RuntimeDisplaySession } from '@tavro/sdk'
 import { getApiBase, getCurrentTeamId, reportingFetch } from '@/lib/api-client'
 import { withErrorResponse } from '@/lib/api-error'
@@ -43,6 +43,6 @@ function base64UrlEncode(input: string): string {
   return base64.replaceAll('+', '-').replaceAll('/', '_').replaceAll('=', '')
 }
 
-/** The subprotocol is the only header that a page can set on a WebSocket. */
+/** The token travels as a subprotocol, since a page can set no other header on a WebSocket. */
 export const buildTokenSubprotocol = (rawToken: string) =>
   TOKEN_SUBPROTOCOL_PREFIX + base64UrlEncode(rawToken)

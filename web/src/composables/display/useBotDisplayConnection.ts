@@ -1,4 +1,4 @@
-/** One link per bot, however many panes show its desktop. */
+/** Keeps one link per bot, however many panes show its desktop. */
 import { type MaybeRefOrGetter, onScopeDispose, toValue, watch } from 'vue'
 import { onAuthSessionCleared } from '@/lib/auth-session'
 import { BotDisplayConnection, HIDDEN_RELEASE_DELAY_MS } from './bot-display-connection'
