@@ -44,7 +44,7 @@ const REASON_SUBKEY_ARG: Record<string, string> = {
 }
 const PROMOTION_MINIMUM = 'PROMOTION_CODE_MIN_SUBTOTAL_NOT_MET'
 const UNRESOLVED_PLACEHOLDER = /\{[A-Za-z0-9_]+\}/
-// A missing argument must not show as a raw name: the parenthesised group around it goes.
+// Finds the parentheses around a missing argument, whose raw name must not show.
 const UNFILLED_GROUP = /\s*\([^()]*\{[A-Za-z0-9_]+\}[^()]*\)|（[^（）]*\{[A-Za-z0-9_]+\}[^（）]*）/g
 
 const errorText = (key: string, args?: ErrorArgs) => renderI18nMessage(`errors.${key}`, args)

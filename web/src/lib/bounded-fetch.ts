@@ -1,4 +1,4 @@
-/** Downloads for previews, refused before a huge file fills the memory. */
+/** Downloads for previews, which are refused before a huge file fills the memory. */
 import { client } from '@tavro/sdk'
 import { sdkRawFetch } from './api-client'
 import { type ErrorRecord } from './api-error'

@@ -84,7 +84,7 @@ export function withStylesheetRecovery<Module>(load: () => Promise<Module>): () 
 
 /** Reloads the page unless this window did so within the last minute; tells whether it is reloading. */
 export function reloadForChunkLoadError(): boolean {
-  // Offline, the browser's error page would take the place of everything that still works.
+  // Don't reload offline: the browser's error page would take the place of everything that still works.
   if (!navigator.onLine) return false
   try {
     const last = Number(window.sessionStorage.getItem(RELOADED_AT_KEY))

@@ -22,7 +22,7 @@ export async function followLiveEvents<Event extends { type: string }>(
   signal: AbortSignal,
   onEvent: (event: Event) => void,
 ): Promise<void> {
-  // Leaving the loop early doesn't close the connection, and a page has few of them.
+  // Abort at the end: leaving the loop early doesn't close the connection, and a page has few of them.
   const done = new AbortController()
   let failure: unknown = new Error('The stream ended before its first event')
   let isOpen = false
