@@ -92,6 +92,6 @@ export async function leaveRow(element: Element, done: () => void) {
   const timing = { duration: LEAVE_MS, fill: 'forwards' } as const
   const animation = await moveRow(row, shown(row), hidden(LIFT), timing)
   done()
-  // A row that is only hidden must have its height back when it is shown again.
+  // Give a row that is only hidden its height back, for when it is shown again.
   animation.cancel()
 }

@@ -26,7 +26,7 @@ const DATE_TIME: Format = {
 }
 const DATE: Format = { year: 'numeric', month: 'numeric', day: 'numeric' }
 const MONTH_DAY: Format = { month: 'short', day: 'numeric' }
-/** Midnight is 12:05 AM, but 午前0:05 in Japanese. `hour12` alone leaves that to the engine's version. */
+/** Five past midnight is 12:05 AM, but 午前0:05 in Japanese. `hour12` alone leaves that to the engine's version. */
 const clock12 = (locale = ''): Format => ({
   hour: 'numeric',
   minute: '2-digit',
@@ -119,7 +119,7 @@ function textOf(value: DateInput, options: DateTextOptions, format: (date: Date)
   if (!value) return fallback
   const date = value instanceof Date ? value : new Date(value)
   if (Number.isNaN(date.getTime())) return invalidFallback ?? String(value)
-  // A date in year 1 is how the server says "never".
+  // The server writes "never" as a date in year 1.
   return date.getUTCFullYear() <= 1 ? fallback : format(date)
 }
 

@@ -7,7 +7,7 @@ const CJK =
 const LATIN = 'A-Za-z0-9'
 
 const anyCjk = new RegExp(`[${CJK}]`)
-/** One run: what belongs to neither script stays with the run before it, or opens the first one. */
+/** Finds one run: what belongs to neither script stays with the run before it, or opens the first one. */
 const run = new RegExp(`[^${CJK}${LATIN}]*(?:[${CJK}][^${LATIN}]*|[${LATIN}][^${CJK}]*)`, 'g')
 
 /** Cuts a text where its script changes, so that each can have its own weight and size. */

@@ -4,7 +4,7 @@ import { asRecord, trimmedText } from './records'
 
 type Translate = (key: string) => string
 
-/** The id, and the kind, of a bot's own workspace. */
+/** The id of a bot's own workspace, and its kind. */
 export const NATIVE_TARGET = 'native'
 
 const KNOWN_STATUSES = new Set(['online', 'offline', 'revoked', 'owner_mismatch', 'client_update_required'])
