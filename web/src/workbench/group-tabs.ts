@@ -1,4 +1,4 @@
-/** The strip of one group: its order, and what is active and provisional in it. */
+/** The strip of one group: its order, its active tab and its provisional one. */
 import type { GroupNode, WorkbenchTabs } from './types'
 
 export const emptyGroup = (id: string): GroupNode => ({

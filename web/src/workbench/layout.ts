@@ -51,7 +51,7 @@ export function updateTabTarget(
   return target === tab.target ? state : changeTab(state, { ...tab, target })
 }
 
-/** Makes an ordinary tab of a provisional one. */
+/** Turns a provisional tab into an ordinary one. */
 export function keepOpenTab(state: WorkbenchState, tabId: string): WorkbenchState {
   const group = findGroupOfTab(state.root, tabId)
   return group?.previewTabId === tabId ? changeGroup(state, group, { previewTabId: null }) : state

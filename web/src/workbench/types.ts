@@ -65,7 +65,6 @@ export interface PreviewTarget {
   readonly filePath: string
 }
 
-/** A file that came with a chat. */
 export interface AssetTarget {
   readonly kind: 'asset'
   readonly assetKey: string
@@ -89,7 +88,6 @@ export interface BrowserTarget {
   readonly customTitle?: boolean
 }
 
-/** The bot's desktop. */
 export interface DisplayTarget {
   readonly kind: 'display'
 }

@@ -1,6 +1,6 @@
 /**
  * Slides a tab along its own strip. The offset goes straight to the element's style, so a move renders nothing; the
- * store hears of the drag only when the tab passes a neighbour.
+ * store is told only when the tab passes a neighbour.
  */
 import { clamp } from '@vueuse/core'
 import { nextTick } from 'vue'
@@ -16,7 +16,7 @@ export interface RailOptions {
   tabId: string
   groupId: string
   pinned: boolean
-  /** Where in the tab the pointer holds it. */
+  /** The distance from the tab's left edge to the pointer. */
   grabOffsetX: number
   layout: DragLayout
   reorder: (index: number) => void
@@ -72,7 +72,7 @@ export function createRail({ tabId, groupId, pinned, grabOffsetX, layout, reorde
     }
   }
 
-  /** The index that the tab has reached; null while it is the one it has. */
+  /** The index that the tab has reached; null while that has not changed. */
   function indexReached({ dragged, siblings, desiredLeft }: RailLayout): number | null {
     const tabIds = layout.getGroupTabIds(groupId)
     const current = tabIds.indexOf(tabId)

@@ -31,7 +31,7 @@ export interface WorkbenchDragState {
   detachedTabId: string | null
 }
 
-/** The drag of a tab or of something from the sidebar, replaced at each move. */
+/** The running drag of a tab or of something from the sidebar, replaced at each move. */
 export const activeWorkbenchDrag = shallowRef<WorkbenchDragState | null>(null)
 
 /** What a row of the sidebar carries into the workbench. */

@@ -1,4 +1,4 @@
-/** Keeps the click that the browser makes of a drag's release from reaching anything. */
+/** Drops the click that the browser makes of a drag's release. */
 
 const CLICK_WAIT_MS = 100
 const RELEASE_WAIT_MS = 2000
