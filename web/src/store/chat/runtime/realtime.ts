@@ -312,7 +312,7 @@ export function createChatRealtimeController(
 
 const isRuntimeFrame = (frame: ChatServerFrame): frame is RuntimeFrame => frame.type.startsWith('runtime_')
 
-/** A promise that the caller resolves, or else the timer. */
+/** A promise that the caller resolves; after `ms` it resolves by itself. */
 function signalWithin(ms: number) {
   let resolve = () => {}
   const initialSnapshotReady = new Promise<void>((done) => (resolve = done))

@@ -65,7 +65,7 @@ export async function settleStoppedSend(
   return undoStoppedSend(deps, { ...send, revealedFirstSend: send.revealedFirstSend && dropped.isChatEmpty })
 }
 
-/** Resolves to undefined unless the history lacks the exchange. */
+/** Resolves to a result only if the history lacks the exchange. */
 export async function findDropped(
   { views }: Pick<StopOutcomeDeps, 'views'>,
   { botId, sessionId, assistantTurn, isSameUser }: Exchange,
