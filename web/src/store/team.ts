@@ -26,7 +26,7 @@ export type TeamProfile = { name?: string; avatar_url?: string; description?: st
 
 const PROFILE_SAVE_TIMEOUT_MS = 10_000
 
-/** What else happens when the current team changes. The chat store sets it, since it depends on this store. */
+/** What else happens when the current team changes. `startChat` sets it, so that this store needs no chat. */
 let afterTeamSwitch: (teamId: string) => Promise<void> = async () => {}
 export function onTeamSwitch(effects: typeof afterTeamSwitch) {
   afterTeamSwitch = effects
