@@ -117,7 +117,7 @@ it('leads back to the same chat, with the text that stood there, after an expire
   const page = await openWorkspace({ path: '/bot/atlas' })
   const title = 'Berth allocation test fails on Mondays'
   const chat = page.getByRole('tab', { name: title, selected: true })
-  await page.getByText(title).last().click()
+  await page.getByRole('button', { name: title }).last().click()
   await chat.waitFor()
   await composer(page).click()
   await page.keyboard.type('Ask for the tide tables')

@@ -38,6 +38,15 @@ function remove(area: Area, key: string) {
   }
 }
 
+export function safeLocalKeys(): string[] {
+  try {
+    return Object.keys(window.localStorage)
+  } catch (error) {
+    warn('local', 'list', '*', error)
+    return []
+  }
+}
+
 export const safeLocalGet = (key: string) => read('local', key)
 export const safeLocalSet = (key: string, value: string) => write('local', key, value)
 export const safeLocalRemove = (key: string) => remove('local', key)

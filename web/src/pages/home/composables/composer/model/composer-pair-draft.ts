@@ -1,14 +1,16 @@
 /** The model and effort that were last chosen for a bot's new chats on this device. */
 import { shallowRef } from 'vue'
+import { onPersonForgotten } from '@/lib/auth-session'
 import { asRecord, asText, parseJson } from '@/utils/records'
-import { safeLocalGet, safeLocalRemove, safeLocalSet } from '@/utils/safe-storage'
+import { safeLocalGet, safeLocalKeys, safeLocalRemove, safeLocalSet } from '@/utils/safe-storage'
 
 export interface ComposerPairDraft {
   model_id: string
   reasoning_effort: string
 }
 
-export const composerPairDraftKey = (botId: string) => `tavro:composer-pair:${botId.trim()}`
+const KEY_PREFIX = 'tavro:composer-pair:'
+export const composerPairDraftKey = (botId: string) => KEY_PREFIX + botId.trim()
 
 export function readComposerPairDraft(botId: string): ComposerPairDraft | undefined {
   const stored = asRecord(parseJson(safeLocalGet(composerPairDraftKey(botId))))
@@ -25,3 +27,8 @@ export function writeComposerPairDraft(botId: string, draft: ComposerPairDraft) 
 }
 
 export const clearComposerPairDraft = (botId: string) => safeLocalRemove(composerPairDraftKey(botId))
+
+onPersonForgotten(() => {
+  for (const key of safeLocalKeys()) if (key.startsWith(KEY_PREFIX)) safeLocalRemove(key)
+  newestComposerPair.value = undefined
+})
