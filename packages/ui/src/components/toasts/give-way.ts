@@ -8,21 +8,23 @@ const SETTLING_MS = 1000
 const CONTROLS = 'a[href], button, input, textarea, select, [tabindex="0"]'
 
 /**
- * How far the toasts move down, so that they cover no control. If that is impossible, they leave at least the control
- * free that was used last: after a failure, it is the one that tries again.
+ * The room above each toast, from the top down, so that they cover no control: each takes the next free place. If that is
+ * impossible, they leave at least the control free that was used last: after a failure, it is the one that tries again.
  */
 export function useGiveWay(list: () => HTMLElement | undefined, toasts: readonly ToastRecord[]) {
-  const offset = ref(0)
+  const rooms = ref<number[]>([])
   let used: Element | undefined
 
   function measure() {
     const stack = list()
     if (!stack || toasts.length === 0) {
-      offset.value = 0
+      rooms.value = []
       return
     }
-    const { top, height, left } = stack.getBoundingClientRect()
-    const start = top - offset.value
+    const { top, left } = stack.getBoundingClientRect()
+    const heights = [...stack.querySelectorAll('.tavro-toast:not(.toast-leave-active)')].map(
+      (card) => card.getBoundingClientRect().height,
+    )
 
     /** Whether the toasts' column hides a control. A row that begins well to its left can be pressed there. */
     const isUnder = ({ height: tall, right, left: x }: DOMRect) =>
@@ -40,13 +42,22 @@ export function useGiveWay(list: () => HTMLElement | undefined, toasts: readonly
       .filter((control) => !stack.contains(control) && isUnder(boxOf(control)) && isInReach(control))
       .map(boxOf)
       .concat(usedBoxes)
-    const starts = [start, ...boxes.map(({ bottom }) => bottom + GAP)]
-      .filter((place) => place >= start && place + height <= window.innerHeight)
-      .toSorted((a, b) => a - b)
-    const freeOf = (obstacles: DOMRect[]) =>
-      starts.find((place) => !obstacles.some((box) => box.top < place + height && box.bottom > place))
 
-    offset.value = (freeOf(boxes) ?? freeOf(usedBoxes) ?? start) - start
+    function roomsBetween(obstacles: DOMRect[]) {
+      let next = top
+      const found: number[] = []
+      for (const height of heights) {
+        const place = [next, ...obstacles.map(({ bottom }) => bottom + GAP)]
+          .filter((start) => start >= next && start + height <= window.innerHeight)
+          .toSorted((a, b) => a - b)
+          .find((start) => !obstacles.some((box) => box.top < start + height && box.bottom > start))
+        if (place === undefined) return undefined
+        found.push(place - next)
+        next = place + height + GAP
+      }
+      return found
+    }
+    rooms.value = roomsBetween(boxes) ?? roomsBetween(usedBoxes) ?? []
   }
 
   // Measure once more for content that is still loading, such as a page just opened.
@@ -67,5 +78,5 @@ export function useGiveWay(list: () => HTMLElement | undefined, toasts: readonly
     () => [...toasts],
     () => nextTick(place),
   )
-  return offset
+  return rooms
 }

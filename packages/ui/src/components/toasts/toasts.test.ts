@@ -228,17 +228,22 @@ it('lies on no control, or at least not on the one that was used last', async ()
     return [...inside, document.body]
   }
   mount(Toaster)
-  const list = document.querySelector<HTMLElement>('[data-slot=toaster]')!
-  list.getBoundingClientRect = () => box(16 + (parseInt(list.style.marginTop) || 0), 60)()
-  const placeFor = async (control: HTMLElement) => {
+  document.querySelector<HTMLElement>('[data-slot=toaster]')!.getBoundingClientRect = box(16, 60)
+  const placesFor = async (control: HTMLElement) => {
+    for (const each of cards()) each.getBoundingClientRect = box(0, 60)
     control.blur()
     control.focus()
     await flushPromises()
-    return list.style.marginTop
+    return cards().map((each) => each.style.marginTop)
   }
   toast('a')
-  expect(await placeFor(save)).toBe('114px')
-  next.getBoundingClientRect = box(90, 600)
-  expect(await placeFor(row)).toBe('')
+  await nextTick()
+  expect(await placesFor(save)).toEqual(['114px'])
+  next.getBoundingClientRect = box(160, 32)
+  toast('b')
+  await nextTick()
+  expect(await placesFor(save)).toEqual(['64px', '52px'])
+  next.getBoundingClientRect = box(90, 670)
+  expect(await placesFor(row)).toEqual(['', ''])
   for (const control of controls) control.remove()
 })
