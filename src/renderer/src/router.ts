@@ -1,5 +1,6 @@
 import { createMemoryHistory, createRouter, createWebHistory } from 'vue-router'
 import { installBackHistory } from '@/composables/useBackNavigation'
+import { leavePage } from '@/lib/api-error-request'
 import { pageAddressOf } from '@/lib/page-address'
 import { onAuthSessionCleared } from '@/lib/auth-session'
 import { isChunkLoadError, reloadForChunkLoadError } from '@/lib/chunk-load-error'
@@ -61,6 +62,7 @@ router.beforeEach(
   ),
 )
 router.afterEach(resumeInterruptedCreation)
+router.afterEach(leavePage)
 
 /** The shell routes in memory: the window keeps one URL, and a start always opens "/". */
 function createShellHistory() {

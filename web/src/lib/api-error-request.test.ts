@@ -3,7 +3,8 @@ import { beforeAll, beforeEach, expect, it } from 'vitest'
 import { loadLocaleMessages } from '@/i18n/catalogs'
 import { reportingFetch, resetUnauthorizedNotice, setupApiClient } from './api-client'
 import { resolveApiErrorMessage } from './api-error-text'
-import { apiErrorToastOptions, toastApiError } from './api-error-toast'
+import { leavePage } from './api-error-request'
+import { apiErrorToastOptions, toastApiError, toastFailure } from './api-error-toast'
 
 let answers: (() => Response | Promise<Response>)[]
 let sent = 0
@@ -37,6 +38,35 @@ it('takes the word of a lost answer away when the same request is made again', a
   expect(toasts).toHaveLength(1)
   await put('/providers/1')
   expect(toasts).toEqual([])
+})
+
+it('takes it away also when the next try has files, which go to an address of their own', async () => {
+  answers = [refusal, () => new Response()]
+  await put('/tickets')
+  await put('/tickets:upload')
+  expect(toasts).toEqual([])
+})
+
+it('says what has failed to somebody who has gone elsewhere meanwhile', async () => {
+  const lost = () => Promise.reject(new TypeError('Failed to fetch'))
+  answers = [lost, lost]
+  for (const path of ['/left', '/present']) {
+    const failure: unknown = await put(path).catch((error: unknown) => error)
+    if (path === '/left') leavePage()
+    toastApiError(failure, 'Failed to save')
+  }
+  expect(toasts.map(({ description }) => description)).toEqual([
+    expect.stringMatching(/^Failed to save: Network connection failed/),
+    expect.stringMatching(/^Network connection failed/),
+  ])
+})
+
+it('puts the reason under words of the screen', () => {
+  toastFailure('Failed to update model', { status: 403 })
+  expect(toasts[0]).toMatchObject({
+    title: 'Failed to update model',
+    description: 'You do not have permission to perform this action.',
+  })
 })
 
 it('keeps the toast of a failed read until a read succeeds', async () => {

@@ -1,7 +1,7 @@
 import { toast, type ToastOptions, useClipboard } from '@tavro/ui'
 import { renderI18nMessage } from '@/i18n/catalogs'
 import { apiErrorCorrelation, apiErrorStatus } from './api-error'
-import { refusedRequest, unansweredRequest } from './api-error-request'
+import { refusedRequest, unansweredRequest, wasLeftBehind } from './api-error-request'
 import { type ErrorMessageOptions, resolveApiErrorMessage } from './api-error-text'
 
 /**
@@ -14,17 +14,30 @@ export function toastApiError(
   messageOptions?: ErrorMessageOptions,
   toastOptions: ToastOptions = {},
 ): string {
-  const message = resolveApiErrorMessage(failure, fallback, messageOptions)
+  const prefixFallback = messageOptions?.prefixFallback || wasLeftBehind(requestOf(failure))
+  const message = resolveApiErrorMessage(failure, fallback, { prefixFallback })
   return message ? toast.error(message, apiErrorToastOptions(failure, toastOptions)) : ''
+}
+
+/** The same under words of the screen's own, with the reason below them. */
+export function toastFailure(title: string, failure: unknown, options: ToastOptions = {}): string {
+  const description = options.description ?? (resolveApiErrorMessage(failure, '') || undefined)
+  return toast.error(title, apiErrorToastOptions(failure, { ...options, description }))
+}
+
+function requestOf(failure: unknown) {
+  const { requestId, traceId } = apiErrorCorrelation(failure)
+  const id = requestId ?? traceId
+  return id ? refusedRequest([id]) : unansweredRequest(failure)
 }
 
 export function apiErrorToastOptions(failure: unknown, options: ToastOptions = {}): ToastOptions {
   const { requestId, traceId } = apiErrorCorrelation(failure)
   const id = requestId ?? traceId
-  if (!id) return { id: unansweredRequest(failure), ...options }
+  if (!id) return { id: requestOf(failure), ...options }
   return {
     // When a sign-in ends, every open call fails: one toast says it for all.
-    id: apiErrorStatus(failure) === 401 ? 'signed-out' : refusedRequest([id]),
+    id: apiErrorStatus(failure) === 401 ? 'signed-out' : requestOf(failure),
     ...options,
     duration: 0,
     textAction: copyIdAction(labelIds(requestId ? 'request' : 'trace', [id]), id),
