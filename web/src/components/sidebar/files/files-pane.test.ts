@@ -89,6 +89,16 @@ it.each([
   expect(requests.includes(`write /data/${name}`)).toBe(writes)
 })
 
+it('makes no folder where something stands already, and says so at the field', async () => {
+  const { handleMkdir, nameProblem } = pane()
+  expect(await finish(handleMkdir('/data', 'taken'))).toBe(false)
+  expect([requests.includes('mkdir /data/taken'), nameProblem.value !== '', toasts]).toEqual([
+    false,
+    true,
+    [],
+  ])
+})
+
 it.each([
   ['a lost answer', new TypeError('Failed to fetch'), ['/data/new'], true],
   ['a repeat that finds the file gone', { status: 404 }, ['/data/new'], true],

@@ -68,30 +68,30 @@ export function useFileOperations({ api, listing, selection, canWrite, openFile 
     return true
   }
 
-  async function handleNewFile(name: string) {
-    const path = joinPath(WORKSPACE_ROOT, name)
+  /** The server would empty a file of that name, and says of a folder that stands there already that it was made. */
+  function create(kind: 'newFile' | 'mkdir', path: string, make: () => Promise<unknown>) {
     let isFree = false
-    const isCreated = await change(
-      'newFile',
+    return change(
+      kind,
       async () => {
-        // The write below would empty a file of that name.
         isFree = !(await exists(path))
         if (!isFree) throw new UserFacingError(renderI18nMessage('errors.workspace_file.already_exists'))
-        await api.write(path, '')
+        await make()
       },
       async () => isFree && exists(path),
     )
+  }
+
+  async function handleNewFile(name: string) {
+    const path = joinPath(WORKSPACE_ROOT, name)
+    const isCreated = await create('newFile', path, () => api.write(path, ''))
     if (isCreated) openFile(path)
     return isCreated
   }
 
   async function handleMkdir(folder: string, name: string) {
     const path = joinPath(folder, name)
-    const isCreated = await change(
-      'mkdir',
-      () => api.mkdir(path),
-      () => exists(path),
-    )
+    const isCreated = await create('mkdir', path, () => api.mkdir(path))
     if (isCreated && folder !== WORKSPACE_ROOT) await listing.navigateTo(folder)
     return isCreated
   }
