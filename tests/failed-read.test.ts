@@ -40,3 +40,17 @@ it('says in the form of a schedule which choices could not be read, and keeps wh
   }
   expect(await page.getByLabel('Task Name').inputValue()).toBe('Tides')
 })
+
+it('keeps the page in front, and says why, when the server is gone before another one was loaded', async () => {
+  const page = await openWorkspace({ path: '/settings/runtimes' })
+  const shown = (name: string) => page.getByRole('heading', { name, level: 1 }).waitFor()
+  await shown('Computers')
+  await page.route('**', (route) => route.abort('connectionrefused'))
+  await button(page, 'Keyboard').click()
+  await page.getByText('Network connection failed').waitFor()
+  await shown('Computers')
+  await page.unroute('**')
+  await button(page, 'Keyboard').click()
+  await shown('Keyboard')
+  expect(await page.getByText('Network connection failed').count()).toBe(0)
+})

@@ -1,9 +1,12 @@
+import { toast } from '@tavro/ui'
 import { createMemoryHistory, createRouter, createWebHistory } from 'vue-router'
 import { installBackHistory } from '@/composables/useBackNavigation'
 import { leavePage } from '@/lib/api-error-request'
+import { apiErrorFallbackMessage } from '@/lib/api-error-text'
+import { toastApiError } from '@/lib/api-error-toast'
 import { pageAddressOf } from '@/lib/page-address'
 import { onAuthSessionCleared } from '@/lib/auth-session'
-import { isChunkLoadError, reloadForChunkLoadError } from '@/lib/chunk-load-error'
+import { isChunkLoadError, isPageServed, reloadForChunkLoadError } from '@/lib/chunk-load-error'
 import { confirmPerson } from '@/store/auth/person'
 import { fetchPlatformUser } from '@/lib/platform-user'
 import { createDesktopRouteGuard } from '@/router-guards/desktop-route-guard'
@@ -20,6 +23,8 @@ import { createAppRoutes } from '@/routes'
 import { useTeamStore } from '@/store/team'
 import { useUserStore } from '@/store/user'
 
+/** The toast about a page that could not be loaded. */
+const UNLOADED = 'unloaded-page'
 const inShell = window.api !== undefined
 const readRuntimeState = revalidateActiveRuntimeState(fetchRuntimeState)
 onAuthSessionCleared(readRuntimeState.clear)
@@ -39,10 +44,12 @@ export const router = createRouter({
 installBackHistory(router)
 pageAddressOf(router)
 
-router.onError((error) => {
-  if (isChunkLoadError(error) && reloadForChunkLoadError()) {
+router.onError(async (error) => {
+  if (!isChunkLoadError(error)) return
+  if ((await isPageServed()) && reloadForChunkLoadError())
     console.warn('[Router] Chunk load failed, reloading...')
-  }
+  // The page in front stays, so nothing else tells why the press was in vain.
+  else toastApiError(error, apiErrorFallbackMessage(), undefined, { id: UNLOADED })
 })
 
 router.beforeEach(
@@ -62,7 +69,10 @@ router.beforeEach(
   ),
 )
 router.afterEach(resumeInterruptedCreation)
-router.afterEach(leavePage)
+router.afterEach(() => {
+  leavePage()
+  toast.dismiss(UNLOADED)
+})
 
 /** The shell routes in memory: the window keeps one URL, and a start always opens "/". */
 function createShellHistory() {

@@ -82,6 +82,13 @@ export function withStylesheetRecovery<Module>(load: () => Promise<Module>): () 
   }
 }
 
+/** While the server is away, a reload would leave nothing but the browser's error page. */
+export const isPageServed = () =>
+  fetch(window.location.href, { cache: 'no-store' }).then(
+    ({ ok }) => ok,
+    () => false,
+  )
+
 /** Reloads the page unless this window did so within the last minute; tells whether it is reloading. */
 export function reloadForChunkLoadError(): boolean {
   // Don't reload offline: the browser's error page would take the place of everything that still works.
