@@ -1,6 +1,6 @@
 /**
  * The sessions that need the signed-in user, over all bots of the current team: the one source for dots, counts, the
- * inbox, the badge and the notifications.
+ * inbox, the badge and the notifications. The server decides what is unread; `useSessionViewing` marks it as read.
  */
 import { defineStore } from 'pinia'
 import { computed, shallowRef } from 'vue'

@@ -6,7 +6,7 @@ import { useACPProfilesQuery } from '@/composables/api/useAgents'
 import { useBotAgentsQuery } from '@/composables/api/useBots'
 import { useBotSettingsQuery } from '@/composables/api/useBotSettings'
 import { useModelsQuery, useProvidersQuery } from '@/composables/api/useModels'
-import { useReadState } from '@/composables/useReadState'
+import { useCombinedReads } from '@/composables/useCombinedReads'
 import { isAgentRuntimeType, normalizedRuntimeType } from '@/store/chat-list.utils'
 import type { SessionSummary } from '@/store/chat/types'
 import { useWorkdirsStore } from '@/store/workdirs'
@@ -68,8 +68,8 @@ export function useScheduleExecution(botId: () => string, getForm: () => Schedul
   })
   const hasAgent = computed(() => isAgentRuntimeType(runtime.value))
   const hasAcpAgent = computed(() => runtime.value === 'acp_agent')
-  const runnersRead = useReadState(modelList, agentList)
-  const modelsRead = useReadState(modelList)
+  const runnersRead = useCombinedReads(modelList, agentList)
+  const modelsRead = useCombinedReads(modelList)
   /** The read state of the lists in the model row. An agent's session needs neither list. */
   const choicesRead = computed(() => {
     if (isNewSession.value) return runnersRead

@@ -5,7 +5,7 @@ import {
 } from '@tavro/sdk'
 import { computed, reactive } from 'vue'
 import { useI18n } from 'vue-i18n'
-import { useReadState } from '@/composables/useReadState'
+import { useCombinedReads } from '@/composables/useCombinedReads'
 import { useQuery } from '@/lib/query'
 import { channelTypeDisplayName } from '@/utils/channel-type-label'
 import { groupSubject, identitySubject } from './member-rows'
@@ -75,7 +75,7 @@ export function useAccessCandidates(botId: string) {
       .filter((group, index, all) => all.findIndex(({ key }) => key === group.key) === index),
   )
 
-  const read = useReadState(catalog, seenPeople)
+  const read = useCombinedReads(catalog, seenPeople)
 
   return reactive({
     platformOptions,

@@ -1,4 +1,7 @@
-/** The form of the General tab: the bot's settings, and two fields of the bot's own record. */
+/**
+ * The form of the General tab: the bot's settings, and two fields of the bot's own record. Each change is saved at once, so
+ * a text field needs a draft of its own. `detail/tab-search.ts` lists the words by which people find a field.
+ */
 import type { BotSettings } from '@tavro/sdk'
 
 const DEFAULT_SETTINGS = {
@@ -28,7 +31,12 @@ export const SETTINGS_FIELD_KEYS = Object.keys(DEFAULT_SETTINGS) as SettingsFiel
 
 /** What the form shows for a server's record: a missing or empty field has its default. */
 export const settingsFields = (settings: BotSettings): Partial<SettingsForm> =>
-  Object.fromEntries(SETTINGS_FIELD_KEYS.map((key) => [key, settings[key] || DEFAULT_SETTINGS[key]]))
+  Object.fromEntries(
+    SETTINGS_FIELD_KEYS.map((key) => [
+      key,
+      settings[key] === '' ? DEFAULT_SETTINGS[key] : (settings[key] ?? DEFAULT_SETTINGS[key]),
+    ]),
+  )
 
 export const pickFields = (
   form: SettingsForm,

@@ -1,6 +1,6 @@
 import { computed } from 'vue'
 
-/** The parts of a query that `useReadState` looks at. */
+/** The parts of a query that `useCombinedReads` looks at. */
 export interface Read {
   data: { readonly value: unknown }
   error: { readonly value: unknown }
@@ -9,7 +9,7 @@ export interface Read {
 }
 
 /** Combines the reads that a list or a picker needs. A failure counts only while its read has never succeeded. */
-export function useReadState(...reads: Read[]) {
+export function useCombinedReads(...reads: Read[]) {
   const missing = () => reads.filter(({ data }) => data.value === undefined)
   return {
     isReady: computed(() => missing().length === 0),
@@ -18,4 +18,4 @@ export function useReadState(...reads: Read[]) {
     retry: () => missing().map((read) => read.refetch()),
   }
 }
-export type ReadState = ReturnType<typeof useReadState>
+export type ReadState = ReturnType<typeof useCombinedReads>
