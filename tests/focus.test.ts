@@ -146,6 +146,15 @@ it.each<[string, string, (keys: Keys, page: Page) => Promise<unknown>, (page: Pa
     (page) => page.getByRole('switch', { name: /overage/ }),
   ],
   [
+    'a button that is no longer needed, beside one that deletes',
+    '/settings/billing',
+    async (keys, page) => {
+      await keys.use(button(page, 'Set default'))
+      await page.getByText('Default payment method updated').waitFor()
+    },
+    (page) => page.locator('[data-payment-method]', { hasText: 'Mastercard' }),
+  ],
+  [
     'a question whose button is at work by then',
     '/settings/bots/atlas?tab=container',
     async (keys, page) => {
@@ -161,6 +170,19 @@ it.each<[string, string, (keys: Keys, page: Page) => Promise<unknown>, (page: Pa
     '/settings/bots',
     (keys, page) => keys.use(page.getByRole('button', { name: /Mira/ })),
     (page) => page.getByRole('heading', { level: 1, name: 'Overview' }),
+  ],
+  [
+    'a file that is opened from the tree',
+    '/bot/mira',
+    async (keys, page) => {
+      await keys.press('Alt+Shift+2')
+      await page.getByRole('treeitem', { name: 'plans' }).waitFor()
+      for (const key of ['ArrowDown', 'ArrowDown', 'ArrowDown', 'ArrowRight']) await keys.press(key)
+      await page.getByRole('treeitem', { name: 'spring.csv' }).waitFor()
+      await keys.press('ArrowDown')
+      await keys.press('Enter')
+    },
+    (page) => page.getByRole('textbox', { name: 'spring.csv' }),
   ],
   [
     'a tab that is left by a command',

@@ -6,14 +6,21 @@ import { TAKE_FOCUS } from './disabling'
  * Otherwise the focus would fall to the page, and the next key would go nowhere. The focus goes to
  *
  * 1. the element that the nearest area around the control names for this (`useFocusSuccessor`),
- * 2. what stands in the control's place now, or beside it, or the heading above that,
+ * 2. what stands in the control's place now, or beside it, or the heading above that. Where the rest of a settings row
+ *    stays, the row itself takes the focus: the next Enter must not press the button beside, which may delete,
  * 3. after a dialog or menu: the control from which the reader came, by the same rule.
  */
 
+interface Level {
+  element: Element
+  parent: Element
+  before: Element | null
+  after: Element | null
+}
 /** Where a control stands, level by level, up to the body of the page. */
 interface Place {
   control: HTMLElement
-  levels: { element: Element; parent: Element; before: Element | null }[]
+  levels: Level[]
 }
 
 type Successor = () => HTMLElement | null | undefined
@@ -34,7 +41,12 @@ function placeOf(control: HTMLElement): Place {
     parent && element !== document.body;
     parent = parent.parentElement
   ) {
-    levels.push({ element, parent, before: element.previousElementSibling })
+    levels.push({
+      element,
+      parent,
+      before: element.previousElementSibling,
+      after: element.nextElementSibling,
+    })
     element = parent
   }
   return { control, levels }
@@ -84,13 +96,20 @@ function entersAt(element: Element, lost: HTMLElement): boolean {
   )
 }
 
+/** Whether it has gone, with nothing in its place, from among controls that stay. */
+function hasLeftOthers({ element, parent, before, after }: Level): boolean {
+  const next = before ? before.nextElementSibling : parent.firstElementChild
+  return !element.isConnected && next === after && parent.querySelector(STOPS) !== null
+}
+
 function handOnFrom({ control, levels }: Place): boolean {
   if (takesFocus(control)) return true
   for (const { element } of levels) {
     if (element.isConnected && takesFocus(successors.get(element)?.())) return true
   }
   let isSamePlace = true
-  for (const { parent, before } of levels) {
+  for (const level of levels) {
+    const { parent, before } = level
     if (!parent.isConnected || parent === document.body) continue
     const around = [...parent.children]
     const start = before ? around.indexOf(before) + 1 : 0
@@ -99,6 +118,8 @@ function handOnFrom({ control, levels }: Place): boolean {
       `:scope > ${HEADING}, :scope > header ${HEADING}, h1`,
     )
     const takesHeading = () => [...headings].some((heading) => focusHeading(heading))
+    const row = isSamePlace && hasLeftOthers(level) && parent.closest<HTMLElement>('[data-settings-row]')
+    if (row && focusHeading(row)) return true
     if (!isSamePlace && takesHeading()) return true
     if (near.some((element) => entersAt(element, control))) return true
     if (takesHeading()) return true
