@@ -6,10 +6,12 @@ const FORM_CONTROLS = [
   'select',
   ...['switch', 'checkbox', 'combobox', 'radiogroup', 'slider', 'spinbutton'].map((role) => `[role=${role}]`),
 ].join()
+const TEXT_BUTTONS = 'button:not([role], [aria-label], [aria-describedby])'
 
 /**
  * A row's label stands beside its control, but nothing in the page says that they belong together. A form control
- * without a name of its own takes the label as its name and the description as its explanation.
+ * without a name of its own takes the label as its name and the description as its explanation. A button is named by its
+ * text, but rows share texts such as "Add": the label explains it.
  */
 export function useNamedControls(
   findArea: () => HTMLElement | null,
@@ -18,6 +20,10 @@ export function useNamedControls(
 ) {
   function nameControls() {
     const area = findArea()
+    const label = document.getElementById(labelId)?.textContent.trim()
+    for (const button of area?.querySelectorAll(TEXT_BUTTONS) ?? []) {
+      if (label && !button.textContent.includes(label)) button.setAttribute('aria-describedby', labelId)
+    }
     for (const control of area?.querySelectorAll<HTMLElement>(FORM_CONTROLS) ?? []) {
       const named = control.closest('[aria-label], [aria-labelledby], [aria-hidden=true]')
       if (area!.contains(named) || (control as HTMLInputElement).labels?.length) continue

@@ -29,6 +29,8 @@ it('names the form controls of a row that have no name of their own', async () =
   expect(names).toEqual(['Theme', undefined, 'Theme', undefined, undefined, undefined])
   const description = row.get('[role=switch]').attributes('aria-describedby')
   expect(row.get(`[id="${description}"]`).text()).toBe('On this device')
+  const explanation = row.findAll('button').at(-1)!.attributes('aria-describedby')
+  expect(row.get(`[id="${explanation}"]`).text()).toBe('Theme')
   row.unmount()
 })
 
