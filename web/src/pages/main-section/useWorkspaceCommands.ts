@@ -7,13 +7,15 @@ import { registerWorkbenchCommands } from '@/pages/home/commands/workbench-comma
 import { useWorkspaceTabsStore } from '@/store/workspace-tabs'
 import { isSettingsPath } from '@/utils/paths'
 
+const LISTS = '[data-slot=sidebar-session-row][tabindex="0"], [data-slot=schedule-row], [data-slot=file-tree]'
+
 /** Moves the focus into the list of a sidebar view, past the buttons above it. */
 function enterSidebarView(id: string) {
   focusOnceDrawn(() => {
     const view = document.querySelector<HTMLElement>(`[data-sidebar-view="${id}"]`)
-    const row = view?.querySelector<HTMLElement>('[data-slot=sidebar-session-row][tabindex="0"]')
-    row?.focus()
-    if (row && document.activeElement === row) return true
+    const list = view?.querySelector<HTMLElement>(LISTS)
+    list?.focus()
+    if (list && document.activeElement === list) return true
     if (focusFirstStop(view?.querySelector('[data-slot=scroll-area-viewport]')) || focusFirstStop(view))
       return true
     // The list is still loading.

@@ -18,6 +18,8 @@ export interface FileTreeContext {
   isSelected: (path: string) => boolean
   toggleSelect: (entry: ContainerFileEntry, selected: boolean) => void
   openFile: EntryAction
+  /** Opens it and leads the keyboard into its text. */
+  enterFile: EntryAction
   openFilePinned: EntryAction
   openFileToSide: EntryAction
   requestNewFolder: EntryAction

@@ -1,10 +1,11 @@
-import { computed, type Ref, shallowRef } from 'vue'
+import { computed, type Ref, shallowRef, watch } from 'vue'
 
 const ROW = '[data-slot="sidebar-session-row"]'
 
 /** The Tab key passes a list of session rows in one step; inside it the arrow keys, Home and End move. */
 export function useRowFocus(ids: Readonly<Ref<readonly string[]>>, activeId: () => string | null) {
   const focusedId = shallowRef<string | null>(null)
+  watch(activeId, () => (focusedId.value = null))
   /** The row that Tab leads to. */
   const tabStopId = computed(
     () => [focusedId.value, activeId()].find((id) => id && ids.value.includes(id)) ?? ids.value[0],
