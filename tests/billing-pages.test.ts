@@ -96,7 +96,7 @@ it('cancels and resumes the renewal, and changes the payment methods', async () 
   await page.getByText(/Next renewal on/).waitFor()
 
   const method = (last4: string) => page.locator('[data-payment-method]', { hasText: last4 })
-  await button(method('4444'), 'Set default').click()
+  await button(method('4444'), /^Set default/).click()
   await method('4444').getByText('Default', { exact: true }).waitFor()
   await button(method('4242'), /^Delete/).click()
   await button(dialog.or(page.getByRole('alertdialog')), 'Delete').click()
@@ -115,7 +115,7 @@ it('takes a change for made when only its answer was lost, and never offers to t
 
   const method = (last4: string) => page.locator('[data-payment-method]', { hasText: last4 })
   await loseAnswer('POST /api/v1/finance/payment-methods/')
-  await button(method('4444'), 'Set default').click()
+  await button(method('4444'), /^Set default/).click()
   await page.getByText('Default payment method updated.').waitFor()
   await loseAnswer('DELETE /api/v1/finance/payment-methods/')
   await button(method('4242'), 'Delete').click()

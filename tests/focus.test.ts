@@ -149,7 +149,7 @@ it.each<[string, string, (keys: Keys, page: Page) => Promise<unknown>, (page: Pa
     'a button that is no longer needed, beside one that deletes',
     '/settings/billing',
     async (keys, page) => {
-      await keys.use(button(page, 'Set default'))
+      await keys.use(button(page, /^Set default/))
       await page.getByText('Default payment method updated').waitFor()
     },
     (page) => page.locator('[data-payment-method]', { hasText: 'Mastercard' }),

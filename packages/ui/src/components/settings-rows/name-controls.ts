@@ -17,12 +17,12 @@ export function useNamedControls(
   findArea: () => HTMLElement | null,
   labelId: string,
   descriptionId: () => string | undefined,
+  label: () => string,
 ) {
   function nameControls() {
     const area = findArea()
-    const label = document.getElementById(labelId)?.textContent.trim()
     for (const button of area?.querySelectorAll(TEXT_BUTTONS) ?? []) {
-      if (label && !button.textContent.includes(label)) button.setAttribute('aria-describedby', labelId)
+      if (label() && !button.textContent.includes(label())) button.setAttribute('aria-describedby', labelId)
     }
     for (const control of area?.querySelectorAll<HTMLElement>(FORM_CONTROLS) ?? []) {
       const named = control.closest('[aria-label], [aria-labelledby], [aria-hidden=true]')
