@@ -201,6 +201,21 @@ it.each<[string, string, (keys: Keys, page: Page) => Promise<unknown>, (page: Pa
   await expectFocusOn(heir(page))
 })
 
+it.each([
+  ['column', 1280],
+  ['navigation of a narrow window', 640],
+])('leads into the lists of the %s', async (_place, width) => {
+  const page = await openWorkspace({ path: '/bot/mira', viewport: { width, height: 600 } })
+  await expectFocusOn(composer(page))
+  const { press } = keysOf(page)
+  if (width > 1000) await session(page).first().waitFor()
+  await press('Alt+Shift+2')
+  await expectFocusOn(page.getByRole('tree', { name: 'Files' }))
+  if (width < 1000) await press('Escape')
+  await press('Alt+Shift+1')
+  await expectFocusOn(session(page))
+})
+
 it('reaches nothing behind an approval that fills a low window', async () => {
   const page = await openWorkspace({ path: '/bot/mira', viewport: { width: 640, height: 400 } })
   await expectFocusOn(composer(page))

@@ -18,7 +18,7 @@ export function registerWorkbenchCommands(
   function show(view: SidebarView) {
     workbench.selectSidebarView(view)
     if (workbench.isMobile) workbench.openMobileNav()
-    else if (workbench.sidebarView === view) enterSidebarView(view)
+    if (workbench.sidebarView === view) enterSidebarView(view)
   }
   function split(direction: 'right' | 'below') {
     if (workbench.activeGroupId) workbench.splitGroup(workbench.activeGroupId, direction)
