@@ -48,7 +48,10 @@ const places: Record<string, Place> = {
   },
   'end of an invitation': {
     path: '/settings/people',
-    steps: ['Cancel invitation', (page) => dialog(page).getByRole('button', { name: 'Cancel invitation' })],
+    steps: [
+      'Cancel invitation: mateo.rossi@harbour.test',
+      (page) => dialog(page).getByRole('button', { name: 'Cancel invitation' }),
+    ],
     done: shown('mateo.rossi@harbour.test'),
     count: 0,
   },
