@@ -117,7 +117,7 @@ it('leads back to the same chat, with the text that stood there, after an expire
   const page = await openWorkspace({ path: '/bot/atlas' })
   const title = 'Berth allocation test fails on Mondays'
   const chat = page.getByRole('tab', { name: title, selected: true })
-  await page.getByRole('button', { name: title }).last().click()
+  await page.locator('[data-slot=sidebar-session-row]', { hasText: title }).click()
   await chat.waitFor()
   await composer(page).click()
   await page.keyboard.type('Ask for the tide tables')
@@ -128,4 +128,15 @@ it('leads back to the same chat, with the text that stood there, after an expire
   await chat.waitFor()
   await expect.poll(() => composer(page).inputValue()).toBe('Ask for the tide tables')
   await page.waitForURL('**/bot/atlas')
+})
+
+it('leads somebody else to their own bot after an expired sign-in', async () => {
+  const page = await openWorkspace({ path: '/bot/juno' })
+  await composer(page).waitFor()
+  await control('expire')
+  await page.reload()
+  await form(page).waitFor()
+  await enterPassword(page, 'tomas')
+  await composer(page).waitFor()
+  await page.waitForURL('**/bot/mira')
 })

@@ -1,4 +1,4 @@
-import { useRoute } from 'vue-router'
+import { useRoute, useRouter } from 'vue-router'
 import { toReturnToParam } from '@/lib/return-address'
 import { OAUTH_SIGNIN_PENDING_KEY, syncBrowserTimezone } from '@/store/auth/browser-timezone'
 import { confirmPerson, expectAnotherPerson } from '@/store/auth/person'
@@ -11,13 +11,23 @@ import { reportFailure } from './failures'
 /** What follows once the user is signed in, whichever way. */
 export function useAfterSignIn() {
   const route = useRoute()
+  const router = useRouter()
   const teamStore = useTeamStore()
   const userStore = useUserStore()
   const { exiting, exitClass, leaveTo } = usePageExit()
 
+  /** Tells whether somebody else was here before. */
   async function refreshPlatformUser() {
+    const former = userStore.userInfo.id
     expectAnotherPerson()
     await confirmPerson()
+    return former !== '' && former !== userStore.userInfo.id
+  }
+
+  /** Such an address was left behind by an expired sign-in; a link to a chat names the chat too. */
+  function namesOnlyBot(address: string) {
+    const { name, params, query } = router.resolve(address)
+    return name === 'bot' && !params.sessionId && Object.keys(query).length === 0
   }
 
   async function hasTeam(): Promise<boolean> {
@@ -34,9 +44,10 @@ export function useAfterSignIn() {
       if (reportTimezone) await syncBrowserTimezone({ includeTeamAccount })
     }
     try {
-      await refreshPlatformUser()
+      const isAnother = await refreshPlatformUser()
       const returnTo = toReturnToParam(route.query.return_to)
-      if (returnTo) {
+      // Each person comes back to their own bot.
+      if (returnTo && !(isAnother && namesOnlyBot(returnTo))) {
         await report(reportTimezone && (await hasTeam().catch(() => false)))
         await leaveTo(returnTo)
         return
