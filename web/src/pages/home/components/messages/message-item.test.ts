@@ -157,7 +157,7 @@ async function showInPane(message: ChatMessage) {
   const pane = defineComponent({
     props: { drawing: { type: Number, default: 0 } },
     setup(props) {
-      slot = provideUserEditDraft()
+      slot = provideUserEditDraft(() => null)
       const onEditMessage = (...edit: unknown[]) => edits.push(edit)
       return () => h(MessageItem, { key: props.drawing, message, canEditLatestUser: true, onEditMessage })
     },

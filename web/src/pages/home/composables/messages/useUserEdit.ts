@@ -52,5 +52,8 @@ export function useUserEdit({ turnId, canEdit, save }: UserEditOptions) {
     { immediate: true, flush: 'sync' },
   )
 
-  return { draft, canSubmitEdit, openEditor, cancelEdit, submitEdit }
+  /** The editor opens by itself, and leaves the focus where it is. */
+  const isFoundEdit = computed(() => slot?.value?.turnId === turnId() && slot?.value?.isFound === true)
+
+  return { draft, isFoundEdit, canSubmitEdit, openEditor, cancelEdit, submitEdit }
 }

@@ -12,14 +12,11 @@ export function useMessageTurns(pane: ChatPane) {
   const shownIds = computed(() => new Set(pane.messages.map(({ id }) => id)))
   /** The key that an edited message passes on to the one that takes its place. */
   const editRenderKeys = shallowReactive(new Map<string, string>())
-  const editDraft = provideUserEditDraft()
+  const editDraft = provideUserEditDraft(() => pane.target.sessionId)
 
   watch(
     () => pane.target.sessionId,
-    () => {
-      editRenderKeys.clear()
-      editDraft.value = null
-    },
+    () => editRenderKeys.clear(),
   )
 
   /** Two messages never share a key: once a failed edit is undone, the old message has its own again. */
