@@ -33,6 +33,16 @@ function isRunning(pid: number) {
   }
 }
 
+it('gives a new terminal the keyboard, also while the menu that opened it still fades', async () => {
+  const page = await openWorkspace({ path: '/bot/mira', reducedMotion: 'no-preference' })
+  await page.getByRole('button', { name: 'New panel' }).waitFor()
+  await page.addStyleTag({ content: '[role=menu][data-state=closed] { animation-duration: 3s !important }' })
+  await openPane(page, /terminal/i)
+  await expectInTerminal(page, /mira ~ \$/)
+  await page.getByRole('menu').waitFor({ state: 'detached' })
+  await page.getByRole('textbox', { name: 'Terminal input' }).and(page.locator(':focus')).waitFor(PATIENCE)
+})
+
 it('runs a shell that follows the pane, survives a cut, and ends with its tab', async () => {
   const page = await openTerminal()
   await runInTerminal(page, 'yes')
