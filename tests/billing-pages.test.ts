@@ -170,3 +170,38 @@ it('keeps the filters of the usage page in its address, and out of the address o
   await page.waitForURL(/usage.*type=memory/)
   expect({ ...query(), rpage: '1' }).toEqual(chosen)
 })
+
+it('keeps what is known of billing and of the team in view when every later read fails', async () => {
+  const page = await openWorkspace({ path: '/settings/billing' })
+  const go = (name: string) => button(page.getByRole('navigation', { name: 'Settings' }), name).click()
+  const card = page.locator('[data-payment-method]', { hasText: '4242' })
+  const balance = page.locator('[data-wallet-balance]')
+  await card.waitFor()
+  const known = await balance.innerText()
+  await go('General')
+  const colleague = page.getByRole('row', { name: /@tomas/ })
+  await colleague.waitFor()
+
+  await control('fail', { call: 'GET /api/*', times: 999 })
+  await go('Billing')
+  await page.getByText('Failed to load billing data').first().waitFor()
+  expect(await balance.innerText()).toBe(known)
+  await card.waitFor()
+  await page.getByRole('link', { name: 'INV-1013' }).waitFor()
+  await go('General')
+  await page.getByRole('alert').filter({ hasText: 'Failed to load people' }).first().waitFor()
+  await colleague.waitFor()
+})
+
+it('comes back from an invoice to the page of the list on which it stands', async () => {
+  const page = await openWorkspace({ path: '/settings/billing' })
+  const invoice = page.getByRole('link', { name: 'INV-1001' })
+  await page.getByRole('link', { name: 'INV-1013' }).waitFor()
+  await button(page, 'Page 2').click()
+  for (const goBack of [() => page.goBack(), () => button(page, 'Back to billing').click()]) {
+    await invoice.click()
+    await page.waitForURL('**/invoices/INV-1001')
+    await goBack()
+    await invoice.waitFor()
+  }
+})

@@ -13,9 +13,8 @@ export const isForbidden = (error: unknown) =>
 /** A list in numbered pages. Another team starts at the first; a list that has shrunk moves to its last. */
 export function useOffsetPages<Page extends { total?: Int64 }>(
   useRead: (page: Ref<number>, pageSize: Ref<number>) => UseQueryReturn<Page>,
+  { page = ref(1), pageSize = ref(10) } = {},
 ) {
-  const page = ref(1)
-  const pageSize = ref(10)
   const { data, error, isLoading, refetch } = useRead(page, pageSize)
   const total = computed(() => Number(data.value?.total ?? 0))
 

@@ -41,7 +41,7 @@ export function useOveragePolicy(hasAccess: Readonly<Ref<boolean>>) {
   const isSaving = ref(false)
 
   // The form stays usable while the policy is read again: a save over a newer policy is refused by its revision.
-  const isReady = computed(() => !!stored.value && !error.value)
+  const isReady = computed(() => !!stored.value)
   const isOn = computed(() => stored.value?.overage_enabled ?? false)
   const isLimitValid = computed(() => isCreditAmount(limitCredits.value))
   const isDirty = computed(() => {
