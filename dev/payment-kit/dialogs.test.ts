@@ -14,7 +14,10 @@ import { openIntent } from '../server/world/billing/payments'
 import { click, fill, find, openShop, wait } from './shop.fixtures'
 
 beforeEach(() => {
-  vi.useFakeTimers({ now: Date.UTC(2026, 2, 10, 12), toFake: ['Date', 'setTimeout', 'clearTimeout'] })
+  vi.useFakeTimers({
+    now: Date.UTC(2026, 2, 10, 12),
+    toFake: ['Date', 'setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'],
+  })
 })
 afterEach(() => {
   vi.useRealTimers()
@@ -249,6 +252,30 @@ it.for([
   await fill('[role="spinbutton"]', '25')
   await click('[data-pay-submit]', 1000)
   expect(books.charges).toMatchObject([{ amount: 2500 }])
+})
+
+it.for([
+  { failed: '/finance/payment-methods', typed: '20' },
+  { failed: '/finance/payment/options', typed: '20' },
+])('offers to read $failed again, and charges nothing else meanwhile', async ({ failed, typed }) => {
+  const { show, books, line } = await shopIn('paid')
+  show(TopUpDialog, {})
+  line.fateOf = (call) => (call.endsWith(failed) ? { outcome: 429 } : {})
+  await click('[aria-haspopup="dialog"]', 100)
+  await fill('[role="spinbutton"]', typed)
+  await wait(1000)
+  expect(find('[data-pay-submit]')?.disabled ?? true).toBe(true)
+
+  line.fateOf = () => ({})
+  const retry = [...document.querySelectorAll('button')].find(
+    ({ textContent }) => textContent.trim() === 'Retry',
+  )
+  retry?.click()
+  await wait(1000)
+  await fill('[role="spinbutton"]', typed)
+  await wait(1000)
+  await click('[data-pay-submit]', 1000)
+  expect(books.charges).toMatchObject([{ amount: 2000 }])
 })
 
 it('does not call an overdue invoice paid on an answer that does not say so', async () => {

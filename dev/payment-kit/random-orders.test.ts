@@ -37,7 +37,10 @@ function createDice(seed: number) {
 }
 
 beforeEach(() => {
-  vi.useFakeTimers({ now: Date.UTC(2026, 2, 10, 12), toFake: ['Date', 'setTimeout', 'clearTimeout'] })
+  vi.useFakeTimers({
+    now: Date.UTC(2026, 2, 10, 12),
+    toFake: ['Date', 'setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'],
+  })
 })
 afterEach(() => {
   vi.useRealTimers()
@@ -99,6 +102,8 @@ it.for(orders)(
       if (pick(true, false)) {
         lookBack()
         await wait(pick(0, 700, 5000))
+        const outcome = find('[data-outcome]')?.dataset.outcome
+        if (outcome === 'confirmed') return readResult(outcome)
         if (pick(true, false)) await shop.router.push('/')
       }
       if (await shop.payOutside(url, cardNumber)) shop.outside.length = 0
@@ -139,6 +144,7 @@ it.for(orders)(
     }
 
     async function payInReview() {
+      if (find('[data-retry-methods]')) await click('[data-retry-methods]', 1000)
       const selected = find('[data-selected-method]')?.dataset.selectedMethod
       if (selected === undefined) return closeSheet()
       // After a notice that a top-up may have been charged, the user can try any method, but returns to the one it

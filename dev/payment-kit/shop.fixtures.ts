@@ -3,7 +3,7 @@ import { PiniaColada } from '@pinia/colada'
 import { toast } from '@tavro/ui'
 import { mount } from '@vue/test-utils'
 import { promiseTimeout } from '@vueuse/core'
-import { createPinia } from 'pinia'
+import { createPinia, disposePinia } from 'pinia'
 import { vi } from 'vitest'
 import { type Component, h, ref } from 'vue'
 import { createMemoryHistory, createRouter } from 'vue-router'
@@ -104,6 +104,7 @@ export async function openShop(situation: Situation, currency: Currency, cards?:
     history: createMemoryHistory(),
     routes: [{ path: '/:rest(.*)', component: {} }],
   })
+  const pinia = createPinia()
   let unmount = () => {}
 
   return {
@@ -137,7 +138,7 @@ export async function openShop(situation: Situation, currency: Currency, cards?:
       const wrapper = mount(() => (isBack() ? h(CheckoutReturn) : h(dialog, { ...props, ...model() })), {
         attachTo: document.body,
         global: {
-          plugins: [createPinia(), PiniaColada, i18n, router],
+          plugins: [pinia, PiniaColada, i18n, router],
           provide: { [DesktopShellKey as symbol]: true },
         },
       })
@@ -145,6 +146,10 @@ export async function openShop(situation: Situation, currency: Currency, cards?:
     },
     close() {
       unmount()
+      // Its stores listen to the window, and what they keep would have the next shop ask about this one's payments.
+      disposePinia(pinia)
+      localStorage.clear()
+      window.dispatchEvent(new StorageEvent('storage', { storageArea: localStorage }))
       vi.clearAllTimers()
       vi.unstubAllGlobals()
       document.body.replaceChildren()

@@ -60,6 +60,15 @@ export interface OrderSummary extends PromoState {
   testIdPrefix?: string
 }
 
+/** The ways to pay could not be read, or not for this order. */
+export interface MethodsFailure {
+  text: string
+  raw: unknown
+  retrying: boolean
+  /** Nothing is known to choose from. */
+  isBlocking: boolean
+}
+
 export interface PaySheetProps extends OrderSummary {
   open?: boolean
   mode?: PayMode
@@ -68,6 +77,7 @@ export interface PaySheetProps extends OrderSummary {
   hasResolvedAmount?: boolean
   instruments?: PaymentInstrument[]
   providers?: PaymentProviderOption[]
+  methodsFailure?: MethodsFailure
   preferredMandateId?: string
   allowAddMethod?: boolean
   /** A method that is added in the sheet pays the overdue invoice at once. */

@@ -339,12 +339,21 @@ export function usePayment(options: PaymentOptions) {
     onCheckoutCancelled: cancelStep,
     onCheckoutHandedOff: close,
     onMethodAdded: clearError,
+    onRetryMethods: () => Promise.all(failedReads.value.map(({ refetch }) => refetch())),
   }
 
-  const readFailure = computed(() => {
-    const raw = offersMethods() && (methods.error.value ?? channels.error.value)
-    const fallback = t('billing.topUp.optionsFailed')
-    return raw ? { text: resolveApiErrorMessage(raw, fallback, { prefixFallback: true }), raw } : undefined
+  const failedReads = computed(() =>
+    offersMethods() ? [methods, channels].filter(({ error }) => error.value) : [],
+  )
+  const methodsFailure = computed(() => {
+    const raw = failedReads.value[0]?.error.value
+    if (!raw) return undefined
+    return {
+      text: resolveApiErrorMessage(raw, t('billing.topUp.optionsFailed'), { prefixFallback: true }),
+      raw,
+      retrying: failedReads.value.some(({ isLoading }) => isLoading.value),
+      isBlocking: failedReads.value.some(({ data }) => !data.value),
+    }
   })
 
   /** Until both lists are there, the preselected method could change under the pointer. */
@@ -359,8 +368,9 @@ export function usePayment(options: PaymentOptions) {
     instruments: methods.data.value,
     providers: channels.data.value?.providers,
     stateLoading: isLoadingMethods.value,
-    submitError: (failure.value ?? readFailure.value)?.text,
-    submitErrorRaw: (failure.value ?? readFailure.value)?.raw,
+    methodsFailure: methodsFailure.value,
+    submitError: failure.value?.text,
+    submitErrorRaw: failure.value?.raw,
     submitting: submitting.value,
     confirming: confirming.value,
     activeCheckout: step.value?.checkout,
