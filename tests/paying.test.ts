@@ -80,6 +80,23 @@ it('charges a top-up once when its answer is lost and the page is reloaded', asy
   expect(await charged()).toMatchObject([{ amount: 2000 }])
 })
 
+it('sells no other top-up while the server may still work on one that was sent before a reload', async () => {
+  const page = await openWorkspace({ path: '/settings/billing' })
+  await control('fail', { call: 'POST /api/v1/finance/wallet/topup', delay: 30_000 })
+  await page.getByRole('button', { name: 'Top up' }).click()
+  await page.getByRole('button', { name: '$20', exact: true }).click()
+  const sent = page.waitForRequest('**/wallet/topup')
+  await page.getByRole('button', { name: 'Confirm & pay $20.00' }).click()
+  await sent
+  await page.reload()
+  // By then the ledger would have been asked, and have shown nothing.
+  await page.waitForTimeout(4000)
+  await page.getByRole('button', { name: 'Top up' }).click()
+  await page.getByText('may have been charged').waitFor()
+  await page.getByRole('spinbutton').fill('25')
+  expect(await page.locator('[data-pay-submit]').isDisabled()).toBe(true)
+})
+
 it.for([
   { road: 'on its provider’s page', method: /Airwallex payment page/ },
   { road: 'by a second try after its answer was lost', method: undefined },

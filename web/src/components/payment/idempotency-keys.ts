@@ -12,6 +12,8 @@ const KEY_LIFE_MS = 15 * 60_000
 const DOUBTFUL_KEY_LIFE_MS = 24 * 3600_000
 /** A call that has not failed by then has ended without this page, as at a reload. */
 const LONGEST_CALL_MS = 150_000
+/** A page that is left fails its calls first, while the server still works on them; no timer of it fires any more. */
+const LEAVING_MS = 100
 /** The server writes the ledger a moment after a payment. */
 const LEDGER_DELAY_MS = 3000
 
@@ -123,7 +125,9 @@ export async function sendOnce<Answer>(
     // A try that was turned away for its session or rights says nothing about the try before it.
     const isEarlierTryOpen = !!earlier && [401, 403].includes(apiErrorStatus(error) ?? 0)
     if (shouldPreserveIdempotencyKeyOnError(error)) {
-      keepKey(order, key, { ...doubt, lostAt: Date.now() })
+      const lostAt = Date.now()
+      await promiseTimeout(LEAVING_MS)
+      keepKey(order, key, { ...doubt, lostAt })
       await clearDoubt(order)
     } else if (!isEarlierTryOpen) forgetKey(order)
     throw error
