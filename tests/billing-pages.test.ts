@@ -118,7 +118,7 @@ it('takes a change for made when only its answer was lost, and never offers to t
   await button(method('4444'), /^Set default/).click()
   await page.getByText('Default payment method updated.').waitFor()
   await loseAnswer('DELETE /api/v1/finance/payment-methods/')
-  await button(method('4242'), 'Delete').click()
+  await button(method('4242'), /^Delete/).click()
   await button(dialog, 'Delete').click()
   await page.getByText('Payment method removed.').waitFor()
 
@@ -133,7 +133,7 @@ it('corrects the buyer of an invoice, and prints a long one on A4 pages', async 
     const document = await (await route.fetch()).json()
     await route.fulfill({ json: { ...document, lines: Array(36).fill(document.lines[0]) } })
   })
-  await page.getByRole('link', { name: 'INV-1013' }).click()
+  await page.getByRole('link', { name: 'INV-1013', exact: true }).click()
   await page.waitForURL('**/invoices/INV-1013')
   await button(page, 'Edit billing details').click()
   await page.getByLabel('Company or legal name').fill('Northwind Rail B.V.')
@@ -187,7 +187,7 @@ it('keeps what is known of billing and of the team in view when every later read
   await page.getByText('Failed to load billing data').first().waitFor()
   expect(await balance.innerText()).toBe(known)
   await card.waitFor()
-  await page.getByRole('link', { name: 'INV-1013' }).waitFor()
+  await page.getByRole('link', { name: 'INV-1013', exact: true }).waitFor()
   await go('General')
   await page.getByRole('alert').filter({ hasText: 'Failed to load people' }).first().waitFor()
   await colleague.waitFor()
@@ -195,8 +195,8 @@ it('keeps what is known of billing and of the team in view when every later read
 
 it('comes back from an invoice to the page of the list on which it stands', async () => {
   const page = await openWorkspace({ path: '/settings/billing' })
-  const invoice = page.getByRole('link', { name: 'INV-1001' })
-  await page.getByRole('link', { name: 'INV-1013' }).waitFor()
+  const invoice = page.getByRole('link', { name: 'INV-1001', exact: true })
+  await page.getByRole('link', { name: 'INV-1013', exact: true }).waitFor()
   await button(page, 'Page 2').click()
   for (const goBack of [() => page.goBack(), () => button(page, 'Back to billing').click()]) {
     await invoice.click()
