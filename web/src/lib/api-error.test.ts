@@ -3,7 +3,7 @@ import { loadLocaleMessages } from '@/i18n/catalogs'
 import {
   apiErrorCorrelation,
   apiErrorStatus,
-  createdOrFound,
+  doneOrFound,
   isApiErrorAnswered,
   parsePlatformError,
   parseTavroError,
@@ -130,7 +130,7 @@ it('looks whether a record is gone before it calls its deletion a failure', asyn
 
 it('looks for what a failed creation has made all the same', async () => {
   const conflict = { status: 409 }
-  const create = (find: () => Promise<string | undefined>) => createdOrFound(Promise.reject(conflict), find)
+  const create = (find: () => Promise<string | undefined>) => doneOrFound(Promise.reject(conflict), find)
   expect(await create(async () => 'found')).toBe('found')
   await expect(create(async () => undefined)).rejects.toBe(conflict)
   await expect(create(() => Promise.reject(new Error('offline')))).rejects.toBe(conflict)

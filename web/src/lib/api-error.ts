@@ -214,7 +214,7 @@ export async function unlessGone(deletion: Promise<unknown>, find?: () => Promis
  * Waits for a creation or a change. When only the answer was lost, every further try is a conflict, so `find` looks for
  * the result. It must pass over a record that was there before, or that has not changed.
  */
-export async function createdOrFound<Made>(
+export async function doneOrFound<Made>(
   creation: Promise<Made>,
   find: () => Promise<Made | undefined>,
 ): Promise<Made> {

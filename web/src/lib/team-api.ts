@@ -1,6 +1,6 @@
 /** Control-plane calls on one team: members, invitations, the invite link, ownership, seats and the runtime. */
 import { asList, asRecord, firstText } from '@/utils/records'
-import { createdOrFound, unlessGone } from './api-error'
+import { doneOrFound, unlessGone } from './api-error'
 import { jsonBody, PlatformApiError, platformJson, platformJsonOrNull, startReadLimit } from './platform-api'
 
 export const TEAM_ROLE_OWNER = 'TEAM_ROLE_OWNER'
@@ -166,7 +166,7 @@ export async function updateTeamMemberRole(
 ): Promise<TeamMember | undefined> {
   const path = teamPath(teamId, `/members/${encodeURIComponent(userId)}`)
   const change = platformJson(path, jsonBody('PATCH', { role }))
-  return createdOrFound(
+  return doneOrFound(
     change.then((answer) => {
       const { member } = asRecord(answer)
       return member ? normalizeTeamMember(member) : undefined

@@ -4,7 +4,7 @@ import { getWorkspaceClasses, getWorkspaceResourceUsage } from '@tavro/sdk'
 import { getActivePinia } from 'pinia'
 import { computed, type MaybeRefOrGetter, toValue } from 'vue'
 import { currentTeamId, teamHeader } from '@/lib/api-client'
-import { createdOrFound } from '@/lib/api-error'
+import { doneOrFound } from '@/lib/api-error'
 import { forTeam, jsonBodyForTeam, platformJson, platformJsonOrNull } from '@/lib/platform-api'
 import { useQuery } from '@/lib/query'
 import { refreshQueries } from '@/lib/refresh-queries'
@@ -190,7 +190,7 @@ export function useUpdateBillingSettings() {
   const queryCache = useQueryCache()
   return useMutation({
     mutation: ({ teamId, settings }: { teamId: string; settings: BillingSettingsInput }) =>
-      createdOrFound(
+      doneOrFound(
         platformJson<BillingSettings>('/llm/billing-settings', jsonBodyForTeam('PUT', settings, teamId)),
         async () => {
           const stored = await fetchBillingSettings(teamId)

@@ -1,7 +1,7 @@
 /** The payment methods that a team has saved. */
 import { type MaybeRefOrGetter, toValue } from 'vue'
 import { currentTeamId, getCurrentTeamId } from '@/lib/api-client'
-import { createdOrFound, unlessGone } from '@/lib/api-error'
+import { doneOrFound, unlessGone } from '@/lib/api-error'
 import { forTeam, platformJson, platformJsonOrNull } from '@/lib/platform-api'
 import { useQuery } from '@/lib/query'
 import { refreshQueries } from '@/lib/refresh-queries'
@@ -53,7 +53,7 @@ const findPaymentMethod = async (id: string, teamId: string) =>
   (await listPaymentMethods(teamId)).find((method) => method.payment_instrument_id === id)
 
 export const setDefaultPaymentMethod = (paymentInstrumentId: string, teamId = getCurrentTeamId()) =>
-  createdOrFound<unknown>(
+  doneOrFound<unknown>(
     scopedBillingPost(`${PATH}/${encodeURIComponent(paymentInstrumentId)}:set-default`, {}, teamId),
     async () => (await findPaymentMethod(paymentInstrumentId, teamId))?.is_team_default || undefined,
   )

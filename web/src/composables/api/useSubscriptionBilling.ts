@@ -2,7 +2,7 @@
 import { computed, type MaybeRefOrGetter } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { getCurrentTeamId } from '@/lib/api-client'
-import { createdOrFound } from '@/lib/api-error'
+import { doneOrFound } from '@/lib/api-error'
 import { paymentChoiceFields, scopedBillingPost, useBillingMutation } from './billing-calls'
 import type {
   CheckoutPreview,
@@ -71,7 +71,7 @@ export const changeSubscriptionPlan = (input: Change & QuoteBinding & PaymentCho
   )
 
 export const cancelScheduledSubscriptionChange = (subscriptionId: string, teamId = getCurrentTeamId()) =>
-  createdOrFound<unknown>(
+  doneOrFound<unknown>(
     scopedBillingPost(pathOf(subscriptionId, '/scheduled-change:cancel'), {}, teamId),
     async () =>
       (await fetchSubscriptions(teamId)).find(

@@ -9,7 +9,7 @@ import { markRaw, onScopeDispose, ref, shallowReactive } from 'vue'
 import { listOf } from '@/composables/api/useProviderLists'
 import { useRefresh } from '@/composables/api/useProviderModelCatalog'
 import { getCurrentTeamId, teamHeader } from '@/lib/api-client'
-import { createdOrFound } from '@/lib/api-error'
+import { doneOrFound } from '@/lib/api-error'
 import { onAuthSessionCleared } from '@/lib/auth-session'
 
 type WriteKind = 'save' | 'switch' | 'delete' | 'create'
@@ -136,7 +136,7 @@ export function useProviderWrites<Entry extends { id?: string }>({
         }
       },
       create: (send) =>
-        createdOrFound(
+        doneOrFound(
           send().then(({ data }) => data),
           findLostRecord,
         ),

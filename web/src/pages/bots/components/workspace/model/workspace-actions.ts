@@ -11,7 +11,7 @@ import {
 } from '@tavro/sdk'
 import { toast } from '@tavro/ui'
 import { ref } from 'vue'
-import { createdOrFound } from '@/lib/api-error'
+import { doneOrFound } from '@/lib/api-error'
 import { toastApiError } from '@/lib/api-error-toast'
 import { canRollbackSnapshot, snapshotDisplayName, snapshotKey } from './snapshot-rules'
 import type { ContainerAction, WorkspaceContext, WorkspaceState } from './workspace-state'
@@ -50,7 +50,7 @@ export function createWorkspaceActions({ request, t }: WorkspaceContext, state: 
 
   /** If only the answer was lost, the record shows that the action was done. */
   const unlessDone = (call: Promise<unknown>, isDone: () => boolean) =>
-    createdOrFound(call, async () => {
+    doneOrFound(call, async () => {
       await state.loadContainer()
       return isDone() || undefined
     })
@@ -69,7 +69,7 @@ export function createWorkspaceActions({ request, t }: WorkspaceContext, state: 
     runContainerAction('snapshot', async () => {
       const name = snapshotName.value.trim()
       const former = state.snapshots.value?.map(snapshotKey)
-      await createdOrFound<unknown>(
+      await doneOrFound<unknown>(
         postBotsByBotIdContainerSnapshots({ ...request, body: { snapshot_name: name } }),
         async () => {
           await state.loadSnapshots()
