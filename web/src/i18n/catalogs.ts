@@ -51,7 +51,7 @@ export function messagesFor(locale: Locale): MessageCatalog {
   return catalog
 }
 
-/** A catalog text in the stored language, for code that runs outside a screen. Empty when there is none. */
+/** Translates a key for callers without a component, such as a store or a request. An unknown key gives an empty text. */
 export function renderI18nMessage(key: string, args?: Record<string, unknown>): string {
   const stored = safeLocalGet(LANGUAGE_STORAGE_KEY)
   let node: string | MessageCatalog | undefined

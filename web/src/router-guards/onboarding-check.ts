@@ -4,7 +4,7 @@ import { useTeamStore } from '@/store/team'
 import { useUserStore } from '@/store/user'
 import { isCurrentTeamOwner } from './team-runtime-gate'
 
-/** True when the user may use the application without the first-run wizard. */
+/** Resolves to false when the wizard has to come first. */
 export async function ensureOnboarding(): Promise<boolean> {
   if (isOnboardingForced()) return false
   const teamStore = useTeamStore()

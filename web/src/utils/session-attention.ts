@@ -21,7 +21,7 @@ export const attentionFocusOf = ({ kind, scheduleId }: { kind: string; scheduleI
 
 type SessionOrigin = { created_by_user_id?: string; type?: string; channel_type?: string }
 
-/** Whether the user can mark the session read or unread. The server applies the same rule. */
+/** Only a user's own sessions can be unread, and only those that are held in the app. The server decides alike. */
 export function canHoldUnread(session: SessionOrigin, userId: string | null | undefined): boolean {
   if (!userId || session.created_by_user_id !== userId) return false
   if (!['chat', 'acp_agent', 'schedule'].includes(session.type ?? '')) return false

@@ -11,7 +11,7 @@ export function createEmptyWorkbenchState(groupId = 'group:1'): WorkbenchState {
   return { version: 1, root: emptyGroup(groupId), activeGroupId: groupId, tabs: {} }
 }
 
-/** The named group; else the active one, else the first. */
+/** Finds the group for a new tab, also when the id is missing or its group has closed. */
 export function resolveTargetGroup(state: WorkbenchState, groupId?: string | null): GroupNode {
   return (
     findGroup(state.root, groupId) ??
