@@ -1,6 +1,6 @@
 /** The paths through the payment dialogs that `random-orders.test.ts` doesn't take. */
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
-import type { Storefront, Subscription } from '@/composables/api/billing-types'
+import type { Storefront, Subscription } from '@/composables/api/billing/billing-types'
 import { currentTeamId } from '@/lib/api-client'
 import CheckoutReturn from '@/pages/billing/checkout-return/index.vue'
 import PastDuePayDialog from '@/components/billing/past-due-pay-dialog.vue'

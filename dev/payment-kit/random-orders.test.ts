@@ -4,8 +4,8 @@
  */
 import { createHash } from 'node:crypto'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { formatMoney } from '@/composables/api/billing-formatters'
-import type { Storefront, Subscription } from '@/composables/api/billing-types'
+import { formatMoney } from '@/composables/api/billing/billing-formatters'
+import type { Storefront, Subscription } from '@/composables/api/billing/billing-types'
 import { currentTeamId } from '@/lib/api-client'
 import PastDuePayDialog from '@/components/billing/past-due-pay-dialog.vue'
 import TopUpDialog from '@/pages/billing/components/top-up-dialog.vue'

@@ -3,7 +3,7 @@ import { isRecord } from '@/utils/records'
 import { normalizeGroupTabs } from './group-tabs'
 import { createEmptyWorkbenchState } from './layout'
 import { clampRatio } from './ratios'
-import { isValidTarget } from './targets'
+import { isValidTarget } from './tab-targets'
 import { findGroup, listGroups, pruneEmptyGroups, WORKBENCH_ROOT_DROP_ID } from './tree'
 import type { GroupNode, WorkbenchNode, WorkbenchState, WorkbenchTab, WorkbenchTabs } from './types'
 

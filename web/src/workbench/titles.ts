@@ -2,7 +2,7 @@ import { i18n } from '@/i18n'
 import { routeConversationLabel } from '@/store/chat-list.utils'
 import type { SessionSummary } from '@/store/chat/types'
 import { extractFilename } from '@/utils/paths'
-import type { ChatTarget, TabTarget } from './types'
+import type { ChatTabTarget, TabTarget } from './types'
 
 /** What the chat knows of its sessions. */
 export interface SessionSource {
@@ -38,7 +38,7 @@ export function resolveWorkbenchTabTitle(target: TabTarget, sessions?: SessionSo
   }
 }
 
-function chatTitle({ sessionId, fallbackTitle }: ChatTarget, sessions?: SessionSource | null): string {
+function chatTitle({ sessionId, fallbackTitle }: ChatTabTarget, sessions?: SessionSource | null): string {
   const session = sessionId?.trim()
   if (!session || sessions?.isSessionTentative(session)) return text('chat.newSession')
   const summary = sessions?.knownSessionSummary(session)

@@ -44,7 +44,7 @@ export interface WorkbenchTab {
   readonly target: TabTarget
 }
 
-export interface ChatTarget {
+export interface ChatTabTarget {
   readonly kind: 'chat'
   /** Null for a chat whose first message was not sent yet. */
   readonly sessionId: string | null
@@ -100,7 +100,7 @@ export interface ScheduleTarget {
 }
 
 export type TabTarget =
-  | ChatTarget
+  | ChatTabTarget
   | FileTarget
   | PreviewTarget
   | AssetTarget

@@ -4,7 +4,7 @@ import type {
   BillingProfileAnswer,
   BuyerInfoUpdate,
   InvoiceDocument,
-} from '../../../../web/src/composables/api/invoice-types'
+} from '../../../../web/src/composables/api/billing/invoice-types'
 import type { Call } from '../../core/call'
 import { Failure } from '../../core/failure'
 import { controlPlane, get, patch, put } from '../../core/route'

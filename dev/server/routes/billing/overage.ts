@@ -1,4 +1,7 @@
-import type { BillingSettings, BillingSettingsInput } from '../../../../web/src/composables/api/billing-types'
+import type {
+  BillingSettings,
+  BillingSettingsInput,
+} from '../../../../web/src/composables/api/billing/billing-types'
 import { Failure } from '../../core/failure'
 import { controlPlane, get, put } from '../../core/route'
 import { managedBooks } from '../../world/billing'

@@ -1,7 +1,7 @@
 import type {
   PaymentMethodSetupConfirmation,
   PaymentMethodSetupSession,
-} from '../../../../web/src/composables/api/payment-types'
+} from '../../../../web/src/composables/api/billing/payment-types'
 import { Failure } from '../../core/failure'
 import { controlPlane, del, get, post } from '../../core/route'
 import { managedBooks } from '../../world/billing'

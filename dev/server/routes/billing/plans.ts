@@ -4,7 +4,7 @@ import type {
   StorefrontCard,
   Subscription,
   SubscriptionItem,
-} from '../../../../web/src/composables/api/billing-types'
+} from '../../../../web/src/composables/api/billing/billing-types'
 import { Failure } from '../../core/failure'
 import { controlPlane, get } from '../../core/route'
 import type { State } from '../../core/state'

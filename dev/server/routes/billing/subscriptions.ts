@@ -2,7 +2,7 @@ import type {
   CheckoutPreview,
   CheckoutResult,
   SubscriptionChangePreview,
-} from '../../../../web/src/composables/api/payment-types'
+} from '../../../../web/src/composables/api/billing/payment-types'
 import type { Call } from '../../core/call'
 import { Failure } from '../../core/failure'
 import { controlPlane, post } from '../../core/route'

@@ -4,8 +4,8 @@ import type {
   Wallet,
   WalletTransaction,
   WalletTransactionsPage,
-} from '../../../../web/src/composables/api/billing-types'
-import type { PaymentOptions } from '../../../../web/src/composables/api/payment-types'
+} from '../../../../web/src/composables/api/billing/billing-types'
+import type { PaymentOptions } from '../../../../web/src/composables/api/billing/payment-types'
 import { Failure } from '../../core/failure'
 import { limitOf, pageOf } from '../../core/paging'
 import { controlPlane, get, post } from '../../core/route'

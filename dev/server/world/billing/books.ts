@@ -5,8 +5,8 @@ import type {
   Invoice,
   PromoCreditBlock,
   WalletTransaction,
-} from '../../../../web/src/composables/api/billing-types'
-import type { BillingProfile } from '../../../../web/src/composables/api/invoice-types'
+} from '../../../../web/src/composables/api/billing/billing-types'
+import type { BillingProfile } from '../../../../web/src/composables/api/billing/invoice-types'
 import { daysAgo, type Team } from '../teams'
 import { type Currency, FREE_PLAN, type Interval, PERIOD_DAYS, planByCode, type Promotion } from './catalog'
 

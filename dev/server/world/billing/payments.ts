@@ -5,7 +5,7 @@ import type {
   CheckoutResult,
   PaymentInstrument,
   PaymentIntent,
-} from '../../../../web/src/composables/api/payment-types'
+} from '../../../../web/src/composables/api/billing/payment-types'
 import type { Call } from '../../core/call'
 import { Failure } from '../../core/failure'
 import type { Team } from '../teams'

@@ -1,7 +1,7 @@
 import { computed } from 'vue'
-import { formatMoney } from '@/composables/api/billing-formatters'
-import type { Subscription } from '@/composables/api/billing-types'
-import { resolvePastDueInvoiceAmount } from '@/composables/api/subscription-rules'
+import { formatMoney } from '@/composables/api/billing/billing-formatters'
+import type { Subscription } from '@/composables/api/billing/billing-types'
+import { resolvePastDueInvoiceAmount } from '@/composables/api/billing/subscription-rules'
 import { useInvoices } from '@/composables/api/useBilling'
 
 /** What paying a past-due subscription will charge. */

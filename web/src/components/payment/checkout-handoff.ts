@@ -1,7 +1,7 @@
 /** Reads a checkout descriptor, and sends the payer to the provider's page when it is a hosted one. */
 import { loadAirwallex } from '@/components/payment/provider-kits'
-import { safeHttpsUrl } from '@/composables/api/billing-formatters'
-import type { CheckoutDescriptor } from '@/composables/api/payment-types'
+import { safeHttpsUrl } from '@/composables/api/billing/billing-formatters'
+import type { CheckoutDescriptor } from '@/composables/api/billing/payment-types'
 import { getPublicOrigin } from '@/lib/api-client'
 import { canOpenDesktopExternalUrl, openDesktopExternalUrl } from '@/lib/external-url'
 import { BILLING_CHECKOUT_RETURN_PATH } from '@/utils/payment-return'

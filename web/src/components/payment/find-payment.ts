@@ -1,7 +1,7 @@
 /** Looks whether the server knows of a top-up whose answer was lost. */
-import { centsOf } from '@/composables/api/billing-formatters'
-import type { WalletTransactionsPage } from '@/composables/api/billing-types'
-import { readOrNull } from '@/composables/api/settlement-polls'
+import { centsOf } from '@/composables/api/billing/billing-formatters'
+import type { WalletTransactionsPage } from '@/composables/api/billing/billing-types'
+import { readOrNull } from '@/composables/api/billing/settlement-polls'
 import { forTeam, platformJsonOrNull } from '@/lib/platform-api'
 import type { OpenRecord } from '@/utils/records'
 

@@ -2,7 +2,7 @@ import type {
   CheckoutDescriptor,
   PaymentInstrument,
   PaymentProviderOption,
-} from '@/composables/api/payment-types'
+} from '@/composables/api/billing/payment-types'
 
 /** A subscription that a new method may pay, a top-up, or a subscription that only a saved method may pay. */
 export type PayMode = 'recurring' | 'one-time' | 'recurring-existing-only'

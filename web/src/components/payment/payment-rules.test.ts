@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import { ref } from 'vue'
-import type { PaymentInstrument, PaymentProviderOption } from '@/composables/api/payment-types'
+import type { PaymentInstrument, PaymentProviderOption } from '@/composables/api/billing/payment-types'
 import { normalizeDeclineReason } from '@/utils/payment-decline'
 import {
   buildPaymentMethodSetupReturnPath,

@@ -2,7 +2,7 @@
 import { nextTick, onScopeDispose, type Ref, ref, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { loadAirwallex, loadStripe } from '@/components/payment/provider-kits'
-import type { CheckoutDescriptor } from '@/composables/api/payment-types'
+import type { CheckoutDescriptor } from '@/composables/api/billing/payment-types'
 import { createGeneration, type IsCurrent } from '@/utils/generation'
 import { resolvePaymentDeclineMessage } from '@/utils/payment-decline'
 import { trimmedText } from '@/utils/records'

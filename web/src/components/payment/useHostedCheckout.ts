@@ -1,7 +1,7 @@
 import { promiseTimeout } from '@vueuse/core'
 import { useI18n } from 'vue-i18n'
 import { useRouter } from 'vue-router'
-import type { CheckoutDescriptor } from '@/composables/api/payment-types'
+import type { CheckoutDescriptor } from '@/composables/api/billing/payment-types'
 import { getCurrentTeamId } from '@/lib/api-client'
 import { UserFacingError } from '@/lib/api-error'
 import { useDesktopShell } from '@/lib/desktop-shell'

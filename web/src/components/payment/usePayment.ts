@@ -15,14 +15,18 @@ import {
   watch,
 } from 'vue'
 import { useI18n } from 'vue-i18n'
-import { schedulePostSettlementBillingRefresh } from '@/composables/api/billing-cache'
-import type { Subscription } from '@/composables/api/billing-types'
-import type { CheckoutDescriptor, CheckoutResult, PaymentChoice } from '@/composables/api/payment-types'
+import { schedulePostSettlementBillingRefresh } from '@/composables/api/billing/billing-cache'
+import type { Subscription } from '@/composables/api/billing/billing-types'
+import type {
+  CheckoutDescriptor,
+  CheckoutResult,
+  PaymentChoice,
+} from '@/composables/api/billing/payment-types'
 import {
   isPaymentIntentSettled,
   pollPlatformSubscriptionSettled,
   readOrNull,
-} from '@/composables/api/settlement-polls'
+} from '@/composables/api/billing/settlement-polls'
 import { usePaymentMethods } from '@/composables/api/usePaymentMethods'
 import { getPaymentIntent, usePaymentOptions } from '@/composables/api/useWalletTopup'
 import { getCurrentTeamId } from '@/lib/api-client'

@@ -12,15 +12,15 @@ import {
   watch,
 } from 'vue'
 import { useI18n } from 'vue-i18n'
-import { schedulePostSettlementBillingRefresh } from '@/composables/api/billing-cache'
+import { schedulePostSettlementBillingRefresh } from '@/composables/api/billing/billing-cache'
 import type {
   CheckoutDescriptor,
   PaymentMethodSavedPayload,
   PaymentMethodSetupConfirmation,
   PaymentProviderOption,
-} from '@/composables/api/payment-types'
-import { pollPaymentIntentSettled } from '@/composables/api/settlement-polls'
-import { classifyConfirmPaymentMethodSetup } from '@/composables/api/subscription-rules'
+} from '@/composables/api/billing/payment-types'
+import { pollPaymentIntentSettled } from '@/composables/api/billing/settlement-polls'
+import { classifyConfirmPaymentMethodSetup } from '@/composables/api/billing/subscription-rules'
 import {
   useConfirmPaymentMethodSetup,
   useCreatePaymentMethodSetupSession,

@@ -1,6 +1,6 @@
 /** Which saved methods and channels can make one payment, and which of them is chosen. */
 import { computed, type MaybeRefOrGetter, ref, shallowReactive, toValue, watch } from 'vue'
-import type { PaymentInstrument, PaymentProviderOption } from '@/composables/api/payment-types'
+import type { PaymentInstrument, PaymentProviderOption } from '@/composables/api/billing/payment-types'
 import {
   filterSubscriptionProviders,
   pickDefaultSubscriptionProvider,

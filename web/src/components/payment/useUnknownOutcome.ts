@@ -1,7 +1,7 @@
 import { useQueryCache } from '@pinia/colada'
 import { toast } from '@tavro/ui'
 import { useI18n } from 'vue-i18n'
-import { schedulePostSettlementBillingRefresh } from '@/composables/api/billing-cache'
+import { schedulePostSettlementBillingRefresh } from '@/composables/api/billing/billing-cache'
 
 /** Says that a payment may still go through, so that the payer doesn't make it again, and keeps the figures fresh. */
 export function useUnknownOutcome(isTopUp: () => boolean = () => false) {

@@ -1,4 +1,4 @@
-import type { PlanQuota, Translate } from '@/composables/api/billing-types'
+import type { PlanQuota, Translate } from '@/composables/api/billing/billing-types'
 import { formatMetricBytes } from '@/utils/format-bytes'
 
 const cores = (millicores: number) => Math.round(millicores / 1000)

@@ -1,10 +1,10 @@
 import { expect, it } from 'vitest'
-import type { StorefrontCard } from '@/composables/api/billing-types'
+import type { StorefrontCard } from '@/composables/api/billing/billing-types'
 import {
   includedBudgetRemainingPercent,
   pickPrimarySubscription,
   planNameOf,
-} from '@/composables/api/subscription-models'
+} from '@/composables/api/billing/subscription-models'
 import { menuUpgradeTarget } from './upgrade-target'
 
 const card = (code: string, more: StorefrontCard = {}) => ({

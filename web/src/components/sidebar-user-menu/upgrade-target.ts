@@ -1,4 +1,4 @@
-import type { Storefront, StorefrontCard } from '@/composables/api/billing-types'
+import type { Storefront, StorefrontCard } from '@/composables/api/billing/billing-types'
 import { currentStorefrontCard } from '@/composables/api/useStorefront'
 
 /** The codes of the plan that follows each plan, the preferred one first. */

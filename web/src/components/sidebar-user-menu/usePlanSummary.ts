@@ -1,12 +1,12 @@
 import { computed } from 'vue'
 import { useI18n } from 'vue-i18n'
-import { formatCreditMicros } from '@/composables/api/billing-formatters'
+import { formatCreditMicros } from '@/composables/api/billing/billing-formatters'
 import {
   includedBudgetRemaining,
   includedBudgetRemainingPercent,
   pickPrimarySubscription,
   planNameOf,
-} from '@/composables/api/subscription-models'
+} from '@/composables/api/billing/subscription-models'
 import { TAVRO_NAMESPACE, useBillingUsage, useSubscriptions } from '@/composables/api/useBilling'
 import { useStorefront } from '@/composables/api/useStorefront'
 import { currentTeamId } from '@/lib/api-client'

@@ -4,9 +4,14 @@
  */
 import type { BadgeVariant } from '@tavro/ui'
 import { firstText, trimmedText } from '@/utils/records'
-import { centsOf, currencyMinorUnitDigits, formatMoney, minorToMajorAmount } from './billing-formatters'
-import type { Int64, Invoice } from './billing-types'
-import type { BillingProfile, InvoiceLine } from './invoice-types'
+import {
+  centsOf,
+  currencyMinorUnitDigits,
+  formatMoney,
+  minorToMajorAmount,
+} from './billing/billing-formatters'
+import type { Int64, Invoice } from './billing/billing-types'
+import type { BillingProfile, InvoiceLine } from './billing/invoice-types'
 
 export type TextLookup = (key: string) => string
 type MaybeInvoice = Invoice | null | undefined

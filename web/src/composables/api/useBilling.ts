@@ -12,7 +12,7 @@ import { canManageTeamRole, normalizeTeamRole, TEAM_ROLE_UNSPECIFIED } from '@/l
 import { useTeamStore } from '@/store/team'
 import { bytesPerGiB } from '@/utils/computer-capacity'
 import { asRecord, asText, trimmedText } from '@/utils/records'
-import { createTeamPlaceholder } from './billing-cache'
+import { createTeamPlaceholder } from './billing/billing-cache'
 import type {
   BillingSettings,
   BillingSettingsInput,
@@ -24,7 +24,7 @@ import type {
   Subscription,
   Wallet,
   WalletTransactionsPage,
-} from './billing-types'
+} from './billing/billing-types'
 
 type Enabled = MaybeRefOrGetter<boolean>
 type OptionalText = MaybeRefOrGetter<string | null | undefined>

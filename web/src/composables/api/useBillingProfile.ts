@@ -5,7 +5,12 @@ import { getCurrentTeamId } from '@/lib/api-client'
 import { forTeam, jsonBodyForTeam, platformJson, platformJsonOrNull } from '@/lib/platform-api'
 import { useQuery } from '@/lib/query'
 import { refreshQueries } from '@/lib/refresh-queries'
-import type { BillingProfile, BillingProfileAnswer, BuyerInfoUpdate, InvoiceDocument } from './invoice-types'
+import type {
+  BillingProfile,
+  BillingProfileAnswer,
+  BuyerInfoUpdate,
+  InvoiceDocument,
+} from './billing/invoice-types'
 
 const PROFILE_PATH = '/finance/billing-profile'
 const invoicePath = (invoiceNo: string) => `/finance/invoices/${encodeURIComponent(invoiceNo)}`

@@ -6,12 +6,12 @@ import { forTeam, platformJson, platformJsonOrNull } from '@/lib/platform-api'
 import { useQuery } from '@/lib/query'
 import { refreshQueries } from '@/lib/refresh-queries'
 import { forgetPayAfterSetup } from '@/utils/setup-consent'
-import { requireTeam, scopedBillingPost, useBillingMutation } from './billing-calls'
+import { requireTeam, scopedBillingPost, useBillingMutation } from './billing/billing-calls'
 import type {
   PaymentInstrument,
   PaymentMethodSetupConfirmation,
   PaymentMethodSetupSession,
-} from './payment-types'
+} from './billing/payment-types'
 
 const PATH = '/finance/payment-methods'
 

@@ -3,7 +3,7 @@ import { i18n } from '@/i18n'
 import { currentTeamId } from '@/lib/api-client'
 import { forTeam, platformJson } from '@/lib/platform-api'
 import { useQuery } from '@/lib/query'
-import type { Storefront, StorefrontSurface } from './billing-types'
+import type { Storefront, StorefrontSurface } from './billing/billing-types'
 import { TAVRO_NAMESPACE } from './useBilling'
 
 /** The plans on offer, in the interface's language. Which card is the current one depends on the team. */

@@ -3,19 +3,19 @@ import { computed, type MaybeRefOrGetter } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { getCurrentTeamId } from '@/lib/api-client'
 import { doneOrFound } from '@/lib/api-error'
-import { paymentChoiceFields, scopedBillingPost, useBillingMutation } from './billing-calls'
+import { paymentChoiceFields, scopedBillingPost, useBillingMutation } from './billing/billing-calls'
 import type {
   CheckoutPreview,
   CheckoutResult,
   PaymentChoice,
   SubscriptionChangePreview,
-} from './payment-types'
-import { pickPrimarySubscription } from './subscription-models'
+} from './billing/payment-types'
+import { pickPrimarySubscription } from './billing/subscription-models'
 import {
   pickManagedSubscription,
   pickPlatformBillingSubscription,
   scheduleNoteOf,
-} from './subscription-rules'
+} from './billing/subscription-rules'
 import { fetchSubscriptions, TAVRO_NAMESPACE, useSubscriptions } from './useBilling'
 
 type Order = { planId: string; billingInterval: string; promotionCode?: string }

@@ -6,9 +6,14 @@ import { clientPlatformError, forTeam, platformJson } from '@/lib/platform-api'
 import { useQuery } from '@/lib/query'
 import { BILLING_CHECKOUT_RETURN_PATH } from '@/utils/payment-return'
 import { isRecord, trimmedText } from '@/utils/records'
-import { createTeamPlaceholder, schedulePostSettlementBillingRefresh } from './billing-cache'
-import { paymentChoiceFields, requireTeam, scopedBillingPost, useBillingMutation } from './billing-calls'
-import { centsOf, safeHttpsUrl } from './billing-formatters'
+import { createTeamPlaceholder, schedulePostSettlementBillingRefresh } from './billing/billing-cache'
+import {
+  paymentChoiceFields,
+  requireTeam,
+  scopedBillingPost,
+  useBillingMutation,
+} from './billing/billing-calls'
+import { centsOf, safeHttpsUrl } from './billing/billing-formatters'
 import type {
   CheckoutDescriptor,
   CheckoutResult,
@@ -16,7 +21,7 @@ import type {
   PaymentIntent,
   PaymentOptions,
   PaymentProviderOption,
-} from './payment-types'
+} from './billing/payment-types'
 
 const AMOUNT_DEBOUNCE_MS = 300
 

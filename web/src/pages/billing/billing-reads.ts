@@ -1,7 +1,7 @@
 /** What the sections of the billing page share about their reads. */
 import type { UseQueryReturn } from '@pinia/colada'
 import { computed, type Ref, ref, watch } from 'vue'
-import type { Int64 } from '@/composables/api/billing-types'
+import type { Int64 } from '@/composables/api/billing/billing-types'
 import { currentTeamId } from '@/lib/api-client'
 import { isPlatformApiErrorReason } from '@/lib/platform-api'
 

@@ -6,7 +6,7 @@ import { isHostedRedirectDescriptor } from '@/components/payment/checkout-handof
 import { confirmPatiently, toastSetupOutcome } from '@/components/payment/confirm-setup'
 import { isSetupStillOpen, useOpenSetups } from '@/components/payment/open-setups'
 import { useHostedCheckout } from '@/components/payment/useHostedCheckout'
-import { classifyConfirmPaymentMethodSetup } from '@/composables/api/subscription-rules'
+import { classifyConfirmPaymentMethodSetup } from '@/composables/api/billing/subscription-rules'
 import { useConfirmPaymentMethodSetup } from '@/composables/api/usePaymentMethods'
 import { useAddressQuery } from '@/composables/useAddressQuery'
 import { getCurrentTeamId } from '@/lib/api-client'

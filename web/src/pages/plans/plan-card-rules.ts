@@ -5,16 +5,19 @@ import {
   formatMoney,
   minorToMajorAmount,
   safeHttpsUrl,
-} from '@/composables/api/billing-formatters'
-import { billingPeriodOnlyLabel, billingPeriodSuffix } from '@/composables/api/billing-periods'
-import type { Int64, StorefrontCard, Subscription, Translate } from '@/composables/api/billing-types'
-import { computeCardSavingsMinor, type VisibleStorefrontCard } from '@/composables/api/storefront-cards'
+} from '@/composables/api/billing/billing-formatters'
+import { billingPeriodOnlyLabel, billingPeriodSuffix } from '@/composables/api/billing/billing-periods'
+import type { Int64, StorefrontCard, Subscription, Translate } from '@/composables/api/billing/billing-types'
+import {
+  computeCardSavingsMinor,
+  type VisibleStorefrontCard,
+} from '@/composables/api/billing/storefront-cards'
 import {
   canCheckout,
   isFixedTermGrantSubscription,
   isPastDueCurrentCard,
   isPastDueManageableSubscription,
-} from '@/composables/api/subscription-rules'
+} from '@/composables/api/billing/subscription-rules'
 import { formatDate } from '@/utils/date-time'
 import { trimmedText } from '@/utils/records'
 import { canFixedTermCheckout, isMarkedCurrent, isScheduledTarget, isSubscribable } from './plan-selection'

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import type { StorefrontCard, Subscription } from '@/composables/api/billing-types'
+import type { StorefrontCard, Subscription } from '@/composables/api/billing/billing-types'
 import { i18n, i18nReady } from '@/i18n'
 import { describePlanCards, type PlanGridInput } from './plan-card-rules'
 import { dialogFor, situationOf, stepFor } from './plan-selection'

@@ -1,9 +1,9 @@
 /** Where choosing a plan leads, given the team's subscriptions. */
-import type { StorefrontCard, Subscription } from '@/composables/api/billing-types'
+import type { StorefrontCard, Subscription } from '@/composables/api/billing/billing-types'
 import {
   isSubscriptionPausedAtPeriodEnd,
   pickPrimarySubscription,
-} from '@/composables/api/subscription-models'
+} from '@/composables/api/billing/subscription-models'
 import {
   blocksNewCheckout,
   canChangePlan,
@@ -12,7 +12,7 @@ import {
   isPastDueCurrentCard,
   isPastDueManageableSubscription,
   pickManagedSubscription,
-} from '@/composables/api/subscription-rules'
+} from '@/composables/api/billing/subscription-rules'
 
 export type PlanDialog = 'checkout' | 'change' | 'cancel' | 'setup' | 'past-due'
 /** Undoing a scheduled change is the one step that has no dialog to confirm it. */

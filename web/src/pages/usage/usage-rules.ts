@@ -1,7 +1,7 @@
 /** What the usage page makes of its address and of the server's figures. */
 import { type CalendarDate, parseDate } from '@internationalized/date'
 import type { ModelTokenUsage, TokenUsageRecord, TokenUsageReport } from '@tavro/sdk'
-import { formatCreditMicros } from '@/composables/api/billing-formatters'
+import { formatCreditMicros } from '@/composables/api/billing/billing-formatters'
 import type { TextLookup } from '@/composables/api/billing-invoice-helpers'
 import { externalAgentDisplayName } from '@/utils/external-agents'
 import { usageBucketTypes, type UsageTally } from '@/utils/token-usage'

@@ -11,7 +11,7 @@ import { createChatBots } from './bots'
 import { createCommandEventRegistry } from './send/command-events'
 import { createChatCommands } from './send/commands'
 import { createExternalAgentController } from './external-agent-controller'
-import { createFrontChat } from './front-chat'
+import { createSelectionWriter } from './selection-writer'
 import { createFsChangeBeacon } from './runtime/fs-beacon'
 import { createInvocationId } from './ids'
 import { bindBotIdInitializeWatch, createInitializeRecovery } from './initialize-recovery'
@@ -28,7 +28,7 @@ import { createSessionActivity } from './sessions/session-activity'
 import { createSessionList } from './sessions/session-list'
 import { createStartupSendFailures } from './send/startup-send-failures'
 import { createUnsentInputs, type InputDevice } from './send/unsent-inputs'
-import { createChatTargets } from './views/targets'
+import { createChatTargets } from './views/chat-targets'
 import { createTranscriptRouting } from './transcript/transcript-routing'
 import type { ReportApiError, StoredSelection, UnreadSessions } from './types'
 import { createChatViews } from './views/views'
@@ -56,7 +56,7 @@ export interface ResetOptions {
 
 export function createChat(surroundings: ChatSurroundings) {
   const { transport, unread, workdirs, reportApiError } = surroundings
-  const selection = createFrontChat(surroundings.selection)
+  const selection = createSelectionWriter(surroundings.selection)
   const api = withLimitedReads(surroundings.api)
   const { currentBotId, sessionId, explicitSelection } = selection
   const userScopeGeneration = createGeneration()

@@ -3,7 +3,7 @@ import { computed, ref, shallowRef } from 'vue'
 import { createGeneration } from '@/utils/generation'
 import { type ChatBootstrap, type ChatBootstrapDeps, createChatBootstrap } from './bootstrap'
 import { type Changes, withChanges } from './chat.fixtures'
-import { createFrontChat } from './front-chat'
+import { createSelectionWriter } from './selection-writer'
 import { createSessionList, type SessionList } from './sessions/session-list'
 import { pendingAnswer } from './transcript/transcript.fixtures'
 import type { ExternalAgentInput, SessionsPage } from './types'
@@ -32,7 +32,7 @@ const note =
 function open(changes: Changes<ChatBootstrapDeps> = {}) {
   list = createSessionList({ currentBotId, sessionId, messages: ref([]) })
   const deps: ChatBootstrapDeps = {
-    selection: createFrontChat(selection),
+    selection: createSelectionWriter(selection),
     selectRequests: {
       bumpSelectSessionRequest: selections.supersede,
       currentSelectSessionRequest: selections.begin,

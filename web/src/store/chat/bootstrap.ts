@@ -1,7 +1,7 @@
 import { ref, type Ref } from 'vue'
 import type { ChatBots } from './bots'
 import type { ExternalAgentController } from './external-agent-controller'
-import type { FrontChat } from './front-chat'
+import type { SelectionWriter } from './selection-writer'
 import type { ChatApi } from './limited-reads'
 import type { FsChangeBeacon } from './runtime/fs-beacon'
 import type { ChatRefreshCoordinator } from './sessions/list-refresh'
@@ -14,7 +14,7 @@ import type { SelectSessionRequests, UserScopeGeneration } from './types'
 import type { ChatViews } from './views/views'
 
 export interface ChatBootstrapDeps {
-  selection: FrontChat
+  selection: SelectionWriter
   selectRequests: SelectSessionRequests
   views: Pick<ChatViews, 'prepareForInitialization' | 'clearHistoryView' | 'markHistoryEmpty'>
   sessions: Pick<

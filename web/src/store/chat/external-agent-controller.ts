@@ -6,7 +6,7 @@ import { normalizedExternalAgentInput } from './external-agent-input'
 import { createExternalAgentOrchestration } from './external-agent-orchestration'
 import { createExternalAgentSessions, type ExternalAgentSessionsDeps } from './external-agent-sessions'
 import { createExternalAgentStaging } from './external-agent-staging'
-import type { FrontChat, NewChatChoice } from './front-chat'
+import type { SelectionWriter, NewChatChoice } from './selection-writer'
 import { createSignal } from './signal'
 import type {
   ChatViewTargetInput,
@@ -22,7 +22,7 @@ export type ExternalAgentApi = ACPRuntimeTransport &
   }
 
 export interface ExternalAgentControllerDeps {
-  selection: FrontChat
+  selection: SelectionWriter
   selectRequests: SelectSessionRequests
   views: ChatViews
   sessionList: ExternalAgentSessionsDeps['sessionList']

@@ -11,11 +11,11 @@ import {
   requireACPChoice,
   sameExternalAgentSessionInput,
 } from './external-agent-input'
-import type { FrontChat, NewChatChoice } from './front-chat'
+import type { SelectionWriter, NewChatChoice } from './selection-writer'
 import type { ACPRuntimeStatus, ExternalAgentInput } from './types'
 
 export interface ExternalAgentStagingDeps {
-  selection: Pick<FrontChat, 'currentBotId' | 'sessionId' | 'settleNewChat'>
+  selection: Pick<SelectionWriter, 'currentBotId' | 'sessionId' | 'settleNewChat'>
   bumpSelectSessionRequest: () => unknown
   /** Shows an empty new chat in the view in front. */
   openNewChat: (choice: NewChatChoice) => void

@@ -3,7 +3,7 @@ import { loadLocaleMessages } from '@/i18n/catalogs'
 import { ref } from 'vue'
 import { createGeneration } from '@/utils/generation'
 import { createExternalAgentController, type ExternalAgentApi } from './external-agent-controller'
-import { createFrontChat } from './front-chat'
+import { createSelectionWriter } from './selection-writer'
 import { externalAgentSessionMetadata } from './external-agent-input'
 import type { ACPRuntimeStatus, ExternalAgentInput, SessionSummary } from './types'
 import { createChatViews } from './views/views'
@@ -33,7 +33,7 @@ function held<Answer>() {
 }
 
 function setUp() {
-  const selection = createFrontChat({
+  const selection = createSelectionWriter({
     currentBotId: ref<string | null>('atlas'),
     sessionId: ref<string | null>(null),
     explicitSelection: ref(false),

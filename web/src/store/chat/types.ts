@@ -29,7 +29,7 @@ export interface ChatViewTarget {
  */
 export type ChatViewTargetInput = Partial<ChatViewTarget>
 
-/** What a window is working with. `sessionId` null means that it shows a draft. Only `front-chat.ts` writes it. */
+/** What a window is working with. `sessionId` null means that it shows a draft. Only `selection-writer.ts` writes it. */
 export interface ChatSelection {
   currentBotId: Ref<string | null>
   readonly sessionId: Readonly<Ref<string | null>>

@@ -1,7 +1,7 @@
 /** Opens chats: a session, a new chat, or whatever chat there is. */
 import {
   activateTab,
-  type ChatTarget,
+  type ChatTabTarget,
   type DropZone,
   findGroup,
   findGroupOfTab,
@@ -92,7 +92,7 @@ export function createChatTabs({
     return { botId, session, title: title?.trim() || undefined }
   }
 
-  function newChatTab(botId: string, target: Omit<ChatTarget, 'kind'>): WorkbenchTab {
+  function newChatTab(botId: string, target: Omit<ChatTabTarget, 'kind'>): WorkbenchTab {
     return { id: allocateTab(botId, 'chat').id, pinned: false, target: { kind: 'chat', ...target } }
   }
 
@@ -100,7 +100,7 @@ export function createChatTabs({
   function focusExistingSessionTab(tab: TabOf<'chat'>, sessionId: string, options: FocusSessionTabOptions) {
     const { explicitSelection, activate = true, keepOpen, moveTo, replaceTarget } = options
     const fallbackTitle = options.fallbackTitle ?? (replaceTarget ? undefined : tab.target.fallbackTitle)
-    const target: ChatTarget = { kind: 'chat', sessionId, explicitSelection, fallbackTitle }
+    const target: ChatTabTarget = { kind: 'chat', sessionId, explicitSelection, fallbackTitle }
 
     let next = updateTabTarget(workbench.value, tab.id, () => target)
     if (keepOpen) next = keepOpenTab(next, tab.id)

@@ -6,21 +6,21 @@ import { useI18n } from 'vue-i18n'
 import {
   invalidateTeamBillingCache,
   schedulePostSettlementBillingRefresh,
-} from '@/composables/api/billing-cache'
+} from '@/composables/api/billing/billing-cache'
 import { useOpenPayments } from '@/components/payment/open-payments'
-import type { Subscription, WalletTransactionsPage } from '@/composables/api/billing-types'
-import type { PaymentIntent } from '@/composables/api/payment-types'
+import type { Subscription, WalletTransactionsPage } from '@/composables/api/billing/billing-types'
+import type { PaymentIntent } from '@/composables/api/billing/payment-types'
 import {
   fetchUpgradeCelebrationSnapshot,
   pollPlatformSubscriptionSettled,
   readBefore,
   readOrNull,
   type UpgradeCelebrationSnapshot,
-} from '@/composables/api/settlement-polls'
+} from '@/composables/api/billing/settlement-polls'
 import {
   isSettledPastDueSubscription,
   isSettledPlatformSubscription,
-} from '@/composables/api/subscription-rules'
+} from '@/composables/api/billing/subscription-rules'
 import { fetchSubscriptions } from '@/composables/api/useBilling'
 import { getPaymentIntent } from '@/composables/api/useWalletTopup'
 import { resolveApiErrorMessage } from '@/lib/api-error-text'

@@ -4,8 +4,8 @@ import {
   currencyMinorUnitDigits,
   currencyMinorUnitFactor,
   minorToMajorAmount,
-} from '@/composables/api/billing-formatters'
-import type { PaymentProviderOption } from '@/composables/api/payment-types'
+} from '@/composables/api/billing/billing-formatters'
+import type { PaymentProviderOption } from '@/composables/api/billing/payment-types'
 import type { PaySelection } from '@/components/payment/pay-sheet-types'
 import { equalsIgnoringCase } from '@/components/payment/payment-instruments'
 

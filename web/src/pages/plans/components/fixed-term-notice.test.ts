@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import type { StorefrontCard, Subscription } from '@/composables/api/billing-types'
+import type { StorefrontCard, Subscription } from '@/composables/api/billing/billing-types'
 import { fixedTermNotice } from './fixed-term-notice'
 
 const cardOf = (plan: string, price_cents: number, period_iso8601 = 'P1M'): StorefrontCard => ({

@@ -1,8 +1,11 @@
 /** What subscribing does to a plan that was granted until a date. */
-import { normalizePriceToMonthlyMinor } from '@/composables/api/billing-periods'
-import type { StorefrontCard, Subscription, Translate } from '@/composables/api/billing-types'
-import { planNameOf, planPriceOf } from '@/composables/api/subscription-models'
-import { activeSubscriptionPlanId, isFixedTermGrantSubscription } from '@/composables/api/subscription-rules'
+import { normalizePriceToMonthlyMinor } from '@/composables/api/billing/billing-periods'
+import type { StorefrontCard, Subscription, Translate } from '@/composables/api/billing/billing-types'
+import { planNameOf, planPriceOf } from '@/composables/api/billing/subscription-models'
+import {
+  activeSubscriptionPlanId,
+  isFixedTermGrantSubscription,
+} from '@/composables/api/billing/subscription-rules'
 import { formatDate } from '@/utils/date-time'
 import { firstText } from '@/utils/records'
 

@@ -15,7 +15,7 @@ import type {
   OutgoingAttachment,
   UserScopeGeneration,
 } from '../types'
-import type { ChatTargets } from '../views/targets'
+import type { ChatTargets } from '../views/chat-targets'
 import { type ChatViews, UNBOUND_BOT_ID } from '../views/views'
 
 export interface ChatCommandsDeps {

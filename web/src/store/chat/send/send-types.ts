@@ -20,7 +20,7 @@ import type {
   UnreadSessions,
   UserScopeGeneration,
 } from '../types'
-import type { ChatTargets } from '../views/targets'
+import type { ChatTargets } from '../views/chat-targets'
 import type { ChatViews } from '../views/views'
 
 export interface ChatSendDeps extends StopOutcomeDeps {

@@ -2,7 +2,7 @@ import type { CommandEventRegistry } from '../send/command-events'
 import { apiErrorStatus } from '@/lib/api-error'
 import { trimmedText } from '@/utils/records'
 import type { ExternalAgentController } from '../external-agent-controller'
-import type { FrontChat } from '../front-chat'
+import type { SelectionWriter } from '../selection-writer'
 import type { ChatApi } from '../limited-reads'
 import type { RuntimeAbortController } from '../runtime/runtime-abort'
 import type { ChatRefreshCoordinator } from './list-refresh'
@@ -16,7 +16,7 @@ import type {
   UnreadSessions,
   UserScopeGeneration,
 } from '../types'
-import type { ChatTargets } from '../views/targets'
+import type { ChatTargets } from '../views/chat-targets'
 import type { ChatViewRegistry } from '../views/view-registry'
 import { type ChatViews, UNBOUND_BOT_ID } from '../views/views'
 import { failureMessage } from '../messages'
@@ -41,7 +41,7 @@ export interface ForkedSession {
 }
 
 export interface SessionActionsDeps {
-  selection: Pick<FrontChat, 'currentBotId' | 'sessionId' | 'showNewChat'>
+  selection: Pick<SelectionWriter, 'currentBotId' | 'sessionId' | 'showNewChat'>
   views: Pick<
     ChatViews,
     | 'normalizeTarget'

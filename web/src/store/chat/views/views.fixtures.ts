@@ -1,7 +1,7 @@
 /** Chat views over a small server: the stored history of each session, and its live run. */
 import { createPinia, setActivePinia } from 'pinia'
 import { ref } from 'vue'
-import { createFrontChat } from '../front-chat'
+import { createSelectionWriter } from '../selection-writer'
 import { createBackgroundTaskTracker } from '../runtime/background-tasks'
 import { transcriptForRun } from '../runtime/run-transcript'
 import { createEmptyRuntimeProjection } from '../runtime/runtime-projection'
@@ -32,7 +32,7 @@ export function openViews(deps: Partial<Parameters<typeof createChatViews>[0]> =
     explicitSelection: ref(false),
     draftIntent: ref(false),
   }
-  const front = createFrontChat(selection)
+  const front = createSelectionWriter(selection)
   /** The calls that the views made, one line each. */
   const calls: string[] = []
   const views = createChatViews({ ...front, ...transcriptSurroundings(history), ...deps })

@@ -2,7 +2,7 @@ import { computed, type ComputedRef, ref, type Ref, shallowReactive, type Writab
 import { type AssistantStreamRegistry, createAssistantStreamRegistry } from '../send/assistant-streams'
 import { createFirstSendTracker, type FirstSendTracker } from '../send/first-send'
 import { trimmedText } from '@/utils/records'
-import type { FrontChat } from '../front-chat'
+import type { SelectionWriter } from '../selection-writer'
 import { restoreTerminalRuntimeErrors } from '../runtime/runtime-transcript-merge'
 import { createSignal } from '../signal'
 import type { CommitInitialHistory, TranscriptController, TranscriptDeps } from '../transcript/transcript'
@@ -27,7 +27,7 @@ export const UNBOUND_BOT_ID = '__unbound__'
 
 export interface ChatViewsDeps
   extends
-    Pick<FrontChat, 'currentBotId' | 'sessionId' | 'showSession'>,
+    Pick<SelectionWriter, 'currentBotId' | 'sessionId' | 'showSession'>,
     Pick<
       TranscriptDeps,
       | 'rememberBackgroundTask'

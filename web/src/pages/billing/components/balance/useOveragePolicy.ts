@@ -1,14 +1,14 @@
 import { toast } from '@tavro/ui'
 import { computed, onScopeDispose, type Ref, ref, shallowRef, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
-import { readCredits, writeCredits } from '@/composables/api/billing-figures'
+import { readCredits, writeCredits } from '@/composables/api/billing/billing-figures'
 import {
   billingSettingsChanged,
   creditInputToMicros,
   creditMicrosToInput,
   toBillingSettingsInput,
-} from '@/composables/api/billing-formatters'
-import type { BillingSettings } from '@/composables/api/billing-types'
+} from '@/composables/api/billing/billing-formatters'
+import type { BillingSettings } from '@/composables/api/billing/billing-types'
 import { useBillingSettings, useUpdateBillingSettings } from '@/composables/api/useBilling'
 import { currentTeamId, getCurrentTeamId } from '@/lib/api-client'
 import { toastApiError } from '@/lib/api-error-toast'

@@ -1,7 +1,7 @@
 /** Labels for the entries of the wallet's ledger. They never show one of the server's own values. */
 import type { BadgeVariant } from '@tavro/ui'
 import type { TextLookup } from '@/composables/api/billing-invoice-helpers'
-import type { WalletTransaction } from '@/composables/api/billing-types'
+import type { WalletTransaction } from '@/composables/api/billing/billing-types'
 import { trimmedText } from '@/utils/records'
 
 const upper = (text: string | undefined) => trimmedText(text).toUpperCase()

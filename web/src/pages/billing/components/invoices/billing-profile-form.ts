@@ -3,7 +3,7 @@ import {
   COMMON_BILLING_COUNTRY_CODES,
   COMMON_BILLING_TAX_TYPES,
 } from '@/composables/api/billing-invoice-helpers'
-import type { BillingProfile } from '@/composables/api/invoice-types'
+import type { BillingProfile } from '@/composables/api/billing/invoice-types'
 import { isCountryCode } from '@/utils/postal-address'
 import { trimmedText } from '@/utils/records'
 

@@ -1,11 +1,11 @@
 import { describe, expect, it } from 'vitest'
-import { formatMoney } from '@/composables/api/billing-formatters'
+import { formatMoney } from '@/composables/api/billing/billing-formatters'
 import {
   CANONICAL_EN_PAPER_STRINGS,
   canonicalEnglishPaperT,
   formatMoneyWithCode,
 } from '@/composables/api/billing-invoice-helpers'
-import type { Invoice } from '@/composables/api/billing-types'
+import type { Invoice } from '@/composables/api/billing/billing-types'
 import { i18n, i18nReady } from '@/i18n'
 import { buildPaper, type PaperInput } from './invoice-paper'
 import { resolveReceiptPaymentMethodDisplay } from './receipt-payment-method'

@@ -1,5 +1,5 @@
 /** Everything that is printed on an invoice or its receipt, as finished English text. */
-import { formatMoney } from '@/composables/api/billing-formatters'
+import { formatMoney } from '@/composables/api/billing/billing-formatters'
 import {
   canonicalEnglishPaperT,
   formatCreditNoteCode,
@@ -15,13 +15,13 @@ import {
   resolveInvoiceStatusMeta,
   shortInvoiceNumber,
 } from '@/composables/api/billing-invoice-helpers'
-import type { Int64, Invoice } from '@/composables/api/billing-types'
+import type { Int64, Invoice } from '@/composables/api/billing/billing-types'
 import type {
   InvoiceCreditNote,
   InvoiceLine,
   InvoiceReceipt,
   InvoiceRefund,
-} from '@/composables/api/invoice-types'
+} from '@/composables/api/billing/invoice-types'
 import { formatPostalAddressLines } from '@/utils/postal-address'
 import { firstText, trimmedText } from '@/utils/records'
 import { resolveReceiptPaymentMethodDisplay } from './receipt-payment-method'

@@ -5,7 +5,7 @@ import {
   resolveKnownBrandDisplayName,
 } from '@/components/payment/payment-brands'
 import type { TextLookup } from '@/composables/api/billing-invoice-helpers'
-import type { InvoiceReceipt } from '@/composables/api/invoice-types'
+import type { InvoiceReceipt } from '@/composables/api/billing/invoice-types'
 import { trimmedText } from '@/utils/records'
 
 const NOT_CARD_BRANDS = ['', 'airwallex', 'stripe', 'wechat', 'apple_pay', 'google_pay']

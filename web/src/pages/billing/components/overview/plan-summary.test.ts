@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
-import { formatMoney } from '@/composables/api/billing-formatters'
-import type { Subscription } from '@/composables/api/billing-types'
+import { formatMoney } from '@/composables/api/billing/billing-formatters'
+import type { Subscription } from '@/composables/api/billing/billing-types'
 import { i18n, i18nReady } from '@/i18n'
 import { planDiscountBanner } from './plan-summary'
 

@@ -1,15 +1,15 @@
 /** What the billing page says about the team's current plan. */
 import type { BadgeVariant } from '@tavro/ui'
-import { formatMoney } from '@/composables/api/billing-formatters'
-import { billingPeriodSuffix } from '@/composables/api/billing-periods'
-import type { Subscription, SubscriptionDiscount, Translate } from '@/composables/api/billing-types'
+import { formatMoney } from '@/composables/api/billing/billing-formatters'
+import { billingPeriodSuffix } from '@/composables/api/billing/billing-periods'
+import type { Subscription, SubscriptionDiscount, Translate } from '@/composables/api/billing/billing-types'
 import {
   type DiscountContext,
   formatActiveSubscriptionDiscountsList,
   resolveSubscriptionNextRenewalQuote,
-} from '@/composables/api/subscription-discounts'
-import { isSubscriptionPausedAtPeriodEnd, planPriceOf } from '@/composables/api/subscription-models'
-import { isRecurringSubscription, scheduleNoteOf } from '@/composables/api/subscription-rules'
+} from '@/composables/api/billing/subscription-discounts'
+import { isSubscriptionPausedAtPeriodEnd, planPriceOf } from '@/composables/api/billing/subscription-models'
+import { isRecurringSubscription, scheduleNoteOf } from '@/composables/api/billing/subscription-rules'
 import { formatDate } from '@/utils/date-time'
 
 const STATUSES = new Map<string | undefined, [BadgeVariant, string]>([

@@ -1,7 +1,7 @@
 import { beforeEach, expect, it } from 'vitest'
 import { ref } from 'vue'
 import { createSessionList, type SessionList } from '../sessions/session-list'
-import { type ChatTargets, createChatTargets } from './targets'
+import { type ChatTargets, createChatTargets } from './chat-targets'
 import type { ExternalAgentInput, SessionSummary } from '../types'
 
 const currentBotId = ref('bot')

@@ -8,7 +8,7 @@ export interface NewChatChoice {
   draftIntent?: boolean
 }
 
-export interface FrontChat extends ChatSelection {
+export interface SelectionWriter extends ChatSelection {
   /** `explicitSelection` defaults to that of the chat before. */
   showSession: (id: string, explicitSelection?: boolean) => void
   showNewChat: (choice?: NewChatChoice) => void
@@ -16,12 +16,12 @@ export interface FrontChat extends ChatSelection {
   settleNewChat: (explicitSelection: boolean) => void
 }
 
-export function createFrontChat({
+export function createSelectionWriter({
   currentBotId,
   sessionId,
   explicitSelection,
   draftIntent,
-}: StoredSelection): FrontChat {
+}: StoredSelection): SelectionWriter {
   function show(id: string | null, isExplicit: boolean, isWished: boolean) {
     sessionId.value = id
     explicitSelection.value = isExplicit

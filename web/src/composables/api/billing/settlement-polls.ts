@@ -7,8 +7,8 @@ import type { PlanQuota, Subscription } from './billing-types'
 import type { PaymentIntent } from './payment-types'
 import { planNameOf } from './subscription-models'
 import { isSettledPlatformSubscription, pickPlatformBillingSubscription } from './subscription-rules'
-import { fetchPlanQuota, fetchSubscriptions } from './useBilling'
-import { getPaymentIntent } from './useWalletTopup'
+import { fetchPlanQuota, fetchSubscriptions } from '../useBilling'
+import { getPaymentIntent } from '../useWalletTopup'
 
 const SUBSCRIPTION_POLL_TIMEOUT_MS = 15_000
 /** A read that begins just before a deadline still gets this long. */
