@@ -1,29 +1,10 @@
 /** Messages and chats in windows that hear nothing of each other, or of the server, for a while. */
-import type { Browser, Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest'
-import { launchBrowser, openSignedIn, startTestServer, type TestServer } from './support/browser'
+import type { Page } from 'playwright-core'
+import { expect, it } from 'vitest'
 import { button, composer, finished, send } from './support/locators'
+import { control, openWorkspace } from './support/world'
 
-let server: TestServer
-let browser: Browser
-
-beforeAll(async () => {
-  ;[server, browser] = await Promise.all([startTestServer(), launchBrowser()])
-})
-afterAll(async () => {
-  await browser?.close()
-  await server?.close()
-})
-beforeEach(() => control('reseed'))
-afterEach(() => Promise.all(browser.contexts().map((context) => context.close())))
-
-async function control(command: string, args: object = {}) {
-  const body = JSON.stringify({ do: command, ...args })
-  const answer = await fetch(`${server.url}/__control`, { method: 'POST', body })
-  if (!answer.ok) throw new Error(await answer.text())
-}
-
-const open = () => openSignedIn(browser, server, { path: '/bot/mira', reducedMotion: 'reduce' })
+const open = () => openWorkspace({ path: '/bot/mira' })
 const prompts = (page: Page) => page.locator('[data-role=user] [data-slot=user-bubble]').allTextContents()
 
 it.each(['an existing', 'a new'])(
@@ -57,7 +38,7 @@ it.each(['an existing', 'a new'])(
 )
 
 it('sends what was typed while the chat of an external agent was being made, in order', async () => {
-  const page = await openSignedIn(browser, server, { path: '/bot/atlas', reducedMotion: 'reduce' })
+  const page = await openWorkspace({ path: '/bot/atlas' })
   await button(page, /Tavro$/).click()
   await page.getByRole('menuitemradio', { name: 'Claude Code' }).click()
   await control('fail', { call: 'POST /api/tavro/bots/*/sessions', delay: 1000 })

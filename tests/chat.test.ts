@@ -1,29 +1,10 @@
 /** A conversation with a bot, with real keys and clicks, in one window and in two. */
-import type { Browser, Locator, Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
-import { launchBrowser, openSignedIn, startTestServer, type TestServer } from './support/browser'
+import type { Locator, Page } from 'playwright-core'
+import { describe, expect, it, vi } from 'vitest'
 import { button, composer, finished, replies, send } from './support/locators'
+import { control, openWorkspace, server } from './support/world'
 
-let server: TestServer
-let browser: Browser
-
-beforeAll(async () => {
-  ;[server, browser] = await Promise.all([startTestServer(), launchBrowser()])
-})
-afterAll(async () => {
-  await browser?.close()
-  await server?.close()
-})
-beforeEach(() => control('reseed'))
-afterEach(() => Promise.all(browser.contexts().map((context) => context.close())))
-
-async function control(command: string, args: object = {}) {
-  const body = JSON.stringify({ do: command, ...args })
-  const answer = await fetch(`${server.url}/__control`, { method: 'POST', body })
-  if (!answer.ok) throw new Error(await answer.text())
-}
-
-const open = (path = '/bot/mira') => openSignedIn(browser, server, { path, reducedMotion: 'reduce' })
+const open = (path = '/bot/mira') => openWorkspace({ path })
 
 /** Opens another window of the same user, on the same chat. */
 async function openBeside(page: Page) {
