@@ -1,4 +1,7 @@
-/** Every keyboard command, by the name under which its label is translated. Shell and page exchange only the ids. */
+/**
+ * Every keyboard command, by the name under which its label is translated. Shell and page exchange only the ids. A new
+ * command also needs a chord in `keyboard-bindings.ts` and a handler (`useKeyboardCommand`, or `workbench-commands.ts`).
+ */
 export const appKeyboardCommands = {
   closeCurrentWorkspaceTab: 'close-current-workspace-tab',
   saveActiveFile: 'save-active-file',

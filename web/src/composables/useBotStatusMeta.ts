@@ -1,9 +1,8 @@
 import { computed, type MaybeRefOrGetter, toValue } from 'vue'
 import type { BotRecord } from '@/store/chat/types'
+import type { Translate } from '@/utils/translate'
 
 type BotState = Partial<Pick<BotRecord, 'status' | 'is_active' | 'check_state' | 'check_issue_count'>>
-type Translate = (key: string, values: Record<string, unknown>) => string
-
 const LIFECYCLE_LABELS = new Map([
   ['creating', 'bots.lifecycle.creating'],
   ['deleting', 'bots.lifecycle.deleting'],

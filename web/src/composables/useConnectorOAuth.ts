@@ -8,8 +8,8 @@ import {
 import { apiErrorCorrelation, isApiErrorCode } from '@/lib/api-error'
 import { resolveApiErrorMessage } from '@/lib/api-error-text'
 import { canOpenDesktopExternalUrl, openDesktopExternalUrl, safeHttpUrl } from '@/lib/external-url'
+import type { Translate } from '@/utils/translate'
 
-type Translate = (key: string, args: Record<string, unknown>) => string
 export type OAuthPopup = Window | undefined
 
 const oauthTimeoutMs = 120_000

@@ -19,7 +19,10 @@ export type UnreadEntry = {
   sessionId: string
   botId: string
   title: string
-  /** "reply", "failed", "needs_input", "update" or "marked". */
+  /**
+   * "reply": a reply is ready. "failed": a run failed. "needs_input": a question or consent waits. "update": a task had news to
+   * tell. "marked": the user marked it unread.
+   */
   kind: string
   attentionAt: string
   /** Marking the entry as read covers everything up to this time. */

@@ -11,7 +11,10 @@ it.each([
   [0, 'unknown', undefined],
   [-60, 'unknown', undefined],
 ])('names a window of %i minutes', (minutes, key, count) => {
-  const label = windowLengthLabel(minutes, (name, values) => `${name} ${values.count}`)
+  const label = windowLengthLabel(
+    minutes,
+    (name: string, values?: Record<string, unknown>) => `${name} ${values?.count}`,
+  )
   expect(label).toBe(`bots.agent.usage.window.${key} ${count}`)
 })
 

@@ -1,11 +1,10 @@
 /** Words the usage limits of an agent's subscription account. */
 import type { AgentQuota, AgentQuotaWindow } from '@tavro/sdk'
 import { formatCalendarTime, formatRelativeTime } from './date-time'
+import type { Translate } from './translate'
 
 export const WEEK_MINUTES = 10_080
 export const DAY_MINUTES = 1440
-
-type Translate = (key: string, values: Record<string, unknown>) => string
 
 const WINDOW = 'bots.agent.usage.window'
 

@@ -1,8 +1,7 @@
 import type { BotCheck } from '@tavro/sdk'
 import { recordedErrorText } from './recorded-error'
 import { trimmedText } from './records'
-
-type Translate = (key: string) => string
+import type { Translate } from './translate'
 
 export function checkTitleLabel(check: BotCheck, t: Translate): string {
   const key = trimmedText(check.title_key)

@@ -1,8 +1,7 @@
 /** Puts patterns into words: first the days, then the times or the pace. */
 import type { CronFieldCollection } from 'cron-parser'
 import { joinNames } from './join-names'
-
-export type Translate = (key: string, values: Record<string, unknown>) => string
+import type { Translate } from './translate'
 
 /** The most times or dates that are listed. More of them are told as a pace, if they have one. */
 const MAX_ITEMS = 4

@@ -1,6 +1,7 @@
 /** Five-field cron patterns: to and from the schedule form, in words, and as the instants at which they fire. */
 import { CronExpressionParser } from 'cron-parser'
-import { type Translate, wordsFor } from './cron-pattern-words'
+import { wordsFor } from './cron-pattern-words'
+import type { Translate } from './translate'
 
 export type ScheduleMode = 'minutes' | 'hourly' | 'daily' | 'weekly' | 'monthly' | 'yearly' | 'advanced'
 

@@ -1,5 +1,6 @@
 /** Reasoning efforts: their labels, and which of them a model offers. */
 import type { ModelReasoningOptions } from '@tavro/sdk'
+import type { Translate } from './translate'
 
 export const REASONING_EFFORT_DISABLE = 'disable'
 /** Older stored values and the platform's default spell "off" this way. */
@@ -38,8 +39,6 @@ export const EFFORT_OPACITY: Record<string, number> = {
   xhigh: 0.92,
   max: 1,
 }
-
-type Translate = (key: string) => string
 
 /** The label of an effort. One that this client doesn't know is shown as the server spells it. */
 export function effortLabel(effort: string, t: Translate): string {

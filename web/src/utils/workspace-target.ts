@@ -1,8 +1,7 @@
 /** The name of a workspace target, and whether a bot can work there now. */
 import type { WorkspaceTarget } from '@tavro/sdk'
 import { asRecord, trimmedText } from './records'
-
-type Translate = (key: string) => string
+import type { Translate } from './translate'
 
 /** The id of a bot's own workspace, and its kind. */
 export const NATIVE_TARGET = 'native'

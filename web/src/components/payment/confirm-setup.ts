@@ -1,10 +1,10 @@
 import { toast } from '@tavro/ui'
 import { promiseTimeout } from '@vueuse/core'
-import type { Translate } from '@/composables/api/billing/billing-types'
 import type { SetupOutcome } from '@/composables/api/billing/subscription-rules'
 import { shouldPreserveIdempotencyKeyOnError } from '@/lib/api-error'
 import type { IsCurrent } from '@/utils/generation'
 import { resolvePaymentDeclineMessage } from '@/utils/payment-decline'
+import type { Translate } from '@/utils/translate'
 
 const RETRY_DELAYS_MS = [500, 1500]
 

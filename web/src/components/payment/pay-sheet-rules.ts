@@ -1,6 +1,6 @@
 /** What the pay sheet's button and notices say, and when the button may be pressed. */
-import type { Translate } from '@/composables/api/billing/billing-types'
 import type { PaymentProviderOption } from '@/composables/api/billing/payment-types'
+import type { Translate } from '@/utils/translate'
 import type { PayMode, PaySelection } from './pay-sheet-types'
 import { resolveUnavailableOptionText } from './payment-instruments'
 

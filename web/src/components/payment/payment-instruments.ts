@@ -1,7 +1,7 @@
 /** Whether a saved payment method can pay, and how it and its channel are named. */
-import type { Translate } from '@/composables/api/billing/billing-types'
 import type { PaymentInstrument, PaymentProviderOption } from '@/composables/api/billing/payment-types'
 import { firstText, trimmedText } from '@/utils/records'
+import type { Translate } from '@/utils/translate'
 import { normalizePaymentBrandKey, resolveKnownBrandDisplayName } from './payment-brands'
 
 type Providers = readonly PaymentProviderOption[]

@@ -1,5 +1,6 @@
-import type { PlanQuota, Translate } from '@/composables/api/billing/billing-types'
+import type { PlanQuota } from '@/composables/api/billing/billing-types'
 import { formatMetricBytes } from '@/utils/format-bytes'
+import type { Translate } from '@/utils/translate'
 
 const cores = (millicores: number) => Math.round(millicores / 1000)
 

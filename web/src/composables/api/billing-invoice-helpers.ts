@@ -4,6 +4,7 @@
  */
 import type { BadgeVariant } from '@tavro/ui'
 import { firstText, trimmedText } from '@/utils/records'
+import type { Translate } from '@/utils/translate'
 import {
   centsOf,
   currencyMinorUnitDigits,
@@ -13,7 +14,6 @@ import {
 import type { Int64, Invoice } from './billing/billing-types'
 import type { BillingProfile, InvoiceLine } from './billing/invoice-types'
 
-export type TextLookup = (key: string) => string
 type MaybeInvoice = Invoice | null | undefined
 
 export const CANONICAL_EN_PAPER_STRINGS = new Map([
@@ -33,7 +33,7 @@ export const CANONICAL_EN_PAPER_STRINGS = new Map([
   ['billing.pay.methodWechatPay', 'WeChat Pay'],
   ['billing.paymentMethods.cardFallback', 'Card'],
 ])
-export const canonicalEnglishPaperT: TextLookup = (key) => CANONICAL_EN_PAPER_STRINGS.get(key) ?? key
+export const canonicalEnglishPaperT: Translate = (key) => CANONICAL_EN_PAPER_STRINGS.get(key) ?? key
 
 export const COMMON_BILLING_TAX_TYPES = ['VAT', 'GST', 'EIN', 'UEN', 'BRN', 'USCC', 'OTHER']
 export const COMMON_BILLING_COUNTRY_CODES = 'SG US HK CN JP TW KR GB DE FR NL CA AU IN AE'.split(' ')
@@ -71,7 +71,7 @@ function invoiceState(invoice: MaybeInvoice): InvoiceState {
   return refunded >= paid ? 'refunded' : 'partially_refunded'
 }
 
-export function resolveInvoiceStatusMeta(invoice: MaybeInvoice, t: TextLookup): InvoiceStatusMeta {
+export function resolveInvoiceStatusMeta(invoice: MaybeInvoice, t: Translate): InvoiceStatusMeta {
   const state = invoiceState(invoice)
   const { key, variant } = STATES[state]
   return { variant, label: t(`billing.invoiceStatus.${key}`), state }
@@ -88,18 +88,18 @@ const TITLE_OF_CORRELATION = new Map([
 ])
 
 /** The server describes a top-up in English only; that one description is translated here. */
-function describe(description: string | undefined, t: TextLookup) {
+function describe(description: string | undefined, t: Translate) {
   const text = trimmedText(description)
   const isTopUp = text.toLowerCase() === CANONICAL_WALLET_TOPUP_DESCRIPTION
   return isTopUp ? t('billing.invoices.correlation.topUp') : text
 }
 
-export function resolveInvoiceSummaryTitle(invoice: MaybeInvoice, t: TextLookup): string {
+export function resolveInvoiceSummaryTitle(invoice: MaybeInvoice, t: Translate): string {
   const title = TITLE_OF_CORRELATION.get(trimmedText(invoice?.correlation_type).toLowerCase()) ?? 'default'
   return describe(invoice?.summary_description, t) || t(`billing.invoices.correlation.${title}`)
 }
 
-export function resolveInvoiceLineDescription(line: InvoiceLine, invoice: MaybeInvoice, t: TextLookup) {
+export function resolveInvoiceLineDescription(line: InvoiceLine, invoice: MaybeInvoice, t: Translate) {
   const isTopUp = trimmedText(line.line_type).toUpperCase() === 'WALLET_TOPUP'
   if (isTopUp) return t('billing.invoices.correlation.topUp')
   return describe(line.description, t) || resolveInvoiceSummaryTitle(invoice, t)

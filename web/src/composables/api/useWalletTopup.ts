@@ -1,4 +1,4 @@
-/** The channels that take a payment, the top-up of the wallet, and the state of a single payment. */
+/** The providers that take a payment, the top-up of the wallet, and the state of a single payment. */
 import { refDebounced } from '@vueuse/core'
 import { computed, type MaybeRefOrGetter, toValue } from 'vue'
 import { currentTeamId, getCurrentTeamId } from '@/lib/api-client'
@@ -72,7 +72,7 @@ export function usePaymentOptions(
   return { ...read, data: computed(() => read.data.value ?? placeholderData()) }
 }
 
-/** Whether the channel takes the typed amount. The server's `available` may still be that of the amount before. */
+/** Whether the provider takes the typed amount. The server's `available` may still be that of the amount before. */
 export function amountWithinProviderRange(
   option: PaymentProviderOption | null | undefined,
   amountCents: number,
@@ -82,7 +82,7 @@ export function amountWithinProviderRange(
   return max <= 0 || amountCents <= max
 }
 
-/** The channels that can save a method for renewals. */
+/** The providers that can charge a saved method later, at each renewal. */
 export const filterSubscriptionProviders = (providers: readonly PaymentProviderOption[]) =>
   providers.filter(
     (option) => option.provider_code && option.supports_mit === true && option.available !== false,

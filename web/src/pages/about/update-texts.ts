@@ -1,7 +1,6 @@
 import type { DesktopUpdateState } from '@shared/updates'
 import { formatVersionLabel, normalizeVersion } from '@/utils/version'
-
-type Translate = (key: string, values?: Record<string, string | number>) => string
+import type { Translate } from '@/utils/translate'
 
 export interface UpdateTexts {
   /** Without a label there is no status row. */

@@ -7,7 +7,7 @@ import {
   safeHttpsUrl,
 } from '@/composables/api/billing/billing-formatters'
 import { billingPeriodOnlyLabel, billingPeriodSuffix } from '@/composables/api/billing/billing-periods'
-import type { Int64, StorefrontCard, Subscription, Translate } from '@/composables/api/billing/billing-types'
+import type { Int64, StorefrontCard, Subscription } from '@/composables/api/billing/billing-types'
 import {
   computeCardSavingsMinor,
   type VisibleStorefrontCard,
@@ -20,6 +20,7 @@ import {
 } from '@/composables/api/billing/subscription-rules'
 import { formatDate } from '@/utils/date-time'
 import { trimmedText } from '@/utils/records'
+import type { Translate } from '@/utils/translate'
 import { canFixedTermCheckout, isMarkedCurrent, isScheduledTarget, isSubscribable } from './plan-selection'
 
 export interface PlanGridInput {

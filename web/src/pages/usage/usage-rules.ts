@@ -2,9 +2,9 @@
 import { type CalendarDate, parseDate } from '@internationalized/date'
 import type { ModelTokenUsage, TokenUsageRecord, TokenUsageReport } from '@tavro/sdk'
 import { formatCreditMicros } from '@/composables/api/billing/billing-formatters'
-import type { TextLookup } from '@/composables/api/billing-invoice-helpers'
 import { externalAgentDisplayName } from '@/utils/external-agents'
 import { usageBucketTypes, type UsageTally } from '@/utils/token-usage'
+import type { Translate } from '@/utils/translate'
 
 export const RECORDS_PAGE_SIZE = 20
 /** The filter value that lets everything through. */
@@ -65,13 +65,13 @@ export function modelLabel({ model_name, model_slug, provider_name }: ModelToken
   return provider_name ? `${name} (${provider_name})` : name
 }
 
-export function harnessLabel({ session_type, harness }: TokenUsageRecord, t: TextLookup): string {
+export function harnessLabel({ session_type, harness }: TokenUsageRecord, t: Translate): string {
   if (session_type === 'memory') return t('usage.memory')
   if (harness === 'model') return 'Tavro'
   return harness === 'acp_agent' ? 'ACP' : externalAgentDisplayName(harness, t('usage.unknown'))
 }
 
-export const nameOrUnknown = (name: string | undefined, t: TextLookup) =>
+export const nameOrUnknown = (name: string | undefined, t: Translate) =>
   !name || name.toLowerCase() === 'unknown' ? t('usage.unknown') : name
 
 export const formatCost = (micros?: number) =>

@@ -1,4 +1,5 @@
 /** A ticket's timeline as the rows of a conversation. */
+import type { Translate } from '@/utils/translate'
 import {
   type MilestoneStep,
   type MilestoneSteps,
@@ -13,8 +14,6 @@ import type { SupportMessage, SupportTimelineEntry } from '../support-types'
 export type ThreadRow =
   | { kind: 'message'; key: string; message: SupportMessage; speaker: Speaker }
   | { kind: 'milestones'; key: string; steps: MilestoneSteps }
-
-type Translate = (key: string, values: Record<string, string>) => string
 
 /** Status changes with no message between them share a row. */
 export function threadRows(timeline: readonly SupportTimelineEntry[], selfUserId: string): ThreadRow[] {

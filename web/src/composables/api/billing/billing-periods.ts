@@ -1,5 +1,5 @@
 /** Billing periods are ISO-8601 durations of one unit, such as "P1M". */
-import type { Translate } from './billing-types'
+import type { Translate } from '@/utils/translate'
 
 type PeriodText = string | null | undefined
 type Unit = keyof typeof UNITS

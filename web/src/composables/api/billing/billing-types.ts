@@ -261,10 +261,3 @@ export interface SandboxMetric {
   used?: number
   quota?: number
 }
-
-/** The catalog lookup, for rules that make a text. */
-export interface Translate {
-  (key: string): string
-  (key: string, named: Record<string, unknown>): string
-  (key: string, named: Record<string, unknown>, plural: number): string
-}

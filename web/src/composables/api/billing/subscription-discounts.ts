@@ -1,6 +1,7 @@
 /** Describes the discounts of a subscription, and computes what the next renewal costs with them. */
+import type { Translate } from '@/utils/translate'
 import { formatMoney, formatPercentOff } from './billing-formatters'
-import type { Subscription, SubscriptionDiscount, Translate } from './billing-types'
+import type { Subscription, SubscriptionDiscount } from './billing-types'
 import { isSubscriptionPausedAtPeriodEnd, type PlanPrice, planPriceOf } from './subscription-models'
 
 /** "standby" is for a discount that the next renewal will not use. */

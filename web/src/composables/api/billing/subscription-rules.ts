@@ -1,7 +1,8 @@
 /** What a team may do with its subscriptions, and when a payment has taken effect on them. */
 import { formatDate } from '@/utils/date-time'
+import type { Translate } from '@/utils/translate'
 import { billingPeriodName, usablePrice } from './billing-periods'
-import type { Invoice, StorefrontCard, Subscription, SubscriptionItem, Translate } from './billing-types'
+import type { Invoice, StorefrontCard, Subscription, SubscriptionItem } from './billing-types'
 import type { PaymentMethodSetupConfirmation } from './payment-types'
 import {
   currentSubscriptionItem,

@@ -1,6 +1,6 @@
 /** What subscribing does to a plan that was granted until a date. */
 import { normalizePriceToMonthlyMinor } from '@/composables/api/billing/billing-periods'
-import type { StorefrontCard, Subscription, Translate } from '@/composables/api/billing/billing-types'
+import type { StorefrontCard, Subscription } from '@/composables/api/billing/billing-types'
 import { planNameOf, planPriceOf } from '@/composables/api/billing/subscription-models'
 import {
   activeSubscriptionPlanId,
@@ -8,6 +8,7 @@ import {
 } from '@/composables/api/billing/subscription-rules'
 import { formatDate } from '@/utils/date-time'
 import { firstText } from '@/utils/records'
+import type { Translate } from '@/utils/translate'
 
 interface GrantSituation {
   card: StorefrontCard

@@ -1,8 +1,8 @@
 /** Labels for the entries of the wallet's ledger. They never show one of the server's own values. */
 import type { BadgeVariant } from '@tavro/ui'
-import type { TextLookup } from '@/composables/api/billing-invoice-helpers'
 import type { WalletTransaction } from '@/composables/api/billing/billing-types'
 import { trimmedText } from '@/utils/records'
+import type { Translate } from '@/utils/translate'
 
 const upper = (text: string | undefined) => trimmedText(text).toUpperCase()
 
@@ -27,7 +27,7 @@ function kindOf(entry: WalletTransaction): string {
   return type === 'MIGRATION' || type === 'LEGACY_ABSORB' ? 'carryOver' : 'balanceUpdate'
 }
 
-export const resolveWalletTransactionTypeLabel = (entry: WalletTransaction, t: TextLookup) =>
+export const resolveWalletTransactionTypeLabel = (entry: WalletTransaction, t: Translate) =>
   t(`billing.walletTransactions.types.${kindOf(entry)}`)
 
 const ORIGINS = new Map<string | undefined, string>([
@@ -36,7 +36,7 @@ const ORIGINS = new Map<string | undefined, string>([
   ['PROMO_CREDIT_ORIGIN_MIGRATION', 'migration'],
 ])
 
-export const resolvePromoCreditOriginLabel = (origin: string | undefined, t: TextLookup) =>
+export const resolvePromoCreditOriginLabel = (origin: string | undefined, t: Translate) =>
   t(`billing.promoCredits.origin.${ORIGINS.get(origin) ?? 'unknown'}`)
 
 const STATUSES = new Map<string | undefined, [BadgeVariant, string]>([
@@ -46,7 +46,7 @@ const STATUSES = new Map<string | undefined, [BadgeVariant, string]>([
   ['PROMO_CREDIT_BLOCK_STATUS_REVOKED', ['destructive', 'revoked']],
 ])
 
-export function resolvePromoCreditStatusMeta(status: string | undefined, t: TextLookup) {
+export function resolvePromoCreditStatusMeta(status: string | undefined, t: Translate) {
   const [variant, key] = STATUSES.get(status) ?? ['default', 'unknown']
   return { variant, label: t(`billing.promoCredits.status.${key}`) }
 }

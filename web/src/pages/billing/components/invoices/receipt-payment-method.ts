@@ -4,9 +4,9 @@ import {
   normalizeRawToken,
   resolveKnownBrandDisplayName,
 } from '@/components/payment/payment-brands'
-import type { TextLookup } from '@/composables/api/billing-invoice-helpers'
 import type { InvoiceReceipt } from '@/composables/api/billing/invoice-types'
 import { trimmedText } from '@/utils/records'
+import type { Translate } from '@/utils/translate'
 
 const NOT_CARD_BRANDS = ['', 'airwallex', 'stripe', 'wechat', 'apple_pay', 'google_pay']
 
@@ -29,7 +29,7 @@ function resolveReceiptWrapperWalletName(type: string, token: string): string {
 }
 
 /** The name of a wallet that pays by itself. */
-function resolveStandaloneWalletLabel(receipt: InvoiceReceipt, type: string, t: TextLookup): string {
+function resolveStandaloneWalletLabel(receipt: InvoiceReceipt, type: string, t: Translate): string {
   const words = [receipt.wallet_type, receipt.instrument_brand, receipt.method, receipt.provider_type]
   const isWechat =
     type === 'WECHAT_PAY' ||
@@ -38,7 +38,7 @@ function resolveStandaloneWalletLabel(receipt: InvoiceReceipt, type: string, t: 
   return isWechat ? t('billing.pay.methodWechatPay') : ''
 }
 
-export function resolveReceiptPaymentMethodDisplay(receipt: InvoiceReceipt | undefined, t: TextLookup) {
+export function resolveReceiptPaymentMethodDisplay(receipt: InvoiceReceipt | undefined, t: Translate) {
   const cardWord = t('billing.paymentMethods.cardFallback')
   if (!receipt) return cardWord
   const type = normalizeReceiptInstrumentType(receipt.instrument_type)

@@ -2,7 +2,7 @@
 import type { BadgeVariant } from '@tavro/ui'
 import { formatMoney } from '@/composables/api/billing/billing-formatters'
 import { billingPeriodSuffix } from '@/composables/api/billing/billing-periods'
-import type { Subscription, SubscriptionDiscount, Translate } from '@/composables/api/billing/billing-types'
+import type { Subscription, SubscriptionDiscount } from '@/composables/api/billing/billing-types'
 import {
   type DiscountContext,
   formatActiveSubscriptionDiscountsList,
@@ -11,6 +11,7 @@ import {
 import { isSubscriptionPausedAtPeriodEnd, planPriceOf } from '@/composables/api/billing/subscription-models'
 import { isRecurringSubscription, scheduleNoteOf } from '@/composables/api/billing/subscription-rules'
 import { formatDate } from '@/utils/date-time'
+import type { Translate } from '@/utils/translate'
 
 const STATUSES = new Map<string | undefined, [BadgeVariant, string]>([
   ['SUBSCRIPTION_STATUS_PAST_DUE', ['warning', 'pastDue']],

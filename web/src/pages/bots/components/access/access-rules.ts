@@ -1,5 +1,6 @@
 /** What the rules of a bot's channel access mean. The server enforces them; this only sorts and sums them up. */
 import type { AclEffect, AclRule, AclRuleInput, AclSourceScope } from '@tavro/sdk'
+import type { Translate } from '@/utils/translate'
 
 /** The kinds of conversation, and the catalog keys of their names. */
 export const SCOPE_LABELS = new Map([
@@ -85,8 +86,6 @@ export const ruleBodyOf = (form: RuleForm, effect: AclEffect): AclRuleInput => (
   source_scope: buildSourceScope(form),
   description: form.description || undefined,
 })
-
-type Translate = (key: string, values?: Record<string, string>) => string
 
 export function describeRuleTarget(
   t: Translate,

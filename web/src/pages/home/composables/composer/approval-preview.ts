@@ -1,10 +1,10 @@
 /** What the user sees of a tool call before allowing it. */
 import { trimmedText } from '@/utils/records'
 import type { ToolCallBlock } from '@/store/chat/types'
+import type { Translate } from '@/utils/translate'
 import { getToolDisplay, type ToolDetail } from '../tool-calls/tool-display'
 import type { PendingApprovalItem } from './usePendingApprovals'
 
-type Translate = (key: string, parameters?: Record<string, unknown>) => string
 type HasText = (key: string) => boolean
 
 export interface ApprovalPreview {

@@ -78,7 +78,8 @@ export function useComposerSend(deps: ComposerSendDeps) {
   })
 
   const dismissedError = ref('')
-  const blockedError = computed(() => (SHORT_WAITS.has(action.value.blockedReason ?? '') ? '' : reason.value))
+  const isShortWait = computed(() => SHORT_WAITS.has(action.value.blockedReason ?? ''))
+  const blockedError = computed(() => (isShortWait.value ? '' : reason.value))
   const rawError = computed(() => blockedError.value || composer.errorMessage)
   watch(rawError, (text) => {
     if (!text) dismissedError.value = ''
@@ -134,6 +135,7 @@ export function useComposerSend(deps: ComposerSendDeps) {
     button,
     /** Why the button does nothing. */
     reason,
+    isShortWait,
     handleSend,
     panelError: computed(() => (rawError.value === dismissedError.value ? '' : rawError.value)),
     /** The failure behind the shown text, for its ids. */

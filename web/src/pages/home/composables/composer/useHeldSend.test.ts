@@ -3,7 +3,6 @@ import { nextTick, reactive } from 'vue'
 import { useHeldSend } from './useHeldSend'
 
 const store = vi.hoisted(() => ({ chat: {} as object }))
-vi.mock('vue-i18n', () => ({ useI18n: () => ({ t: (key: string) => key }) }))
 vi.mock('@/store/chat-list', () => ({ useChatStore: () => store.chat }))
 
 /** A composer in which "hello" and the texts `behind` it were entered while its model was still being looked up. */
@@ -27,6 +26,9 @@ async function entered(...behind: string[]) {
   const send = reactive({
     button: { busy: false },
     reason: 'common.loading',
+    get isShortWait(): boolean {
+      return this.reason === 'common.loading'
+    },
     async handleSend() {
       if (send.reason) return
       sent.push(waiting.shift()!)

@@ -1,6 +1,5 @@
 /** Holds a message back if Enter was pressed too early, and sends it as soon as it can go out. */
 import { computed, watch } from 'vue'
-import { useI18n } from 'vue-i18n'
 import { useChatStore } from '@/store/chat-list'
 import type { ChatPane } from '../useChatPane'
 import type { Composer } from './useComposer'
@@ -9,15 +8,12 @@ import type { ComposerSend } from './useComposerSend'
 export interface HeldSendDeps {
   pane: Pick<ChatPane, 'target'>
   composer: Pick<Composer, 'isStanding' | 'isSendHeld' | 'enterBehind' | 'takeBackEntered'>
-  send: Pick<ComposerSend, 'button' | 'reason' | 'handleSend'>
+  send: Pick<ComposerSend, 'button' | 'isShortWait' | 'handleSend'>
 }
 
 export function useHeldSend({ pane, composer, send }: HeldSendDeps) {
-  const { t } = useI18n()
   const chat = useChatStore()
-  const isTooEarly = computed(
-    () => send.button.busy || [t('common.loading'), t('chat.composer.modeChanging')].includes(send.reason),
-  )
+  const isTooEarly = computed(() => send.button.busy || send.isShortWait)
 
   function submit() {
     if (composer.isStanding) composer.enterBehind()

@@ -1,9 +1,9 @@
 import { structuredToolResult } from '@/store/chat/tool-results'
 import { asRecord } from '@/utils/records'
 import type { ToolCallBlock, UserInputAnswer } from '@/store/chat/types'
+import type { Translate } from '@/utils/translate'
 import { pickString } from '../tool-calls/tool-values'
 
-type Translate = (key: string) => string
 type HasText = (key: string) => boolean
 
 export interface AnswerEntry {

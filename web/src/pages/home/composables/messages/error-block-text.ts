@@ -1,8 +1,8 @@
 /** The words for a reply that failed: the same whether it fails now or is read from the history. */
 import type { ErrorDetails, UIMessage } from '@/store/chat/types'
 import { trimmedText } from '@/utils/records'
+import type { Translate } from '@/utils/translate'
 
-type Translate = (key: string, parameters: Record<string, unknown>) => string
 type HasText = (key: string) => boolean
 
 /** The text of an error. Only one without a code shows what the server wrote. */

@@ -1,7 +1,6 @@
 /** The marks beside a tool call: what the user decided about it, and how long it has been running. */
 import type { ToolCallBlock } from '@/store/chat/types'
-
-type Translate = (key: string, parameters?: Record<string, unknown>) => string
+import type { Translate } from '@/utils/translate'
 
 const APPROVAL_KEYS = new Map([
   ['pending', 'pendingApproval'],

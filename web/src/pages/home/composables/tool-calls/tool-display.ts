@@ -2,6 +2,7 @@
 import { asRecord } from '@/utils/records'
 import type { ToolCallBlock } from '@/store/chat/types'
 import { oneOf } from '@/utils/one-of'
+import type { Translate } from '@/utils/translate'
 import { type ToolDisplay, toolEntries } from './tool-entries'
 
 export type { ToolDetail, ToolDisplay } from './tool-entries'
@@ -23,8 +24,6 @@ export function getToolDisplay(block: ToolCallBlock): ToolDisplay {
     : { actionKey: 'generic', target: name }
   return { actionKey: name, target: '', expandable: !entry.detail, ...entry }
 }
-
-type Translate = (key: string, parameters: Record<string, unknown>) => string
 
 const hasPendingText = oneOf(['write', 'edit', 'apply_patch'])
 

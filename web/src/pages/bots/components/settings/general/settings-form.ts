@@ -1,6 +1,6 @@
 /**
  * The form of the General tab: the bot's settings, and two fields of the bot's own record. Each change is saved at once, so
- * a text field needs a draft of its own. `detail/tab-search.ts` lists the words by which people find a field.
+ * a text field writes to the form on `change`, not with each key. `detail/tab-search.ts` lists the words by which people find a field.
  */
 import type { BotSettings } from '@tavro/sdk'
 

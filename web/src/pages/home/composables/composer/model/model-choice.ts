@@ -10,8 +10,7 @@ import {
   REASONING_EFFORT_DISABLE,
 } from '@/utils/reasoning-effort'
 import { trimmedText } from '@/utils/records'
-
-type Translate = (key: string, values?: Record<string, string>) => string
+import type { Translate } from '@/utils/translate'
 
 export interface ModelChoiceInput {
   runtime: string
