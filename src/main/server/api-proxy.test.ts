@@ -63,7 +63,11 @@ it('speaks to the server as its own page and hands back nothing of the connectio
 
 it('tells the page when the server is away, when it is silent and when it is not to be used', async () => {
   vi.useFakeTimers()
-  const text = async (answer: Promise<Response>) => [(await answer).status, await (await answer).text()]
+  const text = async (answer: Promise<Response>) => {
+    const { status, headers } = await answer
+    expect(headers.has('X-Tavro-No-Answer')).toBe(true)
+    return [status, await (await answer).text()]
+  }
   const away = proxy(() => Promise.reject(new Error('connect ECONNREFUSED')))
   expect(await text(away.ask('/api/x'))).toEqual([502, 'tavro-app proxy error: connect ECONNREFUSED'])
 

@@ -1,4 +1,5 @@
 import { fetchDesktopAPI } from './api-transport'
+import { NO_ANSWER_HEADER } from '../../shared/no-answer'
 import { parseUrl } from '../addresses'
 import { plainText } from '../plain-text'
 import type { Platform } from '../platform'
@@ -97,6 +98,7 @@ export function createApiProxy(
       return plainText(
         502,
         `tavro-app proxy error: ${error instanceof Error ? error.message : String(error)}`,
+        { [NO_ANSWER_HEADER]: '1' },
       )
     } finally {
       // Also when the request failed: otherwise the next user of this computer would still be signed in.

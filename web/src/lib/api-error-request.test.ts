@@ -2,6 +2,7 @@ import { toast, toasts } from '@tavro/ui'
 import { beforeAll, beforeEach, expect, it } from 'vitest'
 import { loadLocaleMessages } from '@/i18n/catalogs'
 import { reportingFetch, resetUnauthorizedNotice, setupApiClient } from './api-client'
+import { isApiErrorAnswered } from './api-error'
 import { resolveApiErrorMessage } from './api-error-text'
 import { leavePage } from './api-error-request'
 import { apiErrorToastOptions, toastApiError, toastFailure } from './api-error-toast'
@@ -38,6 +39,15 @@ it('takes the word of a lost answer away when the same request is made again', a
   expect(toasts).toHaveLength(1)
   await put('/providers/1')
   expect(toasts).toEqual([])
+})
+
+it('takes the word of the desktop shell that there was no answer for a lost answer', async () => {
+  answers = [
+    () => new Response('connect ECONNREFUSED', { status: 502, headers: { 'X-Tavro-No-Answer': '1' } }),
+  ]
+  const failure: unknown = await put('/providers/1').catch((error: unknown) => error)
+  expect(isApiErrorAnswered(failure)).toBe(false)
+  expect(resolveApiErrorMessage(failure, '')).toMatch(/^Network connection failed/)
 })
 
 it('takes it away also when the next try has files, which go to an address of their own', async () => {

@@ -1,4 +1,5 @@
 /** Links a failure to its request: tells whether there was an answer, and removes its toast at the next try. */
+import { NO_ANSWER_HEADER } from '@shared/no-answer'
 import { toast, toasts } from '@tavro/ui'
 import { createGeneration, type IsCurrent } from '@/utils/generation'
 import { apiErrorCorrelation, collectErrorRecords } from './api-error'
@@ -56,6 +57,9 @@ export async function sendRequest(send: typeof fetch, ...[input, init]: Paramete
   const response = await send(input, init).catch((failure: unknown) => {
     throw asNoAnswer(failure, request)
   })
+  if (response.headers.has(NO_ANSWER_HEADER)) {
+    throw new NoAnswerError(new TypeError(await response.text()), request)
+  }
   const { requestId, traceId } = apiErrorCorrelation(response)
   const id = requestId ?? traceId
   if (response.ok) takeBack(request)

@@ -1,4 +1,5 @@
 /** Multipart uploads that report their progress, which the other requests of the page can't. */
+import { NO_ANSWER_HEADER } from '@shared/no-answer'
 import { parsedOrText } from '@/utils/records'
 import { getCurrentTeamId, sdkApiUrl } from './api-client'
 import { apiErrorCorrelation } from './api-error'
@@ -46,6 +47,7 @@ export function uploadWithProgress({
       }
     }
     request.onload = () => {
+      if (request.getResponseHeader(NO_ANSWER_HEADER)) return fail('Network error')()
       const body = request.responseText ? parsedOrText(request.responseText) : undefined
       if (request.status >= 200 && request.status < 300) resolve(body)
       else reject(uploadError(request, body))
