@@ -205,3 +205,28 @@ it('comes back from an invoice to the page of the list on which it stands', asyn
     await invoice.waitFor()
   }
 })
+
+it('tells what became of a change whose page was left meanwhile', async () => {
+  const page = await openWorkspace({ path: '/settings/billing' })
+  const dialog = page.getByRole('dialog')
+  const confirmAndLeave = async (call: string, fault: object) => {
+    await control('fail', { call, delay: 1000, ...fault })
+    await button(dialog, /^(Cancel renewal|Save)$/).click()
+    await page.evaluate(() => history.back())
+    await dialog.waitFor({ state: 'detached' })
+  }
+  const renewal = 'POST /api/v1/subscription/billing/subscriptions/*'
+  await button(page, 'Usage').click()
+  await button(page, 'Billing').click()
+  await button(page, 'Cancel renewal').click()
+  await confirmAndLeave(renewal, { status: 503 })
+  await page.getByText('Could not update renewal status').waitFor()
+  await button(page, 'Billing').click()
+  await button(page, 'Cancel renewal').click()
+  await confirmAndLeave(renewal, { drop: 'after', times: 9 })
+  await page.getByText('Auto-renewal has been cancelled.').waitFor()
+  await button(page, 'Billing').click()
+  await button(page, 'Edit').click()
+  await confirmAndLeave('PUT /api/v1/finance/billing-profile', { status: 503 })
+  await page.getByText('Could not save billing information').waitFor()
+})

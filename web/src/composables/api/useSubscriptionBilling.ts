@@ -10,8 +10,9 @@ import type {
   PaymentChoice,
   SubscriptionChangePreview,
 } from './billing/payment-types'
-import { pickPrimarySubscription } from './billing/subscription-models'
+import { isSubscriptionPausedAtPeriodEnd, pickPrimarySubscription } from './billing/subscription-models'
 import {
+  isPastDueManageableSubscription,
   pickManagedSubscription,
   pickPlatformBillingSubscription,
   scheduleNoteOf,
@@ -82,12 +83,23 @@ export const cancelScheduledSubscriptionChange = (subscriptionId: string, teamId
 /** Cancelling a subscription that is past due ends it at once. */
 export const setSubscriptionCancelAtPeriodEnd = (
   input: { subscriptionId: string; cancelAtPeriodEnd: boolean },
-  teamId?: string,
+  teamId = getCurrentTeamId(),
 ) =>
-  scopedBillingPost(
-    pathOf(input.subscriptionId, ':cancel-at-period-end'),
-    { cancel_at_period_end: input.cancelAtPeriodEnd },
-    teamId,
+  doneOrFound<unknown>(
+    scopedBillingPost(
+      pathOf(input.subscriptionId, ':cancel-at-period-end'),
+      { cancel_at_period_end: input.cancelAtPeriodEnd },
+      teamId,
+    ),
+    async () => {
+      const subscriptions = await fetchSubscriptions(teamId)
+      const found = subscriptions.find((each) => each.subscription_id === input.subscriptionId)
+      if (!found) return input.cancelAtPeriodEnd ? subscriptions : undefined
+      const isDone =
+        !isPastDueManageableSubscription(found) &&
+        isSubscriptionPausedAtPeriodEnd(found) === input.cancelAtPeriodEnd
+      return isDone ? found : undefined
+    },
   )
 
 export const payPastDueSubscriptionInvoice = (
