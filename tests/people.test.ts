@@ -84,7 +84,7 @@ it('keeps a link that a colleague made after the page was read', async () => {
   expect(await callCount('POST */invite-link:regenerate')).toBe(1)
 })
 
-it('takes a role and a removal for done when only the answer was lost', async () => {
+it('takes a role, a removal and an invitation for done when only the answer was lost', async () => {
   const page = await openWorkspace({ path: '/settings/people' })
   const loseAnswer = (method: string) =>
     control('fail', { call: `${method} /api/v1/teams/*/members/*`, drop: 'after' })
@@ -98,6 +98,25 @@ it('takes a role and a removal for done when only the answer was lost', async ()
   await row.getByRole('button', { name: /^Remove/ }).click()
   await button(page.getByRole('dialog'), 'Remove member').click()
   await row.waitFor({ state: 'detached' })
+
+  // The browser itself repeats a call whose connection was cut, and the server calls that a conflict.
+  await control('fail', { call: 'POST /api/v1/teams/*/invitations', drop: 'after' })
+  await button(page, 'Invite member').click()
+  await page.getByRole('dialog').getByLabel('Email').fill('nora@northwind.test')
+  await page.keyboard.press('Enter')
+  await page.getByText('Invitation sent').waitFor()
+})
+
+it('leads from the invitation of another person through their sign-in and back', async () => {
+  const mails = (await control('invitations')) as unknown as { email: string; path: string }[]
+  const { email, path } = mails.at(0)!
+  const page = await openWorkspace({ email: 'tomas@northwind.test', path })
+  await page.getByText(`This invitation is for ${email}.`).waitFor()
+  await button(page, 'Accept invitation').click()
+  await page.getByRole('alert').waitFor()
+  await button(page, 'Use another account').click()
+  await page.waitForURL('**/login?return_to=%2Finvite%2Faccept')
+  await expect.poll(() => page.getByRole('textbox').first().inputValue()).toBe(email)
 })
 
 it('deletes a team without a name only when its id is typed', async () => {

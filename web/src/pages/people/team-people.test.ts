@@ -7,6 +7,7 @@ import TeamPeople from './team-people.vue'
 import { useTeamPeople } from './useTeamPeople'
 
 type Answer = object | number
+type Answers = Record<string, Answer | Promise<Answer> | (() => Answer)>
 const MEMBERS = {
   members: [
     { user_id: 'olga', role: 'OWNER' },
@@ -22,13 +23,14 @@ afterEach(() => {
 })
 
 /** Answers by method and the last word of the path. */
-function serve(changes: Record<string, Answer | Promise<Answer>> = {}) {
-  const answers: typeof changes = { 'GET members': MEMBERS, 'GET invitations': {}, ...changes }
+function serve(changes: Answers = {}) {
+  const answers: Answers = { 'GET members': MEMBERS, 'GET invitations': {}, ...changes }
   const calls: string[] = []
   vi.stubGlobal('fetch', async (url: string, { method = 'GET' }: RequestInit) => {
     const call = `${method} ${url.split(/[/:]/).at(-1)}`
     calls.push(call)
-    const answer = (await answers[call]) ?? 404
+    const given = answers[call]
+    const answer = (await (typeof given === 'function' ? given() : given)) ?? 404
     return typeof answer === 'number' ? Response.json({}, { status: answer }) : Response.json(answer)
   })
   return { answers, calls }
@@ -125,21 +127,30 @@ it.each([
 })
 
 it.each([
-  { answer: 504, next: 409, isKnown: false, sent: [true] },
-  { answer: 504, next: 409, isKnown: false, isListLost: true, sent: [false, true] },
-  { answer: 409, next: 409, isKnown: false, sent: [false, false] },
-  { answer: 504, next: 409, isKnown: true, sent: [false, false] },
-])('lists the invitation before it speaks of a conflict: %j', async (road) => {
+  { case: 'the answer is lost', answers: [504], sent: [true] },
+  { case: 'the browser has repeated the call', answers: [409], sent: [true] },
+  { case: 'the list can’t be read either', answers: [504, 409], isListLost: true, sent: [false, true] },
+  { case: 'a colleague was faster', answers: [409, 409], isInvited: true, sent: [false, false] },
+  {
+    case: 'a colleague was faster, and the answer is lost',
+    answers: [504, 409],
+    isInvited: true,
+    sent: [false, false],
+  },
+])('looks for the invitation when $case', async (road) => {
   const invited = { invitations: [{ invitation_id: 'i', email: 'a@b.c', status: 'PENDING' }] }
-  const { answers } = serve({ 'GET invitations': road.isKnown ? invited : {} })
+  const { answers } = serve()
   const people = await usePeople()
   await people.loadWorkspaceData()
-  answers['POST invitations'] = road.answer
-  answers['GET invitations'] = road.isListLost ? 504 : invited
-  const sent = [await people.submitInvite('A@b.c')]
-  answers['POST invitations'] = road.next
-  answers['GET invitations'] = invited
-  if (!sent[0]) sent.push(await people.submitInvite('A@b.c'))
+  if (road.isInvited) answers['GET invitations'] = invited
+  const sent = []
+  for (const [index, answer] of road.answers.entries()) {
+    answers['POST invitations'] = () => {
+      answers['GET invitations'] = road.isListLost && index === 0 ? 504 : invited
+      return answer
+    }
+    sent.push(await people.submitInvite('A@b.c'))
+  }
   expect([sent, people.pendingInvitations.value.length]).toEqual([road.sent, 1])
 })
 
