@@ -134,7 +134,7 @@ async function endSession(): Promise<boolean> {
 }
 
 /** Signs out. Each step runs even if another one fails, and the page always ends on the sign-in page. */
-export async function performLogout() {
+export async function performLogout(returnTo = '') {
   await endSession()
   try {
     useUserStore().clearUserInfo()
@@ -146,5 +146,5 @@ export async function performLogout() {
   // Clear the cache in memory too: a page that is slow to leave would save it to the disk again.
   clearQueryCache()
   notifyAuthSessionCleared('logout')
-  window.location.replace('/login')
+  window.location.replace(returnTo ? `/login?return_to=${encodeURIComponent(returnTo)}` : '/login')
 }
