@@ -1,3 +1,4 @@
+import { parseDate } from '@internationalized/date'
 import { mount } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { h, KeepAlive, nextTick } from 'vue'
@@ -46,6 +47,15 @@ it.each([
   await visit('/usage')
   expect(filters.filter.value).toMatchObject({ from, to })
   await addressBecomes(address)
+})
+
+it('names both ends of chosen days in the address', async () => {
+  await openAt('/usage')
+  filters.chooseRange({ start: parseDate('2025-03-01'), end: filters.today.value })
+  await addressBecomes('/usage?from=2025-03-01&to=2025-03-31')
+  await visit('/billing')
+  await visit('/usage')
+  await addressBecomes('/usage?from=2025-03-01&to=2025-03-31')
 })
 
 it('replaces a bot that only the page has chosen, once the list lacks it', async () => {

@@ -56,8 +56,9 @@ export function useUsageFilters() {
     if (!chosen?.start || !chosen.end) return
     const first = chosen.start.toString()
     const afterLast = chosen.end.add({ days: 1 }).toString()
-    if (first !== from.value) from.value = first
-    if (afterLast !== to.value) to.value = afterLast
+    if (first === from.value && afterLast === to.value) return
+    from.value = first
+    to.value = afterLast
   }
 
   // Synchronous, so that the new filters are never requested with the old page.
@@ -82,20 +83,25 @@ export function useUsageFilters() {
     else reset('bot')
   }
 
+  const isLastWeek = () => from.value === defaults.from && to.value === defaults.to
+  /** Chosen days need both ends in the address, since a default moves on at midnight. */
+  const isChosen = (key: keyof typeof defaults) =>
+    key === 'from' || key === 'to' ? !isLastWeek() : params[key].value !== defaults[key]
+
   // The default of the last seven days moves on at midnight; days that the user has chosen stay.
   watch(
     today,
     () => {
-      const isLastWeek = from.value === defaults.from && to.value === defaults.to
+      const wasLastWeek = isLastWeek()
       Object.assign(defaults, lastWeek())
-      if (isLastWeek) reset('from', 'to')
+      if (wasLastWeek) reset('from', 'to')
     },
     { flush: 'sync' },
   )
 
   // The page keeps its choices while it is hidden, but the link that leads back to it has none.
   onActivated(() => {
-    for (const key of keys) if (params[key].value !== defaults[key]) address.write(key, params[key].value)
+    for (const key of keys) if (isChosen(key)) address.write(key, params[key].value)
   })
 
   const days = computed(() => dayAxis(from.value, to.value, today.value))
