@@ -25,6 +25,7 @@ it.for<[string, number]>([
   ['12,', 1200],
   ['$ 12.50', 1250],
   ['12,50 USD', 1250],
+  ['US$ 1,234.50', 123450],
 ])('reads %s alike on every system', ([text, minor]) => {
   expect(SYSTEMS.map((system) => readMoney(text, 'USD', system))).toEqual(SYSTEMS.map(() => minor))
 })
@@ -39,6 +40,7 @@ it.for([
   '1 23',
   '12.345,678',
   '€12',
+  'A$12',
   '1,2.3,4',
   '.',
   '12.5055',

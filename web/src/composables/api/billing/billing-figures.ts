@@ -36,9 +36,12 @@ export function writePlainMoney(minorUnits: Int64, currency: string, locale?: st
 
 /** Reads an amount in minor units. Undefined also for one that is finer than the currency, or too large to be exact. */
 export function readMoney(text: string, currency: string, locale?: string): number | undefined {
-  const figure = ['name', 'code', 'symbol', 'narrowSymbol'].reduce((rest, display) => {
-    const parts = moneyFormat(currency, locale, display).formatToParts(1)
-    return rest.replace(inPlainMarks(parts.find(({ type }) => type === 'currency')?.value ?? ''), '')
+  // Abroad, a sign names its country: "US$".
+  const abroad = moneyFormat(currency, 'en-GB', 'symbol')
+  const own = ['name', 'code', 'symbol', 'narrowSymbol'].map((form) => moneyFormat(currency, locale, form))
+  const figure = [abroad, ...own].reduce((rest, format) => {
+    const sign = format.formatToParts(1).find(({ type }) => type === 'currency')?.value ?? ''
+    return rest.replace(inPlainMarks(sign), '')
   }, inPlainMarks(text))
   const major = readFigure(figure.trim(), moneyFormat(currency, locale))
   const fraction = major?.split('.')[1]?.replace(/0+$/, '') ?? ''
