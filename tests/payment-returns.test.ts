@@ -85,6 +85,24 @@ it('activates a plan without a price that is finished after an early look back',
   expect(await control('books')).toMatchObject({ plan: 'go', charges: [{ amount: 0 }] })
 })
 
+it('asks in a browser that is signed in, too, whether to activate the plan, and not whether to pay', async () => {
+  await control('books', { situation: 'free' })
+  const page = await openWorkspace({ path: '/plans?plan=go-monthly' })
+  await page.getByRole('button', { name: 'Add promotion code' }).click()
+  await page.getByLabel('Enter promotion code').fill('FIRSTMONTH')
+  await chooseMethod(page, HOSTED)
+  await page.getByRole('button', { name: 'Save payment method & activate' }).click()
+  await page.getByRole('heading', { name: 'Stand-in payment page' }).waitFor()
+
+  const other = await page.context().newPage()
+  await other.goto(page.url())
+  await other.getByRole('button', { name: 'Pay' }).click()
+  await other.getByRole('dialog', { name: 'Activate the subscription?' }).waitFor()
+  await other.getByRole('button', { name: 'Save & activate' }).click()
+  await other.getByText('Payment received.').waitFor()
+  expect(await control('books')).toMatchObject({ plan: 'go' })
+})
+
 it('opens the page of the provider without a word about an unsaved file, or says that it did not open', async () => {
   let hasBrowser = false
   const { page, opened } = await openShell(({ openExternal }) => ({
