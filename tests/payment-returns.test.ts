@@ -151,13 +151,13 @@ it('lets somebody who stays for an unsaved file go on in the pay sheet', async (
 
 it('calls a cancelled purchase cancelled, goes on with it each time, and celebrates the paid one once', async () => {
   const page = await openWorkspace({ path: '/plans?plan=pro-monthly', reducedMotion: 'no-preference' })
-  for (const hint of ['checkout=cancel', 'canceled=1', 'type=CANCEL_URL']) {
+  for (const hint of ['', 'checkout=cancel', 'canceled=1']) {
     await chooseMethod(page, HOSTED)
     await page.locator('[data-pay-submit]').click()
-    await page.getByRole('heading', { name: 'Stand-in payment page' }).waitFor()
-    await page.goto(
-      `${server.url}/settings/billing/return?subscription_invoice_id=i&flow=subscription&${hint}`,
-    )
+    const leave = page.getByRole('button', { name: 'Cancel' })
+    await leave.waitFor()
+    const address = `${server.url}/settings/billing/return?subscription_invoice_id=i&flow=subscription&${hint}`
+    await (hint ? page.goto(address) : leave.click())
     await page.getByText('Checkout was cancelled.').waitFor()
     await page.getByRole('button', { name: 'Continue purchase' }).click()
   }

@@ -47,6 +47,7 @@ const hostedPage = (declineCode = '') =>
 ${declineCode && `<p role="alert">Declined: ${escapeHtml(declineCode)}</p>`}
 <label>Card number <input name="card" value="4242 4242 4242 4242" autocomplete="off"></label>
 <button>Pay</button>
+<button name="cancel" value="yes">Cancel</button>
 </form>`)
 
 export default [
@@ -62,12 +63,13 @@ export default [
       return hostedPage()
     }),
     post('/stand-in-provider/pay', { open: true }, ({ state, query, raw }) => {
-      const card = new URLSearchParams(raw.toString()).get('card') ?? ''
-      const declineCode = presentCard(state, query.get('secret'), card)
+      const form = new URLSearchParams(raw.toString())
+      const isCancelled = form.has('cancel')
+      const declineCode = isCancelled ? '' : presentCard(state, query.get('secret'), form.get('card') ?? '')
       if (declineCode) return hostedPage(declineCode)
       // The redirect may only lead to a page of this server.
       const back = new URL(query.get('success_url') ?? '/', 'http://localhost')
-      back.searchParams.set('type', 'SUCCESS_URL')
+      back.searchParams.set('type', isCancelled ? 'CANCEL_URL' : 'SUCCESS_URL')
       return redirect(back.pathname.replace(/^\/+/, '/') + back.search)
     }),
   ),

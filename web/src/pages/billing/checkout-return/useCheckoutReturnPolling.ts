@@ -103,9 +103,13 @@ export function useCheckoutReturnPolling(
     ),
   })
 
-  const actionIncomplete = (): Outcome => ({
+  const cancelledText = ({ isSubscription }: CheckoutReturn) =>
+    t(isSubscription ? 'billing.checkoutReturn.cancelled' : 'billing.topUp.return.cancelled')
+
+  /** The provider may still take the payment, also when the payer has left its page by "Cancel". */
+  const actionIncomplete = ({ back }: Run): Outcome => ({
     state: 'action-incomplete',
-    message: t('billing.checkoutReturn.actionIncomplete'),
+    message: back.wasLeftByPayer ? cancelledText(back) : t('billing.checkoutReturn.actionIncomplete'),
   })
 
   /** Celebrates each purchase of this window once: a reload or an old link finds none. */
@@ -158,8 +162,7 @@ export function useCheckoutReturnPolling(
     if (run.isCancelled()) return undefined
     if (intent.status === 'PAYMENT_INTENT_STATUS_SUCCEEDED') return followSuccess(run, intent)
     if (intent.status === 'PAYMENT_INTENT_STATUS_CANCELLED') {
-      const key = back.isSubscription ? 'billing.checkoutReturn.cancelled' : 'billing.topUp.return.cancelled'
-      return { state: 'failed', message: t(key) }
+      return { state: 'failed', message: cancelledText(back) }
     }
     if (intent.status === 'PAYMENT_INTENT_STATUS_FAILED') {
       const isDecline = back.isSubscription || intent.failure_code?.trim()
@@ -169,19 +172,19 @@ export function useCheckoutReturnPolling(
       return { state: 'failed', message, failedIntentId: firstText(intent.intent_id, back.intentId) }
     }
     const waitsForPayer = intent.status === 'PAYMENT_INTENT_STATUS_REQUIRES_ACTION' && !back.hasPositiveHint
-    return waitsForPayer || back.hasNegativeHint ? actionIncomplete() : undefined
+    return waitsForPayer || back.hasNegativeHint ? actionIncomplete(run) : undefined
   }
 
   async function pollSubscriptionByInvoice(run: Run): Promise<Outcome | undefined> {
     const { isSubscription, hasNegativeHint } = run.back
     // The active plan may be the former one, so it proves nothing here.
-    if (isSubscription && hasNegativeHint) return actionIncomplete()
+    if (isSubscription && hasNegativeHint) return actionIncomplete(run)
     const subscriptions = await readBefore(run.deadline, (signal) =>
       fetchSubscriptions(run.teamId, { signal }),
     )
     if (run.isCancelled()) return undefined
     if (hasSettled(run, subscriptions)) return planConfirmed(run)
-    return hasNegativeHint ? actionIncomplete() : undefined
+    return hasNegativeHint ? actionIncomplete(run) : undefined
   }
 
   async function poll(run: Run): Promise<Outcome | undefined> {
