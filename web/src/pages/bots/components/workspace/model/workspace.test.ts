@@ -121,6 +121,12 @@ describe('a recreation', () => {
     await afterReload.creation.handleCreateContainer()
     expect((await openWorkspace([404], [])).form.fields.restoresData).toBe(false)
   })
+
+  it('leaves the data to the next workspace, even if the window closes before the removal is accepted', async () => {
+    const { actions } = await openWorkspace([OLD], [])
+    void actions.handleDeleteContainer(true)
+    expect((await openWorkspace([404], [])).form.fields.restoresData).toBe(true)
+  })
 })
 
 it.each([false, true])('looks whether it still runs when a stop lost its answer: %s', async (isRunning) => {
