@@ -69,7 +69,11 @@ it('sends only what changed, takes a refusal back, and keeps the field through a
   await page.keyboard.insertText('-two')
   await page.waitForURL(/bots\/atlas-two\?tab=general/)
   await page.keyboard.insertText('s')
+  await page.keyboard.press('Tab')
   await page.waitForURL(/bots\/atlas-twos\?tab=general/)
+  // The new address must not take the keyboard back to the heading.
+  await page.waitForTimeout(300)
+  expect(await page.evaluate(() => document.activeElement?.getAttribute('role'))).toBe('combobox')
   expect(writes.slice(2)).toEqual([{ name: 'atlas-two' }, { name: 'atlas-twos' }])
 
   await button(page, 'Delete').click()

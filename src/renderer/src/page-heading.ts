@@ -2,6 +2,7 @@ import { focusHeading, focusOnceDrawn } from '@tavro/ui'
 import { onScopeDispose } from 'vue'
 import type { RouteLocationNormalized, Router } from 'vue-router'
 import { activeKeyboardDialog } from '@/lib/keyboard-gate'
+import { pageAddressOf } from '@/lib/page-address'
 import { focusIsInTextInput } from '@/lib/text-input-owner'
 
 const isChat = ({ name }: RouteLocationNormalized) => name === 'home' || name === 'bot'
@@ -17,6 +18,8 @@ const pageOf = ({ name, path, query }: RouteLocationNormalized) =>
 export function usePageHeading(router: Router) {
   const stop = router.afterEach((to, from, failure) => {
     if (failure || pageOf(to) === pageOf(from) || isChat(to)) return
+    // The user has renamed the bot, and is at the next field by now.
+    if (pageAddressOf(router).isRename(to.path, from.path)) return
     const before = document.activeElement
     // Before the user has done anything, the heading shows no focus ring. The scroll position stays as it is.
     const focusVisible = navigator.userActivation.hasBeenActive ? undefined : false

@@ -29,6 +29,8 @@ export interface PageAddress {
   take: <Key extends string>(...keys: Key[]) => Record<Key, string>
   /** Puts another name of the shown page into the address, as after a bot's rename. Resolves once it stands there. */
   rename: (page: PageName, options?: { dropsQuery?: boolean }) => Promise<void>
+  /** Whether a navigation between these paths was such a rename, and led to no other page. */
+  isRename: (to: string, from: string) => boolean
 }
 
 const addresses = new WeakMap<Router, PageAddress>()
@@ -48,6 +50,7 @@ export const readQueryValue = (query: LocationQuery, key: string) => queryText(q
 function createPageAddress(router: Router): PageAddress {
   const changes = shallowReactive(new Map<string, Change>())
   let move: Move | undefined
+  let latestRename: { to: string; from: string } | undefined
   let sending: Promise<void> | undefined
   const { replace, whenIdle } = followNavigations(router)
 
@@ -63,6 +66,7 @@ function createPageAddress(router: Router): PageAddress {
       const { path, query, hash } = router.currentRoute.value
       const [sentChanges, sentMove] = [new Map(changes), move]
       const renaming = move?.path === path ? move : undefined
+      if (renaming) latestRename = { to: router.resolve(renaming.page).path, from: path }
       const coming = renaming?.dropsQuery ? {} : comingQuery()
       const isChanged = Object.keys({ ...query, ...coming }).some((key) => coming[key] !== query[key])
       const failure =
@@ -110,6 +114,7 @@ function createPageAddress(router: Router): PageAddress {
       move = { page, path: router.currentRoute.value.path, dropsQuery }
       return send()
     },
+    isRename: (to, from) => latestRename?.to === to && latestRename.from === from,
   }
 }
 
