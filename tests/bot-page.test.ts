@@ -2,7 +2,7 @@
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { botIds, bots } from '../dev/server/world/bots'
-import { button } from './support/locators'
+import { button, composer } from './support/locators'
 import { control, openWorkspace, server } from './support/world'
 
 const MIRA = `/api/tavro/bots/${botIds.mira}`
@@ -48,6 +48,17 @@ it('moves the address of the chat to a URL name that is saved after the return t
   expect(page.url()).toMatch(/\/bot\/mira$/)
   save()
   await page.waitForURL('**/bot/mira-two')
+})
+
+it('leads back to the chat after a change of the URL name', async () => {
+  const page = await openWorkspace({ path: '/bot/mira' })
+  await button(page, 'Bot Settings').click()
+  await button(page, 'General').click()
+  await page.getByRole('textbox', { name: 'URL Name' }).fill('mira-two')
+  await page.waitForURL('**/settings/bots/mira-two*')
+  await button(page, 'Chat').last().click()
+  await page.waitForURL('**/bot/mira-two')
+  await composer(page).waitFor()
 })
 
 it('sends only what changed, takes a refusal back, and keeps the field through a rename', async () => {

@@ -4,12 +4,19 @@ import { apiErrorStatus, withErrorResponse } from '@/lib/api-error'
 import { useQuery } from '@/lib/query'
 import type { BotRecord } from '@/store/chat/types'
 
+/** The ids of renamed bots by their former names, to which this window's history still leads. */
+const formerNames = new Map<string, string>()
+export const noteFormerName = (botId: string, name: string) => void formerNames.set(name, botId)
+
 /** The bot with that id or name, or null when there is none. */
 export async function fetchBot(idOrName: string): Promise<BotRecord | null> {
   const { data, error, response } = await getBotsById({ path: { id: idOrName } })
   if (error === undefined) return data ?? null
   const status = response?.status ?? apiErrorStatus(error)
-  if (status === 404) return null
+  if (status === 404) {
+    const renamedId = formerNames.get(idOrName)
+    return renamedId ? fetchBot(renamedId) : null
+  }
   throw withErrorResponse(error, response)
 }
 
