@@ -3,10 +3,12 @@ import { type MaybeRefOrGetter, toValue } from 'vue'
 import { apiErrorStatus, withErrorResponse } from '@/lib/api-error'
 import { useQuery } from '@/lib/query'
 import type { BotRecord } from '@/store/chat/types'
+import { keepValue, readKeptValue } from '@/utils/kept-values'
+import { asText } from '@/utils/records'
 
-/** The ids of renamed bots by their former names, to which this window's history still leads. */
-const formerNames = new Map<string, string>()
-export const noteFormerName = (botId: string, name: string) => void formerNames.set(name, botId)
+/** The former name of a renamed bot still finds it: the history and other windows lead there. */
+const formerNameKey = (name: string) => `bot-former-name:${name}`
+export const noteFormerName = (botId: string, name: string) => keepValue(formerNameKey(name), botId)
 
 /** The bot with that id or name, or null when there is none. */
 export async function fetchBot(idOrName: string): Promise<BotRecord | null> {
@@ -14,7 +16,7 @@ export async function fetchBot(idOrName: string): Promise<BotRecord | null> {
   if (error === undefined) return data ?? null
   const status = response?.status ?? apiErrorStatus(error)
   if (status === 404) {
-    const renamedId = formerNames.get(idOrName)
+    const renamedId = asText(readKeptValue(formerNameKey(idOrName)))
     return renamedId ? fetchBot(renamedId) : null
   }
   throw withErrorResponse(error, response)
