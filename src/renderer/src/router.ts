@@ -1,7 +1,6 @@
 import { toast } from '@tavro/ui'
 import { createMemoryHistory, createRouter, createWebHistory } from 'vue-router'
 import { installBackHistory } from '@/composables/useBackNavigation'
-import { leavePage } from '@/lib/api-error-request'
 import { apiErrorFallbackMessage } from '@/lib/api-error-text'
 import { toastApiError } from '@/lib/api-error-toast'
 import { pageAddressOf } from '@/lib/page-address'
@@ -49,7 +48,7 @@ router.onError(async (error) => {
   if ((await isPageServed()) && reloadForChunkLoadError())
     console.warn('[Router] Chunk load failed, reloading...')
   // The page in front stays, so nothing else tells why the press was in vain.
-  else toastApiError(error, apiErrorFallbackMessage(), undefined, { id: UNLOADED })
+  else toastApiError(error, apiErrorFallbackMessage(), { id: UNLOADED })
 })
 
 router.beforeEach(
@@ -69,10 +68,7 @@ router.beforeEach(
   ),
 )
 router.afterEach(resumeInterruptedCreation)
-router.afterEach(() => {
-  leavePage()
-  toast.dismiss(UNLOADED)
-})
+router.afterEach(() => toast.dismiss(UNLOADED))
 
 /** The shell routes in memory: the window keeps one URL, and a start always opens "/". */
 function createShellHistory() {

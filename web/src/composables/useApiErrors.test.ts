@@ -20,7 +20,7 @@ it('reports a failed write once, and lets nothing go on', async () => {
   const refused = () => Promise.reject({ status: 403 })
   expect(await run(refused, { onSuccess, fallbackMessage })).toBe(false)
   expect(onSuccess).not.toHaveBeenCalled()
-  expect(shown).toEqual([expect.stringMatching(/^Could not save: ./)])
+  expect(shown).toEqual(['Could not save'])
 })
 
 it('says nothing of a canceled write, but of a failure after the write', async () => {

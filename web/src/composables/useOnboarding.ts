@@ -4,7 +4,7 @@ import { promiseTimeout } from '@vueuse/core'
 import { computed } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { type RouteLocationRaw, useRouter } from 'vue-router'
-import { toastFailure } from '@/lib/api-error-toast'
+import { toastApiError } from '@/lib/api-error-toast'
 import {
   clearOnboardingBotDraft,
   ONBOARDING_KEYS,
@@ -41,7 +41,7 @@ export function useOnboarding() {
   const user = useUserStore()
 
   function failed(textKey: string, error: unknown) {
-    toastFailure(t(textKey), error)
+    toastApiError(error, t(textKey))
     completing.value = false
     return false
   }

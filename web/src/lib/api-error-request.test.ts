@@ -4,8 +4,7 @@ import { loadLocaleMessages } from '@/i18n/catalogs'
 import { reportingFetch, resetUnauthorizedNotice, setupApiClient } from './api-client'
 import { isApiErrorAnswered } from './api-error'
 import { resolveApiErrorMessage } from './api-error-text'
-import { leavePage } from './api-error-request'
-import { apiErrorToastOptions, toastApiError, toastFailure } from './api-error-toast'
+import { apiErrorToastOptions, toastApiError } from './api-error-toast'
 
 let answers: (() => Response | Promise<Response>)[]
 let sent = 0
@@ -57,22 +56,8 @@ it('takes it away also when the next try has files, which go to an address of th
   expect(toasts).toEqual([])
 })
 
-it('says what has failed to somebody who has gone elsewhere meanwhile', async () => {
-  const lost = () => Promise.reject(new TypeError('Failed to fetch'))
-  answers = [lost, lost]
-  for (const path of ['/left', '/present']) {
-    const failure: unknown = await put(path).catch((error: unknown) => error)
-    if (path === '/left') leavePage()
-    toastApiError(failure, 'Failed to save')
-  }
-  expect(toasts.map(({ description }) => description)).toEqual([
-    expect.stringMatching(/^Failed to save: Network connection failed/),
-    expect.stringMatching(/^Network connection failed/),
-  ])
-})
-
-it('puts the reason under words of the screen', () => {
-  toastFailure('Failed to update model', { status: 403 })
+it('says what has failed, and below it why', () => {
+  toastApiError({ status: 403 }, 'Failed to update model')
   expect(toasts[0]).toMatchObject({
     title: 'Failed to update model',
     description: 'You do not have permission to perform this action.',

@@ -1,7 +1,6 @@
 /** Links a failure to its request: tells whether there was an answer, and removes its toast at the next try. */
 import { NO_ANSWER_HEADER } from '@shared/no-answer'
 import { toast, toasts } from '@tavro/ui'
-import { createGeneration, type IsCurrent } from '@/utils/generation'
 import { apiErrorCorrelation, collectErrorRecords } from './api-error'
 
 /** A request that got no answer. Only the place that sends it can tell this from an error in our own code. */
@@ -29,18 +28,8 @@ export const refusedRequest = (ids: readonly string[]) =>
 export const unansweredRequest = (failure: unknown) =>
   collectErrorRecords(failure).find((record) => record instanceof NoAnswerError)?.request
 
-const pages = createGeneration()
-const startedHere = new Map<string, IsCurrent>()
-
-/** To be called whenever another page is shown. */
-export const leavePage = pages.advance
-
-/** Whether the person has left the page that made the request. A bare reason would tell them nothing elsewhere. */
-export const wasLeftBehind = (request = '') => startedHere.get(request)?.() === false
-
 function takeBack(request: string) {
   refusals.delete(request)
-  startedHere.delete(request)
   toast.dismiss(request)
 }
 
@@ -50,10 +39,7 @@ export async function sendRequest(send: typeof fetch, ...[input, init]: Paramete
   // With files a request goes to an address of its own, but it is still the same one.
   const request = `${method} ${new URL(url, 'http://page').pathname.replace(/:upload$/, '')}`
   // A read is no new try of the user: many are repeated every few seconds.
-  if (method !== 'GET') {
-    takeBack(request)
-    startedHere.set(request, pages.begin())
-  }
+  if (method !== 'GET') takeBack(request)
   const response = await send(input, init).catch((failure: unknown) => {
     throw asNoAnswer(failure, request)
   })

@@ -1,28 +1,21 @@
 import { toast, type ToastOptions, useClipboard } from '@tavro/ui'
 import { renderI18nMessage } from '@/i18n/catalogs'
 import { apiErrorCorrelation, apiErrorStatus } from './api-error'
-import { refusedRequest, unansweredRequest, wasLeftBehind } from './api-error-request'
-import { type ErrorMessageOptions, resolveApiErrorMessage } from './api-error-text'
+import { refusedRequest, unansweredRequest } from './api-error-request'
+import { resolveApiErrorMessage } from './api-error-text'
 
 /**
- * Reports a failure that its screen doesn't show by itself. With an id to quote to support, the toast offers to copy it,
- * and stays until the same request is made again.
+ * Reports a failure that its screen doesn't show by itself: what has failed, and below it why. With an id to quote to
+ * support, the toast offers to copy it, and stays until the same request is made again.
  */
-export function toastApiError(
-  failure: unknown,
-  fallback: string,
-  messageOptions?: ErrorMessageOptions,
-  toastOptions: ToastOptions = {},
-): string {
-  const prefixFallback = messageOptions?.prefixFallback || wasLeftBehind(requestOf(failure))
-  const message = resolveApiErrorMessage(failure, fallback, { prefixFallback })
-  return message ? toast.error(message, apiErrorToastOptions(failure, toastOptions)) : ''
-}
-
-/** The same under words of the screen's own, with the reason below them. */
-export function toastFailure(title: string, failure: unknown, options: ToastOptions = {}): string {
-  const description = options.description ?? (resolveApiErrorMessage(failure, '') || undefined)
-  return toast.error(title, apiErrorToastOptions(failure, { ...options, description }))
+export function toastApiError(failure: unknown, title: string, options: ToastOptions = {}): string {
+  const reason = resolveApiErrorMessage(failure, title)
+  if (!reason) return ''
+  // An ended sign-in fails every open call, so its toast is about none of them.
+  const isWhole = reason === title || options.description || apiErrorStatus(failure) === 401
+  return isWhole
+    ? toast.error(reason, apiErrorToastOptions(failure, options))
+    : toast.error(title, apiErrorToastOptions(failure, { ...options, description: reason }))
 }
 
 function requestOf(failure: unknown) {

@@ -3,6 +3,7 @@ import { loadLocaleMessages } from '@/i18n/catalogs'
 import {
   apiErrorCorrelation,
   apiErrorStatus,
+  changedOrFound,
   doneOrFound,
   isApiErrorAnswered,
   parsePlatformError,
@@ -140,4 +141,17 @@ it('knows when the outcome is open', () => {
   expect(isApiErrorAnswered(new TypeError())).toBe(false)
   expect(isApiErrorAnswered({ status: 500, fault: 'canceled' })).toBe(false)
   expect(isApiErrorAnswered({ status: 400 })).toBe(true)
+})
+
+it.each([
+  [{ enabled: false }, 'done'],
+  [{ enabled: true }, 'failed'],
+])('takes a change whose answer is lost for done if the record is %o', async (record, outcome) => {
+  const change = changedOrFound(Promise.reject(new TypeError()), { enabled: false }, async () => record)
+  expect(
+    await change.then(
+      () => 'done',
+      () => 'failed',
+    ),
+  ).toBe(outcome)
 })

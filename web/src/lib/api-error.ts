@@ -2,7 +2,7 @@
  * Reads what a failure says, wherever the parts of it are nested: the data plane's code or the control plane's
  * reason, arguments, status, fault and the ids to quote to support. `api-error-text` turns it into words.
  */
-import { asRecord, isRecord, trimmedText } from '@/utils/records'
+import { asRecord, isRecord, isSameJson, trimmedText } from '@/utils/records'
 
 export const apiErrorFaults = ['client', 'server', 'dependency', 'canceled'] as const
 export type ApiErrorFault = (typeof apiErrorFaults)[number]
@@ -226,3 +226,15 @@ export async function doneOrFound<Made>(
     return found
   }
 }
+
+/** Waits for a change of a record. When only the answer was lost, `read` brings the record with the new values. */
+export const changedOrFound = <Entry extends object>(
+  change: Promise<Entry>,
+  values: Partial<Entry>,
+  read: () => Promise<Entry | undefined>,
+): Promise<Entry> =>
+  doneOrFound(change, async () => {
+    const found = await read()
+    const isChanged = Object.entries(values).every(([key, value]) => isSameJson(asRecord(found)[key], value))
+    return isChanged ? found : undefined
+  })

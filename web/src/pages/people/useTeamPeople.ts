@@ -73,7 +73,7 @@ export function useTeamPeople(teamId: string, canManage: () => boolean) {
     } catch (error) {
       if (!isCurrent()) return
       loadError.setError(error, () => t('people.loadFailed'))
-      toastApiError(error, t('people.loadFailed'), { prefixFallback: true })
+      toastApiError(error, t('people.loadFailed'))
     }
   }
 

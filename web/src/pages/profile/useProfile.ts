@@ -25,8 +25,7 @@ export function useProfile() {
   const loads = createGeneration()
   onScopeDispose(loads.advance)
 
-  const onFailure = (error: unknown) =>
-    toastApiError(error, t('settings.profileUpdateFailed'), { prefixFallback: true })
+  const onFailure = (error: unknown) => toastApiError(error, t('settings.profileUpdateFailed'))
 
   const identity = useOverlappingSaves<Identity>({
     initial: { display_name: '', avatar_url: '', timezone: 'UTC' },

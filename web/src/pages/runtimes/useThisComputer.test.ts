@@ -41,16 +41,17 @@ it.each([
     'the shell refuses it',
     record,
     { configureRuntime: () => Promise.reject(new Error('secure storage is unavailable')) },
-    'Couldn’t make this computer available',
+    undefined,
   ],
-])('takes the new key back and stays at the name when %s', async (_name, created, shell, message) => {
+])('takes the new key back and stays at the name when %s', async (_name, created, shell, reason) => {
   const told = vi.spyOn(toast, 'error')
   const { computer, writes } = await setUp({ [CREATE]: created, [REVOKE]: {} }, shell)
   await computer.toggleDesktopRuntime(true)
   expect(writes()).toEqual([])
   await computer.enableDesktopRuntime('Studio')
   expect(writes()).toEqual([CREATE, REVOKE])
-  expect(told.mock.lastCall?.[0]).toBe(message)
+  expect(told.mock.lastCall?.[0]).toBe('Couldn’t make this computer available')
+  expect(told.mock.lastCall?.[1]?.description).toBe(reason)
   expect(computer).toMatchObject({ dialogOpen: true, step: 'name', saving: false, isAwaited: false })
 })
 

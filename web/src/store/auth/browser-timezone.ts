@@ -32,7 +32,7 @@ export async function syncBrowserTimezone({ includeTeamAccount }: { includeTeamA
   ])
   const failed = results.find((result) => result.status === 'rejected')
   if (!failed) return
-  toastApiError(failed.reason, renderI18nMessage('settings.profileUpdateFailed'), { prefixFallback: true })
+  toastApiError(failed.reason, renderI18nMessage('settings.profileUpdateFailed'))
 }
 
 const limit = () => ({ signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS) })

@@ -8,7 +8,7 @@ import { botCreateProgressPercent } from '@/composables/api/useBotCreateStream'
 import { botSettingsQueryKey } from '@/composables/api/useBotSettings'
 import { renderI18nMessage } from '@/i18n/catalogs'
 import { getCurrentTeamId } from '@/lib/api-client'
-import { apiErrorToastOptions, toastFailure } from '@/lib/api-error-toast'
+import { apiErrorToastOptions, toastApiError } from '@/lib/api-error-toast'
 import { onAuthSessionCleared } from '@/lib/auth-session'
 import {
   type BotCreateStartOptions,
@@ -128,7 +128,7 @@ export const useBotCreateProgressStore = defineStore('bot-create-progress', () =
     const failure = await applyWithoutWorkspace(creation, creation.bot.id)
     if (creation.life.signal.aborted) return
     refreshBot(creation)
-    if (failure) toastFailure(renderI18nMessage('common.saveFailed'), failure.details)
+    if (failure) toastApiError(failure.details, renderI18nMessage('common.saveFailed'))
   }
 
   async function restore(saved: CreatedBotSession, onboarding = false) {

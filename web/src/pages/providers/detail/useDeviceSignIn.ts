@@ -9,7 +9,7 @@ import { toast } from '@tavro/ui'
 import { onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useProviderModelCatalog } from '@/composables/api/useProviderModelCatalog'
-import { toastApiError, toastFailure } from '@/lib/api-error-toast'
+import { toastApiError } from '@/lib/api-error-toast'
 import { createGeneration, type IsCurrent } from '@/utils/generation'
 
 /** One provider's sign-in by device code. Each step outdates the answers to all earlier ones. */
@@ -68,7 +68,7 @@ export function useDeviceSignIn(
       if (isCurrent() && data.has_token) {
         toast.success(t('provider.oauth.authorizeSuccess'))
         syncProviderModelCatalog(providerId()!).catch((error) =>
-          toastFailure(t('models.refreshFailed'), error),
+          toastApiError(error, t('models.refreshFailed')),
         )
       }
       return data

@@ -22,5 +22,5 @@ export function showFailure(message: string, failure?: unknown, description?: st
 }
 
 export function reportFailure(failure: unknown, fallbackKey: string, description?: string) {
-  toastApiError(failure, renderI18nMessage(fallbackKey), undefined, { id: TOAST_ID, description })
+  toastApiError(failure, renderI18nMessage(fallbackKey), { id: TOAST_ID, description })
 }

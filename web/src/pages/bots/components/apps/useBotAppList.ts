@@ -56,7 +56,7 @@ export function useBotAppList(botId: () => string, ownsStream: (app: AppInstalla
       if (list.update_checks_incomplete) toast.warning(t('apps.checkUpdatesIncomplete'))
       else toast.success(t('apps.checkUpdatesDone'))
     } catch (failure) {
-      toastApiError(failure, t('apps.checkUpdatesFailed'), { prefixFallback: true })
+      toastApiError(failure, t('apps.checkUpdatesFailed'))
     } finally {
       checking.value = false
     }
@@ -70,7 +70,7 @@ export function useBotAppList(botId: () => string, ownsStream: (app: AppInstalla
       await postBotsByBotIdContainerStart({ path: { bot_id: bot }, throwOnError: true })
       await refreshLists(bot)
     } catch (failure) {
-      toastApiError(failure, t('bots.container.startFailed'), { prefixFallback: true })
+      toastApiError(failure, t('bots.container.startFailed'))
     } finally {
       starting.value = false
     }

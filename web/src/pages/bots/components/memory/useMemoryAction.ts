@@ -2,7 +2,7 @@ import { ref } from 'vue'
 import { toastApiError } from '@/lib/api-error-toast'
 
 /** Runs one write at a time, and reports its failure. */
-export function useMemoryAction(report: (failure: unknown, text: string) => unknown = toastApiError) {
+export function useMemoryAction() {
   const isRunning = ref(false)
 
   async function run(failureText: string, write: () => Promise<void>) {
@@ -12,7 +12,7 @@ export function useMemoryAction(report: (failure: unknown, text: string) => unkn
       await write()
     } catch (failure) {
       console.error('[memory] a change failed', failure)
-      report(failure, failureText)
+      toastApiError(failure, failureText)
     } finally {
       isRunning.value = false
     }
