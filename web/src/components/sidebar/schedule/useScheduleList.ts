@@ -1,6 +1,12 @@
-import { getBotsByBotIdSchedule, putBotsByBotIdScheduleById, type ScheduleRecord } from '@tavro/sdk'
+import {
+  getBotsByBotIdSchedule,
+  getBotsByBotIdScheduleById,
+  putBotsByBotIdScheduleById,
+  type ScheduleRecord,
+} from '@tavro/sdk'
 import { computed, reactive, type Ref, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
+import { changedOrFound } from '@/lib/api-error'
 import { toastApiError } from '@/lib/api-error-toast'
 import { useQuery } from '@/lib/query'
 
@@ -36,11 +42,12 @@ export function useScheduleList({ botId, isShown, revision }: Sources) {
     if (busyIds.has(id)) return
     busyIds.add(id)
     try {
-      await putBotsByBotIdScheduleById({
-        path: { bot_id: botId.value, id },
-        body: { enabled },
-        throwOnError: true,
-      })
+      const request = { path: { bot_id: botId.value, id }, throwOnError: true as const }
+      await changedOrFound<ScheduleRecord>(
+        putBotsByBotIdScheduleById({ ...request, body: { enabled } }).then((answer) => answer.data),
+        { enabled },
+        async () => (await getBotsByBotIdScheduleById(request)).data,
+      )
       await fetchSchedules()
     } catch (failure) {
       toastApiError(failure, t('bots.schedule.saveFailed'))
