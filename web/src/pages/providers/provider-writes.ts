@@ -11,11 +11,12 @@ import { useRefresh } from '@/composables/api/useProviderModelCatalog'
 import { getCurrentTeamId, teamHeader } from '@/lib/api-client'
 import { doneOrFound } from '@/lib/api-error'
 import { onAuthSessionCleared } from '@/lib/auth-session'
+import type { ConfigValues } from './useConfigForm'
 
 type WriteKind = 'save' | 'switch' | 'delete' | 'create'
 type TeamRequest = { headers: Record<string, string>; throwOnError: true }
 
-export interface ProviderWrites<Entry> {
+export interface ProviderWrites<Entry, Values = ConfigValues> {
   /** The key of the provider's pane. A draft and the record made of it have the same one. */
   key: symbol
   /** Options for every request of a write: they name the provider's team, which may no longer be the current one. */
@@ -26,6 +27,10 @@ export interface ProviderWrites<Entry> {
     kind: WriteKind,
     work: (stored: Stored<Entry> | undefined) => Promise<Result>,
   ) => Promise<Result>
+  /** To be called when the form closes. Keeps its values if the latest write is still running or has failed. */
+  keepTyped: (values: Values) => void
+  /** The values that were kept. The form starts with them when it opens again. */
+  typed: () => Values | undefined
   /** A write of the switch, which shows `value` until the write has ended. */
   runSwitch: (value: boolean, work: (stored: Stored<Entry> | undefined) => Promise<unknown>) => Promise<void>
   pendingEnable: () => boolean | undefined
@@ -37,7 +42,7 @@ export interface ProviderWrites<Entry> {
 }
 export type Stored<Entry> = Entry & { id: string }
 
-interface Options<Entry> {
+interface Options<Entry, Values> {
   listKey: string
   /** Other entries that a write makes stale. */
   alsoStale?: string[]
@@ -45,7 +50,7 @@ interface Options<Entry> {
   draftName: (entry: Entry) => string
   readList: (request: TeamRequest) => Promise<{ data: Entry[] }>
   /** Called in the tick in which the list changes, so that the address can follow; with no record after a deletion. */
-  onReplaced?: (writes: ProviderWrites<Entry>, record: Entry | undefined) => void
+  onReplaced?: (writes: ProviderWrites<Entry, Values>, record: Entry | undefined) => void
 }
 
 /** The queues of writes, by team, list and provider. */
@@ -55,24 +60,24 @@ const useQueues = defineStore('provider-writes', () => {
   return { queues }
 })
 
-interface Queue<Entry> {
-  writes: ProviderWrites<Entry>
+interface Queue<Entry, Values> {
+  writes: ProviderWrites<Entry, Values>
   /** The page that asked for the queue last. */
-  page?: Pick<Options<Entry>, 'onReplaced'>
-  /** No write is under way, and no creation may have lost its answer. */
+  page?: Pick<Options<Entry, Values>, 'onReplaced'>
+  /** No write is under way or waits for another try, and no creation may have lost its answer. */
   isSettled: () => boolean
 }
 
-export function useProviderWrites<Entry extends { id?: string }>({
+export function useProviderWrites<Entry extends { id?: string }, Values = ConfigValues>({
   listKey,
   alsoStale = [],
   draftName,
   readList,
   onReplaced,
-}: Options<Entry>) {
+}: Options<Entry, Values>) {
   const cache = useQueryCache()
   const refresh = useRefresh()
-  const queues = useQueues().queues as Map<string, Queue<Entry>>
+  const queues = useQueues().queues as Map<string, Queue<Entry, Values>>
   const nameOf = (teamId: string, entry: Entry) =>
     `${teamId}/${listKey}/${entry.id ?? `draft:${draftName(entry)}`}`
   const list = () => cache.getQueryData<Entry[]>([listKey]) ?? []
@@ -87,9 +92,11 @@ export function useProviderWrites<Entry extends { id?: string }>({
     }
   })
 
-  function createQueue(teamId: string, first: Entry): Queue<Entry> {
+  function createQueue(teamId: string, first: Entry): Queue<Entry, Values> {
     let known = first
     let hasFailed = false
+    let lastFailed = false
+    let typed: Values | undefined
     let tail: Promise<unknown> = Promise.resolve()
     const running = shallowReactive<WriteKind[]>([])
     const pendingEnable = ref<boolean>()
@@ -106,7 +113,7 @@ export function useProviderWrites<Entry extends { id?: string }>({
       return records.find((each) => draftName(each) === draftName(known))
     }
 
-    const writes: ProviderWrites<Entry> = {
+    const writes: ProviderWrites<Entry, Values> = {
       key: Symbol(),
       request: { headers: teamHeader(teamId), throwOnError: true },
       isRunning: (...kinds) => running.some((kind) => kinds.includes(kind)),
@@ -117,16 +124,23 @@ export function useProviderWrites<Entry extends { id?: string }>({
           .then(async () => {
             const lost = mayHaveLostRecord() && (await findLostRecord())
             if (lost) writes.show(lost)
-            return work(stored())
+            const done = await work(stored())
+            lastFailed = false
+            typed = undefined
+            return done
           })
           .finally(() => {
             running.shift()
             refresh(listKey, ...alsoStale)
           })
         // The caller hears of a failure; the next write runs all the same.
-        tail = result.catch(() => (hasFailed = true))
+        tail = result.catch(() => (hasFailed = lastFailed = true))
         return result
       },
+      keepTyped(values) {
+        if (running.length > 0 || lastFailed) typed = values
+      },
+      typed: () => typed,
       async runSwitch(value, work) {
         pendingEnable.value = value
         try {
@@ -171,11 +185,14 @@ export function useProviderWrites<Entry extends { id?: string }>({
         queue.page?.onReplaced?.(writes, undefined)
       },
     }
-    const queue: Queue<Entry> = { writes, isSettled: () => running.length === 0 && !mayHaveLostRecord() }
+    const queue: Queue<Entry, Values> = {
+      writes,
+      isSettled: () => running.length === 0 && !lastFailed && !mayHaveLostRecord(),
+    }
     return queue
   }
 
-  return (entry: Entry): ProviderWrites<Entry> => {
+  return (entry: Entry): ProviderWrites<Entry, Values> => {
     const teamId = getCurrentTeamId()
     const queue = queues.get(nameOf(teamId, entry)) ?? createQueue(teamId, entry)
     queues.set(nameOf(teamId, entry), queue)
