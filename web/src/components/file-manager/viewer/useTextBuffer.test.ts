@@ -117,6 +117,8 @@ describe('a disk that fails', () => {
     disk.failures.set('stat', unreachable)
     await pass(POLLS)
     expect(buffer.shown()).toEqual(['mine', 'chip', 'stale'])
+    // Nothing is known of a change.
+    expect(buffer.state.observedExternalRevision).toBe('')
     await settled(buffer.tryAgain())
     expect(buffer.shown()).toEqual(['mine', 'none', 'available'])
   })

@@ -35,7 +35,7 @@ export interface FileConflictState extends UnsavedText {
   lastLoadedAt: number
   conflictState: ConflictState
   diskState: DiskState
-  /** A newer version that was seen but not taken; "deleted" for a missing file. */
+  /** A newer version that was seen but not taken; "deleted" for a missing file, "unread" for what has refused a save. */
   observedExternalRevision: string
   compared: ContainerTextSnapshot | null
   /** The disk has changed again since the comparison was opened. */
@@ -272,6 +272,7 @@ export function useTextBuffer({
 
   function showRefusal() {
     state.diskState = 'stale'
+    state.observedExternalRevision ||= 'unread'
     announceConflict()
     // Fetches the version that stood in the way, so that it can be compared.
     void load()
