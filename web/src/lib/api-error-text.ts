@@ -49,6 +49,9 @@ const UNFILLED_GROUP = /\s*\([^()]*\{[A-Za-z0-9_]+\}[^()]*\)|（[^（）]*\{[A-Z
 
 const errorText = (key: string, args?: ErrorArgs) => renderI18nMessage(`errors.${key}`, args)
 
+/** Some languages end a text with a full stop, which must not stand before a colon. */
+const withoutStop = (text: string) => text.replace(/[.。]$/, '')
+
 /** The text to show for any failure. The empty text means: show nothing. */
 export function resolveApiErrorMessage(
   failure: unknown,
@@ -64,9 +67,12 @@ export function resolveApiErrorMessage(
     generic ||
     pickNetworkErrorMessage(failure)
   if (!detail) return fallback
-  // Some languages end the fallback with a full stop, which must not stand before the colon.
-  return options.prefixFallback ? `${fallback.replace(/[.。]$/, '')}: ${detail}` : detail
+  return options.prefixFallback ? `${withoutStop(fallback)}: ${detail}` : detail
 }
+
+/** The title of a failure that has to name its subject, since a dialog or page may have been left: "Failed to save: Atlas". */
+export const titleAbout = (subject: string, title: string) =>
+  renderI18nMessage('common.withDetail', { text: withoutStop(title), detail: subject })
 
 /** What is wrong with the entered value, to be shown at its field. Empty when something else has failed. */
 export const resolveValueRefusal = (failure: unknown, fallback: string) =>

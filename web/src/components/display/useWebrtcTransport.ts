@@ -1,10 +1,11 @@
 /** The desktop as a video, over the connection that all panes of the bot share. */
+import { toast } from '@tavro/ui'
 import { useEventListener } from '@vueuse/core'
 import { type Ref, ref, watch } from 'vue'
 import { captureDisplaySnapshot } from '@/composables/display/display-snapshot'
 import { useBotDisplayConnection } from '@/composables/display/useBotDisplayConnection'
 import { renderI18nMessage } from '@/i18n/catalogs'
-import { toastApiError } from '@/lib/api-error-toast'
+import { apiErrorToastOptions } from '@/lib/api-error-toast'
 import type { DisplayTransport, TransportOptions } from './transport'
 
 export function useWebrtcTransport(
@@ -29,7 +30,7 @@ export function useWebrtcTransport(
   useEventListener(video, 'playing', () => (videoReady.value = true))
   watch(connection.clipboardError, (error) => {
     if (error && viewing.value)
-      toastApiError(error, renderI18nMessage('errors.workspace.display_clipboard_failed'))
+      toast.error(renderI18nMessage('errors.workspace.display_clipboard_failed'), apiErrorToastOptions(error))
   })
 
   return {

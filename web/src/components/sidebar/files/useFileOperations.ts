@@ -25,6 +25,9 @@ export interface FileOperationsDeps {
 
 const text = (key: string, args?: Record<string, unknown>) => renderI18nMessage(`bots.files.${key}`, args)
 
+/** The toast about the latest change that has failed. It goes with the next try. */
+const FAILURE = 'failed-file-change'
+
 const NAMING = new Set(['newFile', 'mkdir', 'rename'])
 
 export function useFileOperations({ api, listing, selection, canWrite, openFile }: FileOperationsDeps) {
@@ -52,6 +55,7 @@ export function useFileOperations({ api, listing, selection, canWrite, openFile 
   ) {
     if (!canWrite()) return false
     nameProblem.value = ''
+    toast.dismiss(FAILURE)
     try {
       await work()
     } catch (error) {
@@ -59,7 +63,7 @@ export function useFileOperations({ api, listing, selection, canWrite, openFile 
       if (!isOpen || !(await isDone().catch(() => false))) {
         const fallback = text(`${name}Failed`)
         if (NAMING.has(name)) nameProblem.value = resolveValueRefusal(error, fallback)
-        if (!nameProblem.value) toastApiError(error, fallback)
+        if (!nameProblem.value) toastApiError(error, fallback, { id: FAILURE })
         return false
       }
     }

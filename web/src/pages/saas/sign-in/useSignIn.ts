@@ -100,7 +100,7 @@ export function useSignIn() {
         if (showNoticeFor(failure)) return
         // Suggest to check the input only if the server has refused it.
         const refused = [400, 401].includes(apiErrorStatus(failure) ?? 0)
-        reportFailure(failure, 'auth.invalidCredentials', refused ? t('auth.retryHint') : undefined)
+        reportFailure(failure, 'auth.loginFailed', refused ? t('auth.retryHint') : undefined)
         void focusLoginField('password')
       }
     })
@@ -139,7 +139,7 @@ export function useSignIn() {
         await finish(await acceptedFields(verifyLoginEmailCode(address.value, code.value)))
       } catch (failure) {
         code.value = ''
-        if (!showNoticeFor(failure)) reportFailure(failure, 'auth.unified.invalidCode')
+        if (!showNoticeFor(failure)) reportFailure(failure, 'auth.loginFailed')
       }
     })
 
@@ -151,7 +151,7 @@ export function useSignIn() {
         await followUp()
       } catch (failure) {
         mfaCode.value = ''
-        if (!showNoticeFor(failure)) reportFailure(failure, 'auth.unified.invalidMfa')
+        if (!showNoticeFor(failure)) reportFailure(failure, 'auth.loginFailed')
       }
     })
 

@@ -14,8 +14,10 @@ import { useI18n } from 'vue-i18n'
 import { botAgentsQueryKey } from '@/composables/api/useBots'
 import { botSettingsQueryKey } from '@/composables/api/useBotSettings'
 import { changedOrFound, doneOrFound, unlessGone } from '@/lib/api-error'
+import { titleAbout } from '@/lib/api-error-text'
 import { toastApiError } from '@/lib/api-error-toast'
 import { refreshQueries } from '@/lib/refresh-queries'
+import { botAgentName } from '@/utils/bot-agents'
 
 export interface AgentUpdate {
   /** Gets the agent as earlier updates left it. Returns undefined when there is nothing to send. */
@@ -77,7 +79,7 @@ export function useAgentWrites(botId: string) {
       changeList((agents) => agents.map((each) => (each.id === id ? data : each)))
       return true
     } catch (error) {
-      toastApiError(error, t('common.saveFailed'))
+      toastApiError(error, titleAbout(botAgentName(agent), t('common.saveFailed')))
       return false
     } finally {
       refresh()

@@ -108,7 +108,7 @@ export function useMcpEditor({
     try {
       await (savedSnapshot.value ? update(draft, savedSnapshot.value) : create(draft))
     } catch (error) {
-      toastApiError(error, t('mcp.invalidConfig'))
+      toastApiError(error, t('mcp.saveFailed'))
     }
     action.value = undefined
   }

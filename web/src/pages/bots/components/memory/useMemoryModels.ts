@@ -6,6 +6,7 @@ import { computed, type Ref, ref } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { patchCachedBotSettings, useBotSettingsQuery } from '@/composables/api/useBotSettings'
 import { useServerSyncedScalar } from '@/composables/useServerSynced'
+import { titleAbout } from '@/lib/api-error-text'
 import { toastApiError } from '@/lib/api-error-toast'
 import { useQuery } from '@/lib/query'
 import { useMemoryAction } from './useMemoryAction'
@@ -36,7 +37,7 @@ export function useMemoryModel(botId: string, enabled: Readonly<Ref<boolean>>) {
       toast.success(t('memory.saveSuccess'))
     } catch (failure) {
       if (modelId.value === value) modelId.value = confirmed
-      toastApiError(failure, t('common.saveFailed'))
+      toastApiError(failure, titleAbout(t('bots.tabs.memory'), t('common.saveFailed')))
     }
   }
 
@@ -70,7 +71,7 @@ export function useEmbeddingModel(enabled: Readonly<Ref<boolean>>) {
   const { isRunning: isSaving, run } = useMemoryAction()
 
   const save = () =>
-    run(t('common.saveFailed'), async () => {
+    run(titleAbout(t('bots.tabs.memory'), t('common.saveFailed')), async () => {
       const { data } = await putMemoryConfig({
         body: { embedding_model_id: modelId.value },
         throwOnError: true,

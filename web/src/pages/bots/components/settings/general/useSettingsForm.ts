@@ -9,6 +9,7 @@ import {
 } from '@/composables/api/useBotSettings'
 import { type AutosaveJob, useAutosaveQueue } from '@/composables/use-autosave-queue'
 import { apiErrorStatus, parseTavroError } from '@/lib/api-error'
+import { titleAbout } from '@/lib/api-error-text'
 import { toastApiError } from '@/lib/api-error-toast'
 import { saveQueryCacheToDiskNow } from '@/lib/query-cache-persistence'
 import { refreshQueries } from '@/lib/refresh-queries'
@@ -67,7 +68,8 @@ export function useSettingsForm({ botId, bot, onRenamed }: SettingsFormOptions) 
     onAvailable: () => scheduleSync(),
   })
 
-  const reportFailure = (error: unknown) => toastApiError(error, t('common.saveFailed'))
+  const reportFailure = (error: unknown) =>
+    toastApiError(error, titleAbout(bot()?.display_name?.trim() || form.name, t('common.saveFailed')))
   const changeBot = (body: Partial<SettingsForm>) =>
     putBotsById({ path: { id: botId }, body, throwOnError: true })
   const changeSettings = (body: Partial<SettingsForm>) =>

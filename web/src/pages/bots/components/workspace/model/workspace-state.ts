@@ -53,6 +53,7 @@ export function createWorkspaceState(
   const showsRebuildPrompt = ref(false)
   /** Undefined until the list has been read, and after a failed read. */
   const snapshots = shallowRef<ContainerSnapshot[]>()
+  const snapshotsError = shallowRef<unknown>()
   const snapshotsLoading = ref(false)
   const action = ref<ContainerAction | ''>('')
   /** The bot itself is being created or deleted. */
@@ -169,7 +170,7 @@ export function createWorkspaceState(
     if (isCurrent()) takeMetrics(data)
   }
 
-  async function loadSnapshots(silent = false) {
+  async function loadSnapshots() {
     const isCurrent = snapshotReads.supersede()
     snapshotsLoading.value = !!container.value && capabilities.snapshotSupported
     if (!snapshotsLoading.value) {
@@ -182,7 +183,7 @@ export function createWorkspaceState(
     } catch (failure) {
       if (!isCurrent()) return
       snapshots.value = undefined
-      if (!silent) toastApiError(failure, t('bots.container.snapshotLoadFailed'))
+      snapshotsError.value = failure
     } finally {
       if (isCurrent()) snapshotsLoading.value = false
     }
@@ -196,7 +197,7 @@ export function createWorkspaceState(
       await capabilities.load()
       await loadContainer()
       loadFailure.value = undefined
-      await Promise.all([loadContainerMetrics(showLoadingToast), loadSnapshots(true)])
+      await Promise.all([loadContainerMetrics(showLoadingToast), loadSnapshots()])
       return true
     } catch (failure) {
       loadFailure.value = failure
@@ -218,6 +219,7 @@ export function createWorkspaceState(
     metricsLoading,
     showsRebuildPrompt,
     snapshots,
+    snapshotsError,
     snapshotsLoading,
     action,
     isBotPending,
