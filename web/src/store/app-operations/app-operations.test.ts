@@ -190,6 +190,20 @@ describe('without an outcome from the stream', () => {
     expect(world.store.runningFor('mira')).toBeUndefined()
   })
 
+  it('gives up a request that has never reached the server, so that it can be made again', async () => {
+    const { store, operation, pass, answers } = await started({}, (world) => {
+      world.answers['POST /bots/mira/apps'] = 'lost'
+      world.answers[LIST] = 'lost'
+    })
+    store.view(operation.key, 'dialog')
+    await pass(60_000)
+    expect(operation.status).toBe('running')
+    answers[LIST] = { items: [] }
+    await pass(10_000)
+    expect(operation).toMatchObject({ status: 'error', error: expect.stringMatching(/^Network connection/) })
+    expect(store.retry(operation.key)).toBe(true)
+  })
+
   it('does not take a failed poll for a removal', async () => {
     const { toasts, pass } = await started(REMOVE, ({ answers }) => {
       answers['DELETE /bots/mira/apps/one'] = 'lost'

@@ -12,7 +12,7 @@ import { renderI18nMessage } from '@/i18n/catalogs'
 import { getCurrentTeamId, teamHeader } from '@/lib/api-client'
 import { isApiErrorAnswered } from '@/lib/api-error'
 import { resolveApiErrorMessage } from '@/lib/api-error-text'
-import { findApp } from '@/utils/app-records'
+import { appInProgress, findApp } from '@/utils/app-records'
 import { isRecord } from '@/utils/records'
 import {
   correlationOf,
@@ -40,6 +40,14 @@ const RECONCILE_MAX_MS = 10 * 60_000
 /** A poll that hangs must not keep the operation running, and its bot blocked, past the deadline. */
 const POLL_TIMEOUT_MS = 30_000
 
+/** A server that works on the request shows it by then. */
+const MOST_QUIET_POLLS = 3
+
+function endFailed(operation: AppOperation, failure: unknown) {
+  operation.status = 'error'
+  operation.error = resolveApiErrorMessage(failure, renderI18nMessage('apps.progress.failedTitle'))
+}
+
 function doneMessage(operation: AppOperation): string {
   const { action, result, name } = operation
   const say = (outcome: string) => renderI18nMessage(`apps.background.${outcome}`, { name })
@@ -50,7 +58,10 @@ function doneMessage(operation: AppOperation): string {
   return say(result === 'partial' ? 'partial' : 'installed')
 }
 
-async function reconcile(operation: AppOperation, evidence: RunEvidence, signal: AbortSignal) {
+/** `lost` is the failure of a request that got no answer, and may never have reached the server. */
+async function reconcile(operation: AppOperation, evidence: RunEvidence, signal: AbortSignal, lost: unknown) {
+  let quietPolls = 0
+
   async function check() {
     const { data } = await getBotsByBotIdApps({
       path: { bot_id: operation.botId },
@@ -58,11 +69,14 @@ async function reconcile(operation: AppOperation, evidence: RunEvidence, signal:
       signal: AbortSignal.any([signal, AbortSignal.timeout(POLL_TIMEOUT_MS)]),
       // An unreadable poll settles nothing, like a refused one.
     }).catch(() => ({ data: undefined }))
-    return (
-      !signal.aborted &&
-      isRecord(data) &&
-      settleFromEntry(operation, evidence, findApp(data.items, operation))
-    )
+    if (signal.aborted || !isRecord(data)) return false
+    const entry = findApp(data.items, operation)
+    if (settleFromEntry(operation, evidence, entry)) return true
+    if (!lost || (entry && appInProgress(entry))) return false
+    quietPolls += 1
+    if (quietPolls < MOST_QUIET_POLLS) return false
+    endFailed(operation, lost)
+    return true
   }
   const isSettled = await pollUntilReconciled({
     intervalMs: RECONCILE_POLL_MS,
@@ -81,7 +95,9 @@ export const useAppOperationsStore = defineStore('app-operations', () => {
   async function consume(operation: AppOperation, signal: AbortSignal, log: OperationLog) {
     const cached = queryCache.getQueryData<BotAppList>(botAppsQueryKey(operation.botId))
     const evidence = prepareRecovery(operation, findApp(cached?.items, operation))
+    let hasAnswer = false
     const onResponse = (response: Response) => {
+      hasAnswer = true
       evidence.origin = correlationOf(response)
     }
     let failure: unknown
@@ -98,15 +114,11 @@ export const useAppOperationsStore = defineStore('app-operations', () => {
     }
     if (signal.aborted || operation.status !== 'running') return
     keepIds(operation, failure)
-    if (isApiErrorAnswered(failure)) {
-      operation.status = 'error'
-      operation.error = resolveApiErrorMessage(failure, renderI18nMessage('apps.progress.failedTitle'))
-      return
-    }
+    if (isApiErrorAnswered(failure)) return endFailed(operation, failure)
     log.pushLine('stderr', renderI18nMessage('apps.progress.reconnecting'))
     // The broken stream may have taken unread events with it, "started" among them.
     void invalidateBotApps(queryCache, operation.botId)
-    await reconcile(operation, evidence, signal)
+    await reconcile(operation, evidence, signal, hasAnswer ? undefined : failure)
   }
 
   const { getByKey, startOperation, ...kernel } = createStreamOperationKernel<AppOperation>({
