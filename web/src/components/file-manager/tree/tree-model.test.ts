@@ -46,17 +46,14 @@ it('lists only open folders again, keeps what was open inside a closed one, and 
   expect([tree.world.listed, tree.drawing()]).toEqual([['/data'], 'a .b ..note c'])
 })
 
-it('comes back from a failure as it was, and forgets a folder that has gone', async () => {
+it('stays as it was through a failure, and forgets a folder that has gone', async () => {
   const tree = await treeOf('a/', 'a/note')
   await tree.reveal('/data/a')
   tree.world.isDown = true
   await tree.refresh()
-  expect([tree.drawing(), tree.root.hasFailed.value]).toEqual(['', true])
-  tree.world.isDown = false
-  await tree.refresh()
   expect(tree.drawing()).toBe('a .note')
 
-  Object.assign(tree.world, { paths: [], listed: [] })
+  Object.assign(tree.world, { paths: [], listed: [], isDown: false })
   await tree.refresh()
   expect([tree.world.listed, tree.openedFolder('/data/a')]).toEqual([['/data'], undefined])
 })

@@ -32,6 +32,8 @@ export function createTreeModel({
       const listed = await listDirectory(path)
       // While there is no listing yet, even an outdated answer is used.
       if (!isCurrent() && disclosure.loaded.value) return true
+      // A list is read every few seconds, so the former one stays through a short failure.
+      if (!listed && children.value.length > 0) return true
       hasFailed.value = listed === undefined
       const entries = sortDirsFirst(listed ?? [])
       const next = directoryEntriesFingerprint(entries)

@@ -8,6 +8,7 @@ import {
   isRevisionConflict,
 } from '@/composables/api/workspace-files-api'
 import { renderI18nMessage } from '@/i18n/catalogs'
+import { doneOrFound } from '@/lib/api-error'
 import { apiErrorToastOptions, toastApiError } from '@/lib/api-error-toast'
 import type { UnsavedText } from '@/store/workspace-tabs'
 import { utf8ByteLength } from '@/utils/format-bytes'
@@ -241,7 +242,11 @@ export function useTextBuffer({
     let isRefused = false
     state.savingContent = content
     try {
-      const answer = await createWorkspaceFilesApi(botId).write(path, content, expectedRevision)
+      const api = createWorkspaceFilesApi(botId)
+      const answer = await doneOrFound(api.write(path, content, expectedRevision), async () => {
+        const found = await api.read(path)
+        return found.content === content ? found : undefined
+      })
       const revision = answer.revision || baseRevision
       syncContainerTextFileCache(queryCache, botId, path, {
         content,

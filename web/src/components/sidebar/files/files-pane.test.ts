@@ -70,7 +70,7 @@ it('tries an unreachable workspace once when polling, and three times on request
   expect([requests.length, toasts, listing.treeLoadError.value]).toEqual([
     1,
     [],
-    'The workspace could not be reached.',
+    'Failed to load directory: The workspace could not be reached.',
   ])
 
   listing.reload({ notifyOnError: true })

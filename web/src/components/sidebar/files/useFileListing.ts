@@ -50,7 +50,9 @@ export function useFileListing({ api, changes, isActive, isBusy }: FileListingDe
       if (path === WORKSPACE_ROOT) notifyNextLoadError = false
       return entries
     } catch (error) {
-      treeLoadError.value = resolveApiErrorMessage(error, renderI18nMessage('bots.files.loadFailed'))
+      treeLoadError.value = resolveApiErrorMessage(error, renderI18nMessage('bots.files.loadFailed'), {
+        prefixFallback: true,
+      })
       notifyNextLoadError = false
       return undefined
     } finally {

@@ -1,6 +1,7 @@
 import type { BotAgent } from '@tavro/sdk'
+import { toast } from '@tavro/ui'
 import { DOMWrapper, mount } from '@vue/test-utils'
-import { describe, expect, it, onTestFinished } from 'vitest'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { setupApiClient } from '@/lib/api-client'
 import { operationsWorld } from '@/store/operations.fixtures'
 import BotAgents from './bot-agents.vue'
@@ -129,7 +130,7 @@ describe('the name', () => {
     ['  ', false, [], 'Helper'],
     [' Helper ', false, [], 'Helper'],
     [' Scout ', false, [{ name: 'Scout' }], 'Scout'],
-    ['Scout', true, [{ name: 'Scout' }], 'Helper'],
+    ['Scout', true, [{ name: 'Scout' }], 'Scout'],
   ])('is typed as %j (refused: %s)', async (text, refuses, patches, shown) => {
     const { server, type, field, settle } = await openDetail(acp())
     server.refuses = refuses
@@ -204,16 +205,16 @@ describe('an ACP agent', () => {
     expect([field(1).element.value, field(2).element.value]).toEqual(['there', ''])
   })
 
-  it("returns to the server's values after a failed save, and saves again later", async () => {
+  it('keeps what was typed after a failed save, and offers to try again', async () => {
     const { server, type, field, settle, toasts } = await openDetail(acp())
     server.refuses = true
     await type(1, 'here', 'change')
-    expect([field(1).element.value, toasts.length]).toEqual(['', 1])
+    await settle()
+    expect([field(1).element.value, toasts.length]).toEqual(['here', 1])
     server.refuses = false
-    await type(1, 'there', 'change')
-    await type(1, 'there', 'change')
+    vi.mocked(toast.error).mock.lastCall?.[1]?.action?.onClick()
     await settle()
     expect(server.patches).toHaveLength(2)
-    expect(server.agent.metadata?.managed?.host).toBe('there')
+    expect(server.agent.metadata?.managed?.host).toBe('here')
   })
 })

@@ -79,7 +79,9 @@ export function useAgentWrites(botId: string) {
       changeList((agents) => agents.map((each) => (each.id === id ? data : each)))
       return true
     } catch (error) {
-      toastApiError(error, titleAbout(botAgentName(agent), t('common.saveFailed')))
+      toastApiError(error, titleAbout(botAgentName(agent), t('common.saveFailed')), {
+        action: { label: t('common.retry'), onClick: () => void update(id, { change, onSaved }) },
+      })
       return false
     } finally {
       refresh()

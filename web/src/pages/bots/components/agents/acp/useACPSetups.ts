@@ -53,9 +53,9 @@ export function useACPSetups({ agents, profileOf, update }: SetupSources) {
       },
       onSaved: () => snapshots.set(id, { saved: text }),
     })
-    if (isSaved) return
-    snapshots.delete(id)
-    syncSetups(serverForms())
+    const known = snapshots.get(id)
+    // What was typed stays for another try.
+    if (!isSaved && known) snapshots.set(id, { saved: known.saved })
   }
 
   return { setups, save }
