@@ -10,7 +10,9 @@ import { launchBrowser, startTestServer, type TestServer } from '../support/brow
 import { control } from './program'
 
 type Field = { field: string | RegExp; text: string }
-type Step = string | RegExp | ((page: Page) => Locator) | Field
+/** The context menu of a row in the file tree. */
+type Menu = { menuOf: string }
+type Step = string | RegExp | ((page: Page) => Locator) | Field | Menu
 interface Place {
   path: string
   /** The last step makes the call that goes wrong. */
@@ -38,6 +40,8 @@ const shown = (name: string | RegExp) => (page: Page) =>
     .filter({ visible: true })
 const named = (name: string | RegExp) => (page: Page) =>
   page.getByRole('button', { name }).and(page.locator(':not([inert] *)')).filter({ visible: true })
+
+const memory = (page: Page) => page.getByRole('button', { name: 'Edit Memory' })
 
 const places: Record<string, Place> = {
   // Screens
@@ -268,15 +272,147 @@ const places: Record<string, Place> = {
     steps: ['Stop', (page) => dialog(page).getByRole('button', { name: 'Stop' })],
     done: named('Start'),
   },
+
+  // What a bot has
+  'new agent': {
+    path: bot('agents'),
+    steps: [
+      'Add External Agent',
+      field('Name', 'Harbour pilot'),
+      (page) => dialog(page).getByRole('button', { name: 'Add External Agent' }),
+    ],
+    done: named('Edit: Harbour pilot'),
+  },
+  'end of an agent': {
+    path: bot('agents'),
+    steps: [
+      'Actions: Harbour reviewer',
+      'Delete',
+      (page) => dialog(page).getByRole('button', { name: /Delete|Confirm/ }),
+    ],
+    done: named('Edit: Harbour reviewer'),
+    count: 0,
+  },
+  'agent switch': {
+    path: bot('agents'),
+    steps: [toggle('Harbour reviewer')],
+    done: toggled('Harbour reviewer', false),
+  },
+  "agent's command": {
+    path: bot('agents'),
+    steps: [
+      'Edit: Harbour reviewer',
+      field('Command', 'harbour-agent'),
+      (page) => page.getByRole('textbox', { name: 'Command' }),
+    ],
+    done: shown('Saved'),
+  },
+  'new MCP server': {
+    path: bot('mcp'),
+    steps: ['New Server', field('Name', 'Customs'), field('Command', 'customs-mcp'), 'Create Server'],
+    done: named('Save'),
+  },
+  'MCP server': {
+    path: bot('mcp'),
+    steps: [/^Berth database/, field('Command', 'berth-two'), 'Save'],
+    done: (page) => named('Save')(page).and(page.locator(`${BUSY}:not([aria-busy=true])`)),
+  },
+  'end of an MCP server': {
+    path: bot('mcp'),
+    steps: [/^Berth database/, 'Delete', 'Confirm'],
+    done: named(/^(Berth database|Delete)/),
+    count: 0,
+  },
+  'changed memory': {
+    path: bot('memory'),
+    steps: [memory, field('Content', 'Berth nine is closed.'), 'Save'],
+    done: shown('Berth nine is closed.'),
+  },
+  'end of a memory': {
+    path: bot('memory'),
+    steps: [
+      memory,
+      (page) => page.getByRole('dialog', { name: 'Edit Memory' }).getByRole('button', { name: 'Delete' }),
+      (page) => dialog(page).getByRole('button', { name: 'Delete' }),
+    ],
+    done: shown('4 Memories'),
+  },
+  'new schedule': {
+    path: '/bot/atlas',
+    steps: ['Schedule', 'New Task', field('Task Name', 'Tides'), field('Command', 'Read them'), 'Create'],
+    done: named(/^Tides/),
+  },
+  'schedule switch': {
+    path: '/bot/atlas',
+    steps: ['Schedule', toggle('Enable Task: Nightly tests')],
+    done: toggled('Enable Task: Nightly tests', false),
+  },
+  'end of a schedule': {
+    path: '/bot/atlas',
+    steps: [
+      'Schedule',
+      'Actions: Nightly tests',
+      'Delete',
+      (page) => dialog(page).getByRole('button', { name: 'Delete' }),
+    ],
+    done: named('Actions: Nightly tests'),
+    count: 0,
+  },
+  'removal of an app': {
+    path: bot('apps'),
+    steps: [
+      'Actions: Issue keeper',
+      'Uninstall',
+      (page) => dialog(page).getByRole('button', { name: 'Uninstall' }),
+    ],
+    again: 'Retry',
+    done: (page) => dialog(page).getByText('Done').first(),
+  },
+  'workspace limits': {
+    path: bot('container'),
+    steps: ['Edit', field('CPU cores', '3'), 'Save limits'],
+    done: shown('Resource limits need a rebuild'),
+  },
+  'end of a workspace': {
+    path: bot('container'),
+    steps: ['Delete', (page) => dialog(page).getByRole('button', { name: 'Delete' })],
+    done: shown(/No workspace/),
+  },
+
+  // Files
+  'new file': {
+    path: '/bot/atlas',
+    steps: ['Files', 'New File', field(/name/i, 'tides.txt'), 'Confirm'],
+    done: (page) => page.getByRole('treeitem', { name: 'tides.txt' }),
+  },
+  'renamed file': {
+    path: '/bot/atlas',
+    steps: ['Files', { menuOf: 'harbour' }, 'Rename', field(/name/i, 'port'), 'Confirm'],
+    done: (page) => page.getByRole('treeitem', { name: 'port' }),
+  },
+  'end of a file': {
+    path: '/bot/atlas',
+    steps: [
+      'Files',
+      { menuOf: 'harbour' },
+      'Delete',
+      (page) => dialog(page).getByRole('button', { name: 'Delete' }),
+    ],
+    done: (page) => page.getByRole('treeitem', { name: 'harbour' }),
+    count: 0,
+  },
 }
 
-const FAULTS = ['fails', 'answer lost', 'session ends'] as const
+const FAULTS = ['fails', 'answer lost', 'session ends', 'offline'] as const
 const HANDS = ['mouse', 'keyboard'] as const
 type Hand = (typeof HANDS)[number]
 
 const isField = (step: Step): step is Field => typeof step === 'object' && 'field' in step
 
+const isMenu = (step: Step): step is Menu => typeof step === 'object' && 'menuOf' in step
+
 function find(page: Page, step: Step): Locator {
+  if (isMenu(step)) return page.getByRole('treeitem', { name: step.menuOf })
   if (typeof step === 'function') return step(page).last()
   if (isField(step)) {
     if (step.field === 'mcp') return dialog(page).locator('.cm-content, textarea, [role=textbox]').first()
@@ -337,6 +473,7 @@ async function aim(page: Page, step: Step, hand: Hand) {
 }
 
 async function play(page: Page, step: Step, hand: Hand) {
+  if (isMenu(step)) return find(page, step).click({ button: 'right' })
   if (!isField(step)) {
     const press = await aim(page, step, hand)
     return press()
@@ -454,6 +591,7 @@ async function tryOut(page: Page, server: TestServer, place: Place, call: string
     await control(server, 'fail', { call, drop: 'before', times: 99 })
   }
   if (fault === 'session ends') await control(server, 'expire')
+  if (fault === 'offline') await page.context().setOffline(true)
   const notes: string[] = []
   await press()
   if (fault === 'session ends') {
@@ -476,6 +614,7 @@ async function tryOut(page: Page, server: TestServer, place: Place, call: string
     if (isThere) return { result: 'at once', notes }
   }
   await control(server, 'heal')
+  await page.context().setOffline(false)
   const steps = [...place.steps, ...(place.again ? [place.again] : [])]
   const from = await firstToRepeat(page, steps)
   if (from < place.steps.length - 1) notes.push(`again from step ${from + 1}/${place.steps.length}`)

@@ -20,7 +20,7 @@ import type { ContainerAction, WorkspaceContext, WorkspaceState } from './worksp
 
 const ACTION_NAMES: Record<ContainerAction, string> = {
   create: 'bots.container.actions.create',
-  recreate: 'bots.container.actions.create',
+  recreate: 'bots.container.legacyRecreate',
   start: 'bots.container.actions.start',
   stop: 'bots.container.actions.stop',
   delete: 'bots.container.actions.delete',
