@@ -1,6 +1,7 @@
-import { computed, type MaybeRefOrGetter, shallowRef, toValue } from 'vue'
+import { computed, type MaybeRefOrGetter, onScopeDispose, shallowRef, toValue } from 'vue'
 import { i18n } from '@/i18n'
 import { type ErrorMessageOptions, resolveApiError, type ResolvedApiError } from '@/lib/api-error-text'
+import { toastApiError } from '@/lib/api-error-toast'
 
 /** A getter gives the text in the language that is set when the failure is shown. */
 type Text = MaybeRefOrGetter<string>
@@ -28,6 +29,20 @@ export function useApiErrorState() {
     /** Shows the caller's own wording with the ids of the failure. */
     setErrorMessage(cause: unknown, message: Text) {
       describe.value = () => ({ ...resolveApiError(cause, ''), message: toValue(message) })
+    },
+  }
+}
+
+/** The same for what a form sends. If the form has been closed meanwhile, a toast tells of the failure. */
+export function useFormError(isOpen: () => boolean = () => true) {
+  const state = useApiErrorState()
+  let isGone = false
+  onScopeDispose(() => (isGone = true))
+  return {
+    ...state,
+    reportError(cause: unknown, title: () => string) {
+      if (isGone || !isOpen()) toastApiError(cause, title())
+      else state.setError(cause, title)
     },
   }
 }

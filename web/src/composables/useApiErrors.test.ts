@@ -1,8 +1,9 @@
 import { toast } from '@tavro/ui'
 import { beforeEach, expect, it, vi } from 'vitest'
+import { effectScope } from 'vue'
 import { i18n } from '@/i18n'
 import { loadLocaleMessages } from '@/i18n/catalogs'
-import { useApiErrorState } from './useApiErrorState'
+import { useApiErrorState, useFormError } from './useApiErrorState'
 import { useDialogMutation } from './useDialogMutation'
 
 const { run } = useDialogMutation()
@@ -58,4 +59,18 @@ it('tells a failure that still stands there in the language chosen since', async
   i18n.global.locale.value = 'en'
   localStorage.removeItem('language')
   expect(message.value).toBe('en')
+})
+
+it('tells of a failure in the form that sent it, and in a toast once that is closed', () => {
+  const scope = effectScope()
+  let isOpen = true
+  const { message, reportError } = scope.run(() => useFormError(() => isOpen))!
+  reportError({ status: 403 }, () => fallbackMessage)
+  expect([message.value, shown]).toEqual([expect.stringMatching(/permission/), []])
+  isOpen = false
+  reportError({ status: 403 }, () => fallbackMessage)
+  isOpen = true
+  scope.stop()
+  reportError({ status: 403 }, () => fallbackMessage)
+  expect(shown).toEqual([fallbackMessage, fallbackMessage])
 })

@@ -72,7 +72,7 @@ export function resolveApiErrorMessage(
 
 /** The title of a failure that has to name its subject, since a dialog or page may have been left: "Failed to save: Atlas". */
 export const titleAbout = (subject: string, title: string) =>
-  renderI18nMessage('common.withDetail', { text: withoutStop(title), detail: subject })
+  renderI18nMessage('common.withDetail', { text: withoutStop(title), detail: subject }) || title
 
 /** What is wrong with the entered value, to be shown at its field. Empty when something else has failed. */
 export const resolveValueRefusal = (failure: unknown, fallback: string) =>

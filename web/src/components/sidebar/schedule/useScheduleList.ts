@@ -7,6 +7,7 @@ import {
 import { computed, reactive, type Ref, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { changedOrFound } from '@/lib/api-error'
+import { titleAbout } from '@/lib/api-error-text'
 import { toastApiError } from '@/lib/api-error-toast'
 import { useQuery } from '@/lib/query'
 
@@ -38,7 +39,7 @@ export function useScheduleList({ botId, isShown, revision }: Sources) {
 
   const busyIds = reactive(new Set<string>())
 
-  async function setEnabled({ id = '' }: ScheduleRecord, enabled: boolean) {
+  async function setEnabled({ id = '', name = '' }: ScheduleRecord, enabled: boolean) {
     if (busyIds.has(id)) return
     busyIds.add(id)
     try {
@@ -50,7 +51,7 @@ export function useScheduleList({ botId, isShown, revision }: Sources) {
       )
       await fetchSchedules()
     } catch (failure) {
-      toastApiError(failure, t('bots.schedule.saveFailed'))
+      toastApiError(failure, titleAbout(name, t('bots.schedule.saveFailed')))
     } finally {
       busyIds.delete(id)
     }
