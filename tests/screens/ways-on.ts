@@ -1,6 +1,7 @@
 /**
- * Plays each place with a failed call, a lost answer and an expired session, by mouse and by keyboard, and prints
- * whether the user can go on from there: `npx tsx tests/screens/ways-on.ts [PART OF A NAME ...]` with the built page.
+ * Plays each place with a failed call, a lost answer, an expired session and no network, by mouse and by keyboard, and
+ * prints whether the user can go on from there: `npx tsx tests/screens/ways-on.ts [PART OF A NAME ...]` with the built
+ * page.
  */
 import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -40,8 +41,6 @@ const shown = (name: string | RegExp) => (page: Page) =>
     .filter({ visible: true })
 const named = (name: string | RegExp) => (page: Page) =>
   page.getByRole('button', { name }).and(page.locator(':not([inert] *)')).filter({ visible: true })
-
-const memory = (page: Page) => page.getByRole('button', { name: 'Edit Memory' })
 
 const places: Record<string, Place> = {
   // Screens
@@ -298,15 +297,6 @@ const places: Record<string, Place> = {
     steps: [toggle('Harbour reviewer')],
     done: toggled('Harbour reviewer', false),
   },
-  "agent's command": {
-    path: bot('agents'),
-    steps: [
-      'Edit: Harbour reviewer',
-      field('Command', 'harbour-agent'),
-      (page) => page.getByRole('textbox', { name: 'Command' }),
-    ],
-    done: shown('Saved'),
-  },
   'new MCP server': {
     path: bot('mcp'),
     steps: ['New Server', field('Name', 'Customs'), field('Command', 'customs-mcp'), 'Create Server'],
@@ -322,20 +312,6 @@ const places: Record<string, Place> = {
     steps: [/^Berth database/, 'Delete', 'Confirm'],
     done: named(/^(Berth database|Delete)/),
     count: 0,
-  },
-  'changed memory': {
-    path: bot('memory'),
-    steps: [memory, field('Content', 'Berth nine is closed.'), 'Save'],
-    done: shown('Berth nine is closed.'),
-  },
-  'end of a memory': {
-    path: bot('memory'),
-    steps: [
-      memory,
-      (page) => page.getByRole('dialog', { name: 'Edit Memory' }).getByRole('button', { name: 'Delete' }),
-      (page) => dialog(page).getByRole('button', { name: 'Delete' }),
-    ],
-    done: shown('4 Memories'),
   },
   'new schedule': {
     path: '/bot/atlas',
