@@ -48,10 +48,12 @@ export function useAgentWrites(botId: string) {
   /** `former` holds the agents from before the first try, whose answer may have been lost. */
   async function create(body: PostBotsByBotIdAgentsData['body'], former: readonly BotAgent[]) {
     const request = { path: { bot_id: botId }, throwOnError: true as const }
+    const isFormerKnown = listed() !== undefined
     try {
       const data = await doneOrFound<BotAgent>(
         postBotsByBotIdAgents({ ...request, body }).then((answer) => answer.data),
         async () => {
+          if (!isFormerKnown) return undefined
           const { items } = (await getBotsByBotIdAgents(request)).data
           return items?.find(({ id, name }) => name === body.name && !former.some((each) => each.id === id))
         },

@@ -26,8 +26,8 @@ interface McpEditorOptions {
   botId: string
   /** Undefined for a new server. */
   server: McpServer | undefined
-  /** All servers from before the first try to save, whose answer may be lost. */
-  formerIds: readonly string[]
+  /** The servers from before the first try to save, whose answer may be lost. Undefined if they could not be read. */
+  formerIds: readonly string[] | undefined
   onCreated: (id: string) => void
   onChanged: () => void
   /** Called after a save that changed more than the name. */
@@ -73,7 +73,9 @@ export function useMcpEditor({
     const { id } = await doneOrFound<McpServer>(
       creation.then(({ data }) => data),
       async () =>
-        (await readServers()).find((each) => each.name === body.name && !formerIds.includes(each.id)),
+        (await readServers()).find(
+          (each) => each.name === body.name && formerIds?.includes(each.id) === false,
+        ),
     )
     savedSnapshot.value = draft
     toast.success(t('mcp.createSuccess'))
