@@ -132,13 +132,16 @@ export function useSignIn() {
       step.value = 'code'
     })
 
+  /** Any other failure says nothing about the code, which can be sent again. */
+  const isRefusal = (failure: unknown) => (apiErrorStatus(failure) ?? 500) < 500
+
   const onVerifyCode = () =>
     submit(async () => {
       if (code.value.length < CODE_LENGTH) return
       try {
         await finish(await acceptedFields(verifyLoginEmailCode(address.value, code.value)))
       } catch (failure) {
-        code.value = ''
+        if (isRefusal(failure)) code.value = ''
         if (!showNoticeFor(failure)) reportFailure(failure, 'auth.loginFailed')
       }
     })
@@ -150,7 +153,7 @@ export function useSignIn() {
         await acceptedFields(verifyLoginMfa(mfaToken, mfaCode.value))
         await followUp()
       } catch (failure) {
-        mfaCode.value = ''
+        if (isRefusal(failure)) mfaCode.value = ''
         if (!showNoticeFor(failure)) reportFailure(failure, 'auth.loginFailed')
       }
     })
