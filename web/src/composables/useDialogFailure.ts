@@ -14,7 +14,7 @@ export function useDialogFailure(open: Readonly<Ref<boolean>>, fallback: () => s
 
   function report(error: unknown) {
     if (open.value && !isGone) failure.value = error
-    else toastApiError(error, fallback(), { prefixFallback: true })
+    else toastApiError(error, fallback())
   }
 
   return { failure, clear, report }
