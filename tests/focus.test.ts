@@ -201,6 +201,42 @@ it.each<[string, string, (keys: Keys, page: Page) => Promise<unknown>, (page: Pa
   await expectFocusOn(heir(page))
 })
 
+it('goes on in the file tree from a renamed entry, and beside a deleted one', async () => {
+  const page = await openWorkspace({ path: '/bot/mira' })
+  await expectFocusOn(composer(page))
+  const keys = keysOf(page)
+  const tree = page.getByRole('tree', { name: 'Files' })
+  const cursor = () =>
+    tree.evaluate((each) =>
+      document.getElementById(each.getAttribute('aria-activedescendant') ?? '')?.getAttribute('aria-label'),
+    )
+  const goTo = async (name: string) => {
+    await page.getByRole('treeitem', { name }).waitFor()
+    for (let presses = 0; presses < 20 && (await cursor()) !== name; presses++) await keys.press('ArrowDown')
+  }
+  async function rename(name: string) {
+    await keys.press('Shift+F10')
+    await keys.choose('Rename')
+    await keys.press('Control+a')
+    await page.keyboard.type(name)
+    await keys.press('Enter')
+    await expect.poll(cursor).toBe(name)
+    await expectFocusOn(tree)
+  }
+  await keys.press('Alt+Shift+2')
+  await goTo('plans')
+  await rename('zoo')
+  await keys.press('ArrowRight')
+  await goTo('spring.csv')
+  await rename('autumn.csv')
+  await keys.press('Shift+F10')
+  await keys.choose('Delete')
+  await keys.confirm('Delete')
+  await page.getByRole('treeitem', { name: 'autumn.csv' }).waitFor({ state: 'detached' })
+  await expect.poll(cursor).toBe('zoo')
+  await expectFocusOn(tree)
+})
+
 it.each([
   ['column', 1280],
   ['navigation of a narrow window', 640],

@@ -14,6 +14,21 @@ export interface TreeFolder extends TreeDisclosure {
 
 export type TreeRow = { path: string; depth: number; entry: ContainerFileEntry }
 
+/** The row beside one that has gone: the next in its folder, else the one above. */
+export function neighbourOf(
+  gone: string | undefined,
+  former: TreeRow[],
+  rows: TreeRow[],
+): string | undefined {
+  const place = former.findIndex(({ path }) => path === gone)
+  if (place < 0) return undefined
+  const kept = new Set(rows.map(({ path }) => path))
+  const isKept = ({ path }: TreeRow) => kept.has(path)
+  const next = former.slice(place).find(isKept)
+  const above = former.slice(0, place).findLast(isKept)
+  return (next?.depth === former[place]!.depth ? next : (above ?? next))?.path
+}
+
 export function createTreeModel({
   rootPath,
   listDirectory,

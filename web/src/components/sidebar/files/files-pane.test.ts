@@ -53,7 +53,7 @@ function pane(
     return {
       listing,
       selection,
-      ...useFileOperations({ ...shared, selection, openFile() {} }),
+      ...useFileOperations({ ...shared, selection, openFile() {}, onRenamed() {} }),
       ...useUploads({ ...shared, openFileInput() {}, openFolderInput, isInShell }),
     }
   })!

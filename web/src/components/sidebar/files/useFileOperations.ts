@@ -21,6 +21,7 @@ export interface FileOperationsDeps {
   selection: Pick<FileSelection, 'entries'>
   canWrite: () => boolean
   openFile: (path: string) => unknown
+  onRenamed: (path: string) => unknown
 }
 
 const text = (key: string, args?: Record<string, unknown>) => renderI18nMessage(`bots.files.${key}`, args)
@@ -30,7 +31,14 @@ const FAILURE = 'failed-file-change'
 
 const NAMING = new Set(['newFile', 'mkdir', 'rename'])
 
-export function useFileOperations({ api, listing, selection, canWrite, openFile }: FileOperationsDeps) {
+export function useFileOperations({
+  api,
+  listing,
+  selection,
+  canWrite,
+  openFile,
+  onRenamed,
+}: FileOperationsDeps) {
   const isExtracting = ref(false)
   const isArchiving = ref(false)
   const isDeletingSelection = ref(false)
@@ -107,7 +115,10 @@ export function useFileOperations({ api, listing, selection, canWrite, openFile 
       () => api.rename(path, target),
       async () => !(await exists(path)) && (await exists(target)),
     )
-    if (isRenamed) selection.entries.delete(path)
+    if (isRenamed) {
+      selection.entries.delete(path)
+      onRenamed(target)
+    }
     return isRenamed
   }
 
