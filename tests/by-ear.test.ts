@@ -1,6 +1,7 @@
 /** What a screen reader announces, and where the keyboard leads its users. */
 import { expect, it } from 'vitest'
 import { button, composer } from './support/locators'
+import { expectInTerminal, openPane, PATIENCE, runInTerminal } from './support/remote'
 import { openWorkspace } from './support/world'
 
 it('says once each what happens in a chat', async () => {
@@ -81,4 +82,22 @@ it('resizes the column and a split by the arrow keys', async () => {
   const split = page.getByRole('separator', { name: 'Size of the panes' })
   await split.press('ArrowLeft')
   await expect.poll(() => split.getAttribute('aria-valuenow')).toBe('45')
+})
+
+it('reads the output of a terminal out, for as long as the terminal has the keyboard', async () => {
+  const page = await openWorkspace({ path: '/bot/mira' })
+  await openPane(page, /terminal/i)
+  await expectInTerminal(page, /mira ~ \$/)
+  const spoken = page.locator('.xterm [aria-live]')
+  await runInTerminal(page, 'echo $((6 * 7))')
+  await expect.poll(() => spoken.textContent(), PATIENCE).toContain('42')
+  await page.keyboard.type('seq 100; (sleep 1; echo la""ter) &\n')
+  await expect.poll(() => spoken.textContent(), PATIENCE).toContain('Long output')
+  await page.keyboard.type('ec')
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Shift+Tab')
+  expect(await page.locator('.xterm textarea:focus').count()).toBe(1)
+
+  await page.keyboard.press('Alt+Shift+PageUp')
+  await expect.poll(() => spoken.count()).toBe(0)
 })
