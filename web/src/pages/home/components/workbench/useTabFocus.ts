@@ -21,21 +21,32 @@ export function useTabFocus(root: Readonly<Ref<HTMLElement | null>>) {
     ({ target }) => (isPointing = !(target instanceof Element && target.closest('[role="menu"]'))),
     { capture: true },
   )
-  useEventListener(window, 'keydown', () => (isPointing = false), { capture: true })
+  let isPressing = false
+  useEventListener(
+    window,
+    'keydown',
+    ({ key }) => {
+      isPointing = false
+      isPressing = key === 'Enter' || key === ' '
+    },
+    { capture: true },
+  )
 
-  function isLeftBehind(): boolean {
-    const focused = document.activeElement
-    if (!focused || focused === document.body) return true
-    if (focused.closest(FADING_TAB)) return true
-    const tabId = focused.closest<HTMLElement>('[data-workbench-tab-id]')?.dataset.workbenchTabId
-    if (tabId) return tabId !== workbench.activeId
-    const pane = focused.closest<HTMLElement>('[data-workbench-panel-id]')
-    return !!pane && pane.dataset.workbenchPanelId !== workbench.activeId
+  const isLost = () =>
+    document.activeElement === document.body || !!document.activeElement?.closest(FADING_TAB)
+
+  /** What belongs to the tab that has the focus; nothing for a button or a border beside the tabs. */
+  const focusedPlace = () =>
+    document.activeElement?.closest<HTMLElement>('[data-workbench-tab-id], [data-workbench-panel-id]')
+
+  function isAtActiveTab(): boolean {
+    const { workbenchTabId, workbenchPanelId } = focusedPlace()?.dataset ?? {}
+    return !isLost() && !!workbench.activeId && (workbenchTabId ?? workbenchPanelId) === workbench.activeId
   }
 
   function followActiveTab() {
     const tab = workbench.activeId ? workbench.workbench.tabs[workbench.activeId] : undefined
-    if (!tab || !isLeftBehind() || activeKeyboardDialog()) return
+    if (!tab || isAtActiveTab() || activeKeyboardDialog()) return
     // The tab gets the focus for a chat too, since a read-only chat has no composer.
     root.value
       ?.querySelector<HTMLElement>(
@@ -45,18 +56,30 @@ export function useTabFocus(root: Readonly<Ref<HTMLElement | null>>) {
     if (tab.target.kind === 'chat') workbench.requestChatInputFocus()
   }
 
-  watch([() => workbench.activeId, () => Object.keys(workbench.workbench.tabs).length], async () => {
+  async function followFromWorkbench() {
     if (isPointing || !root.value?.contains(document.activeElement)) return
     await nextTick()
-    followActiveTab()
+    // "Back" can be pressed again and again.
+    const hasPressedButton = isPressing && !isLost() && !focusedPlace()
+    if (!hasPressedButton) followActiveTab()
+  }
+
+  /** The tabs have changed since a header's menu was opened. */
+  let hasChanged = false
+  watch([() => workbench.activeId, () => Object.keys(workbench.workbench.tabs).length], () => {
+    hasChanged = true
+    void followFromWorkbench()
   })
+  // The next tab may be the same one, while the focus is on a border between two panes.
+  workbench.$onAction(({ name, after }) => name === 'focusAdjacentTab' && after(followFromWorkbench))
 
   // A header's menu gives the focus back to its opener, which closing, pinning or splitting has removed by then.
   const headerMenu = shallowRef<Element | null>(null)
   useEventListener(document, 'focusout', ({ target, relatedTarget }) => {
     const isFromHeader = target instanceof Element && target.closest('[data-workbench-header-group-id]')
-    if (isFromHeader && relatedTarget instanceof Element)
-      headerMenu.value = relatedTarget.closest('[role="menu"]')
+    if (!isFromHeader || !(relatedTarget instanceof Element)) return
+    headerMenu.value = relatedTarget.closest('[role="menu"]')
+    hasChanged = false
   })
   useMutationObserver(
     () => (headerMenu.value ? document.body : null),
@@ -64,7 +87,7 @@ export function useTabFocus(root: Readonly<Ref<HTMLElement | null>>) {
       if (headerMenu.value?.isConnected !== false) return
       headerMenu.value = null
       await promiseTimeout(0) // The menu itself tries first.
-      if (!isPointing) followActiveTab()
+      if (!isPointing && (hasChanged || isLost())) followActiveTab()
     },
     { childList: true },
   )
