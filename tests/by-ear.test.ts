@@ -101,3 +101,9 @@ it('reads the output of a terminal out, for as long as the terminal has the keyb
   await page.keyboard.press('Alt+Shift+PageUp')
   await expect.poll(() => spoken.count()).toBe(0)
 })
+
+it('says why a switch stays off', async () => {
+  const page = await openWorkspace({ path: '/settings/appearance' })
+  await page.getByRole('switch', { name: 'Browser notifications' }).press('Space')
+  await page.getByRole('status').getByText('Notifications are blocked').waitFor({ state: 'attached' })
+})
