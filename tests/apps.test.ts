@@ -108,10 +108,14 @@ it('retries a tool that never installed, and follows the end of a very long log'
 it('updates an app, rolls its tool back and uninstalls it', async () => {
   const page = await openWorkspace({ path: `${APPS_TAB}&app=tavro/sheets` })
   const dialog = page.getByRole('dialog')
-  await button(page, 'Update').first().click()
+  await button(page, /^Update: /)
+    .first()
+    .click()
   await button(dialog, 'Update 2 items').click()
   await button(dialog, 'Done').click()
-  await button(page, 'Update').first().waitFor({ state: 'detached' })
+  await button(page, /^Update: /)
+    .first()
+    .waitFor({ state: 'detached' })
 
   await button(page, /^Actions/)
     .last()
@@ -134,7 +138,9 @@ it('updates an app, rolls its tool back and uninstalls it', async () => {
 it('says so when a step of an update fails', async () => {
   await control('next-script', { fail: true })
   const page = await openWorkspace({ path: `${APPS_TAB}&app=tavro/sheets` })
-  await button(page, 'Update').first().click()
+  await button(page, /^Update: /)
+    .first()
+    .click()
   await button(page.getByRole('dialog'), 'Update 2 items').click()
   await page.getByRole('dialog').getByText('Not every step succeeded').first().waitFor()
 })
