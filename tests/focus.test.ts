@@ -110,6 +110,18 @@ it.each<[string, string, (keys: Keys, page: Page) => Promise<unknown>, (page: Pa
     (page) => button(page, /^Actions/),
   ],
   [
+    'the details of the context, after one Escape',
+    '/bot/mira',
+    async (keys, page) => {
+      await keys.press('Alt+Shift+1')
+      await keys.use(session(page, 'Our stand at the port days'), 'ArrowDown')
+      await keys.use(button(page, /^Session info/))
+      await expectFocusOn(page.getByRole('dialog'))
+      await keys.press('Escape')
+    },
+    (page) => button(page, /^Session info/),
+  ],
+  [
     'a field whose text is refused',
     '/bot/mira',
     async (keys, page) => {
@@ -193,6 +205,27 @@ it.each<[string, string, (keys: Keys, page: Page) => Promise<unknown>, (page: Pa
       await keys.press('Alt+Shift+PageDown')
     },
     composer,
+  ],
+  [
+    'a sidebar that hides',
+    '/bot/mira',
+    async (keys) => {
+      await keys.press('Alt+Shift+1')
+      await keys.press('Control+b')
+    },
+    (page) => button(page, 'Show sidebar'),
+  ],
+  [
+    'a list from which a new chat is opened',
+    '/bot/mira',
+    async (keys, page) => {
+      await keys.press('Alt+Shift+1')
+      await keys.use(session(page, 'Our stand at the port days'), 'ArrowDown')
+      await expectFocusOn(composer(page))
+      await keys.press('Alt+Shift+1')
+      await keys.press('Alt+Shift+N')
+    },
+    (page) => page.locator('[data-workbench-active-panel=true] [data-slot=input-group] textarea'),
   ],
   [
     'the border of a pane with one tab',

@@ -25,7 +25,10 @@ export function registerWorkbenchCommands(
   }
 
   const actions: Record<Exclude<AppKeyboardCommand, AnsweredElsewhere>, () => unknown> = {
-    'new-chat-session': () => workbench.openDraftChat({ groupId: workbench.activeGroupId }),
+    'new-chat-session'() {
+      workbench.openDraftChat({ groupId: workbench.activeGroupId })
+      workbench.requestChatInputFocus()
+    },
     'focus-chat-input': () => workbench.requestChatInputFocus(),
     'show-sessions': () => show('sessions'),
     'show-files': () => show('files'),
