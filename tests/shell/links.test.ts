@@ -30,6 +30,10 @@ it.each(['Plain', 'Outside', 'Open'])('opens a site in the system browser and st
   expect(page.context().pages()).toHaveLength(1)
 })
 
+it('has nothing to go back to at first', async () => {
+  await expect.poll(() => shell.page.evaluate(() => history.length)).toBe(1)
+})
+
 it('goes nowhere for a file', async () => {
   const { page, opened, platform } = shell
   await page.getByText('File').click()

@@ -243,6 +243,8 @@ export async function openChromiumWindow(options: ChromiumWindowOptions): Promis
     page.on('load', () => {
       // The empty page of the launch may load late. It isn't the application's.
       if (page.url().endsWith(STARTING_PATH)) return
+      // "Back" would lead to the empty page of the launch.
+      if (isLoading) session.send('Page.resetNavigationHistory').catch(() => {})
       isLoading = false
       loaded.emit()
     })
