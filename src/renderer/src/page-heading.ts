@@ -21,15 +21,14 @@ export function usePageHeading(router: Router) {
     // The user has renamed the bot, and is at the next field by now.
     if (pageAddressOf(router).isRename(to.path, from.path)) return
     const before = document.activeElement
-    // Before the user has done anything, the heading shows no focus ring. The scroll position stays as it is.
-    const focusVisible = navigator.userActivation.hasBeenActive ? undefined : false
     focusOnceDrawn(() => {
       if (activeKeyboardDialog()) return false
       // The page has focused a field of its own.
       if (document.activeElement !== before && focusIsInTextInput()) return true
       // A page below an overlay has a heading, too, but can't take the focus.
       return [...document.querySelectorAll('h1')].some((heading) =>
-        focusHeading(heading, { preventScroll: true, focusVisible }),
+        // The scroll position stays as it is.
+        focusHeading(heading, { preventScroll: true }),
       )
     })
   })
