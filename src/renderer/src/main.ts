@@ -24,6 +24,7 @@ import {
 } from '@/lib/return-address'
 import { loadMainSection, standalonePages } from '@/routes/page-loaders'
 import { useWorkspaceTabsStore } from '@/store/workspace-tabs'
+import { restoreLocalStorage } from '@/utils/kept-storage'
 import { loadKeptValues, onKeptValuesRefused } from '@/utils/kept-values'
 import { withTimeLimit } from '@/utils/time-limit'
 import App from './App.vue'
@@ -75,7 +76,11 @@ async function bootstrap(shell: ShellApi | undefined) {
 async function readStoredValues(shell: ShellApi | undefined) {
   onKeptValuesRefused(() => toast.warning(i18n.global.t('chat.inputNotStored')))
   const read = () =>
-    Promise.allSettled([loadKeptValues(), readSavedQueryCache(), shell && keepPreferences(shell)])
+    Promise.allSettled([
+      loadKeptValues().then(restoreLocalStorage),
+      readSavedQueryCache(),
+      shell && keepPreferences(shell),
+    ])
   await withTimeLimit(STORED_VALUES_LIMIT_MS, read).catch((failure: unknown) =>
     console.warn('[start] the stored values come too late', failure),
   )

@@ -1,6 +1,7 @@
 import { useEventListener } from '@vueuse/core'
 import { computed, shallowRef, type WritableComputedRef } from 'vue'
-import { safeLocalGet, safeLocalSet } from './safe-storage'
+import { storeLocal } from './kept-storage'
+import { safeLocalGet } from './safe-storage'
 
 /** A value that lives in local storage under one key. Each write is stored at once; other windows' writes arrive. */
 export function useStoredValue<Value>(
@@ -18,7 +19,7 @@ export function useStoredValue<Value>(
     get: () => value.value,
     set(next) {
       value.value = next
-      safeLocalSet(key, write(next))
+      storeLocal(key, write(next))
     },
   })
 }

@@ -4,7 +4,8 @@
  */
 import { type RemovableRef, useSessionStorage } from '@vueuse/core'
 import { watch } from 'vue'
-import { safeLocalGet, safeLocalRemove, safeLocalSet, safeSessionGet, safeSessionSet } from './safe-storage'
+import { storeLocal } from './kept-storage'
+import { safeLocalGet, safeSessionGet, safeSessionSet } from './safe-storage'
 
 export function seedTabScopedRaw(key: string): string | null {
   const own = safeSessionGet(key)
@@ -24,12 +25,8 @@ export function useTabScopedStorage<Value>(
   if (seed) {
     watch(
       value,
-      () => {
-        // The raw text, never decoded: it reads back identically whatever its type.
-        const raw = safeSessionGet(key)
-        if (raw === null) safeLocalRemove(key)
-        else safeLocalSet(key, raw)
-      },
+      // The raw text, never decoded: it reads back identically whatever its type.
+      () => storeLocal(key, safeSessionGet(key)),
       { deep: true, flush: 'post' },
     )
   }

@@ -4,7 +4,8 @@
  */
 import type { ExternalAgentInput, WorkspaceTargetSummary } from '@/store/chat/types'
 import { asRecord, asText, isSameJson, parseJson } from '@/utils/records'
-import { safeLocalGet, safeLocalRemove, safeLocalSet } from '@/utils/safe-storage'
+import { storeLocal } from '@/utils/kept-storage'
+import { safeLocalGet } from '@/utils/safe-storage'
 import { openWindowIds, windowId } from '@/utils/window-identity'
 import type { Draft } from './input-drafts'
 
@@ -33,10 +34,8 @@ function readAll(): KeptChoices[] {
   return all.filter((kept) => asText(kept.scope) && asText(kept.windowId)) as unknown as KeptChoices[]
 }
 
-function writeAll(all: readonly KeptChoices[]) {
-  if (all.length > 0) safeLocalSet(CHOICES_KEY, JSON.stringify(all))
-  else safeLocalRemove(CHOICES_KEY)
-}
+const writeAll = (all: readonly KeptChoices[]) =>
+  storeLocal(CHOICES_KEY, all.length > 0 ? JSON.stringify(all) : null)
 
 /** Stores the choices of a composer, in place of its earlier ones and of those that it had in the window `former`. */
 export function keepChoices(
