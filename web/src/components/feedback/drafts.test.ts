@@ -5,6 +5,7 @@ import { afterEach, expect, it, vi } from 'vitest'
 import { ref } from 'vue'
 import { mountWithAnswers } from '@/lib/answering-server.fixtures'
 import { currentTeamId } from '@/lib/api-client'
+import { clearKeptValues } from '@/utils/kept-values'
 import { fileExtension } from '@/utils/paths'
 import { useTicketDraft } from './form/useTicketDraft'
 import { cachedTickets, timelineKey } from './support-tickets'
@@ -13,6 +14,7 @@ import { useReplyDrafts } from './thread/useReplyDrafts'
 const STORED = { ticket: { ticket_id: 'ticket' }, message: { message_id: 'message' } }
 
 afterEach(() => {
+  clearKeptValues()
   vi.unstubAllGlobals()
   vi.restoreAllMocks()
 })
@@ -145,4 +147,19 @@ it('sends a reply once, and shows it once when a poll brought it first', async (
   expect(await Promise.all(sending)).toEqual([true, false])
   expect(replyOf('ticket').text.value).toBe('')
   expect(cache.getQueryData(timelineKey('north', 'ticket'))).toHaveLength(1)
+})
+
+it('has a half-written text again after the page has ended, but no prepared one', async () => {
+  const { draft } = await start()
+  draft.applyPrefill({ subject: 'Late', body: 'Prepared' })
+  await flushPromises()
+  expect((await start()).draft.subject.value).toBe('')
+
+  draft.body.value = 'An hour'
+  await flushPromises()
+  const next = await start()
+  expect([next.draft.subject.value, next.draft.body.value]).toEqual(['Late', 'An hour'])
+  await next.send(200)
+  await flushPromises()
+  expect((await start()).draft.body.value).toBe('')
 })

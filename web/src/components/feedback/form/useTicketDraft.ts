@@ -5,6 +5,7 @@ import { useI18n } from 'vue-i18n'
 import { currentTeamId } from '@/lib/api-client'
 import { toastApiError } from '@/lib/api-error-toast'
 import { cutText } from '@/utils/cut-text'
+import { keptByWindow } from '@/utils/kept-by-window'
 import { useDraftAttachments } from '../attachments/useDraftAttachments'
 import { createIdempotencyKey, payloadFingerprint } from '../idempotency-key'
 import { isBodyTooLong } from '../support-api'
@@ -22,6 +23,12 @@ export interface FollowUp {
   number: string
   subject: string
 }
+interface TicketText {
+  subject: string
+  body: string
+}
+const halfWritten = keptByWindow<TicketText>('half-written-ticket')
+
 type Bot = Pick<BotRecord, 'id' | 'name' | 'display_name'>
 export type TicketDraft = ReturnType<typeof useTicketDraft>
 
@@ -40,7 +47,7 @@ export function useTicketDraft(bots: Readonly<Ref<readonly Bot[]>>) {
   const botId = ref(NO_BOT)
   const attachments = useDraftAttachments()
   let isBotPicked = false
-  let appliedPrefill: { subject: string; body: string } | undefined
+  let appliedPrefill: TicketText | undefined
   /** The request ids by team. An id that one team may have stored never goes to another, and waits for its own. */
   const requestIds = new Map<string, ReturnType<typeof createIdempotencyKey>>()
   /** The chosen bot and ticket by team. Back in the team, a second try has to find the same ones chosen. */
@@ -89,11 +96,22 @@ export function useTicketDraft(bots: Readonly<Ref<readonly Bot[]>>) {
     followUp.value = choices.followUp
   })
 
+  const isPrefill = () => appliedPrefill?.subject === subject.value && appliedPrefill.body === body.value
+
   /** Clears a text that another screen has prefilled, unless the user has changed something. */
   function dropUntouchedPrefill() {
-    const isUntouched = appliedPrefill?.subject === subject.value && appliedPrefill.body === body.value
-    if (isUntouched && !hasChoices()) reset()
+    if (isPrefill() && !hasChoices()) reset()
   }
+
+  async function restoreText() {
+    const left = await halfWritten.read()
+    if (left && !hasOwnInput()) [subject.value, body.value] = [left.subject, left.body]
+  }
+  const textRestored = restoreText()
+  watch([subject, body], () => {
+    const isWritten = !!(subject.value || body.value) && !isPrefill()
+    halfWritten.keep(isWritten ? { subject: subject.value, body: body.value } : undefined)
+  })
 
   function applyPrefill(prefill: FeedbackPrefill) {
     if (isSending.value) return
@@ -154,6 +172,8 @@ export function useTicketDraft(bots: Readonly<Ref<readonly Bot[]>>) {
     followUp,
     botId,
     attachments,
+    /** Settles once a text that was left half-written is back. */
+    textRestored,
     isSending,
     isTooLong,
     canSend,
