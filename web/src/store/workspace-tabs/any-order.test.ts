@@ -40,6 +40,7 @@ function act(workbench: TestWorkbench, { chat, signal, selectBot }: TestChat, ra
     openPinned: () => workbench.openSessionChatPinned({ sessionId, groupId }),
     openSubagent: () => workbench.openSubagentSession({ sessionId }),
     openDraft: () => workbench.openDraftChat(random.pick([undefined, { groupId }, { explicitSelection }])),
+    openDraftBehind: () => workbench.openDraftBehind(),
     openFile: () => workbench.openFile(`/data/${random.below(4)}.md`),
     openToSide: () => workbench.openFileToSide(`/data/${random.below(4)}.md`, groupId),
     openPreview: () => workbench.openPreview(`/data/${random.below(4)}.md`),

@@ -228,6 +228,14 @@ export function createChatTabs({
     )
   }
 
+  /** Opens another new chat, and leaves what is in front there. Returns the id of its tab. */
+  function openDraftBehind(): string | undefined {
+    const botId = activeBotId()
+    if (!botId) return undefined
+    const tab = newChatTab(botId, { sessionId: null, explicitSelection: false })
+    return openTab(tab, { activate: false }) ? tab.id : undefined
+  }
+
   /** Brings a chat forward: the selected one, else any, else a new one. */
   function activateChatPanel() {
     const botId = activeBotId()
@@ -253,6 +261,7 @@ export function createChatTabs({
     openSessionChatFromView,
     openSubagentSession,
     openDraftChat,
+    openDraftBehind,
     activateChatPanel,
   }
 }

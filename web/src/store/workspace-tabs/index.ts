@@ -119,6 +119,7 @@ function createWorkspaceTabs(chat: WorkbenchChat) {
     openSessionChatFromView: chatTabs.openSessionChatFromView,
     openSubagentSession: chatTabs.openSubagentSession,
     openDraftChat: chatTabs.openDraftChat,
+    openDraftBehind: chatTabs.openDraftBehind,
     activateChatPanel: chatTabs.activateChatPanel,
     pendingChatInputFocus: focus.pendingChatInputFocus,
     requestChatInputFocus,

@@ -59,26 +59,17 @@ export function discardInputDraft(key: string, text: string) {
   if (ownText(key).trim() === text.trim()) keepValue(nameOf({ windowId: windowId(), key }), undefined)
 }
 
-/**
- * Offers the drafts that closed windows left in this chat, the one of the same tab first, until `take` accepts one.
- * That one is removed and returned.
- */
-export async function offerLeftDrafts(
-  place: DraftPlace,
-  take: (text: string, isSameTab: boolean) => boolean,
-): Promise<Draft | undefined> {
+/** The drafts that closed windows left in this chat, the one of the same tab first. */
+export async function leftDrafts({ key, botId, sessionId }: DraftPlace): Promise<Draft[]> {
   const ofOthers = () =>
     (keptValues(DRAFTS) as Draft[]).filter(
-      (draft) =>
-        draft.windowId !== windowId() && draft.botId === place.botId && draft.sessionId === place.sessionId,
+      (draft) => draft.windowId !== windowId() && draft.botId === botId && draft.sessionId === sessionId,
     )
-  if (ofOthers().length === 0) return undefined
+  if (ofOthers().length === 0) return []
   const open = await openWindowIds()
-  const isSameTab = (draft: Draft) => draft.key === place.key
-  const taken = ofOthers()
+  return ofOthers()
     .filter((draft) => !open.has(draft.windowId))
-    .sort((a, b) => Number(isSameTab(b)) - Number(isSameTab(a)))
-    .find((draft) => take(draft.text, isSameTab(draft)))
-  if (taken) keepValue(nameOf(taken), undefined)
-  return taken
+    .sort((a, b) => Number(b.key === key) - Number(a.key === key))
 }
+
+export const removeDraft = (draft: Draft) => keepValue(nameOf(draft), undefined)

@@ -7,6 +7,7 @@ import { useChatStore } from '@/store/chat-list'
 import { normalizeRequestedSkills } from '@/store/chat-list.normalize'
 import type { StartupSendFailure } from '@/store/chat/send/startup-send-failures'
 import type { RequestedSkill } from '@/store/chat/types'
+import { useWorkspaceTabsStore } from '@/store/workspace-tabs'
 import { SHARED_COMPOSER_SCOPE } from '../../components/chat-pane-send'
 import { SessionQueueSubmissionGate } from '../../components/composer/session-queue-submission'
 import type { ChatPane } from '../useChatPane'
@@ -47,6 +48,8 @@ export function useComposer({ pane }: { pane: ChatPane }) {
     tabId: () => pane.target.viewId,
     sessionId: () => pane.target.sessionId ?? '',
     inputText: draft,
+    holdsReturnedInput: () => holdsReturnedInput.value,
+    openDraftBehind: useWorkspaceTabsStore().openDraftBehind,
   })
   const scope = computed(() => inputDraftKey.value || SHARED_COMPOSER_SCOPE)
   const attachments = useComposerAttachments(inputDraftKey.value)

@@ -3,6 +3,7 @@ import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { effectScope, ref } from 'vue'
 import { notifyAuthSessionCleared } from '@/lib/auth-session'
 import { clearKeptValues, keptValues } from '@/utils/kept-values'
+import { keepChoices, readChoices } from './kept-choices'
 import { useComposerDrafts } from './useComposerDrafts'
 import { withTextsReturned } from './useReturnedInputs'
 
@@ -17,7 +18,9 @@ function goToWindow(id: string, ...othersOpen: string[]) {
   windows.open = new Set([id, ...othersOpen])
 }
 
+let lastTab: number
 beforeEach(() => {
+  lastTab = 10
   localStorage.clear()
   clearKeptValues()
   goToWindow('first')
@@ -27,7 +30,14 @@ function composer({ botId = 'mira', tabId = 'chat:1', sessionId = 'harbour' } = 
   const [bot, inputText] = [ref(botId), ref('')]
   const scope = effectScope()
   scope.run(() =>
-    useComposerDrafts({ botId: () => bot.value, tabId: () => tabId, sessionId: () => sessionId, inputText }),
+    useComposerDrafts({
+      botId: () => bot.value,
+      tabId: () => tabId,
+      sessionId: () => sessionId,
+      inputText,
+      holdsReturnedInput: () => false,
+      openDraftBehind: () => `chat:${(lastTab += 1)}`,
+    }),
   )
   return { bot, inputText, close: () => scope.stop() }
 }
@@ -81,6 +91,20 @@ describe('two windows whose tabs have one name', () => {
     expect(await textOnOpening({ tabId: 'chat:2' })).toBe('About the harbour')
     expect(await textOnOpening({ tabId: 'chat:3' })).toBe('')
   })
+})
+
+it('gives a chat of its own to what another window wrote in its new chat, with its choices', async () => {
+  const newChat = { sessionId: '' }
+  type('From the first window', newChat)
+  goToWindow('second', 'first')
+  type('From the second window', newChat)
+  keepChoices('mira:chat:1', { sessionId: '', files: ['tides.csv'] })
+  goToWindow('third')
+  expect(await textOnOpening(newChat)).toBe('From the first window')
+  expect(await textOnOpening(newChat)).toBe('From the first window')
+  expect(await textOnOpening({ ...newChat, tabId: 'chat:11' })).toBe('From the second window')
+  expect((await readChoices('mira:chat:11'))?.files).toEqual(['tides.csv'])
+  expect(lastTab).toBe(11)
 })
 
 it('takes over what an earlier version has left in local storage', async () => {

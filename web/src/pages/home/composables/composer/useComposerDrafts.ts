@@ -1,6 +1,14 @@
 import { computed, onScopeDispose, onWatcherCleanup, type Ref, shallowRef, watch } from 'vue'
 import { onPersonForgotten } from '@/lib/auth-session'
-import { type Draft, type DraftPlace, offerLeftDrafts, readInputDraft, saveInputDraft } from './input-drafts'
+import {
+  type Draft,
+  type DraftPlace,
+  leftDrafts,
+  readInputDraft,
+  removeDraft,
+  saveInputDraft,
+} from './input-drafts'
+import { takeOverChoices } from './kept-choices'
 
 export interface ComposerDraftsOptions {
   botId: () => string
@@ -8,10 +16,21 @@ export interface ComposerDraftsOptions {
   /** Empty for a new chat. */
   sessionId: () => string
   inputText: Ref<string>
+  /** The text, or its beginning, was sent from here and has come back. */
+  holdsReturnedInput: () => boolean
+  /** Opens a tab with a new chat behind the one in front, and returns its id. */
+  openDraftBehind: () => string | undefined
 }
 
 /** Keeps what is typed for each bot and tab of this window, also over a restart. */
-export function useComposerDrafts({ botId, tabId, sessionId, inputText }: ComposerDraftsOptions) {
+export function useComposerDrafts({
+  botId,
+  tabId,
+  sessionId,
+  inputText,
+  holdsReturnedInput,
+  openDraftBehind,
+}: ComposerDraftsOptions) {
   const inputDraftKey = computed(() => (botId() && tabId() ? `${botId()}:${tabId()}` : ''))
   const place = (): DraftPlace => ({ key: inputDraftKey.value, botId: botId(), sessionId: sessionId() })
   const save = () => saveInputDraft(place(), inputText.value)
@@ -22,13 +41,27 @@ export function useComposerDrafts({ botId, tabId, sessionId, inputText }: Compos
 
   /** The draft that this composer has taken over from a closed window. */
   const adoptedDraft = shallowRef<Draft>()
-  function adopt(draft: string, isSameTab: boolean): boolean {
-    const held = inputText.value
+  const isOfThisTab = (draft: Draft) => draft.key === inputDraftKey.value
+
+  function adopt(draft: Draft): boolean {
+    const [held, { text }] = [inputText.value, draft]
     // The first message of a new chat is both a draft and an unsent input, and may be back already.
-    if (held.trim() === draft.trim()) return true
-    if (held && !isSameTab) return false
-    inputText.value = held ? `${held}\n\n${draft}` : draft
+    if (held.trim() === text.trim()) return true
+    // What two windows wrote for a new chat are two messages.
+    const belongsTogether = isOfThisTab(draft) && (sessionId() !== '' || holdsReturnedInput())
+    if (held && !belongsTogether) return false
+    inputText.value = held ? `${held}\n\n${text}` : text
     return true
+  }
+
+  /** Gives a new chat of its own to a draft whose tab has the same name in two windows. */
+  function moveToOwnTab(draft: Draft) {
+    const tab = openDraftBehind()
+    if (!tab) return
+    const key = `${draft.botId}:${tab}`
+    saveInputDraft({ ...draft, key }, draft.text)
+    takeOverChoices(key, draft)
+    removeDraft(draft)
   }
 
   watch(
@@ -38,8 +71,14 @@ export function useComposerDrafts({ botId, tabId, sessionId, inputText }: Compos
       save()
       let isShown = true
       onWatcherCleanup(() => (isShown = false))
-      const taken = await offerLeftDrafts(place(), (draft, isSameTab) => isShown && adopt(draft, isSameTab))
-      if (taken) adoptedDraft.value = taken
+      const left = await leftDrafts(place())
+      if (!isShown) return
+      const taken = left.find(adopt)
+      if (taken) {
+        removeDraft(taken)
+        adoptedDraft.value = taken
+      }
+      if (!sessionId()) left.filter((draft) => draft !== taken && isOfThisTab(draft)).forEach(moveToOwnTab)
     },
     { immediate: true },
   )
