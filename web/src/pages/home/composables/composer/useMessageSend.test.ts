@@ -35,6 +35,7 @@ function createScene(isReadable: boolean) {
   const pane = { target: { botId: 'mira', sessionId: 'sales', viewId: 'tab' } }
   const composer = {
     scope: 'mira:tab',
+    text: 'Sum these up ',
     skills: [],
     isSendStarting: false,
     attachments: {
@@ -67,7 +68,7 @@ it.each<[string, boolean, (scene: Scene) => void]>([
     expect.objectContaining({
       botId: 'mira',
       sessionId: 'sales',
-      restoreInput: 'Sum these up',
+      restoreInput: 'Sum these up ',
       restoreAttachments: isReadable ? READ : undefined,
       error: expect.stringMatching(/\S/),
     }),

@@ -92,7 +92,9 @@ export function useMessageSend({ pane, composer, scroll, captureChoices }: Messa
     const context = captureChatPaneSendContext(pane.target, composer.scope)
     const { target, composerScope } = context
     const content = { text, files: composer.attachments.pendingFiles, skills: composer.skills }
-    const prompt = goal ? `/goal ${text}` : text
+    // A message that comes back is to be as the user left it, with the blank at its end.
+    const written = composer.text.trim() === text ? composer.text : text
+    const prompt = goal ? `/goal ${written}` : written
     const choices = captureChoices('message')
     composer.clearError()
 

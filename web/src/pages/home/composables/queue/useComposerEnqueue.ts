@@ -30,7 +30,7 @@ export function useComposerEnqueue({ pane, composer }: { pane: ChatPane; compose
     const submission = gate.begin(botId, sessionId, mode, text)
     if (!submission) return
     const { key: queueKey, invocationId: id } = submission
-    const restoreInput = composer.text.trim()
+    const restoreInput = composer.text
     const place = { botId, sessionId, composerScope: composer.scope }
     chat.keepUnsentInput({ id, ...place, restoreInput, queueKey, wasTransmitted: true })
     composer.clearError()
