@@ -17,7 +17,7 @@ import type {
 import type { ChatViews } from './views/views'
 
 export type ExternalAgentApi = ACPRuntimeTransport &
-  Pick<typeof chatApi, 'createSession' | 'deleteSession' | 'fetchACPAgentOptions'> & {
+  Pick<typeof chatApi, 'createSession' | 'deleteSession' | 'fetchSessions' | 'fetchACPAgentOptions'> & {
     fetchExternalAgentSettings: ExternalAgentDefaultsDeps['fetchSettings']
   }
 

@@ -1,9 +1,12 @@
 /** Creates the session of an external agent's draft: unlike a plain chat's, it exists before the first message. */
 import type * as chatApi from '@/composables/api/useChat.chat-api'
+import { doneOrFound } from '@/lib/api-error'
+import { randomUUID } from '@/utils/random-uuid'
 import { trimmedText } from '@/utils/records'
 import { provisionalSessionTitle } from '../chat-list.utils'
 import {
   agentSessionRuntimeType,
+  externalAgentIdentity,
   externalAgentSessionMetadata,
   normalizedExternalAgentInput,
 } from './external-agent-input'
@@ -25,7 +28,7 @@ export interface ExternalAgentSessionsDeps {
   orchestration: ExternalAgentOrchestration
   views: Pick<ChatViews, 'draftCreationKey' | 'draftSessionCreations' | 'promoteDraftChatView'>
   sessionList: Pick<SessionList, 'upsertSession' | 'rememberSession' | 'markSessionDeleted'>
-  api: Pick<typeof chatApi, 'createSession' | 'deleteSession'>
+  api: Pick<typeof chatApi, 'createSession' | 'deleteSession' | 'fetchSessions'>
   userScopeGeneration: UserScopeGeneration
   ensureBot: () => Promise<string | null>
   draftWorkdirIdFor: (botId: string) => string
@@ -35,6 +38,8 @@ export interface ExternalAgentSessionsDeps {
 
 export function createExternalAgentSessions(deps: ExternalAgentSessionsDeps) {
   const { selection, orchestration, views, sessionList, api } = deps
+  /** The ids of the creations that failed, by draft and agent. */
+  const failedCreations = new Map<string, string>()
 
   function list(session: SessionSummary) {
     sessionList.upsertSession(session)
@@ -58,6 +63,46 @@ export function createExternalAgentSessions(deps: ExternalAgentSessionsDeps) {
     })
   }
 
+  /** Creates the session, or goes on with the one that was created when only the answer was lost. */
+  async function create(draft: ChatViewTarget, input: ExternalAgentInput): Promise<SessionSummary> {
+    const { botId } = draft
+    const key = `${views.draftCreationKey(draft)}\0${externalAgentIdentity(input)}`
+    const failed = failedCreations.get(key)
+    const creationId = failed ?? randomUUID()
+    const findAll = async () =>
+      (await api.fetchSessions(botId)).items.filter(({ metadata }) => metadata?.creation_id === creationId)
+    const find = async () => (await findAll())[0]
+
+    failedCreations.set(key, creationId)
+    const sessionMode = input.sessionMode === 'discuss' ? 'discuss' : 'chat'
+    const session =
+      (failed && (await find())) ||
+      (await doneOrFound(
+        api.createSession(botId, {
+          title: input.title,
+          botAgentId: input.botAgentId,
+          type: sessionMode,
+          sessionMode,
+          runtimeType: agentSessionRuntimeType(input),
+          metadata: { creation_id: creationId },
+          runtimeMetadata: externalAgentSessionMetadata(input),
+          workdirId: deps.draftWorkdirIdFor(botId),
+        }),
+        find,
+      ))
+    failedCreations.delete(key)
+    void findAll().then(
+      (all) => discardRepeats(all, session),
+      () => {},
+    )
+    return session
+  }
+
+  /** The browser itself repeats a call whose connection was cut, though the server may have created a session already. */
+  function discardRepeats(created: readonly SessionSummary[], used: SessionSummary) {
+    for (const { id } of created) if (id !== used.id) void discard(used.bot_id ?? '', id)
+  }
+
   async function createForTarget(
     input: ExternalAgentInput,
     draft: ChatViewTarget,
@@ -66,17 +111,7 @@ export function createExternalAgentSessions(deps: ExternalAgentSessionsDeps) {
     const { botId } = draft
     const isSameUser = deps.userScopeGeneration.begin()
     const staged = orchestration.pendingExternalAgentStateFor(draft)
-    const sessionMode = input.sessionMode === 'discuss' ? 'discuss' : 'chat'
-    const session = await api.createSession(botId, {
-      title: input.title,
-      botAgentId: input.botAgentId,
-      type: sessionMode,
-      sessionMode,
-      runtimeType: agentSessionRuntimeType(input),
-      metadata: {},
-      runtimeMetadata: externalAgentSessionMetadata(input),
-      workdirId: deps.draftWorkdirIdFor(botId),
-    })
+    const session = await create(draft, input)
 
     const isElsewhere = trimmedText(selection.currentBotId.value) !== botId
     if (!isSameUser() || isElsewhere || stop?.aborted) {

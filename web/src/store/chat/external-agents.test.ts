@@ -53,8 +53,9 @@ function setUp() {
   const runtime = held<ACPRuntimeStatus>()
   const creations = held<SessionSummary>()
   const settings = held<Awaited<ReturnType<ExternalAgentApi['fetchExternalAgentSettings']>>>()
-  const deleteSession = vi.fn(async () => {})
+  const deleteSession = vi.fn(async (_botId: string, _sessionId: string) => {})
   const listed = new Map<string, SessionSummary>()
+  const fetchSessions = vi.fn(async () => ({ items: [] as SessionSummary[], nextCursor: null }))
   const folder = ref('')
   const generations = { user: createGeneration(), select: createGeneration() }
   const agents = createExternalAgentController({
@@ -73,6 +74,7 @@ function setUp() {
       fetchACPAgentOptions: options.call,
       fetchExternalAgentSettings: settings.call,
       createSession: creations.call,
+      fetchSessions,
       deleteSession,
       ensureACPRuntime: runtime.call,
       setACPRuntimeModel: runtime.call,
@@ -100,6 +102,7 @@ function setUp() {
     options,
     runtime,
     creations,
+    fetchSessions,
     settings,
     deleteSession,
     listed,
@@ -294,6 +297,22 @@ describe("a draft's session", () => {
     expect(await first).toEqual({ ...left, sessionId: 'made' })
     expect([listed.get('made')?.title, selection.sessionId.value]).toEqual(['Mend the tests', 'made'])
     expect(drafts.pendingExternalAgentStateFor(left)).toBeUndefined()
+  })
+
+  it('is the one that was created when only the answer was lost, also at the next try', async () => {
+    const { agents, drafts, creations, fetchSessions, deleteSession } = setUp()
+    drafts.stageExternalAgentSession(codex, {}, left)
+    fetchSessions.mockRejectedValueOnce(new TypeError('Failed to fetch'))
+    const first = agents.sessions.ensureChatViewSession(left, 'Mend the tests')
+    creations.calls[0]?.reject(new TypeError('Failed to fetch'))
+    await expect(first).rejects.toThrow('Failed to fetch')
+
+    const { metadata } = creations.calls[0]?.args[1] as Pick<SessionSummary, 'metadata'>
+    const items = [{ id: 'foreign' }, { ...session, metadata }, { ...session, metadata, id: 'repeated' }]
+    fetchSessions.mockResolvedValue({ items, nextCursor: null })
+    expect((await agents.sessions.ensureChatViewSession(left, 'Mend the tests')).sessionId).toBe('made')
+    expect(creations.calls).toHaveLength(1)
+    await vi.waitFor(() => expect(deleteSession.mock.calls).toEqual([['atlas', 'repeated']]))
   })
 
   it.each([
