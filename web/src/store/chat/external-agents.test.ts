@@ -307,7 +307,7 @@ describe("a draft's session", () => {
     creations.calls[0]?.reject(new TypeError('Failed to fetch'))
     await expect(first).rejects.toThrow('Failed to fetch')
 
-    const { metadata } = creations.calls[0]?.args[1] as Pick<SessionSummary, 'metadata'>
+    const { metadata } = creations.calls[0]!.args[1] as Pick<SessionSummary, 'metadata'>
     const items = [{ id: 'foreign' }, { ...session, metadata }, { ...session, metadata, id: 'repeated' }]
     fetchSessions.mockResolvedValue({ items, nextCursor: null })
     expect((await agents.sessions.ensureChatViewSession(left, 'Mend the tests')).sessionId).toBe('made')
