@@ -1,6 +1,7 @@
 /** The data that the application keeps on this computer, and the data that must not stay there. */
 import { readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { promiseTimeout } from '@vueuse/core'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest'
 import { expireSessions } from '../../dev/server/world/accounts'
@@ -158,4 +159,33 @@ it('has the preferences again when the storage of the browser was damaged', asyn
   await restart(() => localStorage.setItem('theme', 'dark'))
   await restart(() => localStorage.clear())
   expect(await page.evaluate(() => document.documentElement.className)).toContain('dark')
+})
+
+it('has tabs, agent and files of an unsent message again two seconds later, when the browser is killed', async () => {
+  const userDataFolder = temporaryFolder()
+  onTestFinished(() => rmSync(userDataFolder, { recursive: true, force: true }))
+  const first = await startSignedIn({ userDataFolder })
+  const { page } = first
+  await page.getByRole('button', { name: /^Switch bot/ }).click()
+  await page.getByRole('menuitem', { name: 'Atlas' }).click()
+  await page.getByRole('button', { name: /^Agent/ }).click()
+  await page.getByRole('menuitemradio', { name: /Codex/ }).click()
+  await page.getByRole('textbox', { name: 'Ask anything' }).fill('Mend the lamps')
+  const file = { name: 'lamps.txt', mimeType: 'text/plain', buffer: Buffer.from('red, green') }
+  await page.locator('input[type=file]').first().setInputFiles(file)
+  await page.getByText('The lines of the Aurora').click({ modifiers: ['ControlOrMeta'] })
+  await page.getByRole('tab', { name: 'The lines of the Aurora', selected: true }).waitFor()
+  await promiseTimeout(2000)
+  const session = await page.context().newCDPSession(page)
+  session.send('Browser.crash').catch(() => {})
+  await first.ended
+
+  const second = await startTestShell({ serverUrl: server.url, page: PAGE_FOLDER, userDataFolder })
+  onTestFinished(second.close)
+  await second.page.getByRole('tab', { name: 'The lines of the Aurora', selected: true }).waitFor()
+  await second.page.getByRole('tab', { name: 'New Chat' }).click()
+  await second.page.getByRole('button', { name: 'lamps.txt' }).first().waitFor()
+  await second.page.getByRole('button', { name: /^Agent: Codex/ }).waitFor()
+  const field = second.page.getByRole('textbox', { name: 'Ask anything' })
+  await expect.poll(() => field.inputValue()).toBe('Mend the lamps')
 })

@@ -2,10 +2,12 @@
 import { computed, onWatcherCleanup, proxyRefs, shallowRef, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useChatStore } from '@/store/chat-list'
+import { windowId } from '@/utils/window-identity'
 import { workspaceTargetFromSessionMetadata } from '@/utils/workspace-target'
 import { type ComposerChoices, keepChoices, readChoices, takeOverChoices } from '../composer/kept-choices'
 import type { ChatPlace } from '../composer/place/useChatPlace'
 import type { Composer } from '../composer/useComposer'
+import { readKeptFiles, storeFiles } from '../composer/kept-files'
 import type { ChatPane } from '../useChatPane'
 import type { PaneAgent } from './usePaneAgent'
 
@@ -59,19 +61,28 @@ export function useKeptChoices({ pane, composer, agent, place }: KeptChoicesDeps
       }
       if (computer) chat.setWorkspaceTargetSelection(pane.target, computer.target_id, computer, 'user')
     }
-    const lost = choices.files ?? []
-    if (lost.length > 0 && composer.attachments.pendingFiles.length === 0)
-      composer.errorMessage = t('chat.filesLost', { files: lost.join(', ') })
+  }
+
+  async function restoreFiles({ files: names = [], filesKey: key = '' }: ComposerChoices) {
+    const { attachments, scope } = composer
+    if (names.length === 0 || attachments.pendingFiles.length > 0) return
+    const files = await readKeptFiles(key)
+    if (scope !== composer.scope) return
+    if (files.length > 0) attachments.addFiles(files)
+    else composer.errorMessage = t('chat.filesLost', { files: names.join(', ') })
+    if (key !== filesKey()) void storeFiles(key, [])
   }
 
   // Until the chats have loaded, the start of the page may still empty the new chat.
   const isReady = computed(() => !!left.value && !chat.loadingChats && pane.botId === chat.currentBotId)
   watch(
     isReady,
-    () => {
-      if (!isReady.value || !left.value) return
-      restore(left.value)
-      left.value = null
+    async () => {
+      const choices = left.value
+      if (!isReady.value || !choices) return
+      restore(choices)
+      await restoreFiles(choices)
+      if (left.value === choices) left.value = null
     },
     { immediate: true },
   )
@@ -89,7 +100,15 @@ export function useKeptChoices({ pane, composer, agent, place }: KeptChoicesDeps
       : undefined
   })
   // The files of a message on its way don't count: they go with it, or come back.
-  const files = computed(() => (composer.isAwaitingFirstSend ? [] : composer.attachments.unkeptNames))
+  const files = computed(() => (composer.isAwaitingFirstSend ? [] : composer.attachments.attachedFiles))
+  const filesKey = () => `${windowId()}:${composer.scope}`
+  watch(
+    () => (left.value === null ? files.value : undefined),
+    (now, before = []) => {
+      const isSame = now?.length === before.length && now.every((file, index) => file === before[index])
+      if (now && !isSame) void storeFiles(filesKey(), now)
+    },
+  )
   const isDecided = () => !sessionId() && chat.hasExplicitSessionSelection
   watch(
     () =>
@@ -99,7 +118,8 @@ export function useKeptChoices({ pane, composer, agent, place }: KeptChoicesDeps
             agent: isDecided() ? (agent.stagedInput ?? null) : undefined,
             model: model.value,
             computer: computer.value,
-            files: files.value,
+            files: files.value.map(({ name }) => name),
+            filesKey: files.value.length > 0 ? filesKey() : undefined,
           }
         : undefined,
     (choices) => choices && keepChoices(composer.scope, choices),

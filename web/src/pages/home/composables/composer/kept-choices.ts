@@ -19,8 +19,10 @@ export interface ComposerChoices {
   /** Only for a new chat that the bot itself answers. */
   model?: { id: string; effort: string }
   computer?: WorkspaceTargetSummary
-  /** The names of the attached files, which are lost with the page. */
+  /** The names of the attached files. */
   files?: readonly string[]
+  /** Where their content is stored. */
+  filesKey?: string
 }
 
 interface KeptChoices extends ComposerChoices {
@@ -40,13 +42,15 @@ const writeAll = (all: readonly KeptChoices[]) =>
 /** Stores the choices of a composer, in place of its earlier ones and of those that it had in the window `former`. */
 export function keepChoices(
   scope: string,
-  { sessionId, agent, model, computer, files }: ComposerChoices,
+  { sessionId, agent, model, computer, files, filesKey }: ComposerChoices,
   former = '',
 ) {
   const all = readAll()
   const isOwn = (kept: KeptChoices) => kept.scope === scope && [windowId(), former].includes(kept.windowId)
   const isChosen = agent !== undefined || !!model || !!computer || !!files?.length
-  const own = isChosen ? [{ scope, windowId: windowId(), sessionId, agent, model, computer, files }] : []
+  const own = isChosen
+    ? [{ scope, windowId: windowId(), sessionId, agent, model, computer, files, filesKey }]
+    : []
   if (!isSameJson(all.filter(isOwn), own)) writeAll([...all.filter((kept) => !isOwn(kept)), ...own])
 }
 

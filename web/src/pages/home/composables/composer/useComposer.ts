@@ -22,6 +22,7 @@ export type Composer = ReturnType<typeof useComposer>
 
 export function useComposer({ pane }: { pane: ChatPane }) {
   const chat = useChatStore()
+  const workbench = useWorkspaceTabsStore()
   const text = ref('')
   /** Texts that were entered before the message in `text` could go out. They follow it, one by one. */
   const entered = shallowRef<readonly string[]>([])
@@ -49,7 +50,11 @@ export function useComposer({ pane }: { pane: ChatPane }) {
     sessionId: () => pane.target.sessionId ?? '',
     inputText: draft,
     holdsReturnedInput: () => holdsReturnedInput.value,
-    openDraftBehind: useWorkspaceTabsStore().openDraftBehind,
+    hasOpenTab({ key, botId, sessionId }) {
+      const target = workbench.workbench.tabs[key.slice(botId.length + 1)]?.target
+      return target?.kind === 'chat' && (target.sessionId ?? '') === sessionId
+    },
+    openDraftBehind: workbench.openDraftBehind,
   })
   const scope = computed(() => inputDraftKey.value || SHARED_COMPOSER_SCOPE)
   const attachments = useComposerAttachments(inputDraftKey.value)

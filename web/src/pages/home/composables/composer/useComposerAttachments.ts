@@ -155,10 +155,8 @@ export function useComposerAttachments(scope = '') {
     pendingFiles,
     /** The pending files that a failed send brought back. */
     returnedAttachments: computed(() => pendingFiles.value.flatMap((file) => returnedAs.get(file) ?? [])),
-    /** The names of the files that a reload of the page loses. */
-    unkeptNames: computed(() =>
-      pendingFiles.value.filter((file) => !returnedAs.has(file)).map(({ name }) => name),
-    ),
+    /** The files that the user has attached. Those of a failed send are stored with its text. */
+    attachedFiles: computed(() => pendingFiles.value.filter((file) => !returnedAs.has(file))),
     pendingPreviews,
     composerPreviewItems,
     composerPreviewIndex,

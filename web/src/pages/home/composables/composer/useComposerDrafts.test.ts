@@ -19,8 +19,10 @@ function goToWindow(id: string, ...othersOpen: string[]) {
 }
 
 let lastTab: number
+let openTab = ''
 beforeEach(() => {
   lastTab = 10
+  openTab = ''
   localStorage.clear()
   clearKeptValues()
   goToWindow('first')
@@ -36,6 +38,7 @@ function composer({ botId = 'mira', tabId = 'chat:1', sessionId = 'harbour' } = 
       sessionId: () => sessionId,
       inputText,
       holdsReturnedInput: () => false,
+      hasOpenTab: ({ key }) => key === openTab,
       openDraftBehind: () => `chat:${(lastTab += 1)}`,
     }),
   )
@@ -91,6 +94,14 @@ describe('two windows whose tabs have one name', () => {
     expect(await textOnOpening({ tabId: 'chat:2' })).toBe('About the harbour')
     expect(await textOnOpening({ tabId: 'chat:3' })).toBe('')
   })
+})
+
+it("leaves a closed window's text to its own tab while that is open", async () => {
+  type('About the harbour')
+  goToWindow('second')
+  openTab = 'mira:chat:1'
+  expect(await textOnOpening({ tabId: 'chat:2' })).toBe('')
+  expect(await textOnOpening()).toBe('About the harbour')
 })
 
 it('gives a chat of its own to what another window wrote in its new chat, with its choices', async () => {

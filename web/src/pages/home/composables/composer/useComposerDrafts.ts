@@ -18,6 +18,8 @@ export interface ComposerDraftsOptions {
   inputText: Ref<string>
   /** The text, or its beginning, was sent from here and has come back. */
   holdsReturnedInput: () => boolean
+  /** Whether the draft's own tab is open, and still shows its chat. */
+  hasOpenTab: (draft: Draft) => boolean
   /** Opens a tab with a new chat behind the one in front, and returns its id. */
   openDraftBehind: () => string | undefined
 }
@@ -29,6 +31,7 @@ export function useComposerDrafts({
   sessionId,
   inputText,
   holdsReturnedInput,
+  hasOpenTab,
   openDraftBehind,
 }: ComposerDraftsOptions) {
   const inputDraftKey = computed(() => (botId() && tabId() ? `${botId()}:${tabId()}` : ''))
@@ -44,6 +47,7 @@ export function useComposerDrafts({
   const isOfThisTab = (draft: Draft) => draft.key === inputDraftKey.value
 
   function adopt(draft: Draft): boolean {
+    if (!isOfThisTab(draft) && hasOpenTab(draft)) return false
     const [held, { text }] = [inputText.value, draft]
     // The first message of a new chat is both a draft and an unsent input, and may be back already.
     if (held.trim() === text.trim()) return true
