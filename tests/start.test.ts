@@ -121,13 +121,20 @@ it('leads back to the same chat, with the text that stood there, after an expire
   await chat.waitFor()
   await composer(page).click()
   await page.keyboard.type('Ask for the tide tables')
+  const otherWindow = await page.context().newPage()
+  await otherWindow.goto(`${server.url}/bot/mira`)
+  await composer(otherWindow).waitFor()
   await control('expire')
   await control('drop')
-  await form(page).waitFor()
+  await Promise.all([form(page).waitFor(), form(otherWindow).waitFor()])
   await enterPassword(page, 'elena')
   await chat.waitFor()
   await expect.poll(() => composer(page).inputValue()).toBe('Ask for the tide tables')
   await page.waitForURL('**/bot/atlas')
+
+  // A page of this browser always counts as focused.
+  await otherWindow.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await otherWindow.waitForURL('**/bot/mira')
 })
 
 it('leads somebody else to their own bot after an expired sign-in', async () => {

@@ -1,3 +1,4 @@
+import { useEventListener } from '@vueuse/core'
 import { onBeforeUnmount, onMounted, ref, shallowRef } from 'vue'
 import { useRoute } from 'vue-router'
 import { fetchEnabledOAuthProviders, fetchSaaSAuthConfig, hasPlatformSession } from '@/store/auth/auth-api'
@@ -69,6 +70,12 @@ export function useStart(signIn: SignIn, providers: ReturnType<typeof useProvide
       reportFailure(reason, 'auth.unified.inviteResolveFailed')
     }
   }
+
+  /** The user may have signed in in another window meanwhile. */
+  async function followOtherWindow() {
+    if (bootReady.value && (await hasPlatformSession().catch(() => false))) void start()
+  }
+  useEventListener(window, 'focus', followOtherWindow)
 
   onMounted(() => {
     if (toReturnToParam(route.query.return_to)?.startsWith('/invite/accept')) void prefillInvitationEmail()
