@@ -17,6 +17,19 @@ import { PAGE_HOST, PAGE_ORIGIN, STARTING_PATH } from './page-address'
 /** HTTP/1.1 headers that HTTP/2 doesn't allow. */
 const HOP_HEADERS = ['connection', 'keep-alive', 'transfer-encoding', 'upgrade', 'proxy-connection']
 
+/** Stands in the new window until the page comes, in the page's own background: an empty document would flash white. */
+const STARTING_DOCUMENT = `<!doctype html>
+<title>Tavro</title>
+<style>
+  html { background: oklch(98.1% 0.0026 63) }
+  html.dark { background: oklch(18% 0.004 63); color-scheme: dark }
+</style>
+<script>
+  const theme = localStorage.getItem('theme')
+  const isSystemDark = matchMedia('(prefers-color-scheme: dark)').matches
+  if (theme === 'dark' || (theme !== 'light' && isSystemDark)) document.documentElement.className = 'dark'
+</script>`
+
 type Handler = (request: Request) => Promise<Response>
 
 export type PageServer = Awaited<ReturnType<typeof startPageServer>>
@@ -44,8 +57,8 @@ export async function startPageServer(answer: Handler, isBlocked: (request: Page
     // The page left; the handler learns it through the request's signal.
     stream.on('error', () => {})
     const path = headers[':path'] ?? '/'
-    if (path === STARTING_PATH) return refuse(stream, 200)
-    if (!isWindow(headers)) return refuse(stream, 403)
+    if (path === STARTING_PATH) return answerAtOnce(stream, 200, STARTING_DOCUMENT)
+    if (!isWindow(headers)) return answerAtOnce(stream, 403)
     const url = `${PAGE_ORIGIN}${path}`
     if (isBlocked({ url, frame: frameOf(headers) })) return stream.close(constants.NGHTTP2_CANCEL)
     void serve(stream, headers, url, answer)
@@ -76,9 +89,9 @@ function frameOf(headers: IncomingHttpHeaders): PageRequest['frame'] {
   return { origin, top: { origin: PAGE_ORIGIN } }
 }
 
-function refuse(stream: ServerHttp2Stream, status: number) {
+function answerAtOnce(stream: ServerHttp2Stream, status: number, body = '') {
   stream.respond({ ':status': status, 'content-type': 'text/html' })
-  stream.end()
+  stream.end(body)
 }
 
 async function serve(stream: ServerHttp2Stream, headers: IncomingHttpHeaders, url: string, answer: Handler) {
