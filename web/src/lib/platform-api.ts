@@ -78,7 +78,10 @@ const send = (path: string, init: RequestInit, { unscoped }: PlatformRequestOpti
 
 async function readAnswer<Answer>(response: Response, { fallback }: PlatformRequestOptions): Promise<Answer> {
   if (!response.ok) throw await platformApiErrorFromResponse(response, fallback)
-  return (response.status === 204 ? {} : await response.json()) as Answer
+  const answer: unknown = response.status === 204 ? {} : await response.json()
+  // Read as an empty record, it would say that a person has no team.
+  if (answer === null || typeof answer !== 'object') throw new SyntaxError('The answer is no record')
+  return answer as Answer
 }
 
 export async function readErrorBody(response: Response): Promise<unknown> {

@@ -10,7 +10,7 @@ import {
   startReadLimit,
 } from '@/lib/platform-api'
 import { TEAM_ROLE_OWNER } from '@/lib/team-api'
-import { asRecord, firstText, optionalText } from '@/utils/records'
+import { asRecord, firstText, isRecord, optionalText } from '@/utils/records'
 import { createGeneration, type IsCurrent } from '@/utils/generation'
 import { useUserStore } from './user'
 
@@ -78,7 +78,10 @@ export const useTeamStore = defineStore('team', () => {
   async function readTeams(isCurrent: IsCurrent): Promise<TeamSummary[]> {
     const response = await platformFetchUnscoped('/teams', startReadLimit())
     if (!response.ok) throw await apiErrorFromResponse(response, `teams fetch failed: ${response.status}`)
-    const { teams: items } = asRecord(await response.json())
+    const answer: unknown = await response.json()
+    // Read as an empty record, it would say that the person has no team.
+    if (!isRecord(answer)) throw new SyntaxError('The list of teams is no record')
+    const { teams: items } = answer
     // The request was made before a sign-out: these are the former user's teams.
     if (!isCurrent()) return teams.value
     teams.value = (Array.isArray(items) ? items : [])

@@ -5,7 +5,7 @@ import { sdkApiUrl, sdkRawFetch } from '@/lib/api-client'
 import { forgetOnboarding } from '@/lib/onboarding-session'
 import { startReadLimit } from '@/lib/platform-api'
 import { fetchPlatformUser, type PlatformUser } from '@/lib/platform-user'
-import { asRecord, parseJson } from '@/utils/records'
+import { asRecord, isRecord, parseJson } from '@/utils/records'
 import { safeLocalGet, safeLocalSet } from '@/utils/safe-storage'
 import { createGeneration, type IsCurrent } from '@/utils/generation'
 
@@ -74,8 +74,9 @@ export const useUserStore = defineStore('user', () => {
         ...startReadLimit(),
       })
       if (!response.ok) return false
-      const metadata = asRecord(asRecord(await response.json()).metadata)
-      if (!isCurrent()) return false
+      const record: unknown = await response.json()
+      if (!isRecord(record) || !isCurrent()) return false
+      const metadata = asRecord(record.metadata)
       onboardingCompleted.value = metadata.onboarding_completed === true
       chatExamplesSidebarEntryHidden.value = metadata.chat_examples_sidebar_entry_hidden === true
       recordRead = true

@@ -170,7 +170,10 @@ export async function deleteSession(botId: string, sessionId: string): Promise<v
 }
 
 export async function fetchBots(): Promise<BotRecord[]> {
-  return (await answerOf(getBots({ throwOnError: true }))).items ?? []
+  const answer = await answerOf(getBots({ throwOnError: true }))
+  // Read as an empty list, it would leave the window without a bot.
+  if (!isRecord(answer)) throw new SyntaxError('The list of bots is no record')
+  return answer.items ?? []
 }
 
 const queuePath = sessionPath
