@@ -15,10 +15,16 @@ export function seedTabScopedRaw(key: string): string | null {
   return seed
 }
 
+interface SeedOptions {
+  seed?: boolean
+  /** Makes the seed from the raw text of this window's value. */
+  seedFrom?: (own: string | null) => string | null
+}
+
 export function useTabScopedStorage<Value>(
   key: string,
   defaults: Value,
-  { seed = false } = {},
+  { seed = false, seedFrom = (own) => own }: SeedOptions = {},
 ): RemovableRef<Value> {
   if (seed) seedTabScopedRaw(key)
   const value = useSessionStorage<Value>(key, defaults, { listenToStorageChanges: false })
@@ -26,7 +32,7 @@ export function useTabScopedStorage<Value>(
     watch(
       value,
       // The raw text, never decoded: it reads back identically whatever its type.
-      () => storeLocal(key, safeSessionGet(key)),
+      () => storeLocal(key, seedFrom(safeSessionGet(key))),
       { deep: true, flush: 'post' },
     )
   }

@@ -37,6 +37,16 @@ const session = (sessionId: string | null) => ({ kind: 'chat', sessionId, explic
 const terminal = (instance: number) => ({ kind: 'terminal', instance })
 
 describe('a window', () => {
+  it("leaves the other windows' layouts of their bots to the next start", async () => {
+    const workbench = createTestWorkbench(createTestChat())
+    const juno = { workbench: layoutOf({ 'chat:1': session('s9') }) }
+    window.localStorage.setItem(WORKBENCH_STORAGE_KEY, JSON.stringify({ juno, mira: juno }))
+    workbench.openSessionChatPinned({ sessionId: 's1' })
+    await nextTick()
+    const left = stored(window.localStorage)
+    expect([left.juno, left.mira]).toEqual([juno, stored().mira])
+  })
+
   it('comes back to the layout of each bot after a reload', async () => {
     const world = createTestChat()
     const before = createTestWorkbench(world)

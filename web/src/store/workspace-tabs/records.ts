@@ -1,6 +1,6 @@
 /** What a window keeps of every bot that it worked with: the last layout, and the last numbers of its tabs. */
 import { toRaw } from 'vue'
-import { asRecord, isRecord } from '@/utils/records'
+import { asRecord, isRecord, parseJson } from '@/utils/records'
 import { safeLocalGet, safeLocalRemove, safeSessionGet, safeSessionRemove } from '@/utils/safe-storage'
 import { useTabScopedStorage } from '@/utils/tab-scoped-storage'
 import type { WorkbenchState } from '@/workbench'
@@ -37,13 +37,26 @@ export function createBotRecords() {
   const records = useTabScopedStorage<Record<string, WorkbenchBotRecord>>(
     WORKBENCH_STORAGE_KEY,
     {},
-    { seed: true },
+    { seed: true, seedFrom: withOtherWindows },
   )
+  /** The bots that this window has worked with. A fresh window finds the others as some other window left them. */
+  const changed = new Set<string>()
+
+  function withOtherWindows(own: string | null): string {
+    const mine = asRecord(parseJson(own))
+    const { ...all } = asRecord(parseJson(safeLocalGet(WORKBENCH_STORAGE_KEY)))
+    for (const botId of changed) {
+      if (botId in mine) all[botId] = mine[botId]
+      else delete all[botId]
+    }
+    return JSON.stringify(all)
+  }
 
   /** The storage may hold anything, so a record is checked when it is used. */
   const all = () => asRecord(toRaw(records.value)) as Record<string, WorkbenchBotRecord>
 
   function write(botId: string, record: WorkbenchBotRecord): WorkbenchBotRecord {
+    changed.add(botId)
     records.value = { ...all(), [botId]: record }
     return record
   }
@@ -87,6 +100,7 @@ export function createBotRecords() {
   }
 
   function removeBotRecord(botId: string) {
+    changed.add(botId)
     const { [botId]: _removed, ...others } = all()
     records.value = others
   }
