@@ -5,7 +5,7 @@ import { useUnreadStore } from '@/store/unread'
 import { useWorkdirsStore } from '@/store/workdirs'
 
 /** The lists show after this time in any case. */
-const LIMIT_MS = 2500
+const LIMIT_MS = 1000
 
 /**
  * Whether the sidebar knows what stands above the recent sessions: the inbox and the folders. Shown before, the sessions
