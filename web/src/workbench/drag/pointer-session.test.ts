@@ -15,6 +15,7 @@ function press(thresholdPx: number, name = '') {
   return startPointerSession({
     event: pointer('pointerdown', 0),
     thresholdPx,
+    suppressClickAfterDrag: true,
     onStart: () => happened.push(`${name}start`),
     onMove: ({ clientX }) => happened.push(`${name}${clientX}`),
     onUp: () => happened.push(`${name}drop`),
@@ -57,4 +58,17 @@ it('gives way to the next one', () => {
   stopFirst()
   send(pointer('pointermove', 1))
   expect(happened).toEqual(['a start', 'a programmatic', 'b start', 'b 1'])
+})
+
+it('drops the click that its release makes, and none of a new press', () => {
+  const click = () => send(new MouseEvent('click', { cancelable: true }))
+  const drag = () => {
+    press(0)
+    send(pointer('pointerup', 9, 0))
+  }
+  drag()
+  expect(click()).toBe(false)
+  drag()
+  send(pointer('pointerdown', 9))
+  expect(click()).toBe(true)
 })

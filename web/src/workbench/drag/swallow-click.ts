@@ -22,6 +22,8 @@ export function swallowNextClick() {
     },
     options,
   )
+  // After a new press, the next click is a real one.
+  window.addEventListener('pointerdown', stop, options)
 }
 
 /** Call it for a drag that was cancelled while the button is still down. */
