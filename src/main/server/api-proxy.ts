@@ -74,10 +74,10 @@ export function createApiProxy(
     request.signal.addEventListener('abort', pageLeft, { once: true })
     if (request.signal.aborted) pageLeft()
     const watchdog = createIdleWatchdog(upstream, idleMs)
-    const awaitAnswer = BACKUP_PATH.test(pathname) ? watchdog.clear : watchdog.poke
-    awaitAnswer()
+    const noteActivity = BACKUP_PATH.test(pathname) ? watchdog.clear : watchdog.poke
+    noteActivity()
     // Each piece of an upload that goes out counts as activity.
-    const upload = request.body && takeUpload(request.body, awaitAnswer)
+    const upload = request.body && takeUpload(request.body, noteActivity)
     const settle = () => {
       watchdog.clear()
       upload?.abandon()

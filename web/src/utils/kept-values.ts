@@ -1,6 +1,7 @@
 /**
- * Keeps what the user has typed and not sent or saved. It is on the disk within a second, and is read without waiting,
- * since a copy is in memory. Each value has a key of its own, so that two windows never write over each other's.
+ * Keeps what the user has typed and not sent or saved, and what else a crash must not take. It is on the disk within
+ * a second, and is read without waiting, since a copy is in memory. Each value has a key of its own, so that two
+ * windows never write over each other's.
  */
 import { clearLargeValues, readLargeValues, writeLargeValues } from './large-values'
 import { plainCopy } from './records'

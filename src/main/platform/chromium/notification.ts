@@ -2,15 +2,15 @@ import type { Page } from 'playwright-core'
 
 /**
  * Shows a notification in the page's name. Answers a function that closes it. The browser demands the page's permission
- * for both, which `withLeave` grants for the moment.
+ * for both, which `withPermission` grants for the moment.
  */
 export function showNotification(
   page: Page,
   { title, body }: { title: string; body: string },
   onClick: () => void,
-  withLeave: <Result>(act: () => Promise<Result>) => Promise<Result>,
+  withPermission: <Result>(act: () => Promise<Result>) => Promise<Result>,
 ): () => void {
-  const shown = withLeave(() =>
+  const shown = withPermission(() =>
     page.evaluateHandle(
       ([text, options]) =>
         new Promise<Notification>((resolve, reject) => {
@@ -25,7 +25,7 @@ export function showNotification(
 
   async function close() {
     const notification = await shown
-    await withLeave(() => notification.evaluate((target) => target.close()))
+    await withPermission(() => notification.evaluate((target) => target.close()))
   }
 
   async function waitForClick() {

@@ -1,6 +1,7 @@
 /**
- * The form of the General tab: the bot's settings, and two fields of the bot's own record. Each change is saved at once, so
- * a text field writes to the form on `change`, not with each key. `detail/tab-search.ts` lists the words by which people find a field.
+ * The form of the General tab: the bot's settings, and two fields of the bot's own record. A new field also needs a
+ * row in one of the cards, and in `detail/tab-search.ts` the words by which people find it. Each change is saved at
+ * once, so a text field writes to the form on `change`; only the name is checked with each key.
  */
 import type { BotSettings } from '@tavro/sdk'
 
