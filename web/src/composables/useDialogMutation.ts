@@ -8,7 +8,10 @@ export type DialogMutationOptions<Result> = {
   showAtField?: (failure: unknown) => boolean
 }
 
-/** Runs a write from a dialog, and shows a failure at its field or in a toast. Never rejects: resolves to whether it succeeded. */
+/**
+ * Runs a write from a dialog, and shows a failure at its field or in a toast. Never rejects: resolves to whether it
+ * succeeded.
+ */
 export function useDialogMutation() {
   async function run<Result>(
     mutation: () => Result | Promise<Result>,

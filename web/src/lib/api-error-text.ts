@@ -70,7 +70,10 @@ export function resolveApiErrorMessage(
   return options.prefixFallback ? `${withoutStop(fallback)}: ${detail}` : detail
 }
 
-/** The title of a failure that has to name its subject, since a dialog or page may have been left: "Failed to save: Atlas". */
+/**
+ * The title of a failure that has to name its subject, since a dialog or page may have been left: "Failed to save:
+ * Atlas".
+ */
 export const titleAbout = (subject: string, title: string) =>
   renderI18nMessage('common.withDetail', { text: withoutStop(title), detail: subject }) || title
 

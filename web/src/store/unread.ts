@@ -20,8 +20,8 @@ export type UnreadEntry = {
   botId: string
   title: string
   /**
-   * "reply": a reply is ready. "failed": a run failed. "needs_input": a question or consent waits. "update": a task had news to
-   * tell. "marked": the user marked it unread.
+   * "reply": a reply is ready. "failed": a run failed. "needs_input": a question or consent waits. "update": a task
+   * had news to tell. "marked": the user marked it unread.
    */
   kind: string
   attentionAt: string

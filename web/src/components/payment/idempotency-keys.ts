@@ -1,4 +1,7 @@
-/** The keys of orders that may have reached the server. They outlive their dialog and a reload, and all windows share them. */
+/**
+ * The keys of orders that may have reached the server. They outlive their dialog and a reload, and all windows share
+ * them.
+ */
 import { createGlobalState, promiseTimeout } from '@vueuse/core'
 import { apiErrorStatus, shouldPreserveIdempotencyKeyOnError } from '@/lib/api-error'
 import { randomUUID } from '@/utils/random-uuid'

@@ -14,7 +14,10 @@ export type AccessCandidates = ReturnType<typeof useAccessCandidates>
 
 const IDENTITY_LIMIT = 100
 
-/** The platforms, people and group chats that rules can name. A failed read leaves fewer to choose from, and the tab usable. */
+/**
+ * The platforms, people and group chats that rules can name. A failed read leaves fewer to choose from, and the tab
+ * usable.
+ */
 export function useAccessCandidates(botId: string) {
   const { t } = useI18n()
 

@@ -1,4 +1,7 @@
-/** The view that draws each kind of open tool call. A call of no kind is drawn by the general view. `tool-entries.ts` gives the tools their kinds. */
+/**
+ * The view that draws each kind of open tool call. A call of no kind is drawn by the general view. `tool-entries.ts`
+ * gives the tools their kinds.
+ */
 import type { Component } from 'vue'
 import type { ToolDetail } from '../../composables/tool-calls/tool-display'
 import ApplyPatchView from './details/tool-call-detail-apply-patch.vue'
