@@ -334,3 +334,14 @@ it.for([
   expect(document.body.textContent).toContain(text)
   expect(router.currentRoute.value.fullPath).not.toContain('secret')
 })
+
+it('calls no payment cancelled that is on its way', async () => {
+  const { show, router } = await shopIn('paid')
+  vi.stubGlobal('fetch', async () =>
+    Response.json({ intent: { status: 'PAYMENT_INTENT_STATUS_PROCESSING' } }),
+  )
+  await router.push('/settings/billing/return?flow=topup&intent_id=i&type=CANCEL_URL')
+  show(CheckoutReturn, {})
+  await wait(35_000)
+  expect(document.body.textContent).toContain('still processing')
+})

@@ -171,6 +171,8 @@ export function useCheckoutReturnPolling(
         : t('billing.topUp.return.failed')
       return { state: 'failed', message, failedIntentId: firstText(intent.intent_id, back.intentId) }
     }
+    // The payer may have left another copy of the provider's page.
+    if (intent.status === 'PAYMENT_INTENT_STATUS_PROCESSING') return undefined
     const waitsForPayer = intent.status === 'PAYMENT_INTENT_STATUS_REQUIRES_ACTION' && !back.hasPositiveHint
     return waitsForPayer || back.hasNegativeHint ? actionIncomplete(run) : undefined
   }
