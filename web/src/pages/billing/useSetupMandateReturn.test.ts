@@ -23,14 +23,17 @@ afterEach(() => {
   notifyAuthSessionCleared('logout')
 })
 
-async function comeBack(answers: (object | number)[], { mayManage = true, endsAt = CLEAN } = {}) {
+async function comeBack(
+  answers: (object | number)[],
+  { mayManage = true, address = RETURN, endsAt = CLEAN } = {},
+) {
   const said: string[] = []
   for (const tone of ['success', 'info', 'error'] as const) {
     vi.spyOn(toast, tone).mockImplementation((text) => String(said.push(`${tone}: ${text}`)))
   }
   rememberPayAfterSetup('m1')
   const page = await runOnPage(() => useSetupMandateReturn(undefined, mayManage), {
-    address: RETURN,
+    address,
     answer: () => answers.shift()!,
   })
   await vi.waitFor(() => expect(page.router.currentRoute.value.fullPath).toBe(endsAt), 20_000)
@@ -103,4 +106,16 @@ it('goes on to the plan for which the method was added', async () => {
   rememberPurchaseReturn('anna', 'pro')
   await comeBack([SAVED], { endsAt: '/plans?plan=pro' })
   expect(readPurchaseReturn()).toBeNull()
+})
+
+it('leads from a cancelled purchase to the page that calls it so, and asks nothing about it', async () => {
+  const address = `${RETURN.replace('SUCCESS', 'CANCEL')}&flow=subscription`
+  const endsAt = '/settings/billing/return?checkout=cancel'
+  const pending = { mandate_status: 'PAYMENT_MANDATE_STATUS_PENDING' }
+  expect(await comeBack([pending], { address, endsAt })).toMatchObject({ said: [] })
+
+  rememberPayAfterSetup('another')
+  const { result, calls } = await runOnPage(useSetupMandateReturn, { address, answer: () => pending })
+  expect(result.isAskingToPay.value).toBe(false)
+  expect(calls).toMatchObject([{ body: { retry_open_invoice: false } }])
 })

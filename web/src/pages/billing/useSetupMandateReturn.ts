@@ -14,8 +14,10 @@ import { toastApiError } from '@/lib/api-error-toast'
 import { canManageTeamRole, normalizeTeamRole, TEAM_ROLE_UNSPECIFIED } from '@/lib/team-api'
 import { useTeamStore } from '@/store/team'
 import {
+  BILLING_CHECKOUT_RETURN_PATH,
   BILLING_PAGE_PATH,
   buildBillingCheckoutReturnPath,
+  hasCancelHint,
   parsePaymentMethodSetupReturnQuery,
 } from '@/utils/payment-return'
 import { clearPurchaseReturn, readPurchaseReturn } from '@/utils/purchase-intent'
@@ -81,10 +83,13 @@ export function useSetupMandateReturn(
     if (!retryOpenInvoice) return false
     if (hasAgreedToPayAfterSetup(mandateId)) return true
     // The page, and the amount in the question, are those of the current team.
-    if (teamId !== getCurrentTeamId()) return false
+    if (teamId !== getCurrentTeamId() || hasCancelHint(route.query)) return false
     const { data: pays } = await question.reveal()
     return !!pays
   }
+
+  /** The purchase of a plan with nothing due today, which the payer left by "Cancel" on the provider's page. */
+  const isCancelledPurchase = ({ flow }: SetupReturn) => flow === 'subscription' && hasCancelHint(route.query)
 
   function decline() {
     if (question.isRevealed.value) question.confirm(false)
@@ -113,6 +118,13 @@ export function useSetupMandateReturn(
       onConfirmed?.()
       const returnPath = buildBillingCheckoutReturnPath({ intentId, flow: 'past-due' })
       await handOff(checkout, { returnPath })
+      return
+    }
+    if (mayLeave && outcome.kind === 'mandate-incomplete' && isCancelledPurchase(setup)) {
+      await router.replace({
+        path: BILLING_CHECKOUT_RETURN_PATH,
+        query: { checkout: 'cancel' },
+      })
       return
     }
     toastSetupOutcome(outcome, t)
