@@ -65,6 +65,18 @@ it('saves a card and activates when a code leaves nothing to pay, though the con
   })
 })
 
+it('says nothing of a set-up that a new order has closed', async () => {
+  const { show, card, own, said } = await shopIn('free')
+  const earlier = { mandateId: 'm', teamId: own.team.id, retryOpenInvoice: true, leftAt: Date.now() }
+  localStorage.setItem('tavro.billing.open-setups', JSON.stringify([earlier]))
+  show(SubscriptionCheckoutDialog, { card })
+  await wait(100)
+  await click('[data-pay-submit]', 100)
+  window.dispatchEvent(new Event('focus'))
+  await wait(1000)
+  expect(said).toEqual([])
+})
+
 it('sends no order when the team changes while the quota is read', async () => {
   const { show, card, books, line, other } = await shopIn('free')
   show(SubscriptionCheckoutDialog, { card })

@@ -50,6 +50,11 @@ export const useOpenSetups = defineStore('open-setups', () => {
     setups.value = setups.value.filter((each) => each.mandateId !== mandateId)
   }
 
+  /** Call it when the team orders a plan anew: the server then closes the set-ups of earlier orders. */
+  function forgetOrders(team: string) {
+    setups.value = setups.value.filter(({ teamId, retryOpenInvoice }) => teamId !== team || !retryOpenInvoice)
+  }
+
   function keep(setup: SetupRequest) {
     forget(setup.mandateId)
     setups.value = [...setups.value, { ...setup, leftAt: Date.now() }]
@@ -80,5 +85,5 @@ export const useOpenSetups = defineStore('open-setups', () => {
   useEventListener(window, 'focus', askAll)
   onPersonForgotten(() => (setups.value = []))
 
-  return { keep, forget, askAll }
+  return { keep, forget, forgetOrders, askAll }
 })

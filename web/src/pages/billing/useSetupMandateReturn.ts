@@ -88,9 +88,6 @@ export function useSetupMandateReturn(
     return !!pays
   }
 
-  /** The purchase of a plan with nothing due today, which the payer left by "Cancel" on the provider's page. */
-  const isCancelledPurchase = ({ flow }: SetupReturn) => flow === 'subscription' && hasCancelHint(route.query)
-
   function decline() {
     if (question.isRevealed.value) question.confirm(false)
   }
@@ -98,13 +95,14 @@ export function useSetupMandateReturn(
   onDeactivated(decline)
 
   async function finish(setup: SetupReturn, teamId: string) {
+    const wasLeftByPayer = hasCancelHint(route.query)
     const request = { ...setup, teamId, retryOpenInvoice: await wantsToPay(setup, teamId) }
     const answer = await confirmPatiently(() => confirmSetup(request), address.isShown).catch((error) => {
       if (isSetupStillOpen(error)) openSetups.keep(request)
       throw error
     })
     const outcome = classifyConfirmPaymentMethodSetup(answer)
-    if (outcome.kind === 'mandate-incomplete') openSetups.keep(request)
+    if (outcome.kind === 'mandate-incomplete' && !wasLeftByPayer) openSetups.keep(request)
     if (outcome.kind === 'saved-and-paid') clearPurchaseReturn()
     const { checkout, intent_id: intentId } = answer.retry_intent ?? {}
     // Don't leave the page if the user has opened another one since.
@@ -120,11 +118,10 @@ export function useSetupMandateReturn(
       await handOff(checkout, { returnPath })
       return
     }
-    if (mayLeave && outcome.kind === 'mandate-incomplete' && isCancelledPurchase(setup)) {
-      await router.replace({
-        path: BILLING_CHECKOUT_RETURN_PATH,
-        query: { checkout: 'cancel' },
-      })
+    const isPurchase = setup.flow === 'subscription'
+    if (mayLeave && outcome.kind === 'mandate-incomplete' && wasLeftByPayer && isPurchase) {
+      // The page with the result calls it cancelled, and leads back to it.
+      await router.replace({ path: BILLING_CHECKOUT_RETURN_PATH, query: { checkout: 'cancel' } })
       return
     }
     toastSetupOutcome(outcome, t)
