@@ -65,25 +65,38 @@ it('saves a card that is entered after an early look back and a reload, with the
   await expect.poll(() => page.getByText('•••• 4242').count()).toBe(2)
 })
 
-it('activates a plan without a price that is finished after an early look back', async () => {
-  await control('books', { situation: 'free' })
-  const { page, opened } = await openShell()
-  await openBilling(page)
-  await page.getByRole('button', { name: /^(Upgrade|Change) plan/ }).click()
-  await page.getByRole('button', { name: 'Subscribe' }).first().click()
-  await page.getByRole('button', { name: 'Add promotion code' }).click()
-  await page.getByLabel('Enter promotion code').fill('FIRSTMONTH')
-  await chooseMethod(page, HOSTED)
-  await page.getByRole('button', { name: 'Save payment method & activate' }).click({ noWaitAfter: true })
-  await expect.poll(() => opened, { timeout: 30_000 }).toHaveLength(1)
-  await lookBack(page)
-  await page.getByText('verification is not complete yet').waitFor()
+it.for([
+  { way: 'a look back', comeAgain: lookBack },
+  {
+    way: 'a restart that leads to the plans',
+    async comeAgain(page: Page) {
+      await page.reload()
+      await page.getByText('Elena Krüger').first().click()
+      await page.getByRole('menuitem', { name: /^Upgrade/ }).click()
+    },
+  },
+])(
+  'activates a plan without a price that is finished after an early look back, at $way',
+  async ({ comeAgain }) => {
+    await control('books', { situation: 'free' })
+    const { page, opened } = await openShell()
+    await openBilling(page)
+    await page.getByRole('button', { name: /^(Upgrade|Change) plan/ }).click()
+    await page.getByRole('button', { name: 'Subscribe' }).first().click()
+    await page.getByRole('button', { name: 'Add promotion code' }).click()
+    await page.getByLabel('Enter promotion code').fill('FIRSTMONTH')
+    await chooseMethod(page, HOSTED)
+    await page.getByRole('button', { name: 'Save payment method & activate' }).click({ noWaitAfter: true })
+    await expect.poll(() => opened, { timeout: 30_000 }).toHaveLength(1)
+    await lookBack(page)
+    await page.getByText('verification is not complete yet').waitFor()
 
-  await finishOutside(opened[0]!)
-  await lookBack(page)
-  await page.getByText('Payment received.').waitFor()
-  expect(await control('books')).toMatchObject({ plan: 'go', charges: [{ amount: 0 }] })
-})
+    await finishOutside(opened[0]!)
+    await comeAgain(page)
+    await page.getByText('Payment received.').waitFor()
+    expect(await control('books')).toMatchObject({ plan: 'go', charges: [{ amount: 0 }] })
+  },
+)
 
 it('asks in a browser that is signed in, too, whether to activate the plan, and not whether to pay', async () => {
   await control('books', { situation: 'free' })
