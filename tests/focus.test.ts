@@ -117,6 +117,8 @@ it.each<[string, string, (keys: Keys, page: Page) => Promise<unknown>, (page: Pa
       await keys.use(session(page, 'Our stand at the port days'), 'ArrowDown')
       await keys.use(button(page, /^Session info/))
       await expectFocusOn(page.getByRole('dialog'))
+      await keys.press('Tab')
+      await page.getByRole('tooltip', { name: 'Context Inspector' }).waitFor({ state: 'attached' })
       await keys.press('Escape')
     },
     (page) => button(page, /^Session info/),
