@@ -163,6 +163,8 @@ export function focusOnceDrawn(move: () => boolean) {
   const startedAt = performance.now()
   const listeners = new AbortController()
   let timer: ReturnType<typeof setTimeout> | undefined
+  /** What had the focus when a key was pressed that did nothing there. */
+  let pressedOn: Element | undefined
   function end() {
     endMove = undefined
     clearTimeout(timer)
@@ -172,9 +174,15 @@ export function focusOnceDrawn(move: () => boolean) {
     end()
     handOn()
   }
+  function onKeydown() {
+    const { activeElement } = document
+    if (activeElement?.matches('[tabindex="-1"]')) pressedOn = activeElement
+    else giveUp()
+  }
   function attempt() {
     if (endMove !== end) return
-    if (move()) end()
+    if (pressedOn && document.activeElement !== pressedOn) giveUp()
+    else if (move()) end()
     else if (performance.now() - startedAt > WAIT_MS) giveUp()
     else {
       if (performance.now() - startedAt > PARK_MS) handOnLost()
@@ -182,8 +190,9 @@ export function focusOnceDrawn(move: () => boolean) {
     }
   }
   endMove = end
-  for (const type of ['keydown', 'pointerdown'])
-    document.addEventListener(type, giveUp, { capture: true, signal: listeners.signal })
+  const options = { capture: true, signal: listeners.signal }
+  document.addEventListener('keydown', onKeydown, options)
+  document.addEventListener('pointerdown', giveUp, options)
   void nextTick(attempt)
 }
 

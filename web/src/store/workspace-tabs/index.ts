@@ -32,7 +32,7 @@ import { createToolTabs } from './tool-tabs'
 import { createUnsavedFiles } from './unsaved-files'
 
 export type { WorkbenchChat } from './chat-port'
-export type { SidebarView } from './sidebar'
+export type { FileTreePlace, SidebarView } from './sidebar'
 export type { SplitDirection } from './split-group'
 export type { UnsavedText } from './unsaved-files'
 
@@ -78,7 +78,7 @@ function createWorkspaceTabs(chat: WorkbenchChat) {
 
   onScopeDispose(
     onPersonForgotten(() => {
-      sidebar.pendingFilesPath.value = null
+      sidebar.forgetFiles()
       restore.resetAll()
     }),
   )

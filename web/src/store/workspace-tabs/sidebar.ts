@@ -7,6 +7,13 @@ import type { TabPermissions } from './permissions'
 
 export type SidebarView = 'sessions' | 'files' | 'schedule' | 'zindra'
 
+/** Where the user was in a bot's files when their tree was last drawn. */
+export interface FileTreePlace {
+  openFolders: Set<string>
+  /** The path of the row that the keys moved to. */
+  cursor?: string
+}
+
 const isSidebarView = oneOf<SidebarView>(['sessions', 'files', 'schedule', 'zindra'])
 const DEFAULT_WIDTH_PX = 256
 
@@ -32,6 +39,8 @@ export function createSidebar(
   /** The folder that the files view shows next. */
   const pendingFilesPath = ref<string | null>(null)
 
+  const fileTreePlaces = new Map<string, FileTreePlace>()
+
   watch(isMobile, (isCompact) => {
     if (!isCompact) mobileNavOpen.value = false
   })
@@ -54,6 +63,17 @@ export function createSidebar(
     return path
   }
 
+  function fileTreePlaceOf(botId: string): FileTreePlace {
+    const place = fileTreePlaces.get(botId) ?? { openFolders: new Set() }
+    fileTreePlaces.set(botId, place)
+    return place
+  }
+
+  function forgetFiles() {
+    pendingFilesPath.value = null
+    fileTreePlaces.clear()
+  }
+
   return {
     sidebarView,
     sidebarWidth,
@@ -63,6 +83,8 @@ export function createSidebar(
     selectSidebarView,
     openFilesAt,
     consumePendingFilesPath,
+    fileTreePlaceOf,
+    forgetFiles,
     toggleWorkbench() {
       workbenchOpen.value = !workbenchOpen.value
     },

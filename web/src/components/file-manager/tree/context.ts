@@ -1,6 +1,7 @@
 /** The file tree owns no data and changes nothing: its host provides both. */
 import type { ContainerFileEntry } from '@tavro/sdk'
 import { inject, type InjectionKey, type Ref } from 'vue'
+import type { FileTreePlace } from '@/store/workspace-tabs'
 
 type EntryAction = (entry: ContainerFileEntry) => unknown
 
@@ -8,6 +9,8 @@ export interface FileTreeContext {
   rootPath: string
   /** Never rejects: it returns undefined when the listing failed, and the host reports why. */
   listDirectory: (path: string) => Promise<ContainerFileEntry[] | undefined>
+  /** The tree goes on from here, and notes its place when it is removed. */
+  place: FileTreePlace
   /** Each change lists the root and every open folder again. */
   refreshKey: Readonly<Ref<number>>
   revealPath: Readonly<Ref<string | null>>

@@ -8,20 +8,24 @@ afterEach(() => vi.useRealTimers())
 /** A path that ends in a slash is a folder. */
 async function treeOf(...paths: string[]) {
   const world = { paths, isDown: false, listed: [] as string[] }
-  const model = createTreeModel({
-    rootPath: '/data',
-    async listDirectory(folder) {
-      world.listed.push(folder)
-      if (world.isDown) return undefined
-      return world.paths
-        .map((path) => ({ path: `/data/${path.replace(/\/$/, '')}`, isDir: path.endsWith('/') }))
-        .filter(({ path }) => parentPath(path) === folder)
-        .map((entry) => ({ ...entry, name: entry.path.slice(folder.length + 1) }))
-    },
-  })
+  const place = { openFolders: new Set<string>() }
+  const modelOf = () =>
+    createTreeModel({
+      rootPath: '/data',
+      place,
+      async listDirectory(folder) {
+        world.listed.push(folder)
+        if (world.isDown) return undefined
+        return world.paths
+          .map((path) => ({ path: `/data/${path.replace(/\/$/, '')}`, isDir: path.endsWith('/') }))
+          .filter(({ path }) => parentPath(path) === folder)
+          .map((entry) => ({ ...entry, name: entry.path.slice(folder.length + 1) }))
+      },
+    })
+  const model = modelOf()
   await model.refresh()
   const drawing = () => model.rows.value.map(({ depth, entry }) => '.'.repeat(depth) + entry.name).join(' ')
-  return { ...model, world, drawing, reveal: (path: string) => model.openDownTo(path, () => true) }
+  return { ...model, modelOf, world, drawing, reveal: (path: string) => model.openDownTo(path, () => true) }
 }
 
 it('opens the way to a path, and no folder that only begins like it', async () => {
@@ -44,6 +48,20 @@ it('lists only open folders again, keeps what was open inside a closed one, and 
   await tree.refresh()
   tree.toggle('/data/a')
   expect([tree.world.listed, tree.drawing()]).toEqual([['/data'], 'a .b ..note c'])
+})
+
+it('opens the folders again that were open when it was last drawn, however deep', async () => {
+  const { modelOf, reveal, noteOpenFolders } = await treeOf('a/', 'a/b/', 'a/b/note', 'c/', 'c/note')
+  await reveal('/data/a/b')
+  noteOpenFolders()
+  const next = modelOf()
+  await next.refresh()
+  expect(next.rows.value.map(({ path }) => path)).toEqual([
+    '/data/a',
+    '/data/a/b',
+    '/data/a/b/note',
+    '/data/c',
+  ])
 })
 
 it('stays as it was through a failure, and forgets a folder that has gone', async () => {

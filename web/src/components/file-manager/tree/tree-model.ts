@@ -32,7 +32,8 @@ export function neighbourOf(
 export function createTreeModel({
   rootPath,
   listDirectory,
-}: Pick<FileTreeContext, 'rootPath' | 'listDirectory'>) {
+  place: { openFolders },
+}: Pick<FileTreeContext, 'rootPath' | 'listDirectory' | 'place'>) {
   /** The folders that have been opened. One that is closed again keeps its listing, and what is open inside. */
   const folders = shallowReactive(new Map<string, TreeFolder>())
 
@@ -56,6 +57,9 @@ export function createTreeModel({
       fingerprint = next
       children.value = entries
       if (listed) forgetRemovedFolders(path, entries)
+      // A refresh then lists them, too.
+      for (const { path: child = '', isDir } of entries)
+        if (isDir && openFolders.delete(child)) folderAt(child).expanded.value = true
       return true
     }
 
@@ -120,6 +124,9 @@ export function createTreeModel({
     rows,
     refresh: () => refresh(),
     openDownTo,
+    noteOpenFolders() {
+      for (const [path, { expanded }] of folders) if (expanded.value) openFolders.add(path)
+    },
     openedFolder: (path: string) => folders.get(path),
     toggle(path: string) {
       if (path) folderAt(path).toggle()
