@@ -209,6 +209,18 @@ it.each<[string, string, (keys: Keys, page: Page) => Promise<unknown>, (page: Pa
     composer,
   ],
   [
+    'a terminal that is left and come back to',
+    '/bot/mira',
+    async (keys, page) => {
+      await keys.press('Alt+Shift+X')
+      await expectFocusOn(page.locator('.xterm textarea'))
+      await keys.press('Alt+Shift+PageUp')
+      await expectFocusOn(composer(page))
+      await keys.press('Alt+Shift+PageDown')
+    },
+    (page) => page.locator('.xterm textarea'),
+  ],
+  [
     'a sidebar that hides',
     '/bot/mira',
     async (keys) => {

@@ -19,7 +19,7 @@ const DEFAULT_WIDTH_PX = 256
 
 export function createSidebar(
   { isMobile }: Pick<LayoutState, 'isMobile'>,
-  { hasCurrentPermission }: Pick<TabPermissions, 'hasCurrentPermission'>,
+  { granted, hasCurrentPermission }: Pick<TabPermissions, 'granted' | 'hasCurrentPermission'>,
 ) {
   const sidebarView = useStoredValue<SidebarView>('workspace-sidebar-view', {
     read: (text) => (isSidebarView(text) ? text : 'sessions'),
@@ -46,7 +46,8 @@ export function createSidebar(
   })
 
   function selectSidebarView(view: SidebarView) {
-    if (view === 'files' && !hasCurrentPermission('workspace_read')) return
+    // Until the bot has loaded its permissions are unknown, and the files wait for them.
+    if (view === 'files' && granted.value && !hasCurrentPermission('workspace_read')) return
     sidebarView.value = view
     workbenchOpen.value = true
   }

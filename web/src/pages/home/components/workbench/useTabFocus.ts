@@ -8,7 +8,7 @@ const FADING_TAB = '.wb-tab-leave-active'
 
 /**
  * When the keyboard changes or closes the tab that it was in, the focus follows to the tab that is active afterwards:
- * into the composer of a chat, else onto the tab itself. A field of the tab that was left has no claim to it.
+ * into the composer of a chat, else to where the tab had the focus last, or onto the tab itself. A field of the tab that was left has no claim to it.
  */
 export function useTabFocus(root: Readonly<Ref<HTMLElement | null>>) {
   const workbench = useWorkspaceTabsStore()
@@ -44,6 +44,13 @@ export function useTabFocus(root: Readonly<Ref<HTMLElement | null>>) {
     return !isLost() && !!workbench.activeId && (workbenchTabId ?? workbenchPanelId) === workbench.activeId
   }
 
+  const lastFocused = new WeakMap<Element, HTMLElement>()
+  useEventListener(root, 'focusin', ({ target }) => {
+    if (!(target instanceof HTMLElement)) return
+    const panel = target.closest('[data-workbench-panel-id]')
+    if (panel && panel !== target) lastFocused.set(panel, target)
+  })
+
   function followActiveTab() {
     const tab = workbench.activeId ? workbench.workbench.tabs[workbench.activeId] : undefined
     if (!tab || isAtActiveTab() || activeKeyboardDialog()) return
@@ -53,7 +60,9 @@ export function useTabFocus(root: Readonly<Ref<HTMLElement | null>>) {
         `[data-workbench-tab-id="${CSS.escape(tab.id)}"]:not(${FADING_TAB}) [role="tab"]`,
       )
       ?.focus({ preventScroll: true })
-    if (tab.target.kind === 'chat') workbench.requestChatInputFocus()
+    if (tab.target.kind === 'chat') return workbench.requestChatInputFocus()
+    const panel = root.value?.querySelector(`[data-workbench-panel-id="${CSS.escape(tab.id)}"]`)
+    if (panel) lastFocused.get(panel)?.focus({ preventScroll: true })
   }
 
   async function followFromWorkbench() {
