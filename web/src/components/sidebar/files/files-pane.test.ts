@@ -53,7 +53,7 @@ function pane(
     return {
       listing,
       selection,
-      ...useFileOperations({ ...shared, selection, openFile() {}, onRenamed() {} }),
+      ...useFileOperations({ ...shared, selection, openFile() {}, moveCursorTo() {} }),
       ...useUploads({ ...shared, openFileInput() {}, openFolderInput, isInShell }),
     }
   })!

@@ -21,7 +21,8 @@ export interface FileOperationsDeps {
   selection: Pick<FileSelection, 'entries'>
   canWrite: () => boolean
   openFile: (path: string) => unknown
-  onRenamed: (path: string) => unknown
+  /** Goes on in the tree from an entry that is new there. */
+  moveCursorTo: (path: string) => unknown
 }
 
 const text = (key: string, args?: Record<string, unknown>) => renderI18nMessage(`bots.files.${key}`, args)
@@ -37,7 +38,7 @@ export function useFileOperations({
   selection,
   canWrite,
   openFile,
-  onRenamed,
+  moveCursorTo,
 }: FileOperationsDeps) {
   const isExtracting = ref(false)
   const isArchiving = ref(false)
@@ -97,14 +98,18 @@ export function useFileOperations({
   async function handleNewFile(name: string) {
     const path = joinPath(WORKSPACE_ROOT, name)
     const isCreated = await create('newFile', path, () => api.write(path, ''))
-    if (isCreated) openFile(path)
+    if (isCreated) {
+      openFile(path)
+      moveCursorTo(path)
+    }
     return isCreated
   }
 
   async function handleMkdir(folder: string, name: string) {
     const path = joinPath(folder, name)
     const isCreated = await create('mkdir', path, () => api.mkdir(path))
-    if (isCreated && folder !== WORKSPACE_ROOT) await listing.navigateTo(folder)
+    if (isCreated && folder === WORKSPACE_ROOT) moveCursorTo(path)
+    else if (isCreated) await listing.navigateTo(folder)
     return isCreated
   }
 
@@ -117,7 +122,7 @@ export function useFileOperations({
     )
     if (isRenamed) {
       selection.entries.delete(path)
-      onRenamed(target)
+      moveCursorTo(target)
     }
     return isRenamed
   }
