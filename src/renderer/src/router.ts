@@ -1,5 +1,5 @@
 import { toast } from '@tavro/ui'
-import { createMemoryHistory, createRouter, createWebHistory } from 'vue-router'
+import { createMemoryHistory, createRouter, createWebHistory, START_LOCATION } from 'vue-router'
 import { installBackHistory } from '@/composables/useBackNavigation'
 import { apiErrorFallbackMessage } from '@/lib/api-error-text'
 import { toastApiError } from '@/lib/api-error-toast'
@@ -10,7 +10,7 @@ import { confirmPerson } from '@/store/auth/person'
 import { fetchPlatformUser } from '@/lib/platform-user'
 import { createDesktopRouteGuard } from '@/router-guards/desktop-route-guard'
 import { ensureOnboarding, hasOnboardingInProgress } from '@/router-guards/onboarding-check'
-import { createPatientGuard } from '@/router-guards/patient-guard'
+import { createPatientGuard, whenPageServed } from '@/router-guards/patient-guard'
 import { resumeInterruptedCreation } from '@/router-guards/resume-creation'
 import {
   fetchRuntimeState,
@@ -43,10 +43,14 @@ export const router = createRouter({
 installBackHistory(router)
 pageAddressOf(router)
 
-router.onError(async (error) => {
+router.onError(async (error, to) => {
   if (!isChunkLoadError(error)) return
   if ((await isPageServed()) && reloadForChunkLoadError())
     console.warn('[Router] Chunk load failed, reloading...')
+  else if (router.currentRoute.value === START_LOCATION) {
+    await whenPageServed(error)
+    await router.replace(to.fullPath)
+  }
   // The page in front stays, so nothing else tells why the press was in vain.
   else toastApiError(error, apiErrorFallbackMessage(), { id: UNLOADED })
 })

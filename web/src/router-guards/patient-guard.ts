@@ -3,6 +3,7 @@ import { shallowRef } from 'vue'
 import type { NavigationGuardReturn, RouteLocationNormalized } from 'vue-router'
 import { backoffMs } from '@shared/backoff'
 import { apiErrorStatus } from '@/lib/api-error'
+import { isPageServed } from '@/lib/chunk-load-error'
 import { buildLoginRedirect } from '@/lib/return-address'
 import { createGeneration } from '@/utils/generation'
 
@@ -59,4 +60,20 @@ export function createPatientGuard(decide: Decide) {
       if (isNewest()) heldNavigation.value = undefined
     }
   }
+}
+
+let pageServed: Promise<void> | undefined
+
+/** Waits until the code of a page that is not drawn yet can be loaded, and tells the user so meanwhile. */
+export const whenPageServed = (failure: unknown) =>
+  (pageServed ??= waitForPage(failure).finally(() => (pageServed = undefined)))
+
+async function waitForPage(failure: unknown) {
+  do {
+    await new Promise<void>((retry) => {
+      heldNavigation.value = { failure, retry }
+      setTimeout(retry, LONGEST_RETRY_MS)
+    })
+  } while (!(await isPageServed()))
+  heldNavigation.value = undefined
 }

@@ -101,7 +101,7 @@ export function useSignIn() {
         // Suggest to check the input only if the server has refused it.
         const refused = [400, 401].includes(apiErrorStatus(failure) ?? 0)
         reportFailure(failure, 'auth.loginFailed', refused ? t('auth.retryHint') : undefined)
-        void focusLoginField('password')
+        void focusLoginField('password', refused)
       }
     })
 
