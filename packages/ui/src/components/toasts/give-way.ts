@@ -7,9 +7,41 @@ const REACH = 64
 const SETTLING_MS = 1000
 const CONTROLS = 'a[href], button, input, textarea, select, [tabindex="0"]'
 
+/** What it costs to cover a control. */
+const COSTS = { usedLast: 10_000, trapped: 100, other: 1 }
+
+/** A control under the toasts' column, and how far scrolling can move it. */
+interface Obstacle {
+  box: DOMRect
+  isUsed: boolean
+  scroll?: { up: number; down: number; top: number; bottom: number }
+}
+
+function scrollOf(control: Element): Obstacle['scroll'] {
+  for (let element: Element | null = control; element; element = element.parentElement) {
+    const { position, overflowY } = getComputedStyle(element)
+    if (position === 'fixed' || position === 'sticky') return undefined
+    const down = element.scrollTop
+    const up = element.scrollHeight - element.clientHeight - down
+    if (!/auto|scroll/.test(overflowY) || up + down <= 0) continue
+    const { top, bottom } = element.getBoundingClientRect()
+    return { up, down, top, bottom }
+  }
+  return undefined
+}
+
+/** What a toast between these heights costs the user because of the control. */
+function costOf({ box, isUsed, scroll }: Obstacle, top: number, bottom: number) {
+  if (box.top >= bottom || box.bottom <= top) return 0
+  if (isUsed) return COSTS.usedLast
+  const comesOutAbove = scroll && scroll.up >= box.bottom - top && top - box.height >= scroll.top
+  const comesOutBelow = scroll && scroll.down >= bottom - box.top && bottom + box.height <= scroll.bottom
+  return comesOutAbove || comesOutBelow ? COSTS.other : COSTS.trapped
+}
+
 /**
- * The room above each toast, from the top down, so that they cover no control: each takes the next free place. If that is
- * impossible, they leave at least the control free that was used last: after a failure, it is the one that tries again.
+ * The room above each toast, from the top down, so that they cover no control. If that is impossible, they cover what can
+ * be scrolled out from under them, and never the control that was used last: after a failure, it is the one that tries again.
  */
 export function useGiveWay(list: () => HTMLElement | undefined, toasts: readonly ToastRecord[]) {
   const rooms = ref<number[]>([])
@@ -36,28 +68,29 @@ export function useGiveWay(list: () => HTMLElement | undefined, toasts: readonly
       const hit = hits.find((element) => !stack!.contains(element))
       return hit !== undefined && control.contains(hit) && control.checkVisibility({ opacityProperty: true })
     }
-    const boxOf = (control: Element) => control.getBoundingClientRect()
-    const usedBoxes = used ? [boxOf(used)].filter(isUnder) : []
-    const boxes = [...document.querySelectorAll(CONTROLS)]
-      .filter((control) => !stack.contains(control) && isUnder(boxOf(control)) && isInReach(control))
-      .map(boxOf)
-      .concat(usedBoxes)
+    const obstacles = [...new Set([...document.querySelectorAll(CONTROLS), ...(used ? [used] : [])])]
+      .filter((control) => !stack.contains(control) && isUnder(control.getBoundingClientRect()))
+      .filter((control) => control === used || isInReach(control))
+      .map((control) => ({
+        box: control.getBoundingClientRect(),
+        isUsed: control === used,
+        scroll: scrollOf(control),
+      }))
 
-    function roomsBetween(obstacles: DOMRect[]) {
-      let next = top
-      const found: number[] = []
-      for (const height of heights) {
-        const place = [next, ...obstacles.map(({ bottom }) => bottom + GAP)]
-          .filter((start) => start >= next && start + height <= window.innerHeight)
-          .toSorted((a, b) => a - b)
-          .find((start) => !obstacles.some((box) => box.top < start + height && box.bottom > start))
-        if (place === undefined) return undefined
-        found.push(place - next)
-        next = place + height + GAP
-      }
-      return found
-    }
-    rooms.value = roomsBetween(boxes) ?? roomsBetween(usedBoxes) ?? []
+    let next = top
+    let needed = heights.reduce((sum, height) => sum + height + GAP, -GAP)
+    rooms.value = heights.map((height) => {
+      const costAt = (start: number) =>
+        obstacles.reduce((sum, obstacle) => sum + costOf(obstacle, start, start + height), 0)
+      const place = [next, ...obstacles.map(({ box }) => box.bottom + GAP)]
+        // The toasts below need their room, too.
+        .filter((start) => start >= next && start + needed <= window.innerHeight)
+        .toSorted((a, b) => costAt(a) - costAt(b) || a - b)[0]
+      const room = place === undefined ? 0 : place - next
+      next += room + height + GAP
+      needed -= height + GAP
+      return room
+    })
   }
 
   // Measure once more for content that is still loading, such as a page just opened.
@@ -74,6 +107,15 @@ export function useGiveWay(list: () => HTMLElement | undefined, toasts: readonly
     place()
   })
   useEventListener(window, 'resize', place)
+  // Scrolling brings other controls under the toasts, which stay while the pointer is on them.
+  useEventListener(
+    document,
+    'scrollend',
+    () => {
+      if (toasts.length > 0 && !list()?.querySelector(':hover')) measure()
+    },
+    { capture: true },
+  )
   watch(
     () => [...toasts],
     () => nextTick(place),

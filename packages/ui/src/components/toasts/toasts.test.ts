@@ -205,45 +205,69 @@ describe('Escape', () => {
   })
 })
 
-it('lies on no control, or at least not on the one that was used last', async () => {
+describe('place', () => {
   const box =
     (top: number, height: number, left = 900) =>
     () =>
       ({ top, height, bottom: top + height, left, right: 1260, width: 1260 - left }) as DOMRect
-  const add = (place: () => DOMRect) => {
-    const control = document.body.appendChild(document.createElement('button'))
+  const controls: HTMLElement[] = []
+  function add(place: () => DOMRect, parent: HTMLElement = document.body) {
+    const control = parent.appendChild(document.createElement('button'))
     control.getBoundingClientRect = place
     control.checkVisibility = () => true
+    controls.push(control)
     return control
   }
-  const row = add(box(20, 40, 300))
-  const save = add(box(40, 32))
-  const next = add(box(90, 32))
-  const controls = [row, save, next]
-  document.elementsFromPoint = (_x, y) => {
-    const inside = controls.filter((control) => {
-      const { top, bottom } = control.getBoundingClientRect()
-      return top <= y && y <= bottom
-    })
-    return [...inside, document.body]
-  }
-  mount(Toaster)
-  document.querySelector<HTMLElement>('[data-slot=toaster]')!.getBoundingClientRect = box(16, 60)
-  const placesFor = async (control: HTMLElement) => {
-    for (const each of cards()) each.getBoundingClientRect = box(0, 60)
+  async function placesFor(control: HTMLElement, height = 60) {
+    for (const each of cards()) each.getBoundingClientRect = box(0, height)
     control.blur()
     control.focus()
     await flushPromises()
     return cards().map((each) => each.style.marginTop)
   }
-  toast('a')
-  await nextTick()
-  expect(await placesFor(save)).toEqual(['114px'])
-  next.getBoundingClientRect = box(160, 32)
-  toast('b')
-  await nextTick()
-  expect(await placesFor(save)).toEqual(['64px', '52px'])
-  next.getBoundingClientRect = box(90, 670)
-  expect(await placesFor(row)).toEqual(['', ''])
-  for (const control of controls) control.remove()
+
+  beforeEach(() => {
+    document.elementsFromPoint = (_x, y) => {
+      const inside = controls.filter((control) => {
+        const { top, bottom } = control.getBoundingClientRect()
+        return top <= y && y <= bottom
+      })
+      return [...inside, document.body]
+    }
+    mount(Toaster)
+    document.querySelector<HTMLElement>('[data-slot=toaster]')!.getBoundingClientRect = box(16, 60)
+  })
+  afterEach(() => {
+    for (const control of controls.splice(0)) control.remove()
+  })
+
+  it('is on no control, or at least not on the one that was used last', async () => {
+    const row = add(box(20, 40, 300))
+    const save = add(box(40, 32))
+    const next = add(box(90, 32))
+    toast('a')
+    await nextTick()
+    expect(await placesFor(save)).toEqual(['114px'])
+    next.getBoundingClientRect = box(160, 32)
+    toast('b')
+    await nextTick()
+    expect(await placesFor(save)).toEqual(['64px', '52px'])
+    next.getBoundingClientRect = box(90, 670)
+    expect(await placesFor(row)).toEqual(['', ''])
+  })
+
+  it('is rather on what can be scrolled out from under it than on what stays there', async () => {
+    const scroller = document.body.appendChild(document.createElement('div'))
+    scroller.style.overflowY = 'auto'
+    scroller.getBoundingClientRect = box(100, 668)
+    const room = { scrollHeight: 1200, clientHeight: 668 }
+    for (const [name, value] of Object.entries(room)) Object.defineProperty(scroller, name, { value })
+    add(box(40, 32))
+    const rows = Array.from({ length: 13 }, (_, index) => add(box(110 + 50 * index, 32), scroller))
+    toast('a')
+    await nextTick()
+    // Below the first row, since the second can then be scrolled to above the toast.
+    expect(await placesFor(rows[12]!)).toEqual(['134px'])
+    scroller.remove()
+  })
 })
