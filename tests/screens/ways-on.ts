@@ -148,6 +148,12 @@ const places: Record<string, Place> = {
     done: (page) => page.getByRole('heading', { name: 'Atlas two', level: 2 }),
   },
 
+  'sign-in of a provider': {
+    path: '/settings/providers?provider=source:github-copilot',
+    steps: ['Connect'],
+    done: shown(/^\w{4}-\w{4}$/),
+  },
+
   // Dialogs
   'new provider': {
     path: '/settings/providers?tab=models',
@@ -219,6 +225,29 @@ const places: Record<string, Place> = {
     path: bot('container'),
     steps: ['Manage', field('New snapshot', 'Before the storm'), 'Create'],
     done: (page) => dialog(page).getByText('Before the storm'),
+  },
+  rollback: {
+    path: bot('container'),
+    steps: [
+      'Manage',
+      'Create',
+      (page) => dialog(page).getByRole('button', { name: 'Rollback' }).first(),
+      (page) => dialog(page).getByRole('button', { name: 'Confirm' }),
+    ],
+    done: (page) => dialog(page).getByText(/^Rollback · /),
+  },
+  'reply to a ticket': {
+    path: '/bot/mira',
+    steps: [
+      /Open account and team menu/,
+      'Support',
+      'Feedback',
+      (page) => page.getByRole('tab', { name: /^History/ }),
+      (page) => dialog(page).locator('[data-ticket-id]').first(),
+      field('Reply', 'Since noon.'),
+      /^Send/,
+    ],
+    done: (page) => page.getByRole('article', { name: 'You' }).filter({ hasText: 'Since noon.' }),
   },
   connector: {
     path: bot('apps'),
@@ -341,6 +370,12 @@ const places: Record<string, Place> = {
       'Uninstall',
       (page) => dialog(page).getByRole('button', { name: 'Uninstall' }),
     ],
+    again: 'Retry',
+    done: (page) => dialog(page).getByText('Done').first(),
+  },
+  'update of an app': {
+    path: '/settings/bots/mira?tab=apps&app=tavro/sheets',
+    steps: [(page) => page.getByRole('button', { name: /^Update: / }).first(), 'Update 2 items'],
     again: 'Retry',
     done: (page) => dialog(page).getByText('Done').first(),
   },

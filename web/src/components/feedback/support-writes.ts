@@ -3,7 +3,16 @@ import { type QueryCache, useQueryCache } from '@pinia/colada'
 import { computed, ref } from 'vue'
 import { currentTeamId } from '@/lib/api-client'
 import { refreshQueries } from '@/lib/refresh-queries'
-import { appendSupportMessage, changeSupportTicketStatus, createSupportTicket } from './support-api'
+import { doneOrFound } from '@/lib/api-error'
+import {
+  appendSupportMessage,
+  changeSupportTicketStatus,
+  createSupportTicket,
+  fetchSupportTickets,
+  fetchSupportTimeline,
+  type NewSupportMessage,
+  type NewSupportTicket,
+} from './support-api'
 import {
   cachedTickets,
   replaceListedTicket,
@@ -30,6 +39,12 @@ export const upsertTicket = (list: readonly SupportTicket[] | undefined, ticket:
 function useSupportWrite<Input>(
   write: (input: Input, teamId: string) => Promise<SupportWriteAnswer>,
   seed: Seed,
+  /** Looks for what was written, since only the answer may have been lost. */
+  find: (
+    cache: QueryCache,
+    input: Input,
+    teamId: string,
+  ) => Promise<SupportWriteAnswer | undefined> = async () => undefined,
 ) {
   const cache = useQueryCache()
   const running = ref(0)
@@ -38,7 +53,7 @@ function useSupportWrite<Input>(
     const teamId = currentTeamId.value
     running.value += 1
     try {
-      const answer = await write(input, teamId)
+      const answer = await doneOrFound(write(input, teamId), () => find(cache, input, teamId))
       if (answer.ticket) {
         cache.setQueryData(ticketKey(teamId, answer.ticket.ticket_id), answer.ticket)
         seed(cache, teamId, answer.ticket, answer.message)
@@ -63,9 +78,37 @@ const seedMessage: Seed = (cache, teamId, ticket, message) => {
   }
 }
 
-export const useCreateSupportTicket = () => useSupportWrite(createSupportTicket, seedMessage)
+async function findNewTicket(cache: QueryCache, { subject }: NewSupportTicket, teamId: string) {
+  const former = cachedTickets(cache, teamId)?.map(({ ticket_id }) => ticket_id)
+  const ticket = (await fetchSupportTickets(teamId)).find(
+    (each) => former?.includes(each.ticket_id) === false && each.subject === subject,
+  )
+  return ticket && { ticket }
+}
 
-export const useAppendSupportMessage = () => useSupportWrite(appendSupportMessage, seedMessage)
+async function findNewMessage(
+  cache: QueryCache,
+  { ticketId, body, files }: NewSupportMessage,
+  teamId: string,
+) {
+  const former = cache.getQueryData<SupportTimelineEntry[]>(timelineKey(teamId, ticketId))
+  const known = former?.map(({ message }) => message?.message_id)
+  const message = (await fetchSupportTimeline(teamId, ticketId))
+    .map((entry) => entry.message)
+    .find(
+      (each) =>
+        each &&
+        known?.includes(each.message_id) === false &&
+        (each.body ?? '') === body &&
+        (each.attachments?.length ?? 0) === files.length,
+    )
+  return message && { message }
+}
+
+export const useCreateSupportTicket = () => useSupportWrite(createSupportTicket, seedMessage, findNewTicket)
+
+export const useAppendSupportMessage = () =>
+  useSupportWrite(appendSupportMessage, seedMessage, findNewMessage)
 
 export const useChangeSupportTicketStatus = () =>
   useSupportWrite(

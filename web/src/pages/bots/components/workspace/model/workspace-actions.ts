@@ -82,17 +82,22 @@ export function createWorkspaceActions({ request, t }: WorkspaceContext, state: 
     state.markRemoving(preserveData)
   }
 
+  /** If only the answer was lost, the call has left a new snapshot. */
+  function unlessTaken(call: Promise<unknown>, isMade: (snapshot: ContainerSnapshot) => boolean) {
+    const former = state.snapshots.value?.map(snapshotKey)
+    return doneOrFound(call, async () => {
+      await state.loadSnapshots()
+      const added = state.snapshots.value?.filter((each) => former?.includes(snapshotKey(each)) === false)
+      return added?.find(isMade)
+    })
+  }
+
   const handleCreateSnapshot = () =>
     runContainerAction('snapshot', async () => {
       const name = snapshotName.value.trim()
-      const former = state.snapshots.value?.map(snapshotKey)
-      await doneOrFound<unknown>(
+      await unlessTaken(
         postBotsByBotIdContainerSnapshots({ ...request, body: { snapshot_name: name } }),
-        async () => {
-          await state.loadSnapshots()
-          const added = state.snapshots.value?.filter((each) => former?.includes(snapshotKey(each)) === false)
-          return added?.find((each) => !name || snapshotDisplayName(each) === name)
-        },
+        (snapshot) => !name || snapshotDisplayName(snapshot) === name,
       )
       snapshotName.value = ''
       await state.loadSnapshots()
@@ -103,7 +108,11 @@ export function createWorkspaceActions({ request, t }: WorkspaceContext, state: 
     if (!canRollbackSnapshot(snapshot)) return
     const { version } = snapshot
     rollbackVersion.value = version
-    const rollBack = () => postBotsByBotIdContainerSnapshotsRollback({ ...request, body: { version } })
+    const rollBack = () =>
+      unlessTaken(
+        postBotsByBotIdContainerSnapshotsRollback({ ...request, body: { version } }),
+        ({ source }) => source === 'rollback',
+      )
     await runAndReload('rollback', rollBack, 'bots.container.rollbackSuccess')
     rollbackVersion.value = undefined
   }
@@ -133,7 +142,11 @@ export function createWorkspaceActions({ request, t }: WorkspaceContext, state: 
     handleCancelRemoval: () =>
       runAndReload(
         'cancel-removal',
-        () => postBotsByBotIdContainerRemovalCancel(request),
+        () =>
+          unlessDone(
+            postBotsByBotIdContainerRemovalCancel(request),
+            () => !state.isRemoving.value && !state.isMissing.value,
+          ),
         'bots.container.removal.cancelSuccess',
       ),
     handleRestorePreservedData: () =>
