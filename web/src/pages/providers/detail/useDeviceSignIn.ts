@@ -9,6 +9,7 @@ import { toast } from '@tavro/ui'
 import { onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useProviderModelCatalog } from '@/composables/api/useProviderModelCatalog'
+import { doneOrFound } from '@/lib/api-error'
 import { toastApiError } from '@/lib/api-error-toast'
 import { createGeneration, type IsCurrent } from '@/utils/generation'
 
@@ -53,18 +54,22 @@ export function useDeviceSignIn(
     }
   }
 
+  const readStatus = async () => (await getProvidersByIdOauthStatus(request())).data
+
   async function load() {
     status.value = undefined
-    await step(
-      'loading',
-      'provider.oauth.statusLoadFailed',
-      async () => (await getProvidersByIdOauthStatus(request())).data,
-    )
+    await step('loading', 'provider.oauth.statusLoadFailed', readStatus)
   }
 
   async function poll() {
     await step(undefined, 'provider.oauth.authorizeFailed', async (isCurrent) => {
-      const { data } = await postProvidersByIdOauthPoll(request())
+      const data = await doneOrFound(
+        postProvidersByIdOauthPoll(request()).then((answer) => answer.data),
+        async () => {
+          const found = await readStatus()
+          return found?.has_token ? found : undefined
+        },
+      )
       if (isCurrent() && data.has_token) {
         toast.success(t('provider.oauth.authorizeSuccess'))
         syncProviderModelCatalog(providerId()!).catch((error) =>
