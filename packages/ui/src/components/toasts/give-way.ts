@@ -5,7 +5,8 @@ import type { ToastRecord } from './store'
 const GAP = 8
 const REACH = 64
 const SETTLING_MS = 1000
-const CONTROLS = 'a[href], button, input, textarea, select, [tabindex="0"]'
+const FIELDS = 'input, textarea, select'
+const CONTROLS = `a[href], button, ${FIELDS}, [tabindex="0"]`
 
 /** What it costs to cover a control. */
 const COSTS = { usedLast: 10_000, trapped: 100, other: 1 }
@@ -59,8 +60,10 @@ export function useGiveWay(list: () => HTMLElement | undefined, toasts: readonly
     )
 
     /** Whether the toasts' column hides a control. A row that begins well to its left can be pressed there. */
-    const isUnder = ({ height: tall, right, left: x }: DOMRect) =>
-      tall > 0 && right > left && x > left - REACH
+    function isUnder(control: Element) {
+      const { height: tall, right, left: x } = control.getBoundingClientRect()
+      return tall > 0 && right > left && (x > left - REACH || control.matches(FIELDS))
+    }
     /** Whether a press at the control's middle would reach it without the toasts. */
     function isInReach(control: Element) {
       const { left: x, top: y, width, height: tall } = control.getBoundingClientRect()
@@ -69,7 +72,7 @@ export function useGiveWay(list: () => HTMLElement | undefined, toasts: readonly
       return hit !== undefined && control.contains(hit) && control.checkVisibility({ opacityProperty: true })
     }
     const obstacles = [...new Set([...document.querySelectorAll(CONTROLS), ...(used ? [used] : [])])]
-      .filter((control) => !stack.contains(control) && isUnder(control.getBoundingClientRect()))
+      .filter((control) => !stack.contains(control) && isUnder(control))
       .filter((control) => control === used || isInReach(control))
       .map((control) => ({
         box: control.getBoundingClientRect(),
