@@ -98,6 +98,26 @@ it('gives the key in an import link to nobody', async () => {
   expect(told.filter((text) => text.replace(/#.*/, '').includes(payload))).toEqual([])
 })
 
+it('takes the key of an import link out of the address before the server has answered', async () => {
+  const link = {
+    kind: 'tavro-provider-import',
+    v: 1,
+    base_url: 'https://relay.example',
+    api_key: 'sk-secret',
+  }
+  const payload = Buffer.from(JSON.stringify(link)).toString('base64url')
+  const page = await openWorkspace({ path: '/logo.svg' })
+  await control('fail', { call: 'GET /api/v1/teams', status: 503, times: 3 })
+  await page.goto(`${server.url}/providers/connect#payload=${payload}`)
+  await page.getByText('Something went wrong on the server').waitFor()
+  expect(page.url()).toBe(`${server.url}/providers/connect`)
+  // The same link once more, in the address bar of the page that still waits.
+  await page.evaluate((hash) => (location.hash = hash), `payload=${payload}`)
+  expect(page.url()).toBe(`${server.url}/providers/connect`)
+  await page.getByText('••••cret').waitFor()
+  expect(await page.evaluate(() => JSON.stringify(history.state))).not.toContain(payload)
+})
+
 it('shows an invitation to somebody whose sign-in has expired', async () => {
   const page = await openWorkspace({ path: '/bot/atlas' })
   await composer(page).waitFor()

@@ -3,6 +3,7 @@ import { createMemoryHistory, createRouter, createWebHistory, START_LOCATION } f
 import { installBackHistory } from '@/composables/useBackNavigation'
 import { apiErrorFallbackMessage } from '@/lib/api-error-text'
 import { toastApiError } from '@/lib/api-error-toast'
+import { followImportLinks } from '@/lib/import-link'
 import { pageAddressOf } from '@/lib/page-address'
 import { onAuthSessionCleared } from '@/lib/auth-session'
 import { isChunkLoadError, isPageServed, reloadForChunkLoadError } from '@/lib/chunk-load-error'
@@ -27,6 +28,7 @@ const UNLOADED = 'unloaded-page'
 const inShell = window.api !== undefined
 const readRuntimeState = revalidateActiveRuntimeState(fetchRuntimeState)
 onAuthSessionCleared(readRuntimeState.clear)
+followImportLinks()
 
 export const router = createRouter({
   history: inShell ? createShellHistory() : createWebHistory(),
