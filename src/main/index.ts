@@ -19,6 +19,7 @@ import {
   shouldPromptRunningInstall,
   showQuitRunningInstancePromptDetached,
 } from './updates/self-install'
+import { createSealedText } from './sealed-text'
 import { registerShellChannels } from './shell-channels'
 import { registerSignIn } from './server/sign-in'
 import { createStorageWipe } from './server/storage-wipe'
@@ -29,21 +30,21 @@ export async function startShell(platform: Platform, options: ShellOptions) {
   const crashLog = createCrashLog(platform)
   installMainProcessErrorHandlers(crashLog)
   const storageWipe = createStorageWipe(platform)
-  /** A deep link that came while an update was being installed. If the install fails, the new window opens it. */
-  let linkOverInstall: string | undefined
+  /** A deep link that came while an update was being installed. The next window opens it, before or after the restart. */
+  const linkOverInstall = createSealedText(platform, 'desktop-link-pending.bin', 'sign-in link')
   const proxy = createApiProxy(platform, { onSignOut: storageWipe.schedule })
   const { shell, trust } = createShell(platform, options, (window) => {
     window.onLeaveDocument(() => proxy.abortLiveUpstreamRequests())
     shell.menuShortcuts?.attach(window)
     shell.unsavedFiles.attach(window, shell.quit.isQuitting)
-    const link = linkOverInstall
-    linkOverInstall = undefined
-    if (link)
-      chat.loadRendererThen(
-        window,
-        () => {},
-        () => void dispatchDeepLink(link),
-      )
+    const link = linkOverInstall.load()
+    if (!link) return
+    linkOverInstall.clear()
+    chat.loadRendererThen(
+      window,
+      () => {},
+      () => void dispatchDeepLink(link),
+    )
   })
   const { chat, links, quit, server, tray } = shell
 
@@ -128,12 +129,13 @@ export async function startShell(platform: Platform, options: ShellOptions) {
 
   async function openFirstWindow() {
     // A user who comes back from signing in wants the application now, not a restart into its update.
-    const linkWaits = deepLinks.hasPending() || deepLinkFromArgv(options.argv) !== undefined
+    const linkWaits =
+      deepLinks.hasPending() || Boolean(deepLinkFromArgv(options.argv) ?? linkOverInstall.load())
     const isInstalling =
       !linkWaits && ((await shell.updates?.recoverDesktopUpdate(deepLinks.whenPending)) ?? false)
     const startupLink = deepLinks.open() ?? deepLinkFromArgv(options.argv)
     if (isInstalling) {
-      linkOverInstall = startupLink
+      if (startupLink) linkOverInstall.save(startupLink)
       return
     }
     // An install that failed at once has brought the window up already.

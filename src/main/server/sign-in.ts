@@ -1,10 +1,8 @@
 import { createHash, randomBytes } from 'node:crypto'
-import { readFileSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
 import { originOf, parseUrl } from '../addresses'
 import { fetchDesktopAPI } from './api-transport'
-import { writeOwnerFile } from '../json-file'
 import type { Navigation, Platform } from '../platform'
+import { createSealedText } from '../sealed-text'
 import { dispatchRendererNavigate } from '../window/renderer-navigation'
 import type { DeepLinkContext, Shell } from '../shell'
 
@@ -24,46 +22,24 @@ interface PendingBinding {
 
 type BindingStore = ReturnType<typeof createBindingStore>
 
-/**
- * The sign-in under way, at most one. Where the system can encrypt it, it also survives the application, which the
- * browser may have to start again with the answer.
- */
-function createBindingStore({ userDataFolder, secureStorage }: Platform) {
-  const path = join(userDataFolder, PENDING_OAUTH_FILENAME)
-  const encryption = () => (secureStorage?.isAvailable() ? secureStorage : undefined)
-  let pending: PendingBinding | undefined
+/** The sign-in under way, at most one. The browser may have to start the application again with the answer. */
+function createBindingStore(platform: Platform) {
+  const name = 'desktop oauth binding'
+  const kept = createSealedText(platform, PENDING_OAUTH_FILENAME, name)
 
   return {
-    save(binding: PendingBinding) {
-      pending = binding
-      try {
-        const sealed = encryption()?.encrypt(JSON.stringify(binding))
-        if (sealed) writeOwnerFile(path, sealed)
-      } catch (error) {
-        console.error('failed to persist desktop oauth binding', error)
-      }
-    },
+    save: (binding: PendingBinding) => kept.save(JSON.stringify(binding)),
     load(): PendingBinding | undefined {
-      if (pending) return pending
+      const text = kept.load()
       try {
-        const text = encryption()?.decrypt(readFileSync(path))
         const saved: unknown = text && JSON.parse(text)
-        if (isPendingBinding(saved)) pending = saved
+        if (isPendingBinding(saved)) return saved
       } catch (error) {
-        if ((error as NodeJS.ErrnoException).code !== 'ENOENT') {
-          console.error('failed to restore desktop oauth binding', error)
-        }
+        console.error(`failed to restore ${name}`, error)
       }
-      return pending
+      return undefined
     },
-    clear() {
-      pending = undefined
-      try {
-        rmSync(path, { force: true })
-      } catch (error) {
-        console.error('failed to clear desktop oauth binding', error)
-      }
-    },
+    clear: kept.clear,
   }
 }
 
