@@ -4,7 +4,8 @@ import type { ToastRecord } from './store'
 
 const GAP = 8
 const REACH = 64
-const SETTLING_MS = 1000
+/** A dialog has opened after the first of these waits, and a page has mostly loaded after the second. */
+const SETTLING_MS = [250, 1000]
 const FIELDS = 'input, textarea, select'
 const CONTROLS = `a[href], button, ${FIELDS}, [tabindex="0"]`
 
@@ -96,11 +97,10 @@ export function useGiveWay(list: () => HTMLElement | undefined, toasts: readonly
     })
   }
 
-  // Measure once more for content that is still loading, such as a page just opened.
-  const later = useTimeoutFn(measure, SETTLING_MS, { immediate: false })
+  const later = SETTLING_MS.map((wait) => useTimeoutFn(measure, wait, { immediate: false }))
   function place() {
     measure()
-    later.start()
+    for (const timer of later) timer.start()
   }
 
   // A control that is disabled while it works loses the focus, so the last one that had it counts.
