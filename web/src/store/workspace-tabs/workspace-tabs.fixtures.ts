@@ -111,7 +111,9 @@ export type TestMedia = ReturnType<typeof stubMedia>
 export function stubMedia() {
   const lists = new Map<string, EventTarget & { matches: boolean }>()
   const listOf = (query: string) => {
-    const list = lists.get(query) ?? Object.assign(new EventTarget(), { matches: false })
+    const list =
+      lists.get(query) ??
+      Object.assign(new EventTarget(), { matches: false, addListener() {}, removeListener() {} })
     lists.set(query, list)
     return list
   }
