@@ -6,7 +6,8 @@ import { forgetOnboarding } from '@/lib/onboarding-session'
 import { startReadLimit } from '@/lib/platform-api'
 import { fetchPlatformUser, type PlatformUser } from '@/lib/platform-user'
 import { asRecord, isRecord, parseJson } from '@/utils/records'
-import { safeLocalGet, safeLocalSet } from '@/utils/safe-storage'
+import { storeLocal } from '@/utils/kept-storage'
+import { safeLocalGet } from '@/utils/safe-storage'
 import { createGeneration, type IsCurrent } from '@/utils/generation'
 
 export type UserInfo = {
@@ -36,7 +37,7 @@ const STORAGE_KEY = 'user'
 function createStoredUserInfo() {
   const { userInfo: stored } = asRecord(parseJson(safeLocalGet(STORAGE_KEY)))
   const userInfo = ref<UserInfo>({ ...nobody(), ...asRecord(stored) })
-  watch(userInfo, (next) => safeLocalSet(STORAGE_KEY, JSON.stringify({ userInfo: next })), { flush: 'sync' })
+  watch(userInfo, (next) => storeLocal(STORAGE_KEY, JSON.stringify({ userInfo: next })), { flush: 'sync' })
   return userInfo
 }
 

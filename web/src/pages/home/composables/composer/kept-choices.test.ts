@@ -50,10 +50,10 @@ it('moves them with a draft that another tab has taken over, but not over a choi
 
 it('forgets what is no longer chosen, and everything at a sign-out', async () => {
   keepChoices('atlas:chat:1', { sessionId: '', files: [] })
-  expect(localStorage.length).toBe(0)
+  expect(localStorage.getItem('chat-composer-choices')).toBeNull()
   keepChoices('atlas:chat:1', codex)
   notifyAuthSessionCleared('logout')
-  expect(localStorage.length).toBe(0)
+  expect(localStorage.getItem('chat-composer-choices')).toBeNull()
   localStorage.setItem('chat-composer-choices', '[null, {"scope": 1}]')
   expect(await readChoices('atlas:chat:1')).toBeUndefined()
 })
