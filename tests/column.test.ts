@@ -145,12 +145,23 @@ it('never calls a list empty that it could not load', async () => {
   await row(page, 'Night shift').waitFor()
 })
 
-it('says in the switcher that the bots could not be read, and names the bot once they can', async () => {
-  await control('fail', { call: 'GET /api/tavro/bots', status: 503, times: 100 })
-  const page = await open({ path: '/' })
-  await button(page, /^Switch bot:.*Failed to load/).waitFor()
+it.each([{ status: 503 }, { status: 200, body: '' }])(
+  'says in the switcher that %o gave no bots, and names the bot once there are some',
+  async (fault) => {
+    await control('fail', { call: 'GET /api/tavro/bots', times: 100, ...fault })
+    const page = await open({ path: '/' })
+    await button(page, /^Switch bot:.*Failed to load/).waitFor()
+    await control('heal')
+    await button(page, 'Switch bot: Mira').waitFor()
+  },
+)
+
+it('shows the chats by itself once a server that answered nothing is well again', async () => {
+  await control('fail', { call: 'GET /api/tavro/*', status: 500, times: 1000 })
+  const page = await open()
+  await page.getByText('Couldn’t load this bot').waitFor()
   await control('heal')
-  await button(page, 'Switch bot: Mira').waitFor()
+  await row(page, 'Night shift').waitFor()
 })
 
 it('keeps the order into which the bots were dragged, without choosing one', async () => {

@@ -1,10 +1,14 @@
 /** The team's bots and their agents. Each list is read once for all screens that show it. */
-import { getBotsByBotIdAgents, getBotsQuery } from '@tavro/sdk'
+import { getBotsByBotIdAgents, getBotsQueryKey } from '@tavro/sdk'
 import { computed, type MaybeRefOrGetter, toValue } from 'vue'
 import { useQuery } from '@/lib/query'
+import { fetchBots } from './useChat.chat-api'
 
 export function useBotsQuery() {
-  const { data, isLoading, error, refetch } = useQuery(getBotsQuery())
+  const { data, isLoading, error, refetch } = useQuery({
+    key: getBotsQueryKey(),
+    query: async () => ({ items: await fetchBots() }),
+  })
   return { bots: computed(() => data.value?.items ?? []), isLoading, error, refetch }
 }
 

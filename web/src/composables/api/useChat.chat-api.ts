@@ -33,7 +33,7 @@ import {
   type SessionChange,
 } from '@tavro/sdk'
 import { unlessGone } from '@/lib/api-error'
-import { isRecord, trimmedText } from '@/utils/records'
+import { asList, asText, isRecord, parseJson, trimmedText } from '@/utils/records'
 import { normalizeRequestedSkills } from '@/store/chat-list.normalize'
 import { DEFAULT_SESSION_TYPES } from '@/store/chat-list.utils'
 import type {
@@ -170,10 +170,11 @@ export async function deleteSession(botId: string, sessionId: string): Promise<v
 }
 
 export async function fetchBots(): Promise<BotRecord[]> {
-  const answer = await answerOf(getBots({ throwOnError: true }))
-  // Read as an empty list, it would leave the window without a bot.
+  // The client would make an empty record of an empty answer, and the window would be left without a bot.
+  const text: unknown = await answerOf(getBots({ throwOnError: true, parseAs: 'text' }))
+  const answer = parseJson(asText(text))
   if (!isRecord(answer)) throw new SyntaxError('The list of bots is no record')
-  return answer.items ?? []
+  return asList(answer.items) as BotRecord[]
 }
 
 const queuePath = sessionPath

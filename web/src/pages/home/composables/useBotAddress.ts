@@ -2,6 +2,7 @@
  * Keeps the address and the window's bot in step. An address selects a bot, and a bot that is selected elsewhere
  * changes the address; neither of these changes triggers the other.
  */
+import { useIntervalFn } from '@vueuse/core'
 import { nextTick, proxyRefs, ref, watch } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
 import { fetchBot } from '@/composables/api/fetch-bot'
@@ -12,6 +13,9 @@ import { trimmedText } from '@/utils/records'
 import { useTabScopedStorage } from '@/utils/tab-scoped-storage'
 import { createGeneration } from '@/utils/generation'
 import { useAgentLink } from './agent/useAgentLink'
+
+/** How often a bot that could not be read is asked for again. */
+const RETRY_MS = 3000
 
 export function useBotAddress() {
   const chat = useChatStore()
@@ -112,6 +116,12 @@ export function useBotAddress() {
     settle()
     void chat.refreshBots()
   }
+
+  useIntervalFn(async () => {
+    const name = urlBotFailedName.value
+    if (!name || !(await fetchBot(name).catch(() => null))) return
+    if (urlBotFailedName.value === name && isOnChatPage()) void syncStoreFromUrl()
+  }, RETRY_MS)
 
   const nameBot = (botName: string, options?: { dropsQuery: boolean }) =>
     address.rename({ name: 'bot', params: { botName } }, options)
