@@ -9,7 +9,7 @@ import {
   parsePlatformError,
   parseTavroError,
   shouldPreserveIdempotencyKeyOnError,
-  unlessGone,
+  deletedOrGone,
   UserFacingError,
 } from './api-error'
 import { NoAnswerError } from './api-error-request'
@@ -116,13 +116,13 @@ it.each([
 )
 
 it('takes a deletion that finds nothing for done', async () => {
-  await unlessGone(Promise.reject({ status: 404 }))
-  await expect(unlessGone(Promise.reject({ status: 409 }))).rejects.toEqual({ status: 409 })
+  await deletedOrGone(Promise.reject({ status: 404 }))
+  await expect(deletedOrGone(Promise.reject({ status: 409 }))).rejects.toEqual({ status: 409 })
 })
 
 it('looks whether a record is gone before it calls its deletion a failure', async () => {
   const lost = new TypeError('Failed to fetch')
-  const remove = (find: () => Promise<unknown>) => unlessGone(Promise.reject(lost), find)
+  const remove = (find: () => Promise<unknown>) => deletedOrGone(Promise.reject(lost), find)
   await remove(() => Promise.reject({ status: 404 }))
   await remove(async () => false)
   await expect(remove(async () => ({ data: {} }))).rejects.toBe(lost)

@@ -201,7 +201,10 @@ const isMissing = (failure: unknown) => apiErrorStatus(failure) === 404
  * Waits for a deletion. A record that is gone already counts as deleted: often this very request did it, and its answer
  * was lost. `find` looks for the record, or asks for it, which may be answered by 404.
  */
-export async function unlessGone(deletion: Promise<unknown>, find?: () => Promise<unknown>): Promise<void> {
+export async function deletedOrGone(
+  deletion: Promise<unknown>,
+  find?: () => Promise<unknown>,
+): Promise<void> {
   try {
     await deletion
   } catch (failure) {

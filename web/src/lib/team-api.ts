@@ -1,6 +1,6 @@
 /** Control-plane calls on one team: members, invitations, the invite link, ownership, seats and the runtime. */
 import { asList, asRecord, firstText } from '@/utils/records'
-import { doneOrFound, unlessGone } from './api-error'
+import { doneOrFound, deletedOrGone } from './api-error'
 import { jsonBody, PlatformApiError, platformJson, platformJsonOrNull, startReadLimit } from './platform-api'
 
 export const TEAM_ROLE_OWNER = 'TEAM_ROLE_OWNER'
@@ -156,7 +156,7 @@ export const acceptInvitationToken = (token: string) =>
 
 export async function removeTeamMember(teamId: string, userId: string) {
   const path = teamPath(teamId, `/members/${encodeURIComponent(userId)}`)
-  await unlessGone(platformJsonOrNull(path, { method: 'DELETE' }), () => findTeamMember(teamId, userId))
+  await deletedOrGone(platformJsonOrNull(path, { method: 'DELETE' }), () => findTeamMember(teamId, userId))
 }
 
 export async function updateTeamMemberRole(

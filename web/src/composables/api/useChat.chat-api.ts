@@ -32,7 +32,7 @@ import {
   putBotsByBotIdSessionsBySessionIdSteerQueueReorder,
   type SessionChange,
 } from '@tavro/sdk'
-import { unlessGone } from '@/lib/api-error'
+import { deletedOrGone } from '@/lib/api-error'
 import { asList, asText, isRecord, parseJson, trimmedText } from '@/utils/records'
 import { normalizeRequestedSkills } from '@/store/chat-list.normalize'
 import { DEFAULT_SESSION_TYPES } from '@/store/chat-list.utils'
@@ -164,7 +164,7 @@ export const fetchModelPreferenceSeed = (botId: string) =>
 
 export async function deleteSession(botId: string, sessionId: string): Promise<void> {
   const request = { path: sessionPath(botId, sessionId), throwOnError: true as const }
-  await unlessGone(deleteBotsByBotIdSessionsBySessionId(request), () =>
+  await deletedOrGone(deleteBotsByBotIdSessionsBySessionId(request), () =>
     getBotsByBotIdSessionsBySessionId(request),
   )
 }

@@ -1,7 +1,7 @@
 import { useMutation, useQueryCache } from '@pinia/colada'
 import { deleteBotsById, getBotsById, getBotsQueryKey } from '@tavro/sdk'
 import { getCurrentTeamId } from '@/lib/api-client'
-import { unlessGone } from '@/lib/api-error'
+import { deletedOrGone } from '@/lib/api-error'
 import { refreshQueries } from '@/lib/refresh-queries'
 import { computerUsageQueryKey } from './useComputerClasses'
 
@@ -12,7 +12,7 @@ export function useDeleteBot(botId: string) {
       const teamId = getCurrentTeamId()
       try {
         const request = { path: { id: botId }, throwOnError: true as const }
-        await unlessGone(deleteBotsById(request), () => getBotsById(request))
+        await deletedOrGone(deleteBotsById(request), () => getBotsById(request))
       } finally {
         // A deletion may have begun although its answer is a failure.
         void refreshQueries(cache, getBotsQueryKey(), ['bot'])

@@ -1,7 +1,7 @@
 /** The payment methods that a team has saved. */
 import { type MaybeRefOrGetter, toValue } from 'vue'
 import { currentTeamId, getCurrentTeamId } from '@/lib/api-client'
-import { doneOrFound, unlessGone } from '@/lib/api-error'
+import { doneOrFound, deletedOrGone } from '@/lib/api-error'
 import { forTeam, platformJson, platformJsonOrNull } from '@/lib/platform-api'
 import { useQuery } from '@/lib/query'
 import { refreshQueries } from '@/lib/refresh-queries'
@@ -61,7 +61,7 @@ export const setDefaultPaymentMethod = (paymentInstrumentId: string, teamId = ge
 export async function deletePaymentMethod(paymentInstrumentId: string, teamId = getCurrentTeamId()) {
   requireTeam(PATH, teamId)
   const path = `${PATH}/${encodeURIComponent(paymentInstrumentId)}`
-  await unlessGone(platformJsonOrNull(path, { ...forTeam(teamId), method: 'DELETE' }), () =>
+  await deletedOrGone(platformJsonOrNull(path, { ...forTeam(teamId), method: 'DELETE' }), () =>
     findPaymentMethod(paymentInstrumentId, teamId),
   )
 }

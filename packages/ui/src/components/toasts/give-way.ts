@@ -42,8 +42,9 @@ function costOf({ box, isUsed, scroll }: Obstacle, top: number, bottom: number) 
 }
 
 /**
- * The room above each toast, from the top down, so that they cover no control. If that is impossible, they cover what can
- * be scrolled out from under them, and never the control that was used last: after a failure, it is the one that tries again.
+ * The room above each toast, from the top down, so that they cover no control. If that is impossible, they cover what
+ * can be scrolled out from under them, and never the control that was used last: after a failure, it is the one that
+ * tries again.
  */
 export function useGiveWay(list: () => HTMLElement | undefined, toasts: readonly ToastRecord[]) {
   const rooms = ref<number[]>([])

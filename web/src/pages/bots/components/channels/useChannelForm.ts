@@ -11,7 +11,7 @@ import type { BotChannelItem } from '@/composables/api/useBotChannels'
 import { useDialogMutation } from '@/composables/useDialogMutation'
 import { useRefusedField } from '@/composables/useRefusedField'
 import { useServerSyncedRecord } from '@/composables/useServerSynced'
-import { unlessGone } from '@/lib/api-error'
+import { deletedOrGone } from '@/lib/api-error'
 import { isSameJson } from '@/utils/records'
 import {
   type Credentials,
@@ -114,7 +114,7 @@ export function useChannelForm({ botId, item, onSaved, onDeleted }: ChannelFormO
 
   const handleDelete = () =>
     run('delete', 'bots.channels.deleteFailed', async () => {
-      await unlessGone(deleteBotsByIdChannelByPlatform(request))
+      await deletedOrGone(deleteBotsByIdChannelByPlatform(request))
       configId.value = ''
       toast.success(t('bots.channels.deleteSuccess'))
       onDeleted()

@@ -8,7 +8,8 @@ const FADING_TAB = '.wb-tab-leave-active'
 
 /**
  * When the keyboard changes or closes the tab that it was in, the focus follows to the tab that is active afterwards:
- * into the composer of a chat, else to where the tab had the focus last, or onto the tab itself. A field of the tab that was left has no claim to it.
+ * into the composer of a chat, else to where the tab had the focus last, or onto the tab itself. A field of the tab
+ * that was left has no claim to it.
  */
 export function useTabFocus(root: Readonly<Ref<HTMLElement | null>>) {
   const workbench = useWorkspaceTabsStore()
