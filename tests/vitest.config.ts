@@ -13,7 +13,7 @@ export default defineConfig({
     testTimeout: 120_000,
     hookTimeout: 120_000,
     expect: { poll: { timeout: 30_000 } },
-    maxWorkers: 6,
+    maxWorkers: 4,
     // On a busy computer a test can fail by its timing alone. The report names every test that needed a second try:
     // look into it.
     retry: 1,

@@ -19,6 +19,8 @@ function keepPayload() {
 
 /** The payload that was opened last, once. Empty when there is none. */
 export function takeImportPayload(): string {
+  // A link inside the page changes the address without an event.
+  keepPayload()
   const payload = opened
   opened = ''
   return payload
