@@ -1,4 +1,5 @@
-/** The control plane's billing records. This file imports nothing, so that all billing rules can share it. */
+/** The control plane's billing records. This file imports only types, so that all billing rules can share it. */
+import type { PostalAddress } from '@/utils/postal-address'
 
 /** A 64-bit integer, which arrives as a number or as decimal text. */
 export type Int64 = number | string
@@ -188,15 +189,9 @@ export interface InvoiceSeller {
   invoice_footer_note?: string
 }
 
-export interface InvoiceAddress {
+export interface InvoiceAddress extends PostalAddress {
   name?: string
   email?: string
-  line1?: string
-  line2?: string
-  city?: string
-  region?: string
-  postal_code?: string
-  country_code?: string
 }
 
 /** Amounts are in the minor unit of `currency`. */
