@@ -25,7 +25,7 @@ export interface ShellOptions {
   argv: readonly string[]
 }
 
-export interface ShellFrame {
+export interface CreatedShell {
   shell: Shell
   trust: RendererTrustOptions
 }
@@ -35,7 +35,7 @@ export function createShell(
   platform: Platform,
   { rendererDir, buildBaseUrl, environment }: ShellOptions,
   onWindowCreated: (window: AppWindow) => void,
-): ShellFrame {
+): CreatedShell {
   const { packaged, userDataFolder } = platform
   const devBaseUrl = packaged ? undefined : environment.TAVRO_DEV_PAGE_URL?.trim()
   const trust: RendererTrustOptions = {

@@ -28,8 +28,8 @@ export interface Shell {
     stop(): Promise<unknown>
   }
   updates?: {
-    /** True when an install is under way, so that no window opens. It is not begun once `isWanted` has resolved. */
-    recoverDesktopUpdate(isWanted: Promise<void>): Promise<boolean>
+    /** True when an install is under way, so that no window opens. It is not begun once `windowWanted` has resolved. */
+    recoverDesktopUpdate(windowWanted: Promise<void>): Promise<boolean>
     installDesktopUpdate(): Promise<unknown>
     /** True when the installer ends the process. */
     installDesktopUpdateOnQuit(): Promise<boolean>

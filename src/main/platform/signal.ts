@@ -6,6 +6,7 @@ export interface Signal<Args extends unknown[]> {
 }
 
 export function createSignal<Args extends unknown[] = []>(): Signal<Args> {
+  // Each listener is wrapped, so that one function can subscribe twice.
   const listeners = new Set<{ call: (...args: Args) => void }>()
   return {
     on(listener) {

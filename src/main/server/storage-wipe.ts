@@ -16,7 +16,7 @@ const WIPING_DOCUMENT = `<!doctype html>
 <style>.dark { color-scheme: dark }</style>
 <script type="module">
   const kept = [localStorage, sessionStorage].map((storage) => [storage, Object.entries(storage)])
-  // Else this document's own copy could still hold a value, and skip writing it again.
+  // Otherwise this document would still hold the old values, and writing an equal one stores nothing.
   for (const [storage] of kept) storage.clear()
   try {
     await fetch('${WIPE_PATH}', { method: 'POST', signal: AbortSignal.timeout(${WIPE_TIMEOUT_MS}) })

@@ -289,10 +289,10 @@ export function createUpdateService(options: UpdateServiceOptions) {
     },
 
     /**
-     * Finishes an update that was downloaded but never installed. True when its install is under way. Once `isWanted`
+     * Finishes an update that was downloaded but never installed. True when its install is under way. Once `windowWanted`
      * has resolved, the user wants the application, and no install begins.
      */
-    async recoverDesktopUpdate(isWanted?: Promise<void>): Promise<boolean> {
+    async recoverDesktopUpdate(windowWanted?: Promise<void>): Promise<boolean> {
       const { pending, attemptedVersion, autoUpdate } = settings.current()
       if (!client || !feedUrl || !pending) return false
       try {
@@ -311,7 +311,7 @@ export function createUpdateService(options: UpdateServiceOptions) {
         let isAwaited = true
         const recovery = recover(client, () => isAwaited).catch(fail)
         const timeout = new Promise((resolve) => setTimeout(resolve, RECOVERY_TIMEOUT_MS))
-        await Promise.race([recovery, timeout, ...(isWanted ? [isWanted] : [])])
+        await Promise.race([recovery, timeout, ...(windowWanted ? [windowWanted] : [])])
         isAwaited = false
         client.useFeed(feedUrl)
       } catch (error) {

@@ -10,7 +10,10 @@ const provisionalTitleMaxRunes = 50
 /** Limits the text that is searched for Markdown marks: in a pasted log the search would take seconds. */
 const TITLE_SOURCE_LENGTH = 2000
 
-/** The order of sessions on the screen, newest first: for Recents, folders and the search. */
+/**
+ * The order of sessions on the screen, newest first: for Recents, folders and the search. A message or a run moves its
+ * session up through `touchKnownSession` in `session-list.ts`.
+ */
 export function sortByRecency<Session extends SessionSummary>(sessions: readonly Session[]): Session[] {
   const changedAt = ({ updated_at, created_at }: SessionSummary) => updated_at || created_at || ''
   return [...sessions].sort((a, b) => {

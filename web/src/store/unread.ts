@@ -1,6 +1,7 @@
 /**
  * The sessions that need the signed-in user, over all bots of the current team: the one source for dots, counts, the
- * inbox, the badge and the notifications. The server decides what is unread; `useSessionViewing` marks it as read.
+ * inbox, the badge and the notifications. The server decides what is unread. `useSessionViewing` marks a session as
+ * read once it was seen, and the session's menu marks it either way.
  */
 import { defineStore } from 'pinia'
 import { computed, shallowRef } from 'vue'

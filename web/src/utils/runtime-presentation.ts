@@ -6,13 +6,13 @@ import { asRecord, asText, isRecord, type OpenRecord } from './records'
 /** The catalog's text for a key, else the fallback. Placeholders stay as they are. */
 export type CatalogLookup = (key: string, fallback: string) => string
 
-function copy(own: string | undefined, key: string | undefined, field: string, t: CatalogLookup) {
+function ownOrCatalogText(own: string | undefined, key: string | undefined, field: string, t: CatalogLookup) {
   return own || (key && t(`${key}.${field}`, '')) || undefined
 }
 
 export function localizeRuntimeCommand(command: RuntimeCommand, t: CatalogLookup): RuntimeCommand {
   const text = (field: 'description' | 'input_hint' | 'running_text' | 'completed_text') =>
-    copy(command[field], command.i18n_key, field, t)
+    ownOrCatalogText(command[field], command.i18n_key, field, t)
   return {
     ...command,
     description: text('description'),
@@ -24,8 +24,8 @@ export function localizeRuntimeCommand(command: RuntimeCommand, t: CatalogLookup
 
 export const localizeRuntimeMode = (mode: RuntimeMode, t: CatalogLookup): RuntimeMode => ({
   ...mode,
-  name: copy(mode.name, mode.i18n_key, 'name', t) ?? mode.id,
-  description: copy(mode.description, mode.i18n_key, 'description', t),
+  name: ownOrCatalogText(mode.name, mode.i18n_key, 'name', t) ?? mode.id,
+  description: ownOrCatalogText(mode.description, mode.i18n_key, 'description', t),
 })
 
 export function localizeRuntimeControls(
@@ -109,7 +109,7 @@ export function commandSummary(
   return entryLines(command, data).join('\n') || undefined
 }
 
-/** Folds notice, text and data into one text. The raw data stays only where a summary stands in for it. */
+/** Folds notice, text and data into one text. The result keeps its raw data only if the text has a summary of it. */
 export function localizeRuntimeCommandResult<Result extends RuntimeCommandResult>(
   result: Result,
   t: CatalogLookup,
@@ -126,8 +126,12 @@ export function localizeRuntimeCommandResult<Result extends RuntimeCommandResult
   ]
   const items = result.items?.map((item) => {
     if (!item.i18n_key) return item
-    const title = copy(item.title, item.i18n_key, 'name', t) ?? item.id
-    return { ...item, title, description: copy(item.description, item.i18n_key, 'description', t) }
+    const title = ownOrCatalogText(item.title, item.i18n_key, 'name', t) ?? item.id
+    return {
+      ...item,
+      title,
+      description: ownOrCatalogText(item.description, item.i18n_key, 'description', t),
+    }
   })
   return { ...result, text: parts.filter(Boolean).join('\n\n'), data: summary ? data : undefined, items }
 }

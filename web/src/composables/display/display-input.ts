@@ -1,6 +1,6 @@
 import type { DisplayInputMessage, SendDisplayInput } from './types'
 
-/** Passes all input on to the link, so that a gesture can be cancelled without a key or a button staying down. */
+/** Remembers which keys and buttons are pressed, so that `cancel` can release them. */
 export function createDisplayInput(send: SendDisplayInput) {
   const keys = new Set<number>()
   let pointer: Extract<DisplayInputMessage, { type: 'pointer' }> | undefined

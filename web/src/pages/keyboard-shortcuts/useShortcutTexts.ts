@@ -23,12 +23,12 @@ export function useShortcutTexts() {
     return binding ? t(`settings.keyboard.commands.${binding.i18nKey}.label`) : command
   }
 
-  const capsOf = (chord: Chord) => displayKeyCombo(chord, platform)
+  const keyLabelsOf = (chord: Chord) => displayKeyCombo(chord, platform)
 
   return {
     nameOf,
-    capsOf,
-    chordText: (chord: Chord) => capsOf(chord).join(platform === 'mac' ? '' : '+'),
+    keyLabelsOf,
+    chordText: (chord: Chord) => keyLabelsOf(chord).join(platform === 'mac' ? '' : '+'),
     /** Empty when there is no conflict. */
     conflictText(conflict: KeyboardConflict): string {
       if (conflict.kind === 'none' || conflict.kind === 'invalid') return ''

@@ -4,7 +4,7 @@ import { computed, type Ref, shallowRef } from 'vue'
 /** Less than this out of sight is rounding, not content. */
 const FADE_THRESHOLD_PX = 2
 
-/** The scrolling of a tab strip: by a vertical wheel too, with a fade at each end that hides tabs. */
+/** The scrolling of a tab strip: by a vertical wheel too, with a fade at each end beyond which there are more tabs. */
 export function useStripScroll(scroller: Readonly<Ref<HTMLElement | null>>) {
   const scrollFadeLeft = shallowRef(false)
   const scrollFadeRight = shallowRef(false)

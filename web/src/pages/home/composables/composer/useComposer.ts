@@ -65,11 +65,11 @@ export function useComposer({ pane }: { pane: ChatPane }) {
     () => isSendStarting.value || (!!pane.firstSend && !pane.firstSend.revealed),
   )
 
-  const isStanding = computed(() => isSendHeld.value || isAwaitingFirstSend.value)
+  const isTextWaiting = computed(() => isSendHeld.value || isAwaitingFirstSend.value)
   watch(
-    isStanding,
-    (stands) => {
-      if (stands) return
+    isTextWaiting,
+    (waits) => {
+      if (waits) return
       const [next, ...others] = entered.value
       if (text.value || next === undefined) {
         // A text that was not sent is joined with what was typed after it.
@@ -84,7 +84,7 @@ export function useComposer({ pane }: { pane: ChatPane }) {
     { flush: 'sync' },
   )
 
-  function enterBehind() {
+  function enterAfterWaiting() {
     if (following.value.trim()) entered.value = [...entered.value, following.value]
     following.value = ''
   }
@@ -159,16 +159,16 @@ export function useComposer({ pane }: { pane: ChatPane }) {
     text,
     /** What the text field shows. The user can go on typing while a message is being sent. */
     typed: computed({
-      get: () => (isStanding.value ? following.value : text.value),
-      set: (typed) => ((isStanding.value ? following : text).value = typed),
+      get: () => (isTextWaiting.value ? following.value : text.value),
+      set: (typed) => ((isTextWaiting.value ? following : text).value = typed),
     }),
-    isStanding,
+    isTextWaiting,
     /** What the user has entered, and can no longer change. */
-    standingText: computed(() =>
-      isStanding.value ? [text.value, ...entered.value].filter(Boolean).join('\n\n') : '',
+    waitingText: computed(() =>
+      isTextWaiting.value ? [text.value, ...entered.value].filter(Boolean).join('\n\n') : '',
     ),
     isSendHeld,
-    enterBehind,
+    enterAfterWaiting,
     takeBackEntered,
     skills,
     field,

@@ -14,10 +14,10 @@ async function entered(...behind: string[]) {
   const waiting = ['hello', ...behind]
   const composer = reactive({
     isSendHeld: false,
-    get isStanding(): boolean {
+    get isTextWaiting(): boolean {
       return this.isSendHeld
     },
-    enterBehind: vi.fn(),
+    enterAfterWaiting: vi.fn(),
     takeBackEntered() {
       waiting.length = 0
       composer.isSendHeld = false
@@ -71,7 +71,7 @@ it.each<[string, (scene: Scene) => unknown, string[]]>([
 it('sends what was entered behind a waiting message after it', async () => {
   const { composer, send, sent, submit } = await entered('next', 'last')
   submit()
-  expect(composer.enterBehind).toHaveBeenCalledOnce()
+  expect(composer.enterAfterWaiting).toHaveBeenCalledOnce()
   send.reason = ''
   await vi.waitFor(() => expect(sent).toEqual(['hello', 'next', 'last']))
 })

@@ -7,7 +7,7 @@ import type { ComposerSend } from './useComposerSend'
 
 export interface HeldSendDeps {
   pane: Pick<ChatPane, 'target'>
-  composer: Pick<Composer, 'isStanding' | 'isSendHeld' | 'enterBehind' | 'takeBackEntered'>
+  composer: Pick<Composer, 'isTextWaiting' | 'isSendHeld' | 'enterAfterWaiting' | 'takeBackEntered'>
   send: Pick<ComposerSend, 'button' | 'isShortWait' | 'handleSend'>
 }
 
@@ -16,7 +16,7 @@ export function useHeldSend({ pane, composer, send }: HeldSendDeps) {
   const isTooEarly = computed(() => send.button.busy || send.isShortWait)
 
   function submit() {
-    if (composer.isStanding) composer.enterBehind()
+    if (composer.isTextWaiting) composer.enterAfterWaiting()
     else if (isTooEarly.value) composer.isSendHeld = true
     else void send.handleSend('submit')
   }

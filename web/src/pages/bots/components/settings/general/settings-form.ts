@@ -1,7 +1,8 @@
 /**
- * The form of the General tab: the bot's settings, and two fields of the bot's own record. A new field also needs a
- * row in one of the cards, and in `detail/tab-search.ts` the words by which people find it. Each change is saved at
- * once, so a text field writes to the form on `change`; only the name is checked with each key.
+ * The form of the General tab: the bot's settings, and two fields of the bot's own record. A new field also needs its
+ * schema in `openapi/bot-settings.json`, a row in one of the cards with its texts in `bots.json`, the words by which
+ * people find it in `detail/tab-search.ts`, and a first value in `dev/server/routes/bot-settings.ts`. Each change is saved
+ * at once, so a text field writes to the form on `change`; only the name is checked with each key.
  */
 import type { BotSettings } from '@tavro/sdk'
 
