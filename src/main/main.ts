@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { startShell } from '.'
+import { startShell } from './start-shell'
 import type { Platform } from './platform'
 
 const here = import.meta.dirname

@@ -3,7 +3,10 @@ import { asRecord, isRecord, type OpenRecord } from '../shared/records'
 import { readJsonFile, writeJsonFile } from './json-file'
 import type { Shell } from './shell'
 
-/** Keeps the page's preferences outside the browser's storage, which can be damaged as a whole. */
+/**
+ * Keeps the page's preferences outside the browser's storage, which can be damaged as a whole. A call without any answers
+ * the kept ones.
+ */
 export function registerPreferenceCopy({ platform, channels }: Shell) {
   const path = join(platform.userDataFolder, 'page-preferences.json')
 

@@ -4,7 +4,7 @@ import { writeOwnerFile } from './json-file'
 import type { Platform } from './platform'
 
 /**
- * One secret text. Where the system can encrypt it, it also survives the application. `name` says in the log what
+ * One secret text. Where the system can encrypt it, it also survives a restart. `name` says in the log what
  * could not be kept.
  */
 export function createSealedText({ userDataFolder, secureStorage }: Platform, file: string, name: string) {

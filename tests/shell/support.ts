@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { startShell } from '../../src/main'
+import { startShell } from '../../src/main/start-shell'
 import type { Platform } from '../../src/main/platform'
 import { createChromiumPlatform } from '../../src/main/platform/chromium'
 

@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest'
-import { startShell } from '..'
+import { startShell } from '../start-shell'
 import type { MessageBox, Platform } from '../platform'
 import { fakePlatform } from '../platform/platform.fixtures'
 

@@ -52,7 +52,7 @@ export function useAutosaveQueue<Form extends object>({
 
   /** Runs synchronously up to the first save, so that callers may show another form right after the call. */
   async function saveChanges(savedKeys: Set<keyof Form>) {
-    /** The form's values at their last save. A job may store a value in another form, and would save it for ever. */
+    /** The form's values at their last save. A job may store a trimmed value, and the field would look unsaved for ever. */
     const settled = new Map<keyof Form, unknown>()
     for (let isFailed = false; !isFailed;) {
       isQueued = false

@@ -41,14 +41,17 @@ function normalizeField(key: string, raw: OpenRecord, fallbackOrder: number) {
 
 function rankOf(key: string, raw: OpenRecord): number {
   if (CREDENTIAL_FIELD_PRIORITY.includes(key)) return CREDENTIAL_FIELD_PRIORITY.indexOf(key)
-  if (isSecret(raw)) return 6
+  if (isSecret(raw)) return CREDENTIAL_FIELD_PRIORITY.length
   if (key === 'base_url') return 100
   if (key === 'headers') return 800
   if (key.endsWith('_seconds')) return 900
   return REGULAR_OPTION_PRIORITY.includes(key) ? 200 + REGULAR_OPTION_PRIORITY.indexOf(key) : 300
 }
 
-/** A listed field without an order of its own has `listOrder`, or else its position. */
+/**
+ * A listed field without an order of its own has `listOrder`, or else its position. With 0, such fields come first, as
+ * they are listed.
+ */
 export function normalizeProviderConfigFields(schema: unknown, listOrder?: number): ProviderConfigField[] {
   const { fields } = asRecord(schema)
   if (Array.isArray(fields)) {

@@ -4,7 +4,7 @@ import type { TabKind, TabOf, TabTarget, WorkbenchTab } from './types'
 type Fields = Record<string, unknown>
 
 const isFilled = (value: unknown) => isText(value) && value.trim() !== ''
-const isInstance = (value: unknown) => Number.isInteger(value) && Number(value) > 0
+const isInstanceNumber = (value: unknown) => Number.isInteger(value) && Number(value) > 0
 
 const isValid: Record<TabKind, (target: Fields) => boolean> = {
   chat: ({ sessionId, explicitSelection }) =>
@@ -12,8 +12,8 @@ const isValid: Record<TabKind, (target: Fields) => boolean> = {
   file: ({ filePath }) => isFilled(filePath),
   preview: ({ filePath }) => isFilled(filePath),
   asset: ({ assetKey, name }) => isFilled(assetKey) && isText(name),
-  terminal: ({ instance }) => isInstance(instance),
-  browser: ({ instance, address }) => isInstance(instance) && isText(address),
+  terminal: ({ instance }) => isInstanceNumber(instance),
+  browser: ({ instance, address }) => isInstanceNumber(instance) && isText(address),
   display: () => true,
   schedule: ({ scheduleId }) => scheduleId === undefined || isText(scheduleId),
 }

@@ -49,6 +49,7 @@ export async function showMessageBox(box: MessageBox): Promise<number> {
     const choice = await context
       .pages()[0]
       ?.waitForFunction(
+        // As a text, since the wait would go on for the choice 0.
         () => 'chosen' in globalThis && String(Reflect.get(globalThis, 'chosen')),
         undefined,
         { timeout: 0 },

@@ -14,7 +14,7 @@ export async function guardNavigations(
   decide: Decide,
 ) {
   await watch(main, page.mainFrame(), decide)
-  // A frame with shown content runs in a process of its own, and needs its own session.
+  // A frame without a web address (`srcdoc`, `blob:`) runs in a process of its own, and needs its own session.
   page.on('framenavigated', (frame) => {
     if (frame === page.mainFrame() || /^https?:/.test(frame.url())) return
     context

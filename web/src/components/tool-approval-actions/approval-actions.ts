@@ -19,7 +19,10 @@ const KINDS: Record<string, [labelKey: string, approves: boolean]> = {
 const APPROVE: ApprovalAction = { key: 'approve', labelKey: 'chat.tools.approve', approves: true }
 const REJECT: ApprovalAction = { key: 'reject', labelKey: 'chat.tools.reject', approves: false }
 
-/** The buttons of an approval. An agent may offer ways of its own; whatever it offers, the user can always reject. */
+/**
+ * The buttons of an approval. An agent may offer ways of its own; whatever it offers, the user can always reject. An
+ * option of an unknown kind counts as a rejection.
+ */
 export function approvalActions(options: readonly Partial<ToolApprovalOption>[] = []): ApprovalAction[] {
   const offered = options.flatMap(({ id = '', kind = '', name = '' }) => {
     if (!id.trim()) return []

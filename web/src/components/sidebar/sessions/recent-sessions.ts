@@ -5,7 +5,7 @@ import { oneOf } from '@/utils/one-of'
 const isShownMode = oneOf(['chat', 'discuss', 'schedule'])
 
 /**
- * The sessions under Recents, newest first: without those that a folder shows, and with a new chat only once its first
+ * The sessions under Recents, the latest change first: without those that a folder shows, and with a new chat only once its first
  * message is on its way. It orders what is loaded; the server pages the list by the time of the last change.
  */
 export const recentSessions = (

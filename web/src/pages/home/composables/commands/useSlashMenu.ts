@@ -35,9 +35,9 @@ export interface SlashMenuDeps {
 
 export function useSlashMenu({ pane, composer, agent, runtime, goal, skills, modelLabel }: SlashMenuDeps) {
   const { t } = useI18n()
-  const typed = computed(() => composer.text.trimStart())
+  const slashText = computed(() => composer.text.trimStart())
   const slashQuery = computed(() =>
-    typed.value.startsWith('/') ? typed.value.slice(1).trim().toLowerCase() : '',
+    slashText.value.startsWith('/') ? slashText.value.slice(1).trim().toLowerCase() : '',
   )
   const slashMatches = (name: string, description = '') =>
     `${name} ${description}`.toLowerCase().includes(slashQuery.value)
@@ -55,7 +55,7 @@ export function useSlashMenu({ pane, composer, agent, runtime, goal, skills, mod
 
   const slashPanelOpen = computed(
     () =>
-      typed.value.startsWith('/') &&
+      slashText.value.startsWith('/') &&
       !composer.text.includes('\n') &&
       !slashPanelSuppressedPrefix.value &&
       !parseSessionQueueCommand(composer.text, runtime.composerRuntimeCommands)?.text &&

@@ -61,6 +61,7 @@ export function useUnfocusedComposerInput({ textarea, enabled, onPaste }: Unfocu
     insertText(field, text)
   })
 
+  // Text that comes without a key, as from dictation.
   useEventListener(document, 'beforeinput', (event) => {
     if (event.isComposing || event.inputType !== 'insertText' || !event.data || !event.cancelable) return
     const field = destinationOf(event)

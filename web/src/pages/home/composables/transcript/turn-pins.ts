@@ -29,7 +29,7 @@ export interface Scroller {
   /** `onRelease` is called at the end, also after a cancel. */
   scrollSmoothly: (root: HTMLElement, target: () => number, onRelease?: () => void) => void
   /** Registers a motion that `cancel` ends too. */
-  alongside: (stop: () => void) => void
+  alsoCancel: (stop: () => void) => void
   scrollAtOnce: (root: HTMLElement, top: number) => void
   stickToBottom: () => void
 }
@@ -159,7 +159,7 @@ export function createTurnPins({ scroller, messages, dockHeight }: TurnPinsOptio
       if (parkedTop !== undefined) parkedTop = target()
       settle?.()
     })
-    if (!isRestart) scroller.alongside(animateTurnEntrance(turn, fromY, () => {}))
+    if (!isRestart) scroller.alsoCancel(animateTurnEntrance(turn, fromY, () => {}))
     return true
   }
 

@@ -14,7 +14,7 @@ const NEAR_BOTTOM_THRESHOLD_PX = 30
 const HIGHLIGHT_MS = 1800
 const SCROLL_IDLE_MS = 150
 const MOMENT_MS = 700
-const LISTENING = { passive: true } as const
+const PASSIVE = { passive: true } as const
 
 const isRecent = ({ at }: { at: number }) => performance.now() - at < MOMENT_MS
 
@@ -53,7 +53,7 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, dockHei
     isFollowing: true,
     cancel: () => cancelMotion(),
     scrollSmoothly: startSmoothScroll,
-    alongside(stop) {
+    alsoCancel(stop) {
       const cancelScroll = cancelMotion
       cancelMotion = () => {
         cancelScroll()
@@ -89,7 +89,7 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, dockHei
     refreshFrame = requestAnimationFrame(refreshAtBottom)
   }
 
-  function followUser(isUpward: boolean) {
+  function noteUserScroll(isUpward: boolean) {
     const root = scrollEl.value
     if (!root || isLocked) return
     if (isUpward) scroller.isFollowing = false
@@ -107,7 +107,7 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, dockHei
     },
     onWheel(isUpward) {
       wheel = isUpward ? 'up' : 'down'
-      followUser(isUpward)
+      noteUserScroll(isUpward)
     },
   })
 
@@ -122,7 +122,7 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, dockHei
     lastScrollTop = root.scrollTop
     refreshAtBottom()
     measureReadingSoon()
-    if (gestures.isScrollingByHand()) followUser(isUpward)
+    if (gestures.isScrollingByHand()) noteUserScroll(isUpward)
     else if (scroller.isFollowing && !isLocked && !isNearBottom(root)) scroller.stickToBottom()
   }
 
@@ -149,7 +149,7 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, dockHei
       scroller.isFollowing = false
       cancelMotion()
     }
-    const options = { ...LISTENING, signal: interruption.signal }
+    const options = { ...PASSIVE, signal: interruption.signal }
     for (const name of ['wheel', 'touchstart', 'pointerdown']) root.addEventListener(name, interrupt, options)
     window.addEventListener('keydown', (event) => isScrollKey(event) && interrupt(), options)
 
@@ -218,7 +218,7 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, dockHei
       if (!root) return
       const ending = new AbortController()
       gestures.listen(root, ending.signal)
-      root.addEventListener('scroll', () => onScroll(root), { ...LISTENING, signal: ending.signal })
+      root.addEventListener('scroll', () => onScroll(root), { ...PASSIVE, signal: ending.signal })
       // A message that replaces another may leave the size as it was.
       const mutations = new MutationObserver(() => isWatching() && pins.tryApply())
       mutations.observe(root, { childList: true, subtree: true })

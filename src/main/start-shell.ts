@@ -31,15 +31,15 @@ export async function startShell(platform: Platform, options: ShellOptions) {
   installMainProcessErrorHandlers(crashLog)
   const storageWipe = createStorageWipe(platform)
   /** A deep link that came while an update was being installed. The next window opens it, before or after the restart. */
-  const linkOverInstall = createSealedText(platform, 'desktop-link-pending.bin', 'sign-in link')
+  const linkKeptForUpdate = createSealedText(platform, 'desktop-link-pending.bin', 'sign-in link')
   const proxy = createApiProxy(platform, { onSignOut: storageWipe.schedule })
   const { shell, trust } = createShell(platform, options, (window) => {
     window.onLeaveDocument(() => proxy.abortLiveUpstreamRequests())
     shell.menuShortcuts?.attach(window)
     shell.unsavedFiles.attach(window, shell.quit.isQuitting)
-    const link = linkOverInstall.load()
+    const link = linkKeptForUpdate.load()
     if (!link) return
-    linkOverInstall.clear()
+    linkKeptForUpdate.clear()
     chat.loadRendererThen(
       window,
       () => {},
@@ -130,12 +130,12 @@ export async function startShell(platform: Platform, options: ShellOptions) {
   async function openFirstWindow() {
     // A user who comes back from signing in wants the application now, not a restart into its update.
     const linkWaits =
-      deepLinks.hasPending() || Boolean(deepLinkFromArgv(options.argv) ?? linkOverInstall.load())
+      deepLinks.hasPending() || Boolean(deepLinkFromArgv(options.argv) ?? linkKeptForUpdate.load())
     const isInstalling =
       !linkWaits && ((await shell.updates?.recoverDesktopUpdate(deepLinks.whenPending)) ?? false)
     const startupLink = deepLinks.open() ?? deepLinkFromArgv(options.argv)
     if (isInstalling) {
-      if (startupLink) linkOverInstall.save(startupLink)
+      if (startupLink) linkKeptForUpdate.save(startupLink)
       return
     }
     // An install that failed at once has brought the window up already.

@@ -4,7 +4,7 @@ import { useTeamStore } from '@/store/team'
 import { useUnreadStore } from '@/store/unread'
 
 /** Keeps the unread marks of the current team up to date. */
-export function useUnreadRun() {
+export function useUnreadUpdates() {
   const team = useTeamStore()
   const unread = useUnreadStore()
   watch(
