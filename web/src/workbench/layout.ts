@@ -51,6 +51,19 @@ export function updateTabTarget(
   return target === tab.target ? state : changeTab(state, { ...tab, target })
 }
 
+/** Puts a tab that isn't open into the place of an open one. */
+export function replaceTab(state: WorkbenchState, tabId: string, tab: WorkbenchTab): WorkbenchState {
+  const group = findGroupOfTab(state.root, tabId)
+  if (!group || state.tabs[tab.id]) return state
+  const { [tabId]: _replaced, ...tabs } = state.tabs
+  const successor = (id: string | null) => (id === tabId ? tab.id : id)
+  return changeGroup({ ...state, tabs: { ...tabs, [tab.id]: tab } }, group, {
+    tabIds: group.tabIds.map((id) => (id === tabId ? tab.id : id)),
+    activeTabId: successor(group.activeTabId),
+    previewTabId: successor(group.previewTabId),
+  })
+}
+
 /** Turns a provisional tab into an ordinary one. */
 export function keepOpenTab(state: WorkbenchState, tabId: string): WorkbenchState {
   const group = findGroupOfTab(state.root, tabId)

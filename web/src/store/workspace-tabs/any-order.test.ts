@@ -44,6 +44,7 @@ function act(workbench: TestWorkbench, { chat, signal, selectBot }: TestChat, ra
     openFile: () => workbench.openFile(`/data/${random.below(4)}.md`),
     openToSide: () => workbench.openFileToSide(`/data/${random.below(4)}.md`, groupId),
     openPreview: () => workbench.openPreview(`/data/${random.below(4)}.md`),
+    rename: () => workbench.followRename(botId, `/data/${random.below(4)}.md`, `/data/${random.below(4)}.md`),
     openTool: () =>
       random.pick([workbench.openTerminal, workbench.openBrowser, workbench.openDisplay])(groupId),
     split: () => workbench.splitGroup(groupId, random.pick(['right', 'below'])),

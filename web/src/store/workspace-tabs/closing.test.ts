@@ -68,6 +68,21 @@ it('brings unsaved edits back with their bot, until they are saved or dropped', 
   expect(workbench.hasUnsavedFiles).toBe(false)
 })
 
+it('leads open files to their new path with their folder, and keeps place and edits', () => {
+  const text = { content: 'new', originalContent: 'old', baseRevision: '1' }
+  workbench.openFilePinned('/data/plans/tide.md')
+  workbench.openPreview('/data/plans/tide.md')
+  workbench.openFilePinned('/data/plans 2/tide.md')
+  workbench.activateTab('file:/data/plans/tide.md')
+  workbench.keepUnsavedText('mira', 'file:/data/plans/tide.md', text)
+  workbench.setFileDirty('file:/data/plans/tide.md', true)
+  const before = draw(workbench.workbench)
+  workbench.followRename('mira', '/data/plans', '/data/old')
+  expect(draw(workbench.workbench)).toBe(before.replaceAll('/plans/', '/old/'))
+  expect(workbench.unsavedText('mira', 'file:/data/old/tide.md')).toEqual(text)
+  expect(Object.keys(workbench.fileDirty)).toEqual(['file:a', 'file:c', 'file:/data/old/tide.md'])
+})
+
 it('leaves a bot its only new chat', () => {
   workbench.requestCloseTabs(['file:b', 'file:d', 'chat:1'])
   workbench.closeTab('file:a')

@@ -1,11 +1,13 @@
 /** Tabs of workspace files and of files that came with a chat. */
 import type { ChatAsset } from '@/lib/workbench-actions'
+import { isAtOrBelow } from '@/utils/paths'
 import {
   activateTab,
   findGroupOfTab,
   keepOpenTab,
   listGroups,
   moveTabToGroup,
+  replaceTab,
   resolveTargetGroup,
   splitGroupWithTab,
   type WorkbenchTab,
@@ -14,9 +16,11 @@ import type { Commit } from './commit'
 import type { LayoutState } from './layout-state'
 import type { OpenTab } from './open-tabs'
 import type { TabPermissions } from './permissions'
+import type { UnsavedFiles } from './unsaved-files'
 
 export function createFileTabs(
   { workbench, isMobile, activeBotId }: LayoutState,
+  files: UnsavedFiles,
   { commitWorkbench }: Commit,
   { hasCurrentPermission }: TabPermissions,
   openTab: OpenTab,
@@ -66,6 +70,22 @@ export function createFileTabs(
     )
   }
 
+  /** Leads the tabs of a renamed file, or of all files in a renamed folder, to the new path. */
+  function followRename(botId: string, from: string, to: string) {
+    if (activeBotId() !== botId) return
+    let state = workbench.value
+    for (const { id, pinned, target } of Object.values(state.tabs)) {
+      if (target.kind !== 'file' && target.kind !== 'preview') continue
+      if (!isAtOrBelow(target.filePath, from)) continue
+      const filePath = to + target.filePath.slice(from.length)
+      const newId = `${target.kind}:${filePath}`
+      if (state.tabs[newId]) continue
+      files.moveEdits(id, newId)
+      state = replaceTab(state, id, { id: newId, pinned, target: { ...target, filePath } })
+    }
+    commitWorkbench(state)
+  }
+
   function openAsset({ key, name, botId, contentHash, src }: ChatAsset) {
     const assetKey = key.trim()
     if (!assetKey) return
@@ -73,5 +93,5 @@ export function createFileTabs(
     openTab({ id: `asset:${assetKey}`, pinned: false, target }, { preview: true })
   }
 
-  return { openFile, openFilePinned, openFileToSide, openPreview, openAsset }
+  return { openFile, openFilePinned, openFileToSide, openPreview, followRename, openAsset }
 }

@@ -100,7 +100,7 @@ function createWorkspaceTabs(chat: WorkbenchChat) {
     mayOpen: permissions.isKindAllowed,
 
     ...createTabActions(layout, commit),
-    ...createFileTabs(layout, commit, permissions, openTab),
+    ...createFileTabs(layout, files, commit, permissions, openTab),
     ...createDrops({ layout, permissions, deleted, focus, commit, chatTabs }),
     openTerminal: toolTabs.openTerminal,
     openBrowser: toolTabs.openBrowser,

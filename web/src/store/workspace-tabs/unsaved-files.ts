@@ -65,6 +65,14 @@ export function createUnsavedFiles({
     unsavedTexts.delete(textKey(loadedBotId.value ?? '', tabId))
   }
 
+  /** Hands unsaved edits on to the tab that takes another one's place. */
+  function moveEdits(fromTabId: string, toTabId: string) {
+    const botId = loadedBotId.value ?? ''
+    const text = unsavedTexts.get(textKey(botId, fromTabId))
+    if (text) unsavedTexts.set(textKey(botId, toTabId), text)
+    if (fileDirty.value[fromTabId]) markDirty(toTabId, true)
+  }
+
   /** Resets the state for another layout, and brings back the edits that were kept when that was left. */
   function restoreUnsaved(botId: string | null) {
     closeQueue.value = []
@@ -94,6 +102,7 @@ export function createUnsavedFiles({
     clearSaveHandlers: () => saveHandlers.clear(),
     leaveCloseQueue,
     forgetTab,
+    moveEdits,
     restoreUnsaved,
     dropUnsavedTexts,
     unsavedText: (botId: string, tabId: string) => unsavedTexts.get(textKey(botId, tabId)),

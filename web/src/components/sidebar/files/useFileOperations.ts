@@ -21,6 +21,7 @@ export interface FileOperationsDeps {
   selection: Pick<FileSelection, 'entries'>
   canWrite: () => boolean
   openFile: (path: string) => unknown
+  onRenamed: (from: string, to: string) => unknown
   /** Goes on in the tree from an entry that is new there. */
   moveCursorTo: (path: string) => unknown
 }
@@ -38,6 +39,7 @@ export function useFileOperations({
   selection,
   canWrite,
   openFile,
+  onRenamed,
   moveCursorTo,
 }: FileOperationsDeps) {
   const isExtracting = ref(false)
@@ -121,6 +123,7 @@ export function useFileOperations({
       async () => !(await exists(path)) && (await exists(target)),
     )
     if (isRenamed) {
+      onRenamed(path, target)
       selection.entries.delete(path)
       moveCursorTo(target)
     }
