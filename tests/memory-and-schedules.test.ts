@@ -57,10 +57,14 @@ it('makes a schedule that opens as it was saved, runs when due and notifies', as
   await card.getByRole('switch', { checked: true }).click()
   await card.getByRole('switch', { checked: false }).waitFor()
   await card.getByRole('button', { name: 'Actions' }).click()
+  await page.getByRole('menuitem', { name: 'Edit Task' }).click()
+  await button(page, 'Confirm').waitFor()
+  await card.getByRole('button', { name: 'Actions' }).click()
   await page.getByRole('menuitem', { name: 'Delete' }).click()
   await page.getByText(/you can only find them with search/).waitFor()
   await button(page, 'Delete').click()
   await card.waitFor({ state: 'detached' })
+  await button(page, 'Confirm').waitFor({ state: 'detached' })
 })
 
 it('draws a long memory bit by bit, and shows each change in list, search and graph', async () => {

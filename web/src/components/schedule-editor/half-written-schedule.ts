@@ -1,7 +1,7 @@
 /** Keeps unsaved forms of schedules: their tabs are made anew after a look at another bot, a reload or a restart. */
 import type { ScheduleRecord } from '@tavro/sdk'
 import { type Ref, watch } from 'vue'
-import { keepValue, keptValues } from '@/utils/kept-values'
+import { keepValue, keptValues, readKeptValue } from '@/utils/kept-values'
 import { isSameJson, plainCopy } from '@/utils/records'
 import { openWindowIds, windowId } from '@/utils/window-identity'
 import { changeOf, changesToFollow, draftOf, type ScheduleDraft } from './schedule-draft'
@@ -26,6 +26,10 @@ const nameOf = ({ windowId, botId, tabId }: ScheduleTab & { windowId: string }) 
 /** Drops the draft of a form that was saved or cancelled. */
 export const forgetHalfWritten = ({ botId, tabId }: ScheduleTab) =>
   keepValue(nameOf({ windowId: windowId(), botId, tabId }), undefined)
+
+/** Whether the tab's form holds changes that are not saved. */
+export const isHalfWritten = ({ botId, tabId }: ScheduleTab) =>
+  readKeptValue(nameOf({ windowId: windowId(), botId, tabId })) !== undefined
 
 export function useHalfWrittenSchedule(
   { botId, tabId }: ScheduleTab,
