@@ -9,7 +9,7 @@ import { toast } from '@tavro/ui'
 import { onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useProviderModelCatalog } from '@/composables/api/useProviderModelCatalog'
-import { doneOrFound } from '@/lib/api-error'
+import { isApiErrorAnswered } from '@/lib/api-error'
 import { toastApiError } from '@/lib/api-error-toast'
 import { createGeneration, type IsCurrent } from '@/utils/generation'
 
@@ -63,11 +63,13 @@ export function useDeviceSignIn(
 
   async function poll() {
     await step(undefined, 'provider.oauth.authorizeFailed', async (isCurrent) => {
-      const data = await doneOrFound(
-        postProvidersByIdOauthPoll(request()).then((answer) => answer.data),
-        async () => {
-          const found = await readStatus()
-          return found?.has_token ? found : undefined
+      const data = await postProvidersByIdOauthPoll(request()).then(
+        (answer) => answer.data,
+        async (failure: unknown) => {
+          const found = await readStatus().catch(() => undefined)
+          // A lost answer is no refusal: the status tells whether the server still waits.
+          if (found && (found.has_token || !isApiErrorAnswered(failure))) return found
+          throw failure
         },
       )
       if (isCurrent() && data.has_token) {
