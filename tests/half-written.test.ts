@@ -54,7 +54,19 @@ it('keeps a new schedule and changes of a stored one, until they are saved or gi
   await page.keyboard.type(' in port')
   await lookAtAnotherBot(page, 'Morning briefing')
   await button(page, 'Confirm').click()
-  await page.getByRole('group', { name: 'Morning briefing in port' }).waitFor()
+  const card = page.getByRole('group', { name: 'Morning briefing in port' })
+  await card.waitFor()
+
+  // The changes of a schedule that is deleted can become a new one.
+  await command(page).press('End')
+  await page.keyboard.type(' And the tides.')
+  await card.getByRole('button', { name: 'Actions' }).click()
+  await page.getByRole('menuitem', { name: 'Delete' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click()
+  await card.waitFor({ state: 'detached' })
+  await button(page, 'Create').click()
+  await card.waitFor()
+  expect(await command(page).inputValue()).toContain('And the tides.')
 })
 
 it('keeps a half-changed message until it is sent or given up, and leaves the focus in the composer', async () => {
