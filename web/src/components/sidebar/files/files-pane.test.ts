@@ -53,7 +53,14 @@ function pane(
     return {
       listing,
       selection,
-      ...useFileOperations({ ...shared, selection, openFile() {}, onRenamed() {}, moveCursorTo() {} }),
+      ...useFileOperations({
+        ...shared,
+        selection,
+        openFile() {},
+        onRenaming() {},
+        onRenamed() {},
+        moveCursorTo() {},
+      }),
       ...useUploads({ ...shared, openFileInput() {}, openFolderInput, isInShell }),
     }
   })!

@@ -21,6 +21,8 @@ export interface FileOperationsDeps {
   selection: Pick<FileSelection, 'entries'>
   canWrite: () => boolean
   openFile: (path: string) => unknown
+  /** Runs before the files are listed anew. */
+  onRenaming: (from: string, to: string) => unknown
   onRenamed: (from: string, to: string) => unknown
   /** Goes on in the tree from an entry that is new there. */
   moveCursorTo: (path: string) => unknown
@@ -39,6 +41,7 @@ export function useFileOperations({
   selection,
   canWrite,
   openFile,
+  onRenaming,
   onRenamed,
   moveCursorTo,
 }: FileOperationsDeps) {
@@ -117,6 +120,7 @@ export function useFileOperations({
 
   async function handleRename(path: string, name: string) {
     const target = joinPath(parentPath(path), name)
+    onRenaming(path, target)
     const isRenamed = await change(
       'rename',
       () => api.rename(path, target),
