@@ -102,6 +102,9 @@ it('asks before a bot does something, and tells it why not', async () => {
 it('asks in place of the composer, and gives that back on demand', async () => {
   const page = await open()
   await send(page, 'question')
+  await page.getByRole('radio', { name: 'Other' }).click()
+  await page.keyboard.type('Sunday')
+  expect(await page.getByRole('textbox', { name: 'When should it arrive?' }).inputValue()).toBe('Sunday')
   await page.getByRole('radio', { name: 'Friday, 16:00' }).click()
   expect(await composer(page).isVisible()).toBe(false)
   expect(await button(page, 'Submit').isDisabled()).toBe(true)
