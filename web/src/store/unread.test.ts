@@ -126,10 +126,20 @@ it('reads one moment of a session with one request', async () => {
 
   server.readStates[0]!.answer([])
   await request
-  expect(store.isUnread('a')).toBe(true)
+  expect(store.entries.has('a')).toBe(true)
   server.readStates[1]!.fail(new Error('offline'))
   await settled()
   expect(store.isUnread('a')).toBe(true)
+})
+
+it('shows nothing that is being marked as read, unless that fails', async () => {
+  await startWith(item('a', 1), item('b', 2))
+  server.send(attention('a', 5))
+  void store.markRead('a')
+  expect([store.total, store.isUnread('a'), ...shown()]).toEqual([1, false, 'b'])
+  server.readStates[0]!.fail(new Error('offline'))
+  await settled()
+  expect([store.total, store.isUnread('a'), ...shown()]).toEqual([2, true, 'a', 'b'])
 })
 
 it('brings back what could not be marked as read, as it is by now', async () => {

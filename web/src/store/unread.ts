@@ -4,7 +4,7 @@
  * read once it was seen, and the session's menu marks it either way.
  */
 import { defineStore } from 'pinia'
-import { computed, shallowRef } from 'vue'
+import { computed, shallowReactive, shallowRef } from 'vue'
 import {
   type AttentionEvent,
   fetchUnreadSessions,
@@ -44,6 +44,7 @@ const SUMMARY_MAX_RETRY_MS = 60_000
 
 const timeOf = (timestamp: string) => Date.parse(timestamp) || 0
 const momentKey = (sessionId: string, at: string) => `${sessionId}@${at}`
+const readingKey = ({ sessionId, readThrough }: UnreadEntry) => momentKey(sessionId, readThrough)
 
 const fromWire = (item: UnreadItem): UnreadEntry => ({
   sessionId: item.session_id,
@@ -80,7 +81,8 @@ export const useUnreadStore = defineStore('unread', () => {
   /** By session: when it last needed attention (`seen`), and up to when it is read (`reads`). */
   const seen = new Map<string, number>()
   const reads = new Map<string, number>()
-  const reading = new Map<string, Promise<void>>()
+  /** The requests that mark one session as read, by `readingKey`. */
+  const reading = shallowReactive(new Map<string, Promise<void>>())
   const arrivals = new Map<string, number>()
   /** Deleted sessions: a late answer must not bring them back. */
   const gone = new Set<string>()
@@ -233,7 +235,7 @@ export const useUnreadStore = defineStore('unread', () => {
   function markRead(sessionId: string): Promise<void> {
     const entry = entries.value.get(sessionId)
     if (!entry) return Promise.resolve()
-    const key = momentKey(sessionId, entry.readThrough)
+    const key = readingKey(entry)
     const request = reading.get(key) ?? sendReading(entry)
     reading.set(key, request)
     void request.then(() => {
@@ -287,8 +289,12 @@ export const useUnreadStore = defineStore('unread', () => {
     return () => void listeners.delete(listener)
   }
 
+  /** Without what is being marked as read: a reply that ends before the reader's eyes would show for a moment. */
+  const shown = computed(
+    () => new Map([...entries.value].filter(([, entry]) => !reading.has(readingKey(entry)))),
+  )
   const inbox = computed(() =>
-    [...entries.value.values()].sort((a, b) => timeOf(b.attentionAt) - timeOf(a.attentionAt)),
+    [...shown.value.values()].sort((a, b) => timeOf(b.attentionAt) - timeOf(a.attentionAt)),
   )
   const inboxGroups = computed(() => {
     const groups = new Map<string, InboxGroup>()
@@ -310,14 +316,14 @@ export const useUnreadStore = defineStore('unread', () => {
   )
   const countByBot = computed(() => {
     const counts = new Map<string, number>()
-    for (const { botId } of entries.value.values()) counts.set(botId, (counts.get(botId) ?? 0) + 1)
+    for (const { botId } of shown.value.values()) counts.set(botId, (counts.get(botId) ?? 0) + 1)
     return counts
   })
 
   return {
     entries,
     isSettled,
-    total: computed(() => entries.value.size),
+    total: computed(() => shown.value.size),
     countByBot,
     inbox,
     inboxGroups,
@@ -325,8 +331,8 @@ export const useUnreadStore = defineStore('unread', () => {
     start,
     stop,
     reset,
-    isUnread: (sessionId: string) => entries.value.has(sessionId),
-    kindOf: (sessionId: string) => entries.value.get(sessionId)?.kind,
+    isUnread: (sessionId: string) => shown.value.has(sessionId),
+    kindOf: (sessionId: string) => shown.value.get(sessionId)?.kind,
     isFresh: (sessionId: string, attentionAt: string) =>
       Date.now() - (arrivals.get(momentKey(sessionId, attentionAt)) ?? -Infinity) < FRESH_ATTENTION_MS,
     /** Call it for a deleted session. */
