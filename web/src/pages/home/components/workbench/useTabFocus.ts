@@ -1,3 +1,4 @@
+import { focusFirstStop, focusOnceDrawn } from '@tavro/ui'
 import { promiseTimeout, useEventListener, useMutationObserver } from '@vueuse/core'
 import { nextTick, type Ref, shallowRef, watch } from 'vue'
 import { activeKeyboardDialog } from '@/lib/keyboard-gate'
@@ -8,8 +9,8 @@ const FADING_TAB = '.wb-tab-leave-active'
 
 /**
  * When the keyboard changes or closes the tab that it was in, the focus follows to the tab that is active afterwards:
- * into the composer of a chat, else to where the tab had the focus last, or onto the tab itself. A field of the tab
- * that was left has no claim to it.
+ * into the composer of a chat, else to where the tab had the focus last, into the address field of a new browser, or
+ * onto the tab itself. A field of the tab that was left has no claim to it.
  */
 export function useTabFocus(root: Readonly<Ref<HTMLElement | null>>) {
   const workbench = useWorkspaceTabsStore()
@@ -62,8 +63,12 @@ export function useTabFocus(root: Readonly<Ref<HTMLElement | null>>) {
       )
       ?.focus({ preventScroll: true })
     if (tab.target.kind === 'chat') return workbench.requestChatInputFocus()
-    const panel = root.value?.querySelector(`[data-workbench-panel-id="${CSS.escape(tab.id)}"]`)
-    if (panel) lastFocused.get(panel)?.focus({ preventScroll: true })
+    const findPanel = () =>
+      root.value?.querySelector(`[data-workbench-panel-id="${CSS.escape(tab.id)}"]`) ?? null
+    const panel = findPanel()
+    const last = panel && lastFocused.get(panel)
+    if (last) last.focus({ preventScroll: true })
+    else if (tab.target.kind === 'browser') focusOnceDrawn(() => focusFirstStop(findPanel()))
   }
 
   async function followFromWorkbench() {
