@@ -110,6 +110,18 @@ it.each<[string, string, (keys: Keys, page: Page) => Promise<unknown>, (page: Pa
     (page) => button(page, /^Actions/),
   ],
   [
+    'settings that the mouse has opened',
+    '/bot/mira',
+    async (_keys, page) => {
+      await expectFocusOn(composer(page))
+      await button(page, /^Open account and team menu/).click()
+      await page.getByRole('menuitem', { name: 'Settings' }).click()
+      await expectFocusOn(page.getByRole('heading', { name: 'Bots' }))
+      await page.goBack()
+    },
+    composer,
+  ],
+  [
     'the details of the context, after one Escape',
     '/bot/mira',
     async (keys, page) => {
