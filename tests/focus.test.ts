@@ -211,6 +211,21 @@ it.each<[string, string, (keys: Keys, page: Page) => Promise<unknown>, (page: Pa
     (page) => page.getByRole('textbox', { name: 'spring.csv' }),
   ],
   [
+    'the dialog that makes a new file',
+    '/bot/mira',
+    async (_keys, page) => {
+      await button(page, 'Files').click()
+      await page.getByRole('treeitem', { name: 'plans' }).click()
+      await page.getByRole('treeitem', { name: 'spring.csv' }).click()
+      await page.getByRole('textbox', { name: 'spring.csv' }).waitFor()
+      await button(page, 'New File').click()
+      await expectFocusOn(page.getByRole('textbox', { name: 'File name' }))
+      await page.keyboard.type('notes.md')
+      await page.keyboard.press('Enter')
+    },
+    (page) => page.getByRole('textbox', { name: 'notes.md' }),
+  ],
+  [
     'a tab that is left by a command',
     '/bot/mira',
     async (keys, page) => {
