@@ -1,5 +1,6 @@
 export { cn, type ClassValue } from './cn'
 export { inPlainMarks, readFigure } from './figures'
+export { replaceOnEntry } from './replace-on-entry'
 export { surfaceEdgeClass } from './surface'
 export {
   focusFirstStop,

@@ -1,6 +1,6 @@
 /**
- * Listeners for a field with an amount: entering it selects the text, so that the next digit begins a new amount instead
- * of landing in the old one. Coming back from another window is no entry, since half an amount may stand there.
+ * Listeners for a field with a number: entering it selects the text, so that the next digit begins a new number instead
+ * of landing in the old one. Coming back from another window is no entry, since half a number may stand there.
  */
 export function replaceOnEntry() {
   let isWindowAway = false
