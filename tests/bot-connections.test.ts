@@ -32,7 +32,7 @@ it('connects a platform by token and one by QR code, and stores no secret', asyn
   await button(page, 'Telegram').click()
   const token = page.getByLabel('Bot Token', { exact: true })
   await token.fill('wrong')
-  await button(page, 'Save Settings').click()
+  await token.press('Enter')
   await page.getByText('could not be verified').waitFor()
   await token.fill('made-up-telegram-token')
   await button(page, 'Save Settings').press('Enter')
@@ -76,7 +76,7 @@ it('creates an MCP server, and calls it authorized only after a sign-in', async 
   await page.getByPlaceholder('e.g. Weather API').fill('Customs')
   await page.getByRole('radio', { name: 'Remote' }).press('Space')
   await page.getByPlaceholder('https://...').fill('https://secure.manual.customs.test')
-  await button(page, 'Create Server').click()
+  await page.keyboard.press('Enter')
   await text(page, 'Sign in required to use this server.').waitFor()
 
   async function signIn(answer: string) {
