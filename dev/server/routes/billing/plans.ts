@@ -144,7 +144,6 @@ export default controlPlane(
 
   get('/llm/billing-usage', ({ state, team }): LlmBillingUsage => {
     const { subscription, usage } = booksOf(state, team)
-    if (usage.length === 0) throw new Failure(404, 'NOT_FOUND')
     return {
       period_start: subscription?.periodStart ?? daysAgo(0),
       period_end: subscription?.periodEnd ?? daysAgo(-30),
