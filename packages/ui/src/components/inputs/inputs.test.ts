@@ -125,14 +125,17 @@ it('lets the number field keep its own defaults and limits', async () => {
   expect(field.find('[data-slot=number-field-suffix]').text()).toBe('GiB')
 })
 
-it('replaces the number by what is typed after a click', async () => {
-  const field = mount(NumberField, { props: { modelValue: 16 }, attachTo: document.body })
-  const input = field.find('input')
-  await input.trigger('mousedown')
-  expect(document.activeElement).toBe(input.element)
-  expect([input.element.selectionStart, input.element.selectionEnd]).toEqual([0, 2])
-  field.unmount()
-})
+it.each(['input', '[data-slot=number-field-suffix]'])(
+  'replaces the number after a click on %s',
+  async (place) => {
+    const field = mount(NumberField, { props: { modelValue: 16, suffix: 'GiB' }, attachTo: document.body })
+    const input = field.find('input')
+    await field.find(place).trigger('mousedown')
+    expect(document.activeElement).toBe(input.element)
+    expect([input.element.selectionStart, input.element.selectionEnd]).toEqual([0, 2])
+    field.unmount()
+  },
+)
 
 /** Key by key, so that the field can refuse one. */
 function typeInto(field: HTMLInputElement, text: string) {
