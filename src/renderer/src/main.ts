@@ -77,9 +77,9 @@ async function readStoredValues(shell: ShellApi | undefined) {
   onKeptValuesRefused(() => toast.warning(i18n.global.t('chat.inputNotStored')))
   const read = () =>
     Promise.allSettled([
-      loadKeptValues().then(restoreLocalStorage),
+      loadKeptValues(),
       readSavedQueryCache(),
-      shell && keepPreferences(shell),
+      restoreLocalStorage().then(() => shell && keepPreferences(shell)),
     ])
   await withTimeLimit(STORED_VALUES_LIMIT_MS, read).catch((failure: unknown) =>
     console.warn('[start] the stored values come too late', failure),

@@ -3,7 +3,8 @@
  * only expired, what the user typed or arranged stays, since they come back to it.
  */
 import { clearKeptValues } from '@/utils/kept-values'
-import { safeLocalRemove, safeSessionRemove } from '@/utils/safe-storage'
+import { storeLocal } from '@/utils/kept-storage'
+import { safeSessionRemove } from '@/utils/safe-storage'
 
 export const AUTH_SESSION_CLEARED_EVENT = 'tavro:auth-session-cleared'
 /** "logout" also when another user has signed in: the former one is gone for good. */
@@ -32,7 +33,7 @@ let otherWindows: BroadcastChannel | undefined
 export function notifyAuthSessionCleared(reason: AuthSessionCleared['reason']) {
   if (reason === 'logout') {
     for (const key of USER_SCOPED_STORAGE_KEYS) {
-      safeLocalRemove(key)
+      storeLocal(key, null)
       safeSessionRemove(key)
     }
     clearKeptValues()

@@ -1,6 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 import { defineStore } from 'pinia'
-import { ref } from 'vue'
+import { ref, watch } from 'vue'
 import { CURRENT_TEAM_STORAGE_KEY, currentTeamId, platformFetchUnscoped } from '@/lib/api-client'
 import { apiErrorFromResponse } from '@/lib/api-error-text'
 import {
@@ -12,6 +12,7 @@ import {
 import { TEAM_ROLE_OWNER } from '@/lib/team-api'
 import { asRecord, firstText, isRecord, optionalText } from '@/utils/records'
 import { createGeneration, type IsCurrent } from '@/utils/generation'
+import { storeLocal } from '@/utils/kept-storage'
 import { useUserStore } from './user'
 
 export type TeamSummary = {
@@ -128,10 +129,12 @@ export const useTeamStore = defineStore('team', () => {
     await afterTeamSwitch(teamId)
   }
 
+  watch(currentTeamId, (teamId) => storeLocal(CURRENT_TEAM_STORAGE_KEY, teamId), { flush: 'sync' })
+
   // All browser tabs share the team. A tab that changed only its request header would show one and write to another.
-  useEventListener(window, 'storage', ({ key, oldValue, newValue, isTrusted }) => {
-    // Ignore this tab's own writes, which arrive as synthetic events. Signing in or out resets the page by itself.
-    if (key !== CURRENT_TEAM_STORAGE_KEY || !isTrusted || !oldValue || !loaded.value) return
+  useEventListener(window, 'storage', ({ key, oldValue, newValue }) => {
+    // Signing in or out resets the page by itself.
+    if (key !== CURRENT_TEAM_STORAGE_KEY || !oldValue || !loaded.value) return
     // The user's last team is gone: the start page decides where to go.
     if (!newValue) return window.location.replace('/')
     Promise.all([switchTo(newValue), ensureLoaded(!isMine(newValue))]).catch((error: unknown) =>

@@ -1,62 +1,74 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { restoreLocalStorage, storeLocal } from './kept-storage'
-import { clearKeptValues, keepValue, readKeptValue } from './kept-values'
+
+const database = vi.hoisted(() => new Map<string, unknown>())
+vi.mock('./large-values', () => ({
+  readLargeValue: async (key: string) => database.get(key),
+  writeLargeValue: async (key: string, value: unknown) => void database.set(key, value),
+}))
 
 const PINS = 'pinned-bot-ids'
-const CHOICES = 'chat-composer-choices'
+const copied = () => vi.advanceTimersByTimeAsync(1000)
+const onDisk = () => ({ ...localStorage })
 
-/** The browser's process dies before it has written the latest changes of local storage to the disk. */
-function crashWith(stored: Record<string, string>) {
+/** The browser's process dies, and has only an earlier state of the storage on the disk. */
+async function crash(disk: Record<string, string>) {
   localStorage.clear()
-  for (const [key, text] of Object.entries(stored)) localStorage.setItem(key, text)
+  for (const [key, text] of Object.entries(disk)) localStorage.setItem(key, text)
+  await restoreLocalStorage()
 }
 
 beforeEach(() => {
-  clearKeptValues()
-  crashWith({})
+  vi.useFakeTimers()
+  database.clear()
+  localStorage.clear()
 })
 
-it('makes up for what local storage has lost in a crash, removals too', () => {
+it('makes up for what local storage has lost in a crash, removals too, and tells those who have read it', async () => {
   storeLocal(PINS, '["atlas"]')
-  storeLocal(CHOICES, '[1]')
-  storeLocal(CHOICES, null)
-  crashWith({ [PINS]: '[]', [CHOICES]: '[1]', theme: 'dark' })
-  restoreLocalStorage()
-  expect({ ...localStorage }).toMatchObject({ [PINS]: '["atlas"]', theme: 'dark' })
-  expect(localStorage.getItem(CHOICES)).toBeNull()
-})
-
-it('never undoes a change that only the copy has missed', () => {
-  storeLocal(PINS, '["atlas"]')
-  const copy = readKeptValue(`stored:${PINS}`)
-  storeLocal(PINS, '["mira"]')
-  // The window was closed, or the disk was full, before the copy was written.
-  keepValue(`stored:${PINS}`, copy)
-  restoreLocalStorage()
-  expect(localStorage.getItem(PINS)).toBe('["mira"]')
-
+  storeLocal('bot-order', '["mira"]')
+  const disk = onDisk()
   storeLocal(PINS, '["kai"]')
-  crashWith({ [PINS]: '["mira"]' })
-  restoreLocalStorage()
+  storeLocal('bot-order', null)
+  await copied()
+  const onStorage = vi.fn()
+  window.addEventListener('storage', ({ key, newValue }) => onStorage(key, newValue), { once: true })
+  await crash(disk)
   expect(localStorage.getItem(PINS)).toBe('["kai"]')
+  expect(localStorage.getItem('bot-order')).toBeNull()
+  expect(onStorage).toHaveBeenCalledWith(PINS, '["kai"]')
 })
 
-it('has a value again that a full storage has refused', () => {
+it.each([
+  ['the copy has missed', () => {}],
+  ['was made after the clock was put back', () => vi.setSystemTime(Date.now() - 86_400_000)],
+])('never undoes a change that %s', async (_name, before) => {
   storeLocal(PINS, '["atlas"]')
-  const full = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
-    throw new DOMException('full', 'QuotaExceededError')
-  })
+  await copied()
+  before()
   storeLocal(PINS, '["mira"]')
-  full.mockRestore()
-  storeLocal(CHOICES, '[1]')
-  restoreLocalStorage()
+  await restoreLocalStorage()
+  expect(localStorage.getItem(PINS)).toBe('["mira"]')
+  await copied()
+  await crash({ [PINS]: '["atlas"]' })
   expect(localStorage.getItem(PINS)).toBe('["mira"]')
 })
 
-it('brings nothing back once the person is forgotten', () => {
-  storeLocal(PINS, '["atlas"]')
-  clearKeptValues()
-  crashWith({})
-  restoreLocalStorage()
-  expect(localStorage.getItem(PINS)).toBeNull()
+it('never puts the values of two persons together', async () => {
+  storeLocal('user', 'elena')
+  storeLocal('chat-composer-choices', 'of elena')
+  const disk = onDisk()
+  storeLocal('chat-composer-choices', null)
+  storeLocal('user', 'tomas')
+  await copied()
+  await crash(disk)
+  expect(onDisk()).toEqual({ user: 'tomas', 'tavro:stored-at': expect.any(String) })
+})
+
+it.each(['junk', 'Infinity', '1e300', '{}'])('works on after "%s" in place of the time', async (time) => {
+  localStorage.setItem('tavro:stored-at', time)
+  storeLocal(PINS, '["mira"]')
+  await copied()
+  await crash({ [PINS]: '[]', 'tavro:stored-at': time })
+  expect(localStorage.getItem(PINS)).toBe('["mira"]')
 })

@@ -1,68 +1,54 @@
 /**
  * Local storage for what must survive a crash. The browser may write it to the disk a minute late, so that a copy, which
- * is there within a second, makes up for what was lost.
+ * is there within a second, makes up for what was lost. The copy is of the whole: piece by piece, it could put the
+ * values of two persons together.
  */
-import { asRecord, isRecord, parseJson } from './records'
-import { keepValue, readKeptValue } from './kept-values'
-import { safeLocalGet, safeLocalRemove, safeLocalSet } from './safe-storage'
+import { readLargeValue, writeLargeValue } from './large-values'
+import { asRecord, isText } from './records'
+import { safeLocalGet, safeLocalKeys, safeLocalRemove, safeLocalSet } from './safe-storage'
 
-const COPIED_KEYS = [
-  /** Whose the other values are. */
-  'user',
-  'chat-bot-id',
-  'chat-bot-route',
-  'chat-composer-choices',
-  'pinned-bot-ids',
-  'bot-order',
-  'workspace-working-workdir',
-  'tavro:workbench:v1',
-  'tavro:chat:last-bots',
-  'tavro.billing.open-orders',
-  'tavro.billing.open-payments',
-  'tavro.billing.open-setups',
-]
-const COPY = 'stored:'
-/** The number of each value's latest write. It tells whether the storage or the copy is the newer one. */
-const WRITES_KEY = 'tavro:stored-writes'
+const COPY = 'stored'
+/** When the storage was last changed. It tells whether the storage or the copy is the newer one. */
+const CHANGED_AT = 'tavro:stored-at'
+const COPY_DELAY_MS = 500
 
-interface Copy {
-  text: string | null
-  write: number
-}
+let copyTimer: ReturnType<typeof setTimeout> | undefined
 
-const copyOf = (key: string) => {
-  const copy = readKeptValue(COPY + key)
-  return isRecord(copy) ? (copy as unknown as Copy) : undefined
-}
-const storedWrites = () => asRecord(parseJson(safeLocalGet(WRITES_KEY)))
-const storedWrite = (key: string) => Number(storedWrites()[key]) || 0
+const numberIn = (text: unknown) => (Number.isSafeInteger(Number(text)) ? Number(text) : 0)
 
-/** False when the storage has refused the text. */
 function put(key: string, text: string | null) {
-  if (text !== null) return safeLocalSet(key, text)
-  safeLocalRemove(key)
-  return true
-}
-
-function putNumbered(key: string, { text, write }: Copy) {
-  // The number comes last: the storage never seems newer than it is.
-  if (put(key, text)) safeLocalSet(WRITES_KEY, JSON.stringify({ ...storedWrites(), [key]: write }))
+  if (text === null) safeLocalRemove(key)
+  else safeLocalSet(key, text)
 }
 
 /** Null removes the value. */
 export function storeLocal(key: string, text: string | null) {
-  if (!COPIED_KEYS.includes(key)) return void put(key, text)
-  const former = copyOf(key)
-  if (safeLocalGet(key) === text && former?.text === text) return
-  const copy = { text, write: Math.max(storedWrite(key), former?.write ?? 0) + 1 }
-  putNumbered(key, copy)
-  keepValue(COPY + key, copy)
+  if (safeLocalGet(key) === text) return
+  put(key, text)
+  // The clock may have been put back since the last change.
+  const now = Math.max(Date.now(), numberIn(safeLocalGet(CHANGED_AT)) + 1)
+  safeLocalSet(CHANGED_AT, String(now))
+  copyTimer ??= setTimeout(copyLocalStorage, COPY_DELAY_MS)
 }
 
-/** Call it before the stores read their values, and after the kept ones have been loaded. */
-export function restoreLocalStorage() {
-  for (const key of COPIED_KEYS) {
-    const copy = copyOf(key)
-    if (copy && copy.write > storedWrite(key)) putNumbered(key, copy)
+/** Reads the storage only now: another window may have changed it while this one was busy. */
+function copyLocalStorage() {
+  if (copyTimer === undefined) return
+  clearTimeout(copyTimer)
+  copyTimer = undefined
+  void writeLargeValue(COPY, Object.fromEntries(safeLocalKeys().map((key) => [key, safeLocalGet(key)])))
+}
+
+/** Await it before the stores read their values. */
+export async function restoreLocalStorage() {
+  window.addEventListener('pagehide', copyLocalStorage)
+  const copy = asRecord(await readLargeValue(COPY))
+  if (numberIn(copy[CHANGED_AT]) <= numberIn(safeLocalGet(CHANGED_AT))) return
+  for (const key of new Set([...safeLocalKeys(), ...Object.keys(copy)])) {
+    const text = isText(copy[key]) ? copy[key] : null
+    put(key, text)
+    // For those values that have been read already.
+    const { localStorage: storageArea } = window
+    window.dispatchEvent(new StorageEvent('storage', { key, newValue: text, storageArea }))
   }
 }

@@ -12,7 +12,8 @@ export function useStoredValue<Value>(
   useEventListener(window, 'storage', (event) => {
     const isCleared = event.key === null
     if (event.storageArea === window.localStorage && (isCleared || event.key === key)) {
-      value.value = read(event.newValue)
+      // Not the event's text: this window may have stored another one since.
+      value.value = read(safeLocalGet(key))
     }
   })
   return computed({

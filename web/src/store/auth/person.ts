@@ -10,18 +10,19 @@ import { apiErrorStatus } from '@/lib/api-error'
 import { followOtherWindows, notifyAuthSessionCleared, onAuthSessionCleared } from '@/lib/auth-session'
 import { fetchPlatformUser, type PlatformUser } from '@/lib/platform-user'
 import { clearQueryCache } from '@/lib/query-cache-persistence'
-import { safeLocalGet, safeLocalRemove, safeLocalSet } from '@/utils/safe-storage'
+import { storeLocal } from '@/utils/kept-storage'
+import { safeLocalGet } from '@/utils/safe-storage'
 
 /** "1" from the end of a session until it is known who has signed in: a sign-in may reload the page in between. */
 const PERSON_UNKNOWN_KEY = 'tavro:person-unknown'
 
-let mayBeAnother = safeLocalGet(PERSON_UNKNOWN_KEY) === '1'
+let mayBeAnother = false
 let confirmed = false
 let pending: Promise<void> | undefined
 
 export function expectAnotherPerson() {
   mayBeAnother = true
-  safeLocalSet(PERSON_UNKNOWN_KEY, '1')
+  storeLocal(PERSON_UNKNOWN_KEY, '1')
   confirmed = false
   // An answer that is still on its way was meant for the former session.
   pending = undefined
@@ -61,7 +62,7 @@ async function readPerson(isCurrent: () => boolean) {
   useChatSelectionStore().restoreBot(person.id)
   confirmed = true
   mayBeAnother = false
-  safeLocalRemove(PERSON_UNKNOWN_KEY)
+  storeLocal(PERSON_UNKNOWN_KEY, null)
   if (isAnother && window.api) await startAnew(window.api)
 }
 
@@ -74,6 +75,7 @@ async function startAnew({ desktop }: ShellApi) {
 
 /** Follows the ends of sessions, also in other windows. Call once, when the stores exist. */
 export function followAuthSession() {
+  mayBeAnother = safeLocalGet(PERSON_UNKNOWN_KEY) === '1'
   onAuthSessionCleared(() => {
     expectAnotherPerson()
     useUserStore().invalidateMe()

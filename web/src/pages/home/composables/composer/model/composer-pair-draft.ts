@@ -1,8 +1,9 @@
 /** The model and effort that were last chosen for a bot's new chats on this device. */
 import { shallowRef } from 'vue'
 import { onPersonForgotten } from '@/lib/auth-session'
+import { storeLocal } from '@/utils/kept-storage'
 import { asRecord, asText, parseJson } from '@/utils/records'
-import { safeLocalGet, safeLocalKeys, safeLocalRemove, safeLocalSet } from '@/utils/safe-storage'
+import { safeLocalGet, safeLocalKeys } from '@/utils/safe-storage'
 
 export interface ComposerPairDraft {
   model_id: string
@@ -22,13 +23,13 @@ export function readComposerPairDraft(botId: string): ComposerPairDraft | undefi
 export const newestComposerPair = shallowRef<ComposerPairDraft>()
 
 export function writeComposerPairDraft(botId: string, draft: ComposerPairDraft) {
-  safeLocalSet(composerPairDraftKey(botId), JSON.stringify(draft))
+  storeLocal(composerPairDraftKey(botId), JSON.stringify(draft))
   newestComposerPair.value = draft
 }
 
-export const clearComposerPairDraft = (botId: string) => safeLocalRemove(composerPairDraftKey(botId))
+export const clearComposerPairDraft = (botId: string) => storeLocal(composerPairDraftKey(botId), null)
 
 onPersonForgotten(() => {
-  for (const key of safeLocalKeys()) if (key.startsWith(KEY_PREFIX)) safeLocalRemove(key)
+  for (const key of safeLocalKeys()) if (key.startsWith(KEY_PREFIX)) storeLocal(key, null)
   newestComposerPair.value = undefined
 })
