@@ -112,8 +112,8 @@ export async function startShell(platform: Platform, options: ShellOptions) {
     tray.show()
     registerShellChannels(shell)
     registerPreferenceCopy(shell)
-    shell.channels.handle('desktop:forget-person', async () => {
-      storageWipe.schedule('/')
+    shell.channels.handle('desktop:forget-person', async (_window, nextPath) => {
+      storageWipe.schedule(String(nextPath))
       await platform.clearPageTraces?.()
     })
     registerBrowserPreviews(shell)

@@ -104,7 +104,8 @@ export interface RequestChannels {
   'desktop:load-remote-icon': (url: string) => string
   'desktop:is-fullscreen': () => boolean
   'desktop:keep-preferences': (preferences: OpenRecord | null) => OpenRecord
-  'desktop:forget-person': () => void
+  /** Deletes what the page has removed of a person, once it loads its next document, which has this path. */
+  'desktop:forget-person': (nextPath: string) => void
   'desktop:server-status': () => DesktopServerStatus
   'desktop:probe-server': () => ServerProbeResult
   'desktop:connect-server': (baseUrl: string) => ServerConnectResult

@@ -1,9 +1,10 @@
 import { expect, it, vi } from 'vitest'
+import { temporaryFolder } from '../temporary-folder.fixtures'
 import { createStorageWipe } from './storage-wipe'
 
 it('clears the storage only when the document that follows a sign-out asks, and only once', async () => {
   const clearPageStorage = vi.fn(async () => {})
-  const { schedule, answer } = createStorageWipe({ clearPageStorage })
+  const { schedule, answer } = createStorageWipe({ clearPageStorage, userDataFolder: temporaryFolder() })
   expect(await answer('GET', '/login')).toBeUndefined()
   schedule()
   expect(await answer('POST', '/wipe-storage')).toBeUndefined()
@@ -21,6 +22,7 @@ it('lets the sign-in page through after a wipe that failed', async () => {
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
   const { schedule, answer } = createStorageWipe({
     clearPageStorage: () => Promise.reject(new Error('busy')),
+    userDataFolder: temporaryFolder(),
   })
   schedule()
   await answer('GET', '/login')
@@ -28,4 +30,26 @@ it('lets the sign-in page through after a wipe that failed', async () => {
   expect(await answer('GET', '/login')).toBeUndefined()
   expect(logged).toHaveBeenCalledOnce()
   logged.mockRestore()
+})
+
+it('empties the storage at the next start when a crash came first', async () => {
+  const cleared: string[] = []
+  const platform = {
+    userDataFolder: temporaryFolder(),
+    clearPageStorage: async () => void cleared.push('storage'),
+    clearPageTraces: async () => void cleared.push('traces'),
+  }
+  const first = createStorageWipe(platform)
+  first.schedule()
+  const keeping = await (await first.answer('GET', '/login'))?.text()
+  const second = createStorageWipe(platform)
+  expect(await second.answer('GET', '/login')).toBeUndefined()
+  const emptying = await (await second.answer('GET', '/'))?.text()
+  expect([keeping, emptying]).toEqual([
+    expect.stringContaining('kept = [localStorage, sessionStorage]'),
+    expect.stringContaining('kept = []'),
+  ])
+  await second.answer('POST', '/wipe-storage')
+  expect(cleared).toEqual(['traces', 'storage'])
+  expect(await createStorageWipe(platform).answer('GET', '/')).toBeUndefined()
 })

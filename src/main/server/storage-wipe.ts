@@ -3,21 +3,28 @@
  * the storage is cleared. Once the page has removed a user's data, a blank document is therefore loaded before the next
  * page. It holds what the page has left (the preferences) in memory, has the storage cleared, and puts it back. No code
  * of the page runs meanwhile, so nothing reads or writes the storage while it is empty.
+ *
+ * A crash may come first, even before the page has removed anything. The next start then empties the storage, and the
+ * shell's copy brings the preferences back.
  */
+import { existsSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { writeOwnerFile } from '../json-file'
 import type { Platform } from '../platform'
 
 const SIGN_IN_PATH = '/login'
+const START_PATH = '/'
 const WIPE_PATH = '/wipe-storage'
 const WIPE_TIMEOUT_MS = 20_000
 
-const WIPING_DOCUMENT = `<!doctype html>
+const wipingDocument = (keptStorages: string) => `<!doctype html>
 <title>Tavro</title>
 <script src="/pre-paint.js"></script>
 <style>.dark { color-scheme: dark }</style>
 <script type="module">
-  const kept = [localStorage, sessionStorage].map((storage) => [storage, Object.entries(storage)])
+  const kept = [${keptStorages}].map((storage) => [storage, Object.entries(storage)])
   // Otherwise this document would still hold the old values, and writing an equal one stores nothing.
-  for (const [storage] of kept) storage.clear()
+  for (const storage of [localStorage, sessionStorage]) storage.clear()
   try {
     await fetch('${WIPE_PATH}', { method: 'POST', signal: AbortSignal.timeout(${WIPE_TIMEOUT_MS}) })
   } finally {
@@ -30,31 +37,49 @@ const WIPING_DOCUMENT = `<!doctype html>
 
 export type StorageWipe = ReturnType<typeof createStorageWipe>
 
-export function createStorageWipe(platform: Pick<Platform, 'clearPageStorage'>) {
-  let step: 'idle' | 'due' | 'document-served' = 'idle'
-  let nextPage = SIGN_IN_PATH
+type WipedPlatform = Pick<Platform, 'userDataFolder' | 'clearPageStorage' | 'clearPageTraces'>
+
+export function createStorageWipe(platform: WipedPlatform) {
+  const mark = join(platform.userDataFolder, 'storage-wipe-due')
+  let isOverdue = existsSync(mark)
+  let step: 'idle' | 'due' | 'document-served' = isOverdue ? 'due' : 'idle'
+  let nextPage = isOverdue ? START_PATH : SIGN_IN_PATH
+
+  function setMark() {
+    try {
+      writeOwnerFile(mark, '')
+    } catch (error) {
+      console.error('[sign-out] a crash could leave the storage as it is', error)
+    }
+  }
 
   return {
     /** The page removes the user's keys only after the sign-out's answer, so the wipe waits for its next document. */
     schedule(path = SIGN_IN_PATH) {
       nextPage = path
-      if (platform.clearPageStorage) step = 'due'
+      if (!platform.clearPageStorage) return
+      step = 'due'
+      setMark()
     },
     /** Undefined for every request that is no step of a scheduled wipe. */
     async answer(method: string, pathname: string): Promise<Response | undefined> {
       if (step === 'due' && method === 'GET' && pathname === nextPage) {
         step = 'document-served'
         const headers = { 'Content-Type': 'text/html; charset=utf-8', 'Cache-Control': 'no-store' }
-        return new Response(WIPING_DOCUMENT, { headers })
+        return new Response(wipingDocument(isOverdue ? '' : 'localStorage, sessionStorage'), { headers })
       }
       if (step !== 'document-served' || method !== 'POST' || pathname !== WIPE_PATH) return undefined
       step = 'idle'
       try {
+        if (isOverdue) await platform.clearPageTraces?.()
         await platform.clearPageStorage?.()
         return new Response(null, { status: 204 })
       } catch (error) {
         console.error('[sign-out] clearing the storage failed', error)
         return new Response(null, { status: 500 })
+      } finally {
+        isOverdue = false
+        rmSync(mark, { force: true })
       }
     },
   }

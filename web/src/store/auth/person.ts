@@ -68,7 +68,7 @@ async function readPerson(isCurrent: () => boolean) {
 
 /** Deletes the former person's data, which stays readable in the desktop browser's files. Shows nothing until then. */
 async function startAnew({ desktop }: ShellApi) {
-  await desktop.forgetPerson()
+  await desktop.forgetPerson('/')
   window.location.replace('/')
   await new Promise(() => {})
 }
