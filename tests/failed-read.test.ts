@@ -54,3 +54,16 @@ it('keeps the page in front, and says why, when the server is gone before anothe
   await shown('Keyboard')
   expect(await page.getByText('Network connection failed').count()).toBe(0)
 })
+
+it.each(['bots', 'usage'])(
+  'takes no empty answer for an empty list of bots on the page "%s"',
+  async (name) => {
+    await control('fail', { call: 'GET /api/tavro/bots', times: 1000, status: 200, body: '' })
+    const page = await openWorkspace({ path: `/settings/${name}` })
+    const retry = page.getByRole('main').getByRole('button', { name: 'Retry' }).first()
+    await retry.waitFor()
+    await control('heal')
+    await retry.click()
+    await retry.waitFor({ state: 'detached' })
+  },
+)

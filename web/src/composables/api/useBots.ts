@@ -4,11 +4,13 @@ import { computed, type MaybeRefOrGetter, toValue } from 'vue'
 import { useQuery } from '@/lib/query'
 import { fetchBots } from './useChat.chat-api'
 
+export const botsQuery = () => ({
+  key: getBotsQueryKey(),
+  query: async () => ({ items: await fetchBots() }),
+})
+
 export function useBotsQuery() {
-  const { data, isLoading, error, refetch } = useQuery({
-    key: getBotsQueryKey(),
-    query: async () => ({ items: await fetchBots() }),
-  })
+  const { data, isLoading, error, refetch } = useQuery(botsQuery())
   return { bots: computed(() => data.value?.items ?? []), isLoading, error, refetch }
 }
 
