@@ -75,12 +75,11 @@ async function bootstrap(shell: ShellApi | undefined) {
 
 async function readStoredValues(shell: ShellApi | undefined) {
   onKeptValuesRefused(() => toast.warning(i18n.global.t('chat.inputNotStored')))
-  const read = () =>
-    Promise.allSettled([
-      loadKeptValues(),
-      readSavedQueryCache(),
-      restoreLocalStorage().then(() => shell && keepPreferences(shell)),
-    ])
+  const read = () => {
+    const restored = restoreLocalStorage()
+    const preferences = shell && keepPreferences(shell, restored)
+    return Promise.allSettled([loadKeptValues(), readSavedQueryCache(), restored, preferences])
+  }
   await withTimeLimit(STORED_VALUES_LIMIT_MS, read).catch((failure: unknown) =>
     console.warn('[start] the stored values come too late', failure),
   )

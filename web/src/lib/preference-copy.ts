@@ -20,11 +20,12 @@ const PREFERENCES = [
 /** Set in a storage that still has its preferences; missing in one that was damaged. */
 const KEPT_KEY = 'tavro:preferences-kept'
 
-/** Await it before the stores read their preferences. */
-export async function keepPreferences({ desktop }: ShellApi) {
+/** Await it before the stores read their preferences. `restored` settles when the rest of the storage is back. */
+export async function keepPreferences({ desktop }: ShellApi, restored: Promise<void>) {
   const stored = PREFERENCES.map((key) => [key, safeLocalGet(key)])
   const isWhole = safeLocalGet(KEPT_KEY) !== null
   const copy = await desktop.keepPreferences(isWhole ? Object.fromEntries(stored) : null)
+  await restored
   for (const key of PREFERENCES) if (isText(copy[key])) safeLocalSet(key, copy[key])
   safeLocalSet(KEPT_KEY, '1')
 }

@@ -1,9 +1,11 @@
 import { ref, watch } from 'vue'
-import { asRecord, isText } from '@/utils/records'
-import { keepValue, readKeptValue } from '@/utils/kept-values'
+import { keptByWindow } from '@/utils/kept-by-window'
 import { useItemDialog } from './useItemDialog'
 
-const HALF_TYPED = 'half-typed-name:'
+interface HalfTyped {
+  from: string
+  to: string
+}
 
 /** A dialog in which an item gets another name. What was typed is there again if the page ends before it is confirmed. */
 export function useRenameDialog<Item extends { id?: string }>(
@@ -13,22 +15,22 @@ export function useRenameDialog<Item extends { id?: string }>(
   const { show, ...dialog } = useItemDialog<Item>((item) => rename(item, name.value.trim()), failureText)
   const name = ref('')
   let formerName = ''
-  const key = () => HALF_TYPED + (dialog.item.value?.id ?? '')
+  const halfTyped = () => keptByWindow<HalfTyped>(`half-typed-name:${dialog.item.value?.id ?? ''}`)
 
   watch(name, (typed) => {
     if (dialog.open.value)
-      keepValue(key(), typed === formerName ? undefined : { from: formerName, to: typed })
+      halfTyped().keep(typed === formerName ? undefined : { from: formerName, to: typed })
   })
-  watch(dialog.open, (isOpen) => !isOpen && keepValue(key(), undefined))
+  watch(dialog.open, (isOpen) => !isOpen && halfTyped().keep(undefined))
 
   return {
     ...dialog,
     name,
-    show(item: Item, current: string) {
+    async show(item: Item, current: string) {
       show(item)
-      formerName = current
-      const { from, to } = asRecord(readKeptValue(key()))
-      name.value = from === current && isText(to) ? to : current
+      formerName = name.value = current
+      const left = await halfTyped().read()
+      if (left?.from === current && dialog.item.value === item && name.value === current) name.value = left.to
     },
   }
 }
