@@ -227,13 +227,6 @@ describe('place', () => {
   }
 
   beforeEach(() => {
-    document.elementsFromPoint = (_x, y) => {
-      const inside = controls.filter((control) => {
-        const { top, bottom } = control.getBoundingClientRect()
-        return top <= y && y <= bottom
-      })
-      return [...inside, document.body]
-    }
     mount(Toaster)
     document.querySelector<HTMLElement>('[data-slot=toaster]')!.getBoundingClientRect = box(16, 60)
   })
@@ -253,7 +246,29 @@ describe('place', () => {
     await nextTick()
     expect(await placesFor(save)).toEqual(['64px', '52px'])
     next.getBoundingClientRect = box(90, 670)
-    expect(await placesFor(row)).toEqual(['', ''])
+    expect(await placesFor(row)).toEqual(['64px', '52px'])
+  })
+
+  it('changes only for a control that comes under the toast, and never while the toast is in use', async () => {
+    const field = add(box(400, 32))
+    const late = add(box(500, 32))
+    toast('a')
+    await nextTick()
+    expect(await placesFor(field)).toEqual([''])
+    late.getBoundingClientRect = box(40, 32)
+    vi.advanceTimersByTime(500)
+    await nextTick()
+    expect(cards()[0]!.style.marginTop).toBe('64px')
+    late.getBoundingClientRect = box(500, 32)
+    expect(await placesFor(field)).toEqual(['64px'])
+
+    const close = cards()[0]!.querySelector('button')!
+    close.focus()
+    late.getBoundingClientRect = box(90, 32)
+    toast('b')
+    await flushPromises()
+    // The new one has no height here, and fits above.
+    expect(cards().map((each) => each.style.marginTop)).toEqual(['', '56px'])
   })
 
   it('is rather on what can be scrolled out from under it than on what stays there', async () => {
