@@ -1,4 +1,4 @@
-import { beforeAll, describe, expect, it } from 'vitest'
+import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { loadLocaleMessages } from '@/i18n/catalogs'
 import {
   apiErrorCorrelation,
@@ -121,7 +121,7 @@ it('takes a deletion that finds nothing for done', async () => {
 })
 
 it('looks whether a record is gone before it calls its deletion a failure', async () => {
-  const lost = new TypeError('Failed to fetch')
+  const lost = { status: 500 }
   const remove = (find: () => Promise<unknown>) => deletedOrGone(Promise.reject(lost), find)
   await remove(() => Promise.reject({ status: 404 }))
   await remove(async () => false)
@@ -137,6 +137,30 @@ it('looks for what a failed creation has made all the same', async () => {
   await expect(create(() => Promise.reject(new Error('offline')))).rejects.toBe(conflict)
 })
 
+describe('a call that failed', () => {
+  beforeEach(() => vi.useFakeTimers())
+  afterEach(() => vi.useRealTimers())
+  const failures = {
+    'was not answered': new TypeError('Failed to fetch'),
+    'got the answer of a gateway': { status: 504 },
+    'was answered': { status: 500 },
+    'was refused': { status: 403 },
+  }
+  it.each([
+    ['was not answered', 5000, 'made'],
+    ['got the answer of a gateway', 5000, 'made'],
+    ['was not answered', 60_000, 'failed'],
+    ['was answered', 5000, 'failed'],
+    ['was refused', 0, 'failed'],
+  ] as const)('and %s, with a result after %d ms, has %s', async (failure, doneAfter, outcome) => {
+    const start = Date.now()
+    const find = async () => (Date.now() - start >= doneAfter ? 'made' : undefined)
+    const creation = doneOrFound(Promise.reject(failures[failure]), find).catch(() => 'failed')
+    await vi.advanceTimersByTimeAsync(10_000)
+    expect(await creation).toBe(outcome)
+  })
+})
+
 it('knows when the outcome is open', () => {
   expect(isApiErrorAnswered(new TypeError())).toBe(false)
   expect(isApiErrorAnswered({ status: 500, fault: 'canceled' })).toBe(false)
@@ -147,7 +171,7 @@ it.each([
   [{ enabled: false }, 'done'],
   [{ enabled: true }, 'failed'],
 ])('takes a change whose answer is lost for done if the record is %o', async (record, outcome) => {
-  const change = changedOrFound(Promise.reject(new TypeError()), { enabled: false }, async () => record)
+  const change = changedOrFound(Promise.reject({ status: 500 }), { enabled: false }, async () => record)
   expect(
     await change.then(
       () => 'done',

@@ -197,6 +197,31 @@ export function withErrorResponse(failure: unknown, response?: Response): unknow
 
 const isMissing = (failure: unknown) => apiErrorStatus(failure) === 404
 
+/** The waits before each look for what was done. A slow server may still be at it. */
+const LOOKS_MS = [0, 1000, 2000, 3000]
+
+/** Whether nothing was done for certain. A conflict may be with what a first try has made, whose answer was lost. */
+function isRefused(failure: unknown) {
+  const status = apiErrorStatus(failure)
+  return status !== undefined && status >= 400 && status < 500 && status !== 408 && status !== 409
+}
+
+/** Looks for the result of a call that failed, and more than once if the server has not answered at all. */
+async function findResult<Result>(failure: unknown, find: () => Promise<Result | undefined>) {
+  if (isRefused(failure)) return undefined
+  const isUnanswered = [undefined, 408, 502, 504].includes(apiErrorStatus(failure))
+  try {
+    for (const wait of isUnanswered ? LOOKS_MS : [0]) {
+      if (wait > 0) await new Promise((resolve) => setTimeout(resolve, wait))
+      const found = await find()
+      if (found !== undefined) return found
+    }
+  } catch {
+    // Without an answer to this either, the first failure is all that is known.
+  }
+  return undefined
+}
+
 /**
  * Waits for a deletion. A record that is gone already counts as deleted: often this very request did it, and its answer
  * was lost. `find` looks for the record, or asks for it, which may be answered by 404.
@@ -205,17 +230,22 @@ export async function deletedOrGone(
   deletion: Promise<unknown>,
   find?: () => Promise<unknown>,
 ): Promise<void> {
+  const isGone = (look: () => Promise<unknown>) =>
+    look().then(
+      (found) => !found || undefined,
+      (problem: unknown) => isMissing(problem) || Promise.reject(problem),
+    )
   try {
     await deletion
   } catch (failure) {
     if (isMissing(failure)) return
-    if (!find || !(await find().then((found) => !found, isMissing))) throw failure
+    if (!find || !(await findResult(failure, () => isGone(find)))) throw failure
   }
 }
 
 /**
  * Waits for a creation or a change. When only the answer was lost, every further try is a conflict, so `find` looks for
- * the result. It must pass over a record that was there before, or that has not changed.
+ * the result. It must pass over a record that was there before, that has not changed, or that somebody else has made.
  */
 export async function doneOrFound<Made>(
   creation: Promise<Made>,
@@ -224,7 +254,7 @@ export async function doneOrFound<Made>(
   try {
     return await creation
   } catch (failure) {
-    const found = await find().catch(() => undefined)
+    const found = await findResult(failure, find)
     if (found === undefined) throw failure
     return found
   }

@@ -74,7 +74,9 @@ export function useMcpEditor({
       creation.then(({ data }) => data),
       async () =>
         (await readServers()).find(
-          (each) => each.name === body.name && formerIds?.includes(each.id) === false,
+          (each) =>
+            formerIds?.includes(each.id) === false &&
+            draftEqual(snapshotFromServer(each), { ...draft, name: body.name }),
         ),
     )
     savedSnapshot.value = draft
