@@ -1,5 +1,6 @@
-// Runs before the first frame, so that a dark page never flashes white. The settings store takes over from here.
-// A file of its own, because the page allows no inline scripts.
+// Runs before all else. A file of its own, because the page allows no inline scripts.
+
+// A dark page must never flash white. The settings store takes over from here.
 try {
   const root = document.documentElement
   const theme = localStorage.getItem('theme')
@@ -10,3 +11,37 @@ try {
 } catch {
   // Without storage the page starts in the style sheet's own colours.
 }
+
+/** Says that the interface could not start. The text is always English: no catalog may have loaded at this point. */
+window.showBootFailure = (detail) => {
+  const host = document.getElementById('app')
+  if (!host) return
+  const add = (parent, tag, text, style = '') => {
+    const element = parent.appendChild(document.createElement(tag))
+    element.textContent = text
+    element.style.cssText = style
+    return element
+  }
+  host.replaceChildren()
+  const panel = add(
+    host,
+    'main',
+    '',
+    'min-height:100vh;display:grid;place-content:center;justify-items:center;gap:12px;padding:24px;' +
+      'font:14px/20px system-ui,sans-serif;text-align:center;color:CanvasText;background:Canvas;color-scheme:light dark',
+  )
+  panel.setAttribute('role', 'alert')
+  add(panel, 'strong', 'Tavro could not start')
+  add(panel, 'span', 'Some of its files did not load. Check your connection, then reload.')
+  const buttonStyle = 'padding:6px 12px;border:1px solid GrayText;border-radius:8px;cursor:pointer'
+  add(panel, 'button', 'Reload', buttonStyle).onclick = () => location.reload()
+  add(panel, 'small', detail, 'opacity:0.6')
+}
+
+// The page's own code reports its failures, unless it is that code which doesn't load.
+const START_LIMIT_MS = 20_000
+function checkStart(detail) {
+  if (document.getElementById('app')?.childElementCount === 0) window.showBootFailure(detail)
+}
+addEventListener('error', ({ target }) => target instanceof HTMLScriptElement && checkStart(target.src), true)
+setTimeout(checkStart, START_LIMIT_MS, '')

@@ -11,7 +11,12 @@ import { confirmPerson } from '@/store/auth/person'
 import { fetchPlatformUser } from '@/lib/platform-user'
 import { createDesktopRouteGuard } from '@/router-guards/desktop-route-guard'
 import { ensureOnboarding, hasOnboardingInProgress } from '@/router-guards/onboarding-check'
-import { createPatientGuard, whenPageServed } from '@/router-guards/patient-guard'
+import {
+  createPatientGuard,
+  heldNavigation,
+  tellOfSlowPages,
+  whenPageServed,
+} from '@/router-guards/patient-guard'
 import { resumeInterruptedCreation } from '@/router-guards/resume-creation'
 import {
   fetchRuntimeState,
@@ -52,6 +57,7 @@ router.onError(async (error, to) => {
   else if (router.currentRoute.value === START_LOCATION) {
     await whenPageServed(error)
     await router.replace(to.fullPath)
+    heldNavigation.value = undefined
   }
   // The page in front stays, so nothing else tells why the press was in vain.
   else toastApiError(error, apiErrorFallbackMessage(), { id: UNLOADED })
@@ -73,6 +79,7 @@ router.beforeEach(
     }),
   ),
 )
+tellOfSlowPages(router)
 router.afterEach(resumeInterruptedCreation)
 router.afterEach(() => toast.dismiss(UNLOADED))
 

@@ -15,6 +15,6 @@ it('tells that the server is away until it serves the page again, and asks at on
     expect(answers).toEqual([])
   })
   await served
-  expect(heldNavigation.value).toBeUndefined()
+  expect(heldNavigation.value?.failure).toBe(failure)
   vi.unstubAllGlobals()
 })

@@ -1,6 +1,6 @@
 /** Keeps a navigation waiting while the server is away, instead of taking the user for signed out. */
 import { shallowRef } from 'vue'
-import type { NavigationGuardReturn, RouteLocationNormalized } from 'vue-router'
+import type { NavigationGuardReturn, RouteLocationNormalized, Router } from 'vue-router'
 import { backoffMs } from '@shared/backoff'
 import { apiErrorStatus } from '@/lib/api-error'
 import { isPageServed } from '@/lib/chunk-load-error'
@@ -62,9 +62,28 @@ export function createPatientGuard(decide: Decide) {
   }
 }
 
+/** Tells the user that a page's code is under way. To be called after the guards, which tell of their own waits. */
+export function tellOfSlowPages(router: Router) {
+  const loading: HeldNavigation = { retry() {} }
+  let timer: ReturnType<typeof setTimeout>
+  function end() {
+    clearTimeout(timer)
+    if (heldNavigation.value === loading) heldNavigation.value = undefined
+  }
+  router.beforeEach(() => {
+    end()
+    timer = setTimeout(() => (heldNavigation.value = loading), QUIET_MS)
+  })
+  router.afterEach(end)
+  router.onError(end)
+}
+
 let pageServed: Promise<void> | undefined
 
-/** Waits until the code of a page that is not drawn yet can be loaded, and tells the user so meanwhile. */
+/**
+ * Waits until the code of a page that is not drawn yet can be loaded, and tells the user so meanwhile. The caller clears
+ * `heldNavigation` once it has loaded the code: until then the server may fail again.
+ */
 export const whenPageServed = (failure: unknown) =>
   (pageServed ??= waitForPage(failure).finally(() => (pageServed = undefined)))
 
@@ -75,5 +94,4 @@ async function waitForPage(failure: unknown) {
       setTimeout(retry, LONGEST_RETRY_MS)
     })
   } while (!(await isPageServed()))
-  heldNavigation.value = undefined
 }

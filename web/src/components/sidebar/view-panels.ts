@@ -1,15 +1,9 @@
 /** The column's views beside the sessions. Each is a chunk of its own, so the chat does not wait for it. */
-import { type Component, defineAsyncComponent } from 'vue'
-import { withStylesheetRecovery } from '@/lib/chunk-load-error'
+import type { Component } from 'vue'
+import { lazyComponent } from '@/lib/lazy-component'
 
-export const PanelFiles: Component = defineAsyncComponent(
-  withStylesheetRecovery(() => import('./files/panel-files.vue')),
-)
+export const PanelFiles: Component = lazyComponent(() => import('./files/panel-files.vue'))
 
-export const PanelSchedule: Component = defineAsyncComponent(
-  withStylesheetRecovery(() => import('./schedule/panel-schedule.vue')),
-)
+export const PanelSchedule: Component = lazyComponent(() => import('./schedule/panel-schedule.vue'))
 
-export const PanelZindra: Component = defineAsyncComponent(
-  withStylesheetRecovery(() => import('./zindra/panel-zindra.vue')),
-)
+export const PanelZindra: Component = lazyComponent(() => import('./zindra/panel-zindra.vue'))

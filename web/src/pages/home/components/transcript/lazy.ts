@@ -1,19 +1,18 @@
 /** The message views and the markdown parser are a chunk of their own: the composer doesn't wait for them. */
-import { defineAsyncComponent, ref, watchEffect } from 'vue'
+import { ref, watchEffect } from 'vue'
 import { isChunkLoadError, reloadForChunkLoadError, withStylesheetRecovery } from '@/lib/chunk-load-error'
 import { prefetchInIdle } from '@/lib/idle-prefetch'
+import { lazyComponent } from '@/lib/lazy-component'
 
 const loadTranscript = withStylesheetRecovery(() => import('./chat-transcript.vue'))
 
-export const ChatTranscript = defineAsyncComponent({
-  loader: loadTranscript,
-  onError(error, _retry, fail) {
-    const recover = () => {
-      if (!isChunkLoadError(error) || !reloadForChunkLoadError()) fail()
-    }
-    if (navigator.onLine) recover()
-    else window.addEventListener('online', recover, { once: true })
-  },
+export const ChatTranscript = lazyComponent(async () => {
+  try {
+    return await loadTranscript()
+  } catch (error) {
+    if (!isChunkLoadError(error) || !reloadForChunkLoadError()) throw error
+    return new Promise<never>(() => {})
+  }
 })
 
 /** True from the first moment at which the transcript is needed. Until then its chunk is fetched in idle time. */

@@ -1,0 +1,42 @@
+import { toast } from '@tavro/ui'
+import { type Component, defineAsyncComponent } from 'vue'
+import { backoffMs } from '@shared/backoff'
+import { renderI18nMessage } from '@/i18n/catalogs'
+import { withTimeLimit } from '@/utils/time-limit'
+import { toastApiError } from './api-error-toast'
+import { withStylesheetRecovery } from './chunk-load-error'
+
+const LIMIT_MS = 15_000
+const [FIRST_RETRY_MS, LONGEST_RETRY_MS] = [2000, 10_000]
+/** The toast about parts of the screen whose code could not be loaded. */
+const UNLOADED = 'unloaded-part'
+
+/**
+ * Makes a component whose code is loaded when it is first drawn. Until that succeeds it is tried again and again, and a
+ * toast says so: after a new release, only a reload finds the code.
+ */
+export const lazyComponent = <Loaded extends Component>(load: () => Promise<{ default: Loaded }>) => {
+  let isReported = false
+  const loader = withStylesheetRecovery(load)
+  return defineAsyncComponent<Loaded>({
+    async loader() {
+      const module = await withTimeLimit(LIMIT_MS, loader)
+      if (isReported) toast.dismiss(UNLOADED)
+      return module
+    },
+    onError(failure, retry, _fail, failures) {
+      if (!isReported) {
+        toastApiError(failure, renderI18nMessage('common.loadFailed'), {
+          id: UNLOADED,
+          duration: 0,
+          action: {
+            label: renderI18nMessage('chat.panelLoad.reloadPage'),
+            onClick: () => window.location.reload(),
+          },
+        })
+      }
+      isReported = true
+      setTimeout(retry, backoffMs(failures - 1, FIRST_RETRY_MS, LONGEST_RETRY_MS))
+    },
+  })
+}
