@@ -45,10 +45,8 @@ async function start() {
 
   async function send(status: number) {
     const sending = desk.draft.send()
-    // A request that fails is repeated.
-    const answering = setInterval(() => sent.at(-1)!.answer(status))
+    sent.at(-1)!.answer(status)
     await sending
-    clearInterval(answering)
     return sent.at(-1)!
   }
   return { ...desk, sent, send, errors: vi.spyOn(toast, 'error') }

@@ -9,6 +9,10 @@ import {
   changeSupportTicketStatus,
   createSupportTicket,
   fetchSupportTicket,
+  fetchSupportTickets,
+  fetchSupportTimeline,
+  type NewSupportMessage,
+  type NewSupportTicket,
 } from './support-api'
 import {
   cachedTickets,
@@ -33,9 +37,12 @@ export const upsertTicket = (list: readonly SupportTicket[] | undefined, ticket:
   ...(list ?? []).filter(({ ticket_id }) => ticket_id !== ticket.ticket_id),
 ]
 
-type Write<Input> = (input: Input, teamId: string) => Promise<SupportWriteAnswer>
-
-function useSupportWrite<Input>(write: Write<Input>, seed: Seed) {
+function useSupportWrite<Input>(
+  write: (input: Input, teamId: string) => Promise<SupportWriteAnswer>,
+  seed: Seed,
+  /** Looks for what was written, since only the answer may have been lost. */
+  find: (cache: QueryCache, input: Input, teamId: string) => Promise<SupportWriteAnswer | undefined>,
+) {
   const cache = useQueryCache()
   const running = ref(0)
 
@@ -43,7 +50,7 @@ function useSupportWrite<Input>(write: Write<Input>, seed: Seed) {
     const teamId = currentTeamId.value
     running.value += 1
     try {
-      const answer = await write(input, teamId)
+      const answer = await doneOrFound(write(input, teamId), () => find(cache, input, teamId))
       if (answer.ticket) {
         cache.setQueryData(ticketKey(teamId, answer.ticket.ticket_id), answer.ticket)
         seed(cache, teamId, answer.ticket, answer.message)
@@ -68,24 +75,52 @@ const seedMessage: Seed = (cache, teamId, ticket, message) => {
   }
 }
 
-/** The server answers a repeated request id as it did the first time. */
-const repeated =
-  <Input>(write: Write<Input>): Write<Input> =>
-  (input, teamId) =>
-    doneOrFound(write(input, teamId), () => write(input, teamId))
-
-export const useCreateSupportTicket = () => useSupportWrite(repeated(createSupportTicket), seedMessage)
-
-export const useAppendSupportMessage = () => useSupportWrite(repeated(appendSupportMessage), seedMessage)
-
-export function useChangeSupportTicketStatus() {
-  const cache = useQueryCache()
-  const write: Write<{ ticketId: string; action: SupportStatusAction }> = ({ ticketId, action }, teamId) => {
-    const former = cachedTickets(cache, teamId)?.find((each) => each.ticket_id === ticketId)?.status
-    return doneOrFound(changeSupportTicketStatus(ticketId, action, teamId), async () => {
-      const ticket = await fetchSupportTicket(teamId, ticketId)
-      return former && ticket.status !== former ? { ticket } : undefined
-    })
-  }
-  return useSupportWrite(write, replaceListedTicket)
+async function findNewTicket(cache: QueryCache, { subject }: NewSupportTicket, teamId: string) {
+  const former = cachedTickets(cache, teamId)?.map(({ ticket_id }) => ticket_id)
+  const ticket = (await fetchSupportTickets(teamId)).find(
+    (each) => former?.includes(each.ticket_id) === false && each.subject === subject,
+  )
+  return ticket && { ticket }
 }
+
+async function findNewMessage(
+  cache: QueryCache,
+  { ticketId, body, files }: NewSupportMessage,
+  teamId: string,
+) {
+  const former = cache.getQueryData<SupportTimelineEntry[]>(timelineKey(teamId, ticketId))
+  const known = former?.map(({ message }) => message?.message_id)
+  const message = (await fetchSupportTimeline(teamId, ticketId))
+    .map((entry) => entry.message)
+    .find(
+      (each) =>
+        each &&
+        known?.includes(each.message_id) === false &&
+        (each.body ?? '') === body &&
+        (each.attachments?.length ?? 0) === files.length,
+    )
+  return message && { message }
+}
+
+export const useCreateSupportTicket = () => useSupportWrite(createSupportTicket, seedMessage, findNewTicket)
+
+export const useAppendSupportMessage = () =>
+  useSupportWrite(appendSupportMessage, seedMessage, findNewMessage)
+
+interface StatusChange {
+  ticketId: string
+  action: SupportStatusAction
+}
+
+async function findChangedTicket(cache: QueryCache, { ticketId }: StatusChange, teamId: string) {
+  const former = cachedTickets(cache, teamId)?.find((each) => each.ticket_id === ticketId)
+  const ticket = await fetchSupportTicket(teamId, ticketId)
+  return former && ticket.status !== former.status ? { ticket } : undefined
+}
+
+export const useChangeSupportTicketStatus = () =>
+  useSupportWrite(
+    ({ ticketId, action }: StatusChange, teamId) => changeSupportTicketStatus(ticketId, action, teamId),
+    replaceListedTicket,
+    findChangedTicket,
+  )
