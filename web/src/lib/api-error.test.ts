@@ -154,7 +154,7 @@ describe('a call that failed', () => {
     ['was refused', 0, 'failed'],
   ] as const)('and %s, with a result after %d ms, has %s', async (failure, doneAfter, outcome) => {
     const start = Date.now()
-    const find = async () => (Date.now() - start >= doneAfter ? 'made' : undefined)
+    const find = async () => (Date.now() - start >= doneAfter ? 'made' : Promise.reject({ status: 404 }))
     const creation = doneOrFound(Promise.reject(failures[failure]), find).catch(() => 'failed')
     await vi.advanceTimersByTimeAsync(10_000)
     expect(await creation).toBe(outcome)

@@ -213,7 +213,9 @@ async function findResult<Result>(failure: unknown, find: () => Promise<Result |
   try {
     for (const wait of isUnanswered ? LOOKS_MS : [0]) {
       if (wait > 0) await new Promise((resolve) => setTimeout(resolve, wait))
-      const found = await find()
+      const found = await find().catch((problem: unknown) => {
+        if (!isMissing(problem)) throw problem
+      })
       if (found !== undefined) return found
     }
   } catch {

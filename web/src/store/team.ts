@@ -2,6 +2,7 @@ import { useEventListener } from '@vueuse/core'
 import { defineStore } from 'pinia'
 import { ref, watch } from 'vue'
 import { CURRENT_TEAM_STORAGE_KEY, currentTeamId, platformFetchUnscoped } from '@/lib/api-client'
+import { changedOrFound } from '@/lib/api-error'
 import { apiErrorFromResponse } from '@/lib/api-error-text'
 import {
   clientPlatformError,
@@ -145,13 +146,16 @@ export const useTeamStore = defineStore('team', () => {
   async function updateTeamProfile({ teamId, ...profile }: TeamProfile & { teamId: string }) {
     const given = Object.fromEntries(Object.entries(profile).filter(([, value]) => value !== undefined))
     if (Object.keys(given).length === 0) throw clientPlatformError(400)
-    const response = await platformFetchUnscoped(teamPath(teamId), {
-      ...jsonBody('PATCH', given),
-      signal: AbortSignal.timeout(PROFILE_SAVE_TIMEOUT_MS),
-    })
-    if (!response.ok) throw await platformApiErrorFromResponse(response)
-    const known = teams.value.find((team) => team.team_id === teamId)
-    const saved = summaryOf(asRecord(await response.json()).team, known?.role)
+    const find = () => teams.value.find((team) => team.team_id === teamId)
+    async function save() {
+      const response = await platformFetchUnscoped(teamPath(teamId), {
+        ...jsonBody('PATCH', given),
+        signal: AbortSignal.timeout(PROFILE_SAVE_TIMEOUT_MS),
+      })
+      if (!response.ok) throw await platformApiErrorFromResponse(response)
+      return summaryOf(asRecord(await response.json()).team, find()?.role)
+    }
+    const saved = await changedOrFound<TeamSummary>(save(), given, () => ensureLoaded(true).then(find))
     const team = { ...saved, team_id: saved.team_id || teamId }
     teams.value = teams.value.map((each) => (each.team_id === teamId ? team : each))
     return team
