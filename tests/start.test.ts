@@ -45,6 +45,25 @@ it('says that the server hangs, and goes on when it wakes', async () => {
   await composer(page).waitFor()
 })
 
+it('says that its code is missing, and goes on once the code is there', async () => {
+  const page = await openWorkspace({ path: '/logo.svg' })
+  const fail = (name: string) => page.route(`**/assets/${name}`, (route) => route.fulfill({ status: 500 }))
+  await fail('start-*.js')
+  await fail('panel-files-*.js')
+  await page.goto(`${server.url}/bot/atlas`)
+  await page.getByText('Tavro could not start').waitFor()
+  await page.unroute('**/assets/start-*.js')
+  await page.getByRole('button', { name: 'Reload' }).click()
+
+  await composer(page).waitFor()
+  await page.getByRole('button', { name: 'Files', exact: true }).click()
+  const failure = page.getByRole('region', { name: 'Notifications' }).getByText('Failed to load')
+  await failure.waitFor()
+  await page.unroute('**/assets/panel-files-*.js')
+  await page.getByRole('treeitem', { name: 'harbour' }).waitFor()
+  await failure.waitFor({ state: 'detached' })
+})
+
 it('lets nobody see the former person, even when a call fails then', async () => {
   const page = await openWorkspace({ path: '/bot/atlas' })
   await composer(page).click()

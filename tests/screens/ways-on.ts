@@ -42,6 +42,8 @@ const shown = (name: string | RegExp) => (page: Page) =>
 const named = (name: string | RegExp) => (page: Page) =>
   page.getByRole('button', { name }).and(page.locator(':not([inert] *)')).filter({ visible: true })
 
+const card = (page: Page, last4: string) => page.locator('[data-payment-method]', { hasText: last4 })
+
 const places: Record<string, Place> = {
   // Screens
   "member's role": {
@@ -146,6 +148,37 @@ const places: Record<string, Place> = {
       (page) => page.getByRole('textbox', { name: 'Name', exact: true }),
     ],
     done: (page) => page.getByRole('heading', { name: 'Atlas two', level: 2 }),
+  },
+
+  renewal: {
+    path: '/settings/billing',
+    steps: ['Cancel renewal', (page) => dialog(page).getByRole('button', { name: 'Cancel renewal' })],
+    done: named('Resume renewal'),
+  },
+  'default card': {
+    path: '/settings/billing',
+    steps: [(page) => card(page, '4444').getByRole('button', { name: /^Set default/ })],
+    done: (page) => card(page, '4444').getByText('Default', { exact: true }),
+  },
+  'end of a card': {
+    path: '/settings/billing',
+    steps: [
+      (page) => card(page, '4444').getByRole('button', { name: /^Delete/ }),
+      (page) => dialog(page).getByRole('button', { name: 'Delete' }),
+    ],
+    done: (page) => card(page, '4444'),
+    count: 0,
+  },
+  overage: {
+    path: '/settings/billing',
+    steps: [(page) => page.getByRole('switch', { name: /overage/ })],
+    done: (page) =>
+      page.getByRole('switch', { name: /overage/, checked: true }).and(page.locator(`:not(${BUSY})`)),
+  },
+  'desktop switch': {
+    path: bot('advanced'),
+    steps: [toggle('Desktop')],
+    done: toggled('Desktop', false),
   },
 
   'sign-in of a provider': {
