@@ -1,6 +1,12 @@
 import type { QueryCache } from '@pinia/colada'
-import { type BotSettings, type BotSettingsChange, getBotsByBotIdSettings } from '@tavro/sdk'
+import {
+  type BotSettings,
+  type BotSettingsChange,
+  getBotsByBotIdSettings,
+  putBotsByBotIdSettings,
+} from '@tavro/sdk'
 import { type MaybeRefOrGetter, toValue } from 'vue'
+import { changedOrFound } from '@/lib/api-error'
 import { useQuery } from '@/lib/query'
 
 export const botSettingsQueryKey = (botId: string) => ['bot-settings', botId]
@@ -17,6 +23,12 @@ export const useBotSettingsQuery = (
       query: async ({ signal }) => (await getBotsByBotIdSettings({ path, signal, throwOnError: true })).data,
     }
   })
+
+export function changeBotSettings(botId: string, body: BotSettingsChange): Promise<BotSettings> {
+  const request = { path: { bot_id: botId }, throwOnError: true } as const
+  const change = putBotsByBotIdSettings({ ...request, body }).then(({ data }) => data)
+  return changedOrFound<BotSettings>(change, body, async () => (await getBotsByBotIdSettings(request)).data)
+}
 
 /**
  * Puts saved values into the cache, so that every screen shows them at once. Cancels a read that began before the save,

@@ -18,7 +18,7 @@ const requests = vi.hoisted(
 vi.mock('@tavro/sdk', async (original) => {
   const held = ({ body }: { body?: unknown }) =>
     new Promise((resolve, reject) => {
-      requests.push({ body, answer: (data) => resolve({ data }), fail: () => reject(new Error('refused')) })
+      requests.push({ body, answer: (data) => resolve({ data }), fail: () => reject({ status: 403 }) })
     })
   return {
     ...(await original<object>()),

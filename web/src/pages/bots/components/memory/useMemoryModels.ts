@@ -1,10 +1,14 @@
 /** The bot's memory model, saved as it is chosen, and the team's embedding model, saved on request. */
 import { useQueryCache } from '@pinia/colada'
-import { getMemoryConfig, putBotsByBotIdSettings, putMemoryConfig } from '@tavro/sdk'
+import { getMemoryConfig, putMemoryConfig } from '@tavro/sdk'
 import { toast } from '@tavro/ui'
 import { computed, type Ref, ref } from 'vue'
 import { useI18n } from 'vue-i18n'
-import { patchCachedBotSettings, useBotSettingsQuery } from '@/composables/api/useBotSettings'
+import {
+  changeBotSettings,
+  patchCachedBotSettings,
+  useBotSettingsQuery,
+} from '@/composables/api/useBotSettings'
 import { useServerSyncedScalar } from '@/composables/useServerSynced'
 import { titleAbout } from '@/lib/api-error-text'
 import { toastApiError } from '@/lib/api-error-toast'
@@ -28,8 +32,7 @@ export function useMemoryModel(botId: string, enabled: Readonly<Ref<boolean>>) {
     const confirmed = settings.value?.memory_llm_model_id ?? ''
     if (!settings.value || value === confirmed) return
     try {
-      const body = { memory_llm_model_id: value }
-      const { data } = await putBotsByBotIdSettings({ path: { bot_id: botId }, body, throwOnError: true })
+      const data = await changeBotSettings(botId, { memory_llm_model_id: value })
       // If the user went back to the former model meanwhile, the choice would look untouched, and follow this answer.
       const chosen = modelId.value
       patchCachedBotSettings(cache, botId, data)

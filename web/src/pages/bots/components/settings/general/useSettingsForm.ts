@@ -1,11 +1,12 @@
 import { useQueryCache } from '@pinia/colada'
-import { type BotRecord, getBotsQueryKey, putBotsByBotIdSettings, putBotsById } from '@tavro/sdk'
+import { type BotRecord, getBotsQueryKey, putBotsById } from '@tavro/sdk'
 import { reactive, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
 import {
   botSettingsQueryKey,
   patchCachedBotSettings,
   useBotSettingsQuery,
+  changeBotSettings,
 } from '@/composables/api/useBotSettings'
 import { type AutosaveJob, useAutosaveQueue } from '@/composables/use-autosave-queue'
 import { apiErrorStatus, parseTavroError } from '@/lib/api-error'
@@ -72,8 +73,7 @@ export function useSettingsForm({ botId, bot, onRenamed }: SettingsFormOptions) 
     toastApiError(error, titleAbout(bot()?.display_name?.trim() || form.name, t('common.saveFailed')))
   const changeBot = (body: Partial<SettingsForm>) =>
     putBotsById({ path: { id: botId }, body, throwOnError: true })
-  const changeSettings = (body: Partial<SettingsForm>) =>
-    putBotsByBotIdSettings({ path: { bot_id: botId }, body, throwOnError: true })
+  const changeSettings = (body: Partial<SettingsForm>) => changeBotSettings(botId, body)
 
   const job = (payload: Job['payload'], send: (body: Job['payload']) => Promise<unknown>): Job => ({
     payload,
