@@ -267,7 +267,7 @@ it('connects to another server and forgets the former one, or says why not', asy
       { ok: false, baseUrl: '', error: 'http-error', status: 503 },
       { ok: true, baseUrl: 'https://tavro.test/api', changed: true },
     ]
-    const desktop = { connectServer: () => Promise.resolve(answers.shift()) }
+    const desktop = { connectServer: async () => answers.shift(), forgetPerson: async () => {} }
     Object.assign(window, { api: { desktop } })
   })
   const connect = page.getByRole('button', { name: 'Connect' })
