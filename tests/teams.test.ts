@@ -1,6 +1,8 @@
 /** Creating a team, losing the last one, and the sign-in after a session has ended. */
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
+import { people } from '../dev/server/world/accounts'
+import { NORTHWIND } from '../dev/server/world/teams'
 import { button } from './support/locators'
 import { control, openWorkspace, server } from './support/world'
 
@@ -46,6 +48,41 @@ it('lets go of a team whose deletion was never answered, in every window', async
   await control('fail', { call: 'DELETE /api/v1/teams/*', drop: 'after' })
   await page.keyboard.press('Enter')
   await Promise.all([pathIs(page, '/create-team'), pathIs(other, '/create-team')])
+})
+
+async function removeTomas() {
+  const elena = await openWorkspace({ path: '/login' })
+  await elena.request.delete(`${server.url}/api/v1/teams/${NORTHWIND}/members/${people.tomas}`)
+}
+
+it('goes on in another team after a removal from this one, but not after a mere refusal', async () => {
+  await control('team', { team: 'tern-studio', role: { user: 'tomas', role: 'TEAM_ROLE_MEMBER' } })
+  const page = await openWorkspace({ email: 'tomas@northwind.test' })
+  const answers = () => page.waitForResponse('**/messages?*')
+  await control('fail', {
+    call: 'GET /api/tavro/bots/*/messages',
+    status: 403,
+    body: { code: 'http.forbidden' },
+  })
+  await Promise.all([answers(), page.getByText('Night shift Wismar').first().click()])
+
+  await page.getByRole('button', { name: /Tomás Silva.*Northwind/ }).waitFor()
+  await removeTomas()
+  await Promise.all([answers(), page.getByText('Our stand at the port days').first().click()])
+  await page.getByText('You no longer have access to Northwind').waitFor()
+  await page.getByRole('button', { name: /Tomás Silva.*Tern Studio/ }).waitFor()
+  await page.getByText('Our stand at the port days').first().waitFor({ state: 'hidden' })
+})
+
+it('asks for no bots once the last team is gone, though one was open before', async () => {
+  const page = await openWorkspace({ email: 'tomas@northwind.test' })
+  await page.getByText('Night shift Wismar').first().waitFor()
+  await page.goto('about:blank')
+  await removeTomas()
+  await page.goto(server.url)
+  await pathIs(page, '/no-team')
+  const repeated = page.waitForRequest('**/api/tavro/bots', { timeout: 2500 })
+  await expect(repeated).rejects.toThrow('Timeout')
 })
 
 it('leads to the sign-in when only the control plane has said that the session ended', async () => {

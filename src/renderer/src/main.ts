@@ -23,6 +23,7 @@ import {
   shouldRedirectOnUnauthorized,
 } from '@/lib/return-address'
 import { loadMainSection, standalonePages } from '@/routes/page-loaders'
+import { onTeamLoss } from '@/store/team'
 import { useWorkspaceTabsStore } from '@/store/workspace-tabs'
 import { restoreLocalStorage } from '@/utils/kept-storage'
 import { loadKeptValues, onKeptValuesRefused } from '@/utils/kept-values'
@@ -66,6 +67,12 @@ async function bootstrap(shell: ShellApi | undefined) {
   app.provide(DesktopServerManagedKey, server?.managed ?? false)
   app.provide(KEYBOARD_REGISTRY, startKeyboard(router, useWorkspaceTabsStore(), shell))
   startChat(shell)
+  onTeamLoss(({ name, slug }) => {
+    // It stays until it is closed: the window may notice while nobody looks.
+    toast.warning(i18n.global.t('teamSettings.accessLost', { name: name || slug }), { duration: Infinity })
+    // The route guard knows where to go on, also from the start page itself.
+    void router.push({ name: 'home', force: true })
+  })
 
   await Promise.all([whenQueryCacheRestored(), i18nReady])
   app.mount('#app')

@@ -1,7 +1,7 @@
 /** Sets up the generated client, and builds the URLs, team header and socket tickets of all other requests. */
 import { client, getUsersMe } from '@tavro/sdk'
 import { useLocalStorage } from '@vueuse/core'
-import { apiErrorCorrelation, withErrorResponse } from './api-error'
+import { apiErrorCorrelation, apiErrorReason, withErrorResponse } from './api-error'
 import { asRecord, isRecord } from '@/utils/records'
 import { dismissFailures, sendRequest } from './api-error-request'
 import { apiErrorFromResponse } from './api-error-text'
@@ -25,6 +25,7 @@ export const CURRENT_TEAM_STORAGE_KEY = 'tavro.current_team_id'
 
 let runtime: RuntimeConfig = {}
 let onUnauthorized: (() => void) | undefined
+let afterTeamRefusal = () => {}
 let baseFetch: typeof fetch | undefined
 let unauthorizedNotified = false
 
@@ -69,7 +70,23 @@ function refuseDotSegments(path: unknown) {
 }
 
 export const sdkRawFetch = (): typeof fetch => (input, init) =>
-  sendRequest(baseFetch ?? globalThis.fetch, input, init)
+  sendForTeam(baseFetch ?? globalThis.fetch, input, init)
+
+/** Calls back when the server refuses a team, as after a removal from it. Only the list of teams tells for sure. */
+export function onTeamRefused(callback: typeof afterTeamRefusal) {
+  afterTeamRefusal = callback
+}
+
+async function sendForTeam(...request: Parameters<typeof sendRequest>): Promise<Response> {
+  const response = await sendRequest(...request)
+  if (response.status === 403) void reportTeamRefusal(response.clone())
+  return response
+}
+
+async function reportTeamRefusal(response: Response) {
+  const reason = apiErrorReason(await response.json().catch(() => undefined))
+  if (reason === 'TEAM_ACCESS_DENIED' || reason === 'NOT_TEAM_MEMBER') afterTeamRefusal()
+}
 
 /** The transport of every data-plane call: the first 401 ends the session for the whole page. */
 export const reportingFetch: typeof fetch = async (input, init) => {
@@ -141,7 +158,7 @@ export function platformRequest(path: string, init: RequestInit, includeTeam: bo
   const headers = new Headers(init.headers)
   const teamId = getCurrentTeamId()
   if (includeTeam && teamId && !headers.has('X-Team-Id')) headers.set('X-Team-Id', teamId)
-  return sendRequest(fetch, platformApiUrl(path), { ...init, headers, credentials: 'include' })
+  return sendForTeam(fetch, platformApiUrl(path), { ...init, headers, credentials: 'include' })
 }
 export const platformFetch = (path: string, init: RequestInit = {}) => platformRequest(path, init, true)
 export const platformFetchUnscoped = (path: string, init: RequestInit = {}) =>

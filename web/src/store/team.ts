@@ -1,7 +1,12 @@
 import { useEventListener } from '@vueuse/core'
 import { defineStore } from 'pinia'
 import { ref, watch } from 'vue'
-import { CURRENT_TEAM_STORAGE_KEY, currentTeamId, platformFetchUnscoped } from '@/lib/api-client'
+import {
+  CURRENT_TEAM_STORAGE_KEY,
+  currentTeamId,
+  onTeamRefused,
+  platformFetchUnscoped,
+} from '@/lib/api-client'
 import { changedOrFound } from '@/lib/api-error'
 import { apiErrorFromResponse } from '@/lib/api-error-text'
 import {
@@ -32,6 +37,12 @@ const PROFILE_SAVE_TIMEOUT_MS = 10_000
 let afterTeamSwitch: (teamId: string) => Promise<void> = async () => {}
 export function onTeamSwitch(effects: typeof afterTeamSwitch) {
   afterTeamSwitch = effects
+}
+
+/** Tells the user that the team they were in is no longer theirs, and leads them on. */
+let afterTeamLoss: (team: TeamSummary) => void = () => {}
+export function onTeamLoss(effects: typeof afterTeamLoss) {
+  afterTeamLoss = effects
 }
 
 function summaryOf(value: unknown, role?: unknown): TeamSummary {
@@ -86,13 +97,23 @@ export const useTeamStore = defineStore('team', () => {
     const { teams: items } = answer
     // The request was made before a sign-out: these are the former user's teams.
     if (!isCurrent()) return teams.value
+    const former = teams.value.find((team) => team.team_id === currentTeamId.value)
     teams.value = (Array.isArray(items) ? items : [])
       .map((item) => summaryOf(asRecord(item).team, asRecord(item).role))
       .filter((team) => team.team_id)
-    if (!isMine(currentTeamId.value)) currentTeamId.value = teams.value[0]?.team_id ?? ''
     loaded.value = true
+    if (isMine(currentTeamId.value)) return teams.value
+    const next = teams.value[0]?.team_id ?? ''
+    // At a start, the chat finds the new team's bots by itself. Without a team it would ask for them forever.
+    if (former || !next) await switchTo(next)
+    else currentTeamId.value = next
+    if (former) afterTeamLoss(former)
     return teams.value
   }
+
+  onTeamRefused(() => {
+    ensureLoaded(true).catch((error: unknown) => console.warn('[team] reading the list failed', error))
+  })
 
   const isMine = (teamId: string) => teams.value.some((team) => team.team_id === teamId)
 
