@@ -102,8 +102,8 @@ export const useTeamStore = defineStore('team', () => {
       .map((item) => summaryOf(asRecord(item).team, asRecord(item).role))
       .filter((team) => team.team_id)
     loaded.value = true
-    if (isMine(currentTeamId.value)) return teams.value
-    const next = teams.value[0]?.team_id ?? ''
+    const next = isMine(currentTeamId.value) ? currentTeamId.value : (teams.value[0]?.team_id ?? '')
+    if (next === currentTeamId.value) return teams.value
     // At a start, the chat finds the new team's bots by itself. Without a team it would ask for them forever.
     if (former || !next) await switchTo(next)
     else currentTeamId.value = next
