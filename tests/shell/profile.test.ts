@@ -23,13 +23,13 @@ async function start(options: Partial<TestShellOptions>) {
   return shell
 }
 
-async function signIn(page: Page, email: string, name: string) {
+async function signIn(page: Page, email: string, name: string, path = page.url()) {
   const body = JSON.stringify({ email, password: server.state.options.password })
   await page.evaluate(
     (login) => fetch('/api/v1/auth/login', { method: 'POST', body: login }).then(() => {}),
     body,
   )
-  await page.reload()
+  await page.goto(path)
   await page.getByText(name).first().waitFor()
 }
 
@@ -107,6 +107,32 @@ it('leaves nothing in the profile of somebody whose sign-in has expired, once an
   expect(await page.evaluate(() => localStorage.getItem('bot-order'))).toContain(arranged)
   await signIn(page, 'tomas@northwind.test', 'Tomás Silva')
   expect(filesHolding(userData, [arranged, '"elena"'])).toEqual([])
+})
+
+it('keeps what is typed after a sign-out of which the server has not heard', async () => {
+  const userDataFolder = temporaryFolder()
+  onTestFinished(() => rmSync(userDataFolder, { recursive: true, force: true }))
+  const first = await startSignedIn({
+    userDataFolder,
+    abilities: ({ fetch }) => ({
+      fetch: (url, init) =>
+        url.endsWith('/auth/logout') ? Promise.reject(new Error('The server is away')) : fetch(url, init),
+    }),
+  })
+  const { page } = first
+  await page.getByRole('button', { name: /Elena Krüger/ }).click()
+  await page.getByRole('menuitem').last().click()
+  await page.getByRole('button', { name: 'Google' }).waitFor()
+  await signIn(page, 'elena@northwind.test', 'Elena Krüger', first.platform.pageOrigin)
+  const draft = 'Mend the lamps'
+  await page.getByRole('textbox', { name: 'Ask anything' }).fill(draft)
+  await expect.poll(() => filesHolding(userDataFolder, [draft])).not.toEqual([])
+  await first.close()
+
+  const second = await startTestShell({ serverUrl: server.url, page: PAGE_FOLDER, userDataFolder })
+  onTestFinished(second.close)
+  const field = second.page.getByRole('textbox', { name: 'Ask anything' })
+  await expect.poll(() => field.inputValue()).toBe(draft)
 })
 
 it('lends this computer only where its key can be kept, allows one bot on it, and removes it', async () => {

@@ -112,8 +112,9 @@ export function startOAuthSignIn(provider: string, returnTo = `${window.location
 
 /** Whether a user is signed in. Rejects when the server can't tell. */
 export async function hasPlatformSession(): Promise<boolean> {
-  // An offline sign-out is still owed to the server: the old cookie must not sign the user in again.
-  if (safeSessionGet(SIGN_OUT_OWED_KEY) && !(await endSession())) return false
+  // An offline sign-out is still owed to the server: the old cookie must not sign the user in again. The desktop shell
+  // has dropped that cookie, and would take the call for another sign-out.
+  if (!window.api && safeSessionGet(SIGN_OUT_OWED_KEY) && !(await endSession())) return false
   const response = await platformFetchUnscoped('/users/me', {
     signal: AbortSignal.timeout(SIGN_IN_TIMEOUT_MS),
   })
