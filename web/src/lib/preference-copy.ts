@@ -20,12 +20,15 @@ const PREFERENCES = [
 /** Set in a storage that still has its preferences; missing in one that was damaged. */
 const KEPT_KEY = 'tavro:preferences-kept'
 
-/** Await it before the stores read their preferences. `restored` settles when the rest of the storage is back. */
+/**
+ * Await it before the stores read their preferences. `restored` settles when the storage has back what a crash took: that
+ * is newer than the shell's copy.
+ */
 export async function keepPreferences({ desktop }: ShellApi, restored: Promise<void>) {
-  const stored = PREFERENCES.map((key) => [key, safeLocalGet(key)])
-  const isWhole = safeLocalGet(KEPT_KEY) !== null
-  const copy = await desktop.keepPreferences(isWhole ? Object.fromEntries(stored) : null)
   await restored
+  const isWhole = safeLocalGet(KEPT_KEY) !== null
+  const stored = PREFERENCES.map((key) => [key, safeLocalGet(key)])
+  const copy = await desktop.keepPreferences(isWhole ? Object.fromEntries(stored) : null)
   for (const key of PREFERENCES) if (isText(copy[key])) safeLocalSet(key, copy[key])
   safeLocalSet(KEPT_KEY, '1')
 }
