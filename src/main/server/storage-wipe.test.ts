@@ -51,5 +51,20 @@ it('empties the storage at the next start when a crash came first', async () => 
   ])
   await second.answer('POST', '/wipe-storage')
   expect(cleared).toEqual(['traces', 'storage'])
+  expect(await second.answer('GET', '/')).toBeUndefined()
   expect(await createStorageWipe(platform).answer('GET', '/')).toBeUndefined()
+})
+
+it('empties the storage at the next start when a crash has cut the clearing short', async () => {
+  const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const platform = {
+    userDataFolder: temporaryFolder(),
+    clearPageStorage: () => Promise.reject(new Error('The browser has been closed')),
+  }
+  const { schedule, answer } = createStorageWipe(platform)
+  schedule()
+  await answer('GET', '/login')
+  await answer('POST', '/wipe-storage')
+  expect(await createStorageWipe(platform).answer('GET', '/')).toBeDefined()
+  logged.mockRestore()
 })

@@ -42,7 +42,7 @@ type WipedPlatform = Pick<Platform, 'userDataFolder' | 'clearPageStorage' | 'cle
 export function createStorageWipe(platform: WipedPlatform) {
   const mark = join(platform.userDataFolder, 'storage-wipe-due')
   let isOverdue = existsSync(mark)
-  let step: 'idle' | 'due' | 'document-served' = isOverdue ? 'due' : 'idle'
+  let step: 'idle' | 'due' | 'document-served' | 'clearing' = isOverdue ? 'due' : 'idle'
   let nextPage = isOverdue ? START_PATH : SIGN_IN_PATH
 
   function setMark() {
@@ -63,13 +63,20 @@ export function createStorageWipe(platform: WipedPlatform) {
     },
     /** Undefined for every request that is no step of a scheduled wipe. */
     async answer(method: string, pathname: string): Promise<Response | undefined> {
-      if (step === 'due' && method === 'GET' && pathname === nextPage) {
+      const isNextPage = method === 'GET' && pathname === nextPage
+      if (step === 'due' && isNextPage) {
         step = 'document-served'
         const headers = { 'Content-Type': 'text/html; charset=utf-8', 'Cache-Control': 'no-store' }
         return new Response(wipingDocument(isOverdue ? '' : 'localStorage, sessionStorage'), { headers })
       }
+      if (step !== 'idle' && isNextPage) {
+        // Only now is it sure that no crash has cut the clearing short.
+        step = 'idle'
+        isOverdue = false
+        rmSync(mark, { force: true })
+      }
       if (step !== 'document-served' || method !== 'POST' || pathname !== WIPE_PATH) return undefined
-      step = 'idle'
+      step = 'clearing'
       try {
         if (isOverdue) await platform.clearPageTraces?.()
         await platform.clearPageStorage?.()
@@ -77,9 +84,6 @@ export function createStorageWipe(platform: WipedPlatform) {
       } catch (error) {
         console.error('[sign-out] clearing the storage failed', error)
         return new Response(null, { status: 500 })
-      } finally {
-        isOverdue = false
-        rmSync(mark, { force: true })
       }
     },
   }
