@@ -54,6 +54,16 @@ it.each([
   expect(localStorage.getItem(PINS)).toBe('["mira"]')
 })
 
+it('copies what another window stored while this one hung', async () => {
+  storeLocal(PINS, '["mira"]')
+  // The news waits behind the timer that is due.
+  vi.advanceTimersToNextTimer()
+  localStorage.setItem('theme', 'dark')
+  await copied()
+  await crash({})
+  expect(onDisk()).toMatchObject({ [PINS]: '["mira"]', theme: 'dark' })
+})
+
 it('never puts the values of two persons together', async () => {
   storeLocal('user', 'elena')
   storeLocal('chat-composer-choices', 'of elena')

@@ -10,7 +10,9 @@ import { safeLocalGet, safeLocalKeys, safeLocalRemove, safeLocalSet } from './sa
 const COPY = 'stored'
 /** When the storage was last changed. It tells whether the storage or the copy is the newer one. */
 const CHANGED_AT = 'tavro:stored-at'
-const COPY_DELAY_MS = 500
+const COPY_DELAY_MS = 400
+/** A window that hung first has to hear what others have stored meanwhile, or its copy would lack that. */
+const NEWS_DELAY_MS = 100
 
 let copyTimer: ReturnType<typeof setTimeout> | undefined
 
@@ -28,10 +30,11 @@ export function storeLocal(key: string, text: string | null) {
   // The clock may have been put back since the last change.
   const now = Math.max(Date.now(), numberIn(safeLocalGet(CHANGED_AT)) + 1)
   safeLocalSet(CHANGED_AT, String(now))
-  copyTimer ??= setTimeout(copyLocalStorage, COPY_DELAY_MS)
+  copyTimer ??= setTimeout(() => {
+    copyTimer = setTimeout(copyLocalStorage, NEWS_DELAY_MS)
+  }, COPY_DELAY_MS)
 }
 
-/** Reads the storage only now: another window may have changed it while this one was busy. */
 function copyLocalStorage() {
   if (copyTimer === undefined) return
   clearTimeout(copyTimer)
