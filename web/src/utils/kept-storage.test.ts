@@ -7,6 +7,16 @@ vi.mock('./large-values', () => ({
   writeLargeValue: async (key: string, value: unknown) => void database.set(key, value),
 }))
 
+const storage = vi.hoisted(() => ({ room: Infinity }))
+vi.mock('./safe-storage', async (original) => ({
+  ...(await original<object>()),
+  safeLocalSet(key: string, text: string) {
+    const others = Object.keys(localStorage).filter((other) => other !== key)
+    const size = others.reduce((sum, other) => sum + localStorage.getItem(other)!.length, text.length)
+    if (size <= storage.room) localStorage.setItem(key, text)
+  },
+}))
+
 const PINS = 'pinned-bot-ids'
 const copied = () => vi.advanceTimersByTimeAsync(1000)
 const onDisk = () => ({ ...localStorage })
@@ -22,6 +32,7 @@ beforeEach(() => {
   vi.useFakeTimers()
   database.clear()
   localStorage.clear()
+  storage.room = Infinity
 })
 
 it('makes up for what local storage has lost in a crash, removals too, and tells those who have read it', async () => {
@@ -32,7 +43,7 @@ it('makes up for what local storage has lost in a crash, removals too, and tells
   storeLocal('bot-order', null)
   await copied()
   const onStorage = vi.fn()
-  window.addEventListener('storage', ({ key, newValue }) => onStorage(key, newValue), { once: true })
+  window.addEventListener('storage', ({ key, newValue }) => onStorage(key, newValue))
   await crash(disk)
   expect(localStorage.getItem(PINS)).toBe('["kai"]')
   expect(localStorage.getItem('bot-order')).toBeNull()
@@ -73,6 +84,18 @@ it('never puts the values of two persons together', async () => {
   await copied()
   await crash(disk)
   expect(onDisk()).toEqual({ user: 'tomas', 'tavro:stored-at': expect.any(String) })
+})
+
+it('makes up for a loss also in a storage that was full', async () => {
+  storeLocal(PINS, '["atlas"]')
+  storeLocal('bot-order', 'x'.repeat(900))
+  const disk = onDisk()
+  storeLocal('bot-order', null)
+  storeLocal(PINS, 'y'.repeat(800))
+  await copied()
+  storage.room = 1000
+  await crash(disk)
+  expect(localStorage.getItem(PINS)).toHaveLength(800)
 })
 
 it.each(['junk', 'Infinity', '1e300', '{}'])('works on after "%s" in place of the time', async (time) => {

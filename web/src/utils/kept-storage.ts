@@ -47,8 +47,12 @@ export async function restoreLocalStorage() {
   window.addEventListener('pagehide', copyLocalStorage)
   const copy = asRecord(await readLargeValue(COPY))
   if (numberIn(copy[CHANGED_AT]) <= numberIn(safeLocalGet(CHANGED_AT))) return
-  for (const key of new Set([...safeLocalKeys(), ...Object.keys(copy)])) {
-    const text = isText(copy[key]) ? copy[key] : null
+  const textOf = (key: string) => (isText(copy[key]) ? copy[key] : null)
+  const growth = (key: string) => (textOf(key)?.length ?? 0) - (safeLocalGet(key)?.length ?? 0)
+  const keys = [...new Set([...safeLocalKeys(), ...Object.keys(copy)])]
+  // What shrinks goes first: a full storage would refuse what grows, and keep the old value.
+  for (const key of keys.sort((one, other) => growth(one) - growth(other))) {
+    const text = textOf(key)
     put(key, text)
     // For those values that have been read already.
     const { localStorage: storageArea } = window
