@@ -55,6 +55,18 @@ it('keeps the page in front, and says why, when the server is gone before anothe
   expect(await page.getByText('Network connection failed').count()).toBe(0)
 })
 
+it('reads all of the billing page again on one Retry', async () => {
+  const page = await openWorkspace({ path: '/settings/about' })
+  await button(page, 'Billing').waitFor()
+  await page.route(/api\/v1\/(finance|subscription|llm|wallet)/, (route) => route.abort())
+  await button(page, 'Billing').click()
+  const failures = page.getByText(/^(Failed to load|Could not load)/)
+  await expect.poll(() => failures.count()).toBeGreaterThan(4)
+  await page.unrouteAll()
+  await button(page, 'Retry').first().click()
+  await expect.poll(() => failures.count()).toBe(0)
+})
+
 it.each(['bots', 'usage'])(
   'takes no empty answer for an empty list of bots on the page "%s"',
   async (name) => {

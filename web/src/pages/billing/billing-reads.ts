@@ -1,14 +1,21 @@
 /** What the sections of the billing page share about their reads. */
-import type { UseQueryReturn } from '@pinia/colada'
+import { useQueryCache, type UseQueryReturn } from '@pinia/colada'
 import { computed, type Ref, ref, watch } from 'vue'
+import { invalidateTeamBillingCache } from '@/composables/api/billing/billing-cache'
 import type { Int64 } from '@/composables/api/billing/billing-types'
-import { currentTeamId } from '@/lib/api-client'
+import { currentTeamId, getCurrentTeamId } from '@/lib/api-client'
 import { isPlatformApiErrorReason } from '@/lib/platform-api'
 
 /** Whether the server keeps this read from the user. Its section then hides instead of showing a failure. */
 export const isForbidden = (error: unknown) =>
   isPlatformApiErrorReason(error, 'FINANCE_FORBIDDEN') ||
   isPlatformApiErrorReason(error, 'SUBSCRIPTION_FORBIDDEN')
+
+/** Reads the whole page again. Where one section could not be read, the others mostly failed with it. */
+export function useBillingRefresh() {
+  const queryCache = useQueryCache()
+  return () => invalidateTeamBillingCache(queryCache, getCurrentTeamId())
+}
 
 /** A list in numbered pages. Another team starts at the first; a list that has shrunk moves to its last. */
 export function useOffsetPages<Page extends { total?: Int64 }>(
