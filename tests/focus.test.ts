@@ -222,6 +222,8 @@ it.each<[string, string, (keys: Keys, page: Page) => Promise<unknown>, (page: Pa
       await expectFocusOn(page.getByRole('textbox', { name: 'File name' }))
       await page.keyboard.type('notes.md')
       await page.keyboard.press('Enter')
+      // A blank would press the button that has opened the dialog.
+      await page.keyboard.type('Written without a pause', { delay: 30 })
     },
     (page) => page.getByRole('textbox', { name: 'notes.md' }),
   ],
