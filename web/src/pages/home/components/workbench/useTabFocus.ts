@@ -64,11 +64,15 @@ export function useTabFocus(root: Readonly<Ref<HTMLElement | null>>) {
       ?.focus({ preventScroll: true })
     if (tab.target.kind === 'chat') return workbench.requestChatInputFocus()
     const findPanel = () =>
-      root.value?.querySelector(`[data-workbench-panel-id="${CSS.escape(tab.id)}"]`) ?? null
+      root.value?.querySelector<HTMLElement>(`[data-workbench-panel-id="${CSS.escape(tab.id)}"]`) ?? null
     const panel = findPanel()
     const last = panel && lastFocused.get(panel)
     if (last) last.focus({ preventScroll: true })
-    else if (tab.target.kind === 'browser') focusOnceDrawn(() => focusFirstStop(findPanel()))
+    else if (tab.target.kind === 'browser') {
+      // A key that comes before the address field then does nothing, and ends no wait for it.
+      panel?.focus({ preventScroll: true })
+      focusOnceDrawn(() => focusFirstStop(findPanel()))
+    }
   }
 
   async function followFromWorkbench() {
