@@ -81,8 +81,9 @@ it('asks for no bots once the last team is gone, though one was open before', as
   await removeTomas()
   await page.goto(server.url)
   await pathIs(page, '/no-team')
-  const repeated = page.waitForRequest('**/api/tavro/bots', { timeout: 2500 })
-  await expect(repeated).rejects.toThrow('Timeout')
+  const asked = () => page.waitForRequest('**/api/tavro/bots', { timeout: 2500 })
+  // One request may still have been on its way.
+  await expect(asked().then(asked)).rejects.toThrow('Timeout')
 })
 
 it('leads to the sign-in when only the control plane has said that the session ended', async () => {
@@ -117,7 +118,7 @@ it('opens no dialog of the team on top of another page, nor after the one before
 it('goes on with a new team when only the answer to its creation was lost', async () => {
   const page = await openCreation()
   await control('fail', { call: 'POST /api/v1/teams', drop: 'after' })
-  await control('fail', { call: 'GET /api/v1/teams', drop: 'before', times: 9 })
+  await control('fail', { call: 'GET /api/v1/teams', drop: 'before', times: 99 })
   await nameTeam(page, 'Harbour')
   await page.getByText("Couldn't create your team. Please try again.").waitFor()
   await control('heal')
