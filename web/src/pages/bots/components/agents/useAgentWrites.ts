@@ -58,7 +58,9 @@ export function useAgentWrites(botId: string) {
           const made = items?.filter(({ id }) => !former.some((each) => each.id === id))
           return made?.find(
             ({ name, runtime, metadata }) =>
-              name === body.name && runtime === body.runtime && metadata?.provider === body.metadata?.provider,
+              name === body.name &&
+              runtime === body.runtime &&
+              metadata?.provider === body.metadata?.provider,
           )
         },
       )
