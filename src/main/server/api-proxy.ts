@@ -56,7 +56,6 @@ export function createApiProxy(
   const liveUpstreamControllers = new Set<AbortController>()
 
   async function forgetUser(target: string) {
-    onSignOut?.()
     const cleared = await Promise.allSettled([platform.clearCookies(target), platform.clearPageTraces?.()])
     for (const step of cleared) {
       if (step.status === 'rejected') console.error('[sign-out] clearing the profile failed', step.reason)
@@ -85,6 +84,9 @@ export function createApiProxy(
       request.signal.removeEventListener('abort', pageLeft)
     }
 
+    const isSignOut = request.method === 'POST' && isLogout(baseUrl, target)
+    // The page doesn't wait for a slow server, and its next document is served after this.
+    if (isSignOut) onSignOut?.()
     let answer: Response
     try {
       answer = await fetchDesktopAPI(platform, baseUrl, target, {
@@ -102,7 +104,7 @@ export function createApiProxy(
       )
     } finally {
       // Also when the request failed: otherwise the next user of this computer would still be signed in.
-      if (request.method === 'POST' && isLogout(baseUrl, target)) await forgetUser(target)
+      if (isSignOut) await forgetUser(target)
     }
 
     watchdog.poke()

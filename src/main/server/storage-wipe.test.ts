@@ -8,14 +8,22 @@ it('clears the storage only when the document that follows a sign-out asks, and 
   expect(await answer('GET', '/login')).toBeUndefined()
   schedule()
   expect(await answer('POST', '/wipe-storage')).toBeUndefined()
-  expect(await answer('GET', '/')).toBeUndefined()
+  expect(await answer('GET', '/assets/app.js')).toBeUndefined()
   expect(await answer('GET', '/login')).toBeDefined()
   expect(clearPageStorage).not.toHaveBeenCalled()
   expect((await answer('POST', '/wipe-storage'))?.status).toBe(204)
   expect(await answer('POST', '/wipe-storage')).toBeUndefined()
   expect(clearPageStorage).toHaveBeenCalledOnce()
-  schedule('/')
-  expect([await answer('GET', '/login'), await answer('GET', '/')]).toEqual([undefined, expect.any(Response)])
+})
+
+it('empties the storage for whatever page comes after a sign-out, such as a reload', async () => {
+  const clearPageStorage = vi.fn(async () => {})
+  const { schedule, answer } = createStorageWipe({ clearPageStorage, userDataFolder: temporaryFolder() })
+  schedule()
+  expect(await (await answer('GET', '/'))?.text()).toContain('kept = []')
+  expect((await answer('POST', '/wipe-storage'))?.status).toBe(204)
+  expect(await answer('GET', '/')).toBeUndefined()
+  expect(await answer('GET', '/login')).toBeUndefined()
 })
 
 it('lets the sign-in page through after a wipe that failed', async () => {
@@ -43,7 +51,6 @@ it('empties the storage at the next start when a crash came first', async () => 
   first.schedule()
   const keeping = await (await first.answer('GET', '/login'))?.text()
   const second = createStorageWipe(platform)
-  expect(await second.answer('GET', '/login')).toBeUndefined()
   const emptying = await (await second.answer('GET', '/'))?.text()
   expect([keeping, emptying]).toEqual([
     expect.stringContaining('kept = [localStorage, sessionStorage]'),

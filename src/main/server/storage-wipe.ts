@@ -4,8 +4,8 @@
  * page. It holds what the page has left (the preferences) in memory, has the storage cleared, and puts it back. No code
  * of the page runs meanwhile, so nothing reads or writes the storage while it is empty.
  *
- * A crash may come first, even before the page has removed anything. The next start then empties the storage, and the
- * shell's copy brings the preferences back.
+ * A crash or a reload may come first, even before the page has removed anything. The next page then finds an empty
+ * storage, and the shell's copy brings the preferences back.
  */
 import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
@@ -63,13 +63,19 @@ export function createStorageWipe(platform: WipedPlatform) {
     },
     /** Undefined for every request that is no step of a scheduled wipe. */
     async answer(method: string, pathname: string): Promise<Response | undefined> {
-      const isNextPage = method === 'GET' && pathname === nextPage
-      if (step === 'due' && isNextPage) {
+      const isPage = method === 'GET' && [START_PATH, SIGN_IN_PATH].includes(pathname)
+      if (step !== 'idle' && isPage && pathname !== nextPage) {
+        // A reload or a crash came before the page had removed the user's data.
+        step = 'due'
+        isOverdue = true
+        nextPage = pathname
+      }
+      if (step === 'due' && isPage) {
         step = 'document-served'
         const headers = { 'Content-Type': 'text/html; charset=utf-8', 'Cache-Control': 'no-store' }
         return new Response(wipingDocument(isOverdue ? '' : 'localStorage, sessionStorage'), { headers })
       }
-      if (step !== 'idle' && isNextPage) {
+      if (step !== 'idle' && isPage) {
         // Only now is it sure that no crash has cut the clearing short.
         step = 'idle'
         isOverdue = false

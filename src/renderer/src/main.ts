@@ -67,9 +67,12 @@ async function bootstrap(shell: ShellApi | undefined) {
   app.provide(DesktopServerManagedKey, server?.managed ?? false)
   app.provide(KEYBOARD_REGISTRY, startKeyboard(router, useWorkspaceTabsStore(), shell))
   startChat(shell)
-  onTeamLoss(({ name, slug }) => {
+  onTeamLoss((team) => {
     // It stays until it is closed: the window may notice while nobody looks.
-    toast.warning(i18n.global.t('teamSettings.accessLost', { name: name || slug }), { duration: Infinity })
+    if (team)
+      toast.warning(i18n.global.t('teamSettings.accessLost', { name: team.name || team.slug }), {
+        duration: Infinity,
+      })
     // The route guard knows where to go on, also from the start page itself.
     void router.push({ name: 'home', force: true })
   })

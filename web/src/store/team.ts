@@ -39,8 +39,8 @@ export function onTeamSwitch(effects: typeof afterTeamSwitch) {
   afterTeamSwitch = effects
 }
 
-/** Tells the user that the team they were in is no longer theirs, and leads them on. */
-let afterTeamLoss: (team: TeamSummary) => void = () => {}
+/** Leads the user on when the team they were in is no longer theirs. With a team, they have to be told, too. */
+let afterTeamLoss: (team?: TeamSummary) => void = () => {}
 export function onTeamLoss(effects: typeof afterTeamLoss) {
   afterTeamLoss = effects
 }
@@ -65,6 +65,8 @@ export const useTeamStore = defineStore('team', () => {
   const loading = ref(false)
   let pendingLoad: Promise<TeamSummary[]> | undefined
   const signIn = createGeneration()
+  /** The team that the user is leaving or deleting. The list may lack it before the server has answered. */
+  let leavingId = ''
 
   function ensureLoaded(force = false): Promise<TeamSummary[]> {
     if (loaded.value && !force) return Promise.resolve(teams.value)
@@ -107,7 +109,7 @@ export const useTeamStore = defineStore('team', () => {
     // At a start, the chat finds the new team's bots by itself. Without a team it would ask for them forever.
     if (former || !next) await switchTo(next)
     else currentTeamId.value = next
-    if (former) afterTeamLoss(former)
+    if (former) afterTeamLoss(former.team_id === leavingId ? undefined : former)
     return teams.value
   }
 
@@ -187,12 +189,20 @@ export const useTeamStore = defineStore('team', () => {
     endMembership(teamId, `${teamPath(teamId)}/members/${encodeURIComponent(userId)}`)
 
   async function endMembership(teamId: string, path: string) {
+    leavingId = teamId
     const response = await platformFetchUnscoped(path, { method: 'DELETE' })
     if (!response.ok) {
       const error = await platformApiErrorFromResponse(response)
       // The membership has ended already: another user was faster, or the answer to an earlier try was lost.
-      if (error.status !== 404 && error.reason !== 'NOT_TEAM_MEMBER') throw error
+      if (error.status !== 404 && error.reason !== 'NOT_TEAM_MEMBER') {
+        leavingId = ''
+        throw error
+      }
     }
+    // A list that is still under way may name the team.
+    signIn.advance()
+    pendingLoad = undefined
+    loading.value = false
     teams.value = teams.value.filter((team) => team.team_id !== teamId)
     if (currentTeamId.value === teamId) await switchTo(teams.value[0]?.team_id ?? '')
   }

@@ -61,7 +61,11 @@ export function createCookieJar(path: string, encryption: () => SecureStorage | 
       )
       change(url, [...cookies.values()].filter(isLive))
     },
-    clear: (url: URL) => change(url, []),
+    /** Writes at once: after a kill, the former user would still be signed in. */
+    clear(url: URL) {
+      change(url, [])
+      save()
+    },
     /** Writes pending changes at once. */
     save,
   }

@@ -30,6 +30,7 @@ import type {
   SupportWriteAnswer,
 } from './support-types'
 
+type Finder = () => Promise<SupportWriteAnswer | undefined>
 type Seed = (cache: QueryCache, teamId: string, ticket: SupportTicket, message?: SupportMessage) => void
 
 export const upsertTicket = (list: readonly SupportTicket[] | undefined, ticket: SupportTicket) => [
@@ -40,8 +41,8 @@ export const upsertTicket = (list: readonly SupportTicket[] | undefined, ticket:
 function useSupportWrite<Input>(
   write: (input: Input, teamId: string) => Promise<SupportWriteAnswer>,
   seed: Seed,
-  /** Looks for what was written, since only the answer may have been lost. */
-  find: (cache: QueryCache, input: Input, teamId: string) => Promise<SupportWriteAnswer | undefined>,
+  /** Called before the write. Its result looks for what was written, since only the answer may be lost. */
+  finderFor: (cache: QueryCache, input: Input, teamId: string) => Finder,
 ) {
   const cache = useQueryCache()
   const running = ref(0)
@@ -50,7 +51,8 @@ function useSupportWrite<Input>(
     const teamId = currentTeamId.value
     running.value += 1
     try {
-      const answer = await doneOrFound(write(input, teamId), () => find(cache, input, teamId))
+      const find = finderFor(cache, input, teamId)
+      const answer = await doneOrFound(write(input, teamId), find)
       if (answer.ticket) {
         cache.setQueryData(ticketKey(teamId, answer.ticket.ticket_id), answer.ticket)
         seed(cache, teamId, answer.ticket, answer.message)
@@ -75,52 +77,58 @@ const seedMessage: Seed = (cache, teamId, ticket, message) => {
   }
 }
 
-async function findNewTicket(cache: QueryCache, { subject }: NewSupportTicket, teamId: string) {
+function newTicketFinder(cache: QueryCache, { subject }: NewSupportTicket, teamId: string): Finder {
   const former = cachedTickets(cache, teamId)?.map(({ ticket_id }) => ticket_id)
-  const ticket = (await fetchSupportTickets(teamId)).find(
-    (each) => former?.includes(each.ticket_id) === false && each.subject === subject,
-  )
-  return ticket && { ticket }
+  return async () => {
+    const ticket = (await fetchSupportTickets(teamId)).find(
+      (each) => former?.includes(each.ticket_id) === false && each.subject === subject,
+    )
+    return ticket && { ticket }
+  }
 }
 
-async function findNewMessage(
+function newMessageFinder(
   cache: QueryCache,
   { ticketId, body, files }: NewSupportMessage,
   teamId: string,
-) {
+): Finder {
   const former = cache.getQueryData<SupportTimelineEntry[]>(timelineKey(teamId, ticketId))
   const known = former?.map(({ message }) => message?.message_id)
-  const message = (await fetchSupportTimeline(teamId, ticketId))
-    .map((entry) => entry.message)
-    .find(
-      (each) =>
-        each &&
-        known?.includes(each.message_id) === false &&
-        (each.body ?? '') === body &&
-        (each.attachments?.length ?? 0) === files.length,
-    )
-  return message && { message }
+  return async () => {
+    const message = (await fetchSupportTimeline(teamId, ticketId))
+      .map((entry) => entry.message)
+      .find(
+        (each) =>
+          each &&
+          known?.includes(each.message_id) === false &&
+          (each.body ?? '') === body &&
+          (each.attachments?.length ?? 0) === files.length,
+      )
+    return message && { message }
+  }
 }
 
-export const useCreateSupportTicket = () => useSupportWrite(createSupportTicket, seedMessage, findNewTicket)
+export const useCreateSupportTicket = () => useSupportWrite(createSupportTicket, seedMessage, newTicketFinder)
 
 export const useAppendSupportMessage = () =>
-  useSupportWrite(appendSupportMessage, seedMessage, findNewMessage)
+  useSupportWrite(appendSupportMessage, seedMessage, newMessageFinder)
 
 interface StatusChange {
   ticketId: string
   action: SupportStatusAction
 }
 
-async function findChangedTicket(cache: QueryCache, { ticketId }: StatusChange, teamId: string) {
+function changedTicketFinder(cache: QueryCache, { ticketId }: StatusChange, teamId: string): Finder {
   const former = cachedTickets(cache, teamId)?.find((each) => each.ticket_id === ticketId)
-  const ticket = await fetchSupportTicket(teamId, ticketId)
-  return former && ticket.status !== former.status ? { ticket } : undefined
+  return async () => {
+    const ticket = await fetchSupportTicket(teamId, ticketId)
+    return former && ticket.status !== former.status ? { ticket } : undefined
+  }
 }
 
 export const useChangeSupportTicketStatus = () =>
   useSupportWrite(
     ({ ticketId, action }: StatusChange, teamId) => changeSupportTicketStatus(ticketId, action, teamId),
     replaceListedTicket,
-    findChangedTicket,
+    changedTicketFinder,
   )

@@ -1,6 +1,6 @@
 import { useMutation, useQueryCache } from '@pinia/colada'
 import { deleteBotsById, getBotsById, getBotsQueryKey } from '@tavro/sdk'
-import { getCurrentTeamId } from '@/lib/api-client'
+import { getCurrentTeamId, teamHeader } from '@/lib/api-client'
 import { deletedOrGone } from '@/lib/api-error'
 import { refreshQueries } from '@/lib/refresh-queries'
 import { computerUsageQueryKey } from './useComputerClasses'
@@ -11,7 +11,8 @@ export function useDeleteBot(botId: string) {
     async mutation() {
       const teamId = getCurrentTeamId()
       try {
-        const request = { path: { id: botId }, throwOnError: true as const }
+        // The user may have changed teams by the time of the look.
+        const request = { path: { id: botId }, headers: teamHeader(teamId), throwOnError: true as const }
         await deletedOrGone(deleteBotsById(request), () => getBotsById(request))
       } finally {
         // A deletion may have begun although its answer is a failure.

@@ -6,6 +6,7 @@ import { afterEach, expect, it, vi } from 'vitest'
 import { ref } from 'vue'
 import { i18n } from '@/i18n'
 import { useMemoryGroups } from './memory-groups'
+import MemoryDialog from './memory-dialog.vue'
 import { memoryConfidence, useMemoryFilter } from './memory-layers'
 import { useBotMemory } from './useBotMemory'
 import { useMemoryModel } from './useMemoryModels'
@@ -23,6 +24,7 @@ vi.mock('@tavro/sdk', async (original) => {
   return {
     ...(await original<object>()),
     getBotsByBotIdMemory: held,
+    postBotsByBotIdMemory: held,
     postBotsByBotIdMemorySearch: held,
     putBotsByBotIdSettings: held,
     getBotsByBotIdSettings: async () => ({ data: { memory_llm_model_id: 'former' } }),
@@ -163,4 +165,29 @@ it.each([
   }
   await flushPromises()
   expect(model.modelId.value).toBe(expected)
+})
+
+it('has a new memory again whose saving failed after its dialog was closed', async () => {
+  const dialog = mount(MemoryDialog, {
+    props: { botId: 'mira', known: [] },
+    global: { plugins: [i18n, createPinia()] },
+    attachTo: document.body,
+  })
+  const field = () => document.querySelector('textarea')!
+  const open = async () => {
+    await dialog.vm.open()
+    await flushPromises()
+  }
+  await open()
+  field().value = 'Ana likes tea'
+  field().dispatchEvent(new Event('input'))
+  document.querySelector('form')!.requestSubmit()
+  await flushPromises()
+  document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))
+  await flushPromises()
+  expect(document.querySelector('textarea')).toBeNull()
+  requests.at(-1)!.fail()
+  await flushPromises()
+  await open()
+  expect(field().value).toBe('Ana likes tea')
 })

@@ -1,0 +1,66 @@
+import { createPinia, setActivePinia } from 'pinia'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { currentTeamId, platformFetch } from '@/lib/api-client'
+import { onTeamLoss, useTeamStore } from './team'
+
+const answer = (body: unknown, status = 200) => new Response(JSON.stringify(body), { status })
+
+/** A server that may hold its answers back, though it has done what they tell. */
+function createServer(...teams: string[]) {
+  const world = { teams, lost: [] as unknown[], held: Promise.resolve() }
+  onTeamLoss((team) => world.lost.push(team?.team_id))
+  vi.stubGlobal('fetch', async (input: unknown, { method = 'GET' }: RequestInit = {}) => {
+    const path = String(input)
+    if (method === 'DELETE') world.teams = world.teams.filter((id) => !path.includes(id))
+    else if (!path.endsWith('/teams')) return answer({ reason: 'NOT_TEAM_MEMBER' }, 403)
+    const list = world.teams.map((team_id) => ({ team: { team_id } }))
+    await world.held
+    return answer({ teams: list })
+  })
+  return world
+}
+
+function hold(world: { held: Promise<void> }) {
+  let release = () => {}
+  world.held = new Promise((resolve) => (release = resolve))
+  return () => {
+    world.held = Promise.resolve()
+    release()
+  }
+}
+
+beforeEach(() => {
+  setActivePinia(createPinia())
+  currentTeamId.value = ''
+})
+afterEach(() => vi.unstubAllGlobals())
+
+it.each([
+  ['somebody else ends', ['north'], async () => {}],
+  ['the user ends', [undefined], () => useTeamStore().leaveTeam('north', 'me')],
+])('tells of a lost membership that %s', async (_who, told, leave) => {
+  const world = createServer('north', 'south')
+  await useTeamStore().ensureLoaded()
+  const release = hold(world)
+  const leaving = leave()
+  world.teams = ['south']
+  world.held = Promise.resolve()
+  await platformFetch('/ws-tickets', { method: 'POST' })
+  await vi.waitFor(() => expect(world.lost).toEqual(told))
+  release()
+  await leaving
+  expect(currentTeamId.value).toBe('south')
+})
+
+it('takes no late list for the return of a team that was left', async () => {
+  const world = createServer('north')
+  const store = useTeamStore()
+  await store.ensureLoaded()
+  const release = hold(world)
+  const late = store.ensureLoaded(true)
+  world.held = Promise.resolve()
+  await store.leaveTeam('north', 'me')
+  release()
+  await late
+  expect([store.teams, currentTeamId.value]).toEqual([[], ''])
+})
