@@ -2,12 +2,12 @@
  * Follows a reply of 200,000 characters that arrives in 10,000 pieces, each shown at once: the last pieces may cost no
  * more than the first.
  */
-import './page'
+import '../page'
 import { createRuntimeClient } from '@/store/chat/runtime/runtime-client'
 import { readServerFrame } from '@/store/chat/wire/server-frames'
 import { createTranscriptController } from '@/store/chat/transcript/transcript'
 import type { RunView, RuntimeFrame } from '@/store/chat/types'
-import { median, report } from './report'
+import { median, report } from '../report'
 
 const PIECES = 10_000
 const PIECE = 'words of the reply. '
