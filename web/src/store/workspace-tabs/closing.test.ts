@@ -101,3 +101,14 @@ it('closes the tabs to the right, and the others', () => {
   workbench.closeOtherTabs(group, 'file:b')
   expect(shown()).toBe('a b c*')
 })
+
+it('leaves unsaved edits at the old path when the new name is no text file', () => {
+  const text = { content: 'new', originalContent: 'old', baseRevision: '1' }
+  workbench.openFilePinned('/data/tide.md')
+  workbench.keepUnsavedText('mira', 'file:/data/tide.md', text)
+  workbench.setFileDirty('file:/data/tide.md', true)
+  workbench.followRename('mira', '/data/tide.md', '/data/tide.bak')
+  expect(workbench.unsavedText('mira', 'file:/data/tide.md')).toEqual(text)
+  workbench.followRename('mira', '/data/tide.md', '/data/README')
+  expect(workbench.unsavedText('mira', 'file:/data/README')).toEqual(text)
+})

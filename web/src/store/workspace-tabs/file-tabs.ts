@@ -1,6 +1,8 @@
 /** Tabs of workspace files and of files that came with a chat. */
 import type { ChatAsset } from '@/lib/workbench-actions'
 import { isAtOrBelow } from '@/utils/paths'
+import { isTextFile } from '@/utils/workspace-files'
+import { workbenchFileBaseName } from '@/workbench/titles'
 import {
   activateTab,
   findGroupOfTab,
@@ -79,7 +81,9 @@ export function createFileTabs(
       if (!isAtOrBelow(target.filePath, from)) continue
       const filePath = to + target.filePath.slice(from.length)
       const newId = `${target.kind}:${filePath}`
-      if (state.tabs[newId]) continue
+      // Only a text file's viewer shows and saves unsaved edits. At the old path they can still be saved.
+      const losesEdits = files.fileDirty.value[id] && !isTextFile(workbenchFileBaseName(filePath))
+      if (state.tabs[newId] || losesEdits) continue
       files.moveEdits(id, newId)
       state = replaceTab(state, id, { id: newId, pinned, target: { ...target, filePath } })
     }
