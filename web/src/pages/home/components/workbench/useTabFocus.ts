@@ -69,7 +69,7 @@ export function useTabFocus(root: Readonly<Ref<HTMLElement | null>>) {
     const last = panel && lastFocused.get(panel)
     if (last) last.focus({ preventScroll: true })
     else if (tab.target.kind === 'browser') {
-      // A key that comes before the address field then does nothing, and ends no wait for it.
+      // On the panel, a key does nothing and doesn't end `focusOnceDrawn`, which waits for the address field.
       panel?.focus({ preventScroll: true })
       focusOnceDrawn(() => focusFirstStop(findPanel()))
     }

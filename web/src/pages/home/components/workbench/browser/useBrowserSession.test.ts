@@ -43,7 +43,7 @@ it('renews a minute before the end, tries again after a failure, and does not de
   const { session, calls, scope, onStarted } = setUp(created('a'), 500, { expires_at: inMinutes(0) }, 404)
   await session.navigate(':3000')
   await session.refresh(':4000')
-  expect([onStarted.mock.calls, session.iframeKey.value]).toEqual([[['localhost:3000/']], 2])
+  expect([onStarted.mock.calls, session.iframeKey.value]).toEqual([[['localhost:3000/', ':3000']], 2])
   for (const [index, delay] of [540_000, 5000, 5000].entries()) {
     await pass(delay - 1)
     expect(calls).toHaveLength(index + 1)

@@ -23,8 +23,8 @@ const maxTimerDelayMs = 2 ** 31 - 1
 const launchUrlOf = (url: string | undefined) =>
   url && URL.canParse(url, location.href) ? safeHttpUrl(new URL(url, location.href).href) : undefined
 
-/** `onStarted` gets the address of each new session in its display form. */
-export function useBrowserSession(botId: string, onStarted: (address: string) => void) {
+/** `onStarted` gets the address of each new session, in its display form and as it was entered. */
+export function useBrowserSession(botId: string, onStarted: (display: string, entered: string) => void) {
   const status = ref<'idle' | 'connecting' | 'connected' | 'expired' | 'error'>('idle')
   const failure = useApiErrorState()
   const frameSrc = ref('')
@@ -105,7 +105,7 @@ export function useBrowserSession(botId: string, onStarted: (address: string) =>
     iframeKey.value += 1
     status.value = 'connected'
     scheduleKeepalive(Date.parse(data.expires_at ?? ''))
-    onStarted(display)
+    onStarted(display, address)
   }
 
   async function navigate(address: string) {
