@@ -191,3 +191,29 @@ it('has a new memory again whose saving failed after its dialog was closed', asy
   await open()
   expect(field().value).toBe('Ana likes tea')
 })
+
+it('shows no new memory again that was saved after its dialog was closed', async () => {
+  const dialog = mount(MemoryDialog, {
+    props: { botId: 'kai', known: [] },
+    global: { plugins: [i18n, createPinia()] },
+    attachTo: document.body,
+  })
+  const field = () => document.querySelector('textarea')!
+  await dialog.vm.open()
+  await flushPromises()
+  field().value = 'Ana likes tea'
+  field().dispatchEvent(new Event('input'))
+  document.querySelector('form')!.requestSubmit()
+  await flushPromises()
+  document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))
+  await flushPromises()
+  await dialog.vm.open({ id: 'x', memory: 'Other' } as never)
+  await flushPromises()
+  requests.at(-1)!.answer({})
+  await flushPromises()
+  document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))
+  await flushPromises()
+  await dialog.vm.open()
+  await flushPromises()
+  expect(field().value).toBe('')
+})
