@@ -1,8 +1,8 @@
 /** Sets up the generated client, and builds the URLs, team header and socket tickets of all other requests. */
 import { client, getUsersMe } from '@tavro/sdk'
-import { useLocalStorage } from '@vueuse/core'
 import { apiErrorCorrelation, apiErrorReason, withErrorResponse } from './api-error'
 import { asRecord, isRecord } from '@/utils/records'
+import { useStoredValue } from '@/utils/stored-value'
 import { dismissFailures, sendRequest } from './api-error-request'
 import { apiErrorFromResponse } from './api-error-text'
 import { notifyAuthSessionCleared } from './auth-session'
@@ -29,7 +29,10 @@ let afterTeamRefusal = () => {}
 let baseFetch: typeof fetch | undefined
 let unauthorizedNotified = false
 
-export const currentTeamId = useLocalStorage(CURRENT_TEAM_STORAGE_KEY, '')
+export const currentTeamId = useStoredValue(CURRENT_TEAM_STORAGE_KEY, {
+  read: (text) => text ?? '',
+  write: (teamId) => teamId,
+})
 export const getCurrentTeamId = () => currentTeamId.value ?? ''
 
 export function configureRuntime(changes: RuntimeConfig) {

@@ -1,6 +1,6 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { currentTeamId, platformFetch } from '@/lib/api-client'
+import { CURRENT_TEAM_STORAGE_KEY as key, currentTeamId, platformFetch } from '@/lib/api-client'
 import { onTeamLoss, useTeamStore } from './team'
 
 const answer = (body: unknown, status = 200) => new Response(JSON.stringify(body), { status })
@@ -63,4 +63,13 @@ it('takes no late list for the return of a team that was left', async () => {
   release()
   await late
   expect([store.teams, currentTeamId.value]).toEqual([[], ''])
+})
+
+it('does not store again what another window has stored and changed since', async () => {
+  createServer('north', 'south', 'west')
+  await useTeamStore().ensureLoaded()
+  localStorage.setItem(key, 'west')
+  const news = { key, oldValue: 'north', newValue: 'south', storageArea: localStorage }
+  window.dispatchEvent(new StorageEvent('storage', news))
+  expect([localStorage.getItem(key), currentTeamId.value]).toEqual(['west', 'west'])
 })

@@ -1,6 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 import { defineStore } from 'pinia'
-import { ref, watch } from 'vue'
+import { ref } from 'vue'
 import {
   CURRENT_TEAM_STORAGE_KEY,
   currentTeamId,
@@ -18,7 +18,6 @@ import {
 import { TEAM_ROLE_OWNER } from '@/lib/team-api'
 import { asRecord, firstText, isRecord, optionalText } from '@/utils/records'
 import { createGeneration, type IsCurrent } from '@/utils/generation'
-import { storeLocal } from '@/utils/kept-storage'
 import { useUserStore } from './user'
 
 export type TeamSummary = {
@@ -39,7 +38,7 @@ export function onTeamSwitch(effects: typeof afterTeamSwitch) {
   afterTeamSwitch = effects
 }
 
-/** Leads the user on when the team they were in is no longer theirs. With a team, they have to be told, too. */
+/** Leads the user on when the current team is no longer theirs. Gets the team unless they have left it themselves. */
 let afterTeamLoss: (team?: TeamSummary) => void = () => {}
 export function onTeamLoss(effects: typeof afterTeamLoss) {
   afterTeamLoss = effects
@@ -153,15 +152,14 @@ export const useTeamStore = defineStore('team', () => {
     await afterTeamSwitch(teamId)
   }
 
-  watch(currentTeamId, (teamId) => storeLocal(CURRENT_TEAM_STORAGE_KEY, teamId), { flush: 'sync' })
-
   // All browser tabs share the team. A tab that changed only its request header would show one and write to another.
-  useEventListener(window, 'storage', ({ key, oldValue, newValue }) => {
+  useEventListener(window, 'storage', ({ key, oldValue }) => {
     // Signing in or out resets the page by itself.
     if (key !== CURRENT_TEAM_STORAGE_KEY || !oldValue || !loaded.value) return
     // The user's last team is gone: the start page decides where to go.
-    if (!newValue) return window.location.replace('/')
-    Promise.all([switchTo(newValue), ensureLoaded(!isMine(newValue))]).catch((error: unknown) =>
+    const teamId = currentTeamId.value
+    if (!teamId) return window.location.replace('/')
+    Promise.all([switchTo(teamId), ensureLoaded(!isMine(teamId))]).catch((error: unknown) =>
       console.warn('[team] following another tab failed', error),
     )
   })

@@ -9,7 +9,7 @@ export function useStoredValue<Value>(
   { read, write }: { read: (text: string | null) => Value; write: (value: Value) => string },
 ): WritableComputedRef<Value> {
   const value = shallowRef(read(safeLocalGet(key)))
-  useEventListener(window, 'storage', (event) => {
+  useEventListener('storage', (event) => {
     const isCleared = event.key === null
     if (event.storageArea === window.localStorage && (isCleared || event.key === key)) {
       // Not the event's text: this window may have stored another one since.
