@@ -3,14 +3,16 @@ import { computed, type Ref, shallowRef, unref } from 'vue'
 import { type RouteLocationNormalized, type RouteLocationRaw, type Router, useRouter } from 'vue-router'
 import { i18nRef } from '@/i18n'
 
-type BackHistory = { previous: Ref<RouteLocationNormalized | undefined> }
+type Neighbour = Ref<RouteLocationNormalized | undefined>
+type BackHistory = { previous: Neighbour; next: Neighbour }
 const histories = new WeakMap<Router, BackHistory>()
 
 /** Call once for each router, before its first navigation. */
 export function installBackHistory(router: Router) {
   if (histories.has(router)) return
   const previous = shallowRef<RouteLocationNormalized>()
-  histories.set(router, { previous })
+  const next = shallowRef<RouteLocationNormalized>()
+  histories.set(router, { previous, next })
 
   const { history } = router.options
   const entries: RouteLocationNormalized[] = []
@@ -33,10 +35,13 @@ export function installBackHistory(router: Router) {
     if (failure) return
     entries[position] = to
     previous.value = entries[position - 1]
+    next.value = entries[position + 1]
   })
 }
 
 export const usePreviousRoute = () => histories.get(useRouter())?.previous ?? shallowRef()
+/** The page from which "back" has led here. */
+export const useNextRoute = () => histories.get(useRouter())?.next ?? shallowRef()
 
 export function useBackOr(fallback: RouteLocationRaw): () => void {
   const router = useRouter()
