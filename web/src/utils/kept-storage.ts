@@ -5,14 +5,17 @@
  */
 import { readLargeValue, writeLargeValue } from './large-values'
 import { asRecord, isText } from './records'
+import { withTimeLimit } from './time-limit'
 import { safeLocalGet, safeLocalKeys, safeLocalRemove, safeLocalSet } from './safe-storage'
 
 const COPY = 'stored'
 /** When the storage was last changed. It tells whether the storage or the copy is the newer one. */
 const CHANGED_AT = 'tavro:stored-at'
 const COPY_DELAY_MS = 400
-/** A window that hung first has to hear what others have stored meanwhile, or its copy would lack that. */
+/** After a hang, the timer above is due before other windows' changes have arrived. The copy waits for them. */
 const NEWS_DELAY_MS = 100
+/** Some broken databases never answer, and the shell's copy of the preferences waits for this one. */
+const READ_LIMIT_MS = 2000
 
 let copyTimer: ReturnType<typeof setTimeout> | undefined
 
@@ -45,7 +48,7 @@ function copyLocalStorage() {
 /** Await it before the stores read their values. */
 export async function restoreLocalStorage() {
   window.addEventListener('pagehide', copyLocalStorage)
-  const copy = asRecord(await readLargeValue(COPY))
+  const copy = asRecord(await withTimeLimit(READ_LIMIT_MS, () => readLargeValue(COPY)).catch(() => undefined))
   if (numberIn(copy[CHANGED_AT]) <= numberIn(safeLocalGet(CHANGED_AT))) return
   const textOf = (key: string) => (isText(copy[key]) ? copy[key] : null)
   const growth = (key: string) => (textOf(key)?.length ?? 0) - (safeLocalGet(key)?.length ?? 0)
@@ -54,7 +57,7 @@ export async function restoreLocalStorage() {
   for (const key of keys.sort((one, other) => growth(one) - growth(other))) {
     const text = textOf(key)
     put(key, text)
-    // For those values that have been read already.
+    // Values that were read before this, such as `currentTeamId`, follow the event.
     const { localStorage: storageArea } = window
     window.dispatchEvent(new StorageEvent('storage', { key, newValue: text, storageArea }))
   }
