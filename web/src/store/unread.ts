@@ -289,7 +289,7 @@ export const useUnreadStore = defineStore('unread', () => {
     return () => void listeners.delete(listener)
   }
 
-  /** Without what is being marked as read: a reply that ends before the reader's eyes would show for a moment. */
+  /** The entries to show. One that is being marked as read would flash when a reply ends before the reader's eyes. */
   const shown = computed(
     () => new Map([...entries.value].filter(([, entry]) => !reading.has(readingKey(entry)))),
   )
@@ -333,6 +333,7 @@ export const useUnreadStore = defineStore('unread', () => {
     reset,
     isUnread: (sessionId: string) => shown.value.has(sessionId),
     kindOf: (sessionId: string) => shown.value.get(sessionId)?.kind,
+    entryOf: (sessionId: string) => shown.value.get(sessionId),
     isFresh: (sessionId: string, attentionAt: string) =>
       Date.now() - (arrivals.get(momentKey(sessionId, attentionAt)) ?? -Infinity) < FRESH_ATTENTION_MS,
     /** Call it for a deleted session. */

@@ -4,7 +4,7 @@ import { i18n, i18nReady } from '@/i18n'
 import ScheduleRunSessions from './schedule-run-sessions.vue'
 
 vi.mock('@/store/chat-list', () => ({ useChatStore: () => ({}) }))
-vi.mock('@/store/unread', () => ({ useUnreadStore: () => ({ entries: new Map() }) }))
+vi.mock('@/store/unread', () => ({ useUnreadStore: () => ({ entryOf() {} }) }))
 vi.mock('@/store/workspace-tabs', () => ({ useWorkspaceTabsStore: () => ({}) }))
 // A schedule with endless runs, named by their place.
 vi.mock('@tavro/sdk', async (original) => ({
