@@ -38,7 +38,7 @@ window.showBootFailure = (detail) => {
   add(panel, 'small', detail, 'opacity:0.6')
 }
 
-// The page's own code reports its failures, unless it is that code which doesn't load.
+// Code that doesn't load can't report it. Once loaded, it fills `#app`, and reports its failures itself.
 const START_LIMIT_MS = 20_000
 function checkStart(detail) {
   if (document.getElementById('app')?.childElementCount === 0) window.showBootFailure(detail)

@@ -85,7 +85,7 @@ export function createApiProxy(
     }
 
     const isSignOut = request.method === 'POST' && isLogout(baseUrl, target)
-    // The page doesn't wait for a slow server, and its next document is served after this.
+    // Scheduled before the server answers: the page gives up on a slow one, and asks for its next document.
     if (isSignOut) onSignOut?.()
     let answer: Response
     try {

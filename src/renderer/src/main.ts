@@ -68,12 +68,12 @@ async function bootstrap(shell: ShellApi | undefined) {
   app.provide(KEYBOARD_REGISTRY, startKeyboard(router, useWorkspaceTabsStore(), shell))
   startChat(shell)
   onTeamLoss((team) => {
-    // It stays until it is closed: the window may notice while nobody looks.
+    // The toast stays until it is closed: the team may be lost while nobody looks at the window.
     if (team)
       toast.warning(i18n.global.t('teamSettings.accessLost', { name: team.name || team.slug }), {
         duration: Infinity,
       })
-    // The route guard knows where to go on, also from the start page itself.
+    // `force` has the route guard decide anew when the start page is in front already.
     void router.push({ name: 'home', force: true })
   })
 

@@ -49,7 +49,7 @@ export async function showMessageBox(box: MessageBox): Promise<number> {
     const choice = await context
       .pages()[0]
       ?.waitForFunction(
-        // As a text, since the wait would go on for the choice 0.
+        // The choice becomes a text, since `waitForFunction` takes the number 0 for "not yet".
         () => 'chosen' in globalThis && String(Reflect.get(globalThis, 'chosen')),
         undefined,
         { timeout: 0 },

@@ -41,7 +41,7 @@ export const upsertTicket = (list: readonly SupportTicket[] | undefined, ticket:
 function useSupportWrite<Input>(
   write: (input: Input, teamId: string) => Promise<SupportWriteAnswer>,
   seed: Seed,
-  /** Called before the write. Its result looks for what was written, since only the answer may be lost. */
+  /** Notes, before the write, what exists. The finder then looks for what is new, if only the answer was lost. */
   finderFor: (cache: QueryCache, input: Input, teamId: string) => Finder,
 ) {
   const cache = useQueryCache()

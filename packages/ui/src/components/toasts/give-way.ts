@@ -22,14 +22,14 @@ interface Scroller {
 interface Obstacle {
   box: DOMRect
   isUsed: boolean
-  /** It is a field that can be pressed beside the toasts, though they hide some of its text. */
+  /** A field that begins beside the toasts can be pressed there, though they hide some of its text. */
   isPartly: boolean
   scroll?: Scroller
 }
 
 /** Finds what an element scrolls in. Neighbours have the same answer, so it is looked for once. */
 function createScrollFinder() {
-  const known = new Map<Element | null, Scroller | undefined>([[null, undefined]])
+  const known = new Map<Element, Scroller | undefined>()
   function find(element: Element): Scroller | undefined {
     const { position, overflowY } = getComputedStyle(element)
     if (position === 'fixed' || position === 'sticky') return undefined
@@ -40,10 +40,11 @@ function createScrollFinder() {
     return { up, down, top, bottom }
   }
   function scrollOf(element: Element | null): Scroller | undefined {
-    if (element && !known.has(element)) known.set(element, find(element))
+    if (!element) return undefined
+    if (!known.has(element)) known.set(element, find(element))
     return known.get(element)
   }
-  return (control: Element) => find(control)
+  return find
 }
 
 /** What a toast between these heights costs the user because of the control. */
