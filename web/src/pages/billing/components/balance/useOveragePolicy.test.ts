@@ -3,6 +3,7 @@ import { afterEach, expect, it, vi } from 'vitest'
 import { reactive, ref } from 'vue'
 import { currentTeamId } from '@/lib/api-client'
 import { runOnPage } from '../../billing-page.fixtures'
+import { useBillingRefresh } from '../../billing-reads'
 import { useOveragePolicy } from './useOveragePolicy'
 
 afterEach(() => vi.restoreAllMocks())
@@ -13,7 +14,8 @@ async function openPolicy() {
     ben: { revision: '7', overage_enabled: true, overage_cap_credit_micros: '9000000' },
   }
   const server = { stored, beforeRead: Promise.resolve(), beforeSave: Promise.resolve() }
-  const { result: policy } = await runOnPage(() => reactive(useOveragePolicy(ref(true))), {
+  const usePage = () => ({ policy: reactive(useOveragePolicy(ref(true))), refresh: useBillingRefresh() })
+  const { result } = await runOnPage(usePage, {
     async answer({ method, team, body: { expected_revision, ...wish } }) {
       const own = stored[team as keyof typeof stored]
       if (method === 'GET') return server.beforeRead.then(() => own)
@@ -22,10 +24,10 @@ async function openPolicy() {
       return Object.assign(own, wish, { revision: String(Number(own.revision) + 1) })
     },
   })
-  await expect.poll(() => policy.isEditable).toBe(true)
+  await expect.poll(() => result.policy.isEditable).toBe(true)
   const changeElsewhere = () =>
     Object.assign(stored.anna, { revision: '2', overage_cap_credit_micros: '8000000' })
-  return { policy, server, changeElsewhere }
+  return { ...result, server, changeElsewhere }
 }
 
 it('saves a limit to the last micro, and compares limits by value', async () => {
@@ -49,41 +51,40 @@ it('switches off with the stored limit, not the one being typed', async () => {
 })
 
 it("follows another admin's change while nothing is typed", async () => {
-  const { policy, changeElsewhere } = await openPolicy()
+  const { policy, refresh, changeElsewhere } = await openPolicy()
   changeElsewhere()
-  await policy.refetch()
+  refresh()
   await expect.poll(() => policy.limit).toBe('8')
   expect(policy.isConflicted).toBe(false)
 })
 
 it('lets a limit be typed and saved while the policy is read again', async () => {
-  const { policy, server } = await openPolicy()
+  const { policy, refresh, server } = await openPolicy()
   let release!: () => void
   server.beforeRead = new Promise((resolve) => (release = resolve))
-  const reading = policy.refetch()
-  expect(policy).toMatchObject({ isLoading: true, isEditable: true })
+  refresh()
+  await expect.poll(() => policy).toMatchObject({ isLoading: true, isEditable: true })
   policy.limit = '1 500'
   const saving = policy.saveLimit()
   release()
-  await Promise.all([reading, saving])
+  await saving
   expect(server.stored.anna.overage_cap_credit_micros).toBe('1500000000')
   await expect.poll(() => policy).toMatchObject({ limit: '1500', isDirty: false, isConflicted: false })
 })
 
-it.each(['refetch', 'saveLimit'] as const)(
-  'keeps a typed limit from replacing a change found by %s',
-  async (step) => {
-    const { policy, server, changeElsewhere } = await openPolicy()
-    policy.limit = '6'
-    changeElsewhere()
-    await policy[step]()
-    await expect.poll(() => policy.canReset).toBe(true)
-    expect(policy).toMatchObject({ limit: '6', isConflicted: true, isEditable: false })
-    expect(server.stored.anna.overage_cap_credit_micros).toBe('8000000')
-    policy.resetDrafts()
-    await expect.poll(() => policy).toMatchObject({ limit: '8', isEditable: true })
-  },
-)
+it.each(['refresh', 'save'])('keeps a typed limit from replacing a change found by a %s', async (step) => {
+  const { policy, refresh, server, changeElsewhere } = await openPolicy()
+  policy.limit = '6'
+  changeElsewhere()
+  if (step === 'save') await policy.saveLimit()
+  else refresh()
+  await expect
+    .poll(() => policy)
+    .toMatchObject({ limit: '6', isConflicted: true, isEditable: false, canReset: true })
+  expect(server.stored.anna.overage_cap_credit_micros).toBe('8000000')
+  policy.resetDrafts()
+  await expect.poll(() => policy).toMatchObject({ limit: '8', isEditable: true })
+})
 
 it('keeps the late answer of one team out of the form of the next', async () => {
   const { policy, server } = await openPolicy()

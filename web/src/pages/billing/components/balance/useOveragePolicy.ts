@@ -28,7 +28,7 @@ function isCreditAmount(text: string): boolean {
 /** Edits the overage policy without ever saving over a change that another admin made meanwhile. */
 export function useOveragePolicy(hasAccess: Readonly<Ref<boolean>>) {
   const { t } = useI18n()
-  const { data: stored, error, isLoading, refetch } = useBillingSettings(hasAccess)
+  const { data: stored, error, isLoading } = useBillingSettings(hasAccess)
   const update = useUpdateBillingSettings()
   const generation = createGeneration()
 
@@ -135,6 +135,5 @@ export function useOveragePolicy(hasAccess: Readonly<Ref<boolean>>) {
     resetDrafts,
     setEnabled,
     saveLimit,
-    refetch,
   }
 }
