@@ -8,6 +8,7 @@ import {
   isApiErrorAnswered,
   parsePlatformError,
   parseTavroError,
+  repeatIfUnanswered,
   shouldPreserveIdempotencyKeyOnError,
   deletedOrGone,
   UserFacingError,
@@ -159,6 +160,15 @@ describe('a call that failed', () => {
     await vi.advanceTimersByTimeAsync(10_000)
     expect(await creation).toBe(outcome)
   })
+})
+
+it.each([
+  ['once more after a lost answer', new TypeError('Failed to fetch'), 2],
+  ['only once when it is refused', { status: 400 }, 1],
+])('sends what may be repeated %s', async (_case, failure, times) => {
+  const send = vi.fn(() => Promise.reject(failure))
+  await expect(repeatIfUnanswered(send)).rejects.toBe(failure)
+  expect(send).toHaveBeenCalledTimes(times)
 })
 
 it('knows when the outcome is open', () => {

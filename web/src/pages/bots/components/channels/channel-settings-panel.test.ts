@@ -65,6 +65,19 @@ it('keeps what is typed during a save unsaved, also over the refetch', async () 
   expect(wrapper.text()).toContain('Unsaved')
 })
 
+it('sends a configuration once more when its answer was lost', async () => {
+  const answers = [() => Promise.reject(new TypeError('Failed to fetch')), () => ({ id: 'c 1' })]
+  const { wrapper } = await open(item('slack', { token: 'old' }), {
+    get 'PUT /bots/b/channel/slack'() {
+      return answers.shift()!()
+    },
+  })
+  await tokenField().setValue('new')
+  await button('Save Settings').trigger('click')
+  await vi.waitFor(() => expect(wrapper.emitted('saved')).toHaveLength(1))
+  expect(wrapper.text()).not.toContain('Unsaved')
+})
+
 it('offers no action until the credentials have arrived', async () => {
   const { wrapper } = await open(item('slack'))
   expect(wrapper.findAll('button').every(({ element }) => element.disabled)).toBe(true)
