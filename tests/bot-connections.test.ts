@@ -120,6 +120,24 @@ it('creates an MCP server, and calls it authorized only after a sign-in', async 
   await button(page, /Customs/).waitFor()
 })
 
+it('keeps what is typed while a slow server creates an MCP server, and where', async () => {
+  const page = await openTab('mcp')
+  await button(page, 'New Server').first().click()
+  await page.getByPlaceholder(/^npx/).fill('customs-mcp')
+  await control('fail', { call: 'POST /api/tavro/bots/*/mcp', delay: 1000 })
+  await page.keyboard.press('Enter')
+  await page.getByPlaceholder(/working directory/).click()
+  await page.keyboard.type('/data')
+  await button(page, 'Save').waitFor()
+  await page.keyboard.type('/customs')
+  await text(page, 'read_record').waitFor()
+  await page.keyboard.press('Enter')
+  await expect
+    .poll(() => mcpServersOf(server.state, atlas())[3]?.input)
+    .toMatchObject({ name: 'Unnamed Server', command: 'customs-mcp', cwd: '/data/customs' })
+  expect(mcpServersOf(server.state, atlas())).toHaveLength(4)
+})
+
 it('switches all rules of a person together, keeps their notes, and tells who else is admitted', async () => {
   const { rules } = accessOf(server.state, atlas())
   rules.push({ id: 'second', enabled: false, effect: 'allow', channel_identity_id: 'slack-ruth' })

@@ -3,11 +3,12 @@ import { onScopeDispose, reactive, ref, shallowRef } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useApiErrorState } from '@/composables/useApiErrorState'
 import { resolveApiErrorMessage } from '@/lib/api-error-text'
+import type { McpPath } from './useMcpEditor'
 
 export type McpProbe = ReturnType<typeof useMcpProbe>
 
 /** What is known of a server's connection: first what was stored, then the result of the latest test. */
-export function useMcpProbe(botId: string, server: McpServer | undefined, onProbed: () => void) {
+export function useMcpProbe(path: McpPath, server: McpServer | undefined, onProbed: () => void) {
   const { t } = useI18n()
   const status = ref(server?.status || 'unknown')
   const tools = shallowRef(server?.tools_cache ?? [])
@@ -24,14 +25,13 @@ export function useMcpProbe(botId: string, server: McpServer | undefined, onProb
   })
 
   async function handleProbe() {
-    if (!server || isDisposed) return
+    if (!path.id || isDisposed) return
     running?.abort()
     running = new AbortController()
     const { signal } = running
     isProbing.value = true
     authRequired.value = false
     try {
-      const path = { bot_id: botId, id: server.id }
       const { data, response } = await postBotsByBotIdMcpByIdProbe({ path, signal, throwOnError: true })
       if (signal.aborted) return
       status.value = data.status ?? status.value

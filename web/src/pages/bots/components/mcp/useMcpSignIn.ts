@@ -12,6 +12,7 @@ import { sdkApiBaseUrl } from '@/lib/api-client'
 import { apiErrorToastOptions, toastApiError } from '@/lib/api-error-toast'
 import { canOpenDesktopExternalUrl, openDesktopExternalUrl, parseSafeHttpUrl } from '@/lib/external-url'
 import { createGeneration } from '@/utils/generation'
+import type { McpPath } from './useMcpEditor'
 import { waitForSignIn } from './wait-for-sign-in'
 
 export type McpSignIn = ReturnType<typeof useMcpSignIn>
@@ -27,9 +28,8 @@ async function openOAuthURL(address = ''): Promise<Window | null | undefined> {
 }
 
 /** Signs a bot in to one of its remote MCP servers by OAuth. */
-export function useMcpSignIn(botId: string, serverId: string, onAuthorized: () => void) {
+export function useMcpSignIn(path: McpPath, onAuthorized: () => void) {
   const { t } = useI18n()
-  const path = { bot_id: botId, id: serverId }
   const request = { path, throwOnError: true } as const
 
   const status = shallowRef<McpOAuthStatus>()
