@@ -74,6 +74,32 @@ it('keeps a new schedule and changes of a stored one, until they are saved or gi
   expect(await command(page).inputValue()).toContain('And the tides. In one page.')
 })
 
+it('saves a schedule once, and keeps what is typed meanwhile, also past a look at another bot', async () => {
+  const page = await openWorkspace({ path: '/bot/mira' })
+  const tides = page.getByRole('group', { name: /^Tides/ })
+  await button(page, 'Schedule').click()
+  await button(page, 'New Task').click()
+  await taskName(page).fill('Tides')
+  await command(page).fill('Read them')
+  await control('fail', { call: 'POST /api/tavro/bots/*/schedule', delay: 2000 })
+  await button(page, 'Create').click()
+  await command(page).press('End')
+  await page.keyboard.type(' all')
+  await lookAtAnotherBot(page, 'Schedule')
+  await button(page, 'Confirm').waitFor()
+  expect(await command(page).inputValue()).toBe('Read them all')
+  expect(await tides.count()).toBe(1)
+
+  // A change that is taken back while it is saved is one more change.
+  await control('fail', { call: 'PUT /api/tavro/bots/*/schedule/*', delay: 1000 })
+  await taskName(page).press('End')
+  await page.keyboard.type('!')
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Backspace')
+  await page.getByRole('tab', { name: 'Tides!' }).waitFor()
+  expect(await taskName(page).inputValue()).toBe('Tides')
+})
+
 it('keeps a half-changed message until it is sent or given up, and leaves the focus in the composer', async () => {
   const former = await openWorkspace({ path: '/bot/mira' })
   const editor = (page: Page) => page.getByRole('textbox', { name: 'Edit' })

@@ -23,13 +23,28 @@ interface HalfWritten extends ScheduleTab {
 const nameOf = ({ windowId, botId, tabId }: ScheduleTab & { windowId: string }) =>
   `${HALF_WRITTEN}${windowId}:${botId}:${tabId}`
 
+const ownNameOf = ({ botId, tabId }: ScheduleTab) => nameOf({ windowId: windowId(), botId, tabId })
+
+export interface ScheduleSave {
+  sent: ScheduleDraft
+  answer: Promise<ScheduleRecord>
+  /** The latest form of the tab. */
+  form?: symbol
+}
+/** Saves that are not finished. The tab's next form goes on with them, or it would create the schedule once more. */
+const saves = new Map<string, ScheduleSave>()
+export const runningSave = (tab: ScheduleTab) => saves.get(ownNameOf(tab))
+export const keepSave = (tab: ScheduleTab, save: ScheduleSave) => saves.set(ownNameOf(tab), save)
+export const forgetSave = (tab: ScheduleTab) => saves.delete(ownNameOf(tab))
+
 /** Drops the draft of a form that was saved or cancelled. */
-export const forgetHalfWritten = ({ botId, tabId }: ScheduleTab) =>
-  keepValue(nameOf({ windowId: windowId(), botId, tabId }), undefined)
+export function forgetHalfWritten(tab: ScheduleTab) {
+  forgetSave(tab)
+  keepValue(ownNameOf(tab), undefined)
+}
 
 /** Whether the tab's form holds changes that are not saved. */
-export const isHalfWritten = ({ botId, tabId }: ScheduleTab) =>
-  readKeptValue(nameOf({ windowId: windowId(), botId, tabId })) !== undefined
+export const isHalfWritten = (tab: ScheduleTab) => readKeptValue(ownNameOf(tab)) !== undefined
 
 export function useHalfWrittenSchedule(
   { botId, tabId }: ScheduleTab,
@@ -42,7 +57,7 @@ export function useHalfWrittenSchedule(
   )
 
   function restore({ draft: written, record }: HalfWritten) {
-    const news = record && edited.value ? changesToFollow(written, record, edited.value) : {}
+    const news = record && edited.value ? changesToFollow(written, draftOf(record), edited.value) : {}
     draft.value = plainCopy({ ...draft.value, ...written, ...news })
   }
 

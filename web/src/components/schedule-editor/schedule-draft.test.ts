@@ -97,5 +97,5 @@ it('follows what changed on the server, except in fields that are being edited',
   const former = { name: 'Tides', command: 'Look', pattern: '0 9 * * *', enabled: true }
   const draft = { ...draftOf(former), name: 'Typed', description: 'Typed too' }
   const stored = { ...former, name: 'Renamed', enabled: false }
-  expect(changesToFollow(draft, former, stored)).toEqual({ enabled: false })
+  expect(changesToFollow(draft, draftOf(former), stored)).toEqual({ enabled: false })
 })

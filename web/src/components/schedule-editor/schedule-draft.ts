@@ -86,12 +86,12 @@ export function draftOf(stored?: ScheduleRecord): ScheduleDraft {
 /** What changed on the server between two readings, without the fields that were edited in the form meanwhile. */
 export function changesToFollow(
   draft: ScheduleDraft,
-  former: ScheduleRecord,
+  former: ScheduleDraft,
   stored: ScheduleRecord,
 ): Partial<ScheduleDraft> {
   const textsOf = (each: ScheduleDraft) =>
     new Map(Object.entries(each).map(([key, value]) => [key, JSON.stringify(value)]))
-  const before = textsOf(draftOf(former))
+  const before = textsOf(former)
   const typed = textsOf(draft)
   return Object.fromEntries(
     Object.entries(draftOf(stored)).filter(
