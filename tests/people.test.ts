@@ -132,6 +132,17 @@ it('deletes a team without a name only when its id is typed', async () => {
   await page.getByText('Team deleted').waitFor()
 })
 
+it('gives no member another role by the keys that are pressed after a new team name', async () => {
+  const page = await openWorkspace({ path: '/settings/people' })
+  await button(page, 'Edit').click()
+  await control('fail', { call: 'PATCH /api/v1/teams/*', delay: 1000 })
+  await page.keyboard.type('Southwind')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type(' members', { delay: 50 })
+  await button(page, 'Edit').and(page.locator(':focus')).waitFor()
+  expect(await callCount('PATCH /api/v1/teams/*/members/*')).toBe(0)
+})
+
 it('saves a name from an input method whole, and links a messaging account', async () => {
   const page = await openWorkspace({ path: '/settings/profile' })
   await button(page, 'Edit').click()
