@@ -1,4 +1,5 @@
 export { cn, type ClassValue } from './cn'
+export { lockFieldsWhile } from './disabling'
 export { inPlainMarks, readFigure } from './figures'
 export { replaceOnEntry } from './replace-on-entry'
 export { surfaceEdgeClass } from './surface'

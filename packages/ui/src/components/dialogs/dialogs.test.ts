@@ -1,6 +1,7 @@
 import { enableAutoUnmount, mount } from '@vue/test-utils'
 import { afterEach, describe, expect, it, vi } from 'vitest'
-import { nextTick } from 'vue'
+import { h, nextTick } from 'vue'
+import { Input } from '../inputs'
 import * as dialogs from './index'
 
 enableAutoUnmount(afterEach)
@@ -111,6 +112,18 @@ describe('FormDialogShell', () => {
     }
     expect(dialog.emitted('submit')).toHaveLength(1)
     expect(dialog.emitted('update:open')).toBeUndefined()
+  })
+
+  it('takes no text while it saves, and leaves the cursor where it is', async () => {
+    const slots = { body: () => h(Input) }
+    const dialog = mount(dialogs.FormDialogShell, { props, slots, attachTo: document.body })
+    await nextTick()
+    const field = card()!.querySelector('input')!
+    field.focus()
+    for (const loading of [true, false]) {
+      await dialog.setProps({ loading })
+      expect([field.readOnly, document.activeElement === field]).toEqual([loading, true])
+    }
   })
 })
 
