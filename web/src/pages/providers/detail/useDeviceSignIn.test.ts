@@ -16,6 +16,7 @@ vi.mock('@tavro/sdk', async (original) => ({
 }))
 
 const waiting = { data: { mode: 'device', device: { pending: true, interval_seconds: 1 } } }
+const lost = new TypeError('Failed to fetch')
 const signedIn = { data: { mode: 'device', has_token: true } }
 
 beforeEach(async () => {
@@ -25,12 +26,14 @@ beforeEach(async () => {
 afterEach(() => vi.useRealTimers())
 
 it.each([
-  ['goes on after a lost answer', new TypeError('Failed to fetch'), true],
-  ['ends with a refusal', { code: 'provider.refused', status: 403 }, false],
-])('%s', async (_case, failure, goesOn) => {
+  ['goes on after a lost answer', lost, waiting, true],
+  ['goes on after a time without a network', lost, undefined, true],
+  ['ends with a refusal', { code: 'provider.refused', status: 403 }, waiting, false],
+])('%s', async (_case, failure, statusThen, goesOn) => {
   const success = vi.spyOn(toast, 'success')
   const error = vi.spyOn(toast, 'error')
-  server.status.mockResolvedValue(waiting)
+  server.status.mockReset().mockResolvedValueOnce(waiting)
+  server.status.mockImplementation(() => (statusThen ? Promise.resolve(statusThen) : Promise.reject(lost)))
   server.poll.mockReset().mockRejectedValueOnce(failure).mockResolvedValue(signedIn)
   const page = mount(
     {

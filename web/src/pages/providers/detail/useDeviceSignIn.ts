@@ -67,12 +67,13 @@ export function useDeviceSignIn(
         (answer) => answer.data,
         async (failure: unknown) => {
           const found = await readStatus().catch(() => undefined)
-          // A lost answer is no refusal: the status tells whether the server still waits.
-          if (found && (found.has_token || !isApiErrorAnswered(failure))) return found
+          // A lost answer is no refusal: the code may still be entered, also while there is no network.
+          if (!isApiErrorAnswered(failure)) return found ?? status.value
+          if (found?.has_token) return found
           throw failure
         },
       )
-      if (isCurrent() && data.has_token) {
+      if (isCurrent() && data?.has_token) {
         toast.success(t('provider.oauth.authorizeSuccess'))
         syncProviderModelCatalog(providerId()!).catch((error) =>
           toastApiError(error, t('models.refreshFailed')),
