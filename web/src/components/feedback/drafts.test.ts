@@ -163,3 +163,18 @@ it('has a half-written text again after the page has ended, but no prepared one'
   await flushPromises()
   expect((await start()).draft.body.value).toBe('')
 })
+
+it('has a half-written reply again after the page has ended, until it is sent', async () => {
+  const first = await start()
+  first.replyOf('ticket').text.value = 'Since noon'
+  await flushPromises()
+  const { replyOf, sent } = await start()
+  const reply = replyOf('ticket')
+  await flushPromises()
+  expect([reply.text.value, replyOf('other').text.value]).toEqual(['Since noon', ''])
+  const sending = reply.send()
+  sent[0]!.answer(200)
+  await sending
+  await flushPromises()
+  expect((await start()).replyOf('ticket').text.value).toBe('')
+})

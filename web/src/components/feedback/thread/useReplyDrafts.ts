@@ -1,8 +1,9 @@
 /** The unsent reply of each ticket. The dialog holds them, so that a send may end after its box has gone. */
 import { toast } from '@tavro/ui'
-import { computed, effectScope, ref } from 'vue'
+import { computed, effectScope, ref, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { toastApiError } from '@/lib/api-error-toast'
+import { keptByWindow } from '@/utils/kept-by-window'
 import { useDraftAttachments } from '../attachments/useDraftAttachments'
 import { createIdempotencyKey, payloadFingerprint } from '../idempotency-key'
 import { isBodyTooLong } from '../support-api'
@@ -20,6 +21,9 @@ export function useReplyDrafts() {
 
   function createDraft(ticketId: string) {
     const text = ref('')
+    const halfWritten = keptByWindow<string>(`half-written-reply:${ticketId}`)
+    void halfWritten.read().then((left) => (text.value ||= left ?? ''))
+    watch(text, (now) => halfWritten.keep(now || undefined))
     const attachments = useDraftAttachments()
     const holder = createIdempotencyKey()
     const isSending = ref(false)
