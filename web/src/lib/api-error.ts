@@ -206,20 +206,26 @@ function isRefused(failure: unknown) {
   return status !== undefined && status >= 400 && status < 500 && status !== 408 && status !== 409
 }
 
-const isUnanswered = (failure: unknown) => [undefined, 408, 502, 504].includes(apiErrorStatus(failure))
+/** Answers of something in between, which does not know what the server has done. */
+const isFromGateway = (status = 0) => [408, 502, 504].includes(status)
 
 /**
  * For what does no more when it is sent twice, like a deletion or a whole record. When the answer was lost, the second
  * one tells what became of it.
  */
 export const repeatIfUnanswered = <Answer>(send: () => Promise<Answer>): Promise<Answer> =>
-  send().catch((failure: unknown) => (isUnanswered(failure) ? send() : Promise.reject(failure)))
+  send().catch((failure: unknown) => {
+    if (failure instanceof TypeError || isFromGateway(apiErrorStatus(failure))) return send()
+    throw failure
+  })
 
 /** Looks for the result of a call that failed, and more than once if the server has not answered at all. */
 async function findResult<Result>(failure: unknown, find: () => Promise<Result | undefined>) {
   if (isRefused(failure)) return undefined
+  const status = apiErrorStatus(failure)
+  const isUnanswered = status === undefined || isFromGateway(status)
   try {
-    for (const wait of isUnanswered(failure) ? LOOKS_MS : [0]) {
+    for (const wait of isUnanswered ? LOOKS_MS : [0]) {
       if (wait > 0) await new Promise((resolve) => setTimeout(resolve, wait))
       const found = await find().catch((problem: unknown) => {
         if (!isMissing(problem)) throw problem

@@ -10,7 +10,7 @@ import {
 } from '@tavro/sdk'
 import { computed, type MaybeRefOrGetter, toValue } from 'vue'
 import { workspaceTargetsQueryKey } from '@/composables/api/useWorkspaceTargets'
-import { deletedOrGone } from '@/lib/api-error'
+import { deletedOrGone, repeatIfUnanswered } from '@/lib/api-error'
 import { useQuery } from '@/lib/query'
 import { asText } from '@/utils/records'
 
@@ -68,7 +68,9 @@ export function useComputerAccessActions() {
   async function revokeAccess({ botId, targetId }: { botId: string; targetId: string }) {
     const path = { bot_id: botId, target_id: targetId }
     try {
-      await deletedOrGone(deleteBotsByBotIdWorkspaceTargetsByTargetId({ path, throwOnError: true }))
+      await deletedOrGone(
+        repeatIfUnanswered(() => deleteBotsByBotIdWorkspaceTargetsByTargetId({ path, throwOnError: true })),
+      )
     } finally {
       await refreshLists(botId)
     }
@@ -77,7 +79,9 @@ export function useComputerAccessActions() {
   /** Revokes the computer's key, and with it every bot's access. */
   async function removeComputer(id: string) {
     try {
-      await deletedOrGone(deleteUsersMeRuntimesById({ path: { id }, throwOnError: true }))
+      await deletedOrGone(
+        repeatIfUnanswered(() => deleteUsersMeRuntimesById({ path: { id }, throwOnError: true })),
+      )
     } finally {
       const everyBotsTargets = workspaceTargetsQueryKey('').slice(0, 1)
       const keys = [ACCOUNT_RUNTIMES_KEY, COMPUTER_ACCESS_GRANTS_KEY, everyBotsTargets]

@@ -5,7 +5,7 @@ import {
   patchBotsByBotIdWorkdirsByWorkdirId,
   postBotsByBotIdWorkdirs,
 } from '@tavro/sdk'
-import { deletedOrGone } from '@/lib/api-error'
+import { deletedOrGone, repeatIfUnanswered } from '@/lib/api-error'
 import type { Workdir } from '@/store/chat/types'
 
 export interface NewWorkdir {
@@ -47,5 +47,7 @@ export async function renameWorkdir(botId: string, workdirId: string, name: stri
 /** Archives a folder: no new session can work in it, but those that do go on. */
 export async function archiveWorkdir(botId: string, workdirId: string): Promise<void> {
   const path = { bot_id: botId, workdir_id: workdirId }
-  await deletedOrGone(deleteBotsByBotIdWorkdirsByWorkdirId({ path, throwOnError: true }))
+  await deletedOrGone(
+    repeatIfUnanswered(() => deleteBotsByBotIdWorkdirsByWorkdirId({ path, throwOnError: true })),
+  )
 }

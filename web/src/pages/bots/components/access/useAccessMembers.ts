@@ -5,7 +5,7 @@ import {
 import { toast } from '@tavro/ui'
 import { computed, shallowReactive } from 'vue'
 import { useI18n } from 'vue-i18n'
-import { deletedOrGone } from '@/lib/api-error'
+import { deletedOrGone, repeatIfUnanswered } from '@/lib/api-error'
 import { toastApiError } from '@/lib/api-error-toast'
 import { isRuleEnabled, switchedRule } from './access-rules'
 import { type AccessMemberRow, buildMemberRows, newRuleFor, type Subject } from './member-rows'
@@ -57,10 +57,12 @@ export function useAccessMembers(botId: string, access: ChannelAccess, candidate
 
   const clearOverride = ({ key }: Subject) =>
     deletedOrGone(
-      deleteBotsByBotIdChannelManagersByChannelIdentityId({
-        path: { bot_id: botId, channel_identity_id: key },
-        throwOnError: true,
-      }),
+      repeatIfUnanswered(() =>
+        deleteBotsByBotIdChannelManagersByChannelIdentityId({
+          path: { bot_id: botId, channel_identity_id: key },
+          throwOnError: true,
+        }),
+      ),
     )
 
   function confirmAddMember(added: Subject) {
