@@ -6,6 +6,7 @@ import { afterEach, expect, it, vi } from 'vitest'
 import { ref } from 'vue'
 import { i18n } from '@/i18n'
 import { useMemoryGroups } from './memory-groups'
+import MemoryCompact from './memory-compact.vue'
 import MemoryDialog from './memory-dialog.vue'
 import { memoryConfidence, useMemoryFilter } from './memory-layers'
 import { useBotMemory } from './useBotMemory'
@@ -26,6 +27,7 @@ vi.mock('@tavro/sdk', async (original) => {
     getBotsByBotIdMemory: held,
     postBotsByBotIdMemory: held,
     postBotsByBotIdMemorySearch: held,
+    postBotsByBotIdMemoryCompact: held,
     putBotsByBotIdSettings: held,
     getBotsByBotIdSettings: async () => ({ data: { memory_llm_model_id: 'former' } }),
   }
@@ -216,4 +218,18 @@ it('shows no new memory again that was saved after its dialog was closed', async
   await dialog.vm.open()
   await flushPromises()
   expect(field().value).toBe('')
+})
+
+it('gives no memory a lower priority for its age when no day was chosen, after midnight either', async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'setInterval'], now: new Date('2026-05-10T23:59:30') })
+  const compact = mount(MemoryCompact, {
+    props: { botId: 'mira' },
+    global: { plugins: [i18n, createPinia()] },
+    attachTo: document.body,
+  })
+  vi.advanceTimersByTime(60_000)
+  await compact.get('button').trigger('click')
+  const confirm = '[role=dialog] [data-variant=default]'
+  await vi.waitFor(() => document.querySelector<HTMLElement>(confirm)!.click())
+  expect(requests.map(({ body }) => body)).toEqual([{ ratio: 0.5 }])
 })
