@@ -35,7 +35,10 @@ const addressBecomes = (expected: string) =>
   vi.waitFor(() => expect(router.currentRoute.value.fullPath).toBe(expected))
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['Date'], now: new Date('2025-03-30T23:00:00') }))
-afterEach(() => void vi.useRealTimers())
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllEnvs()
+})
 
 it.each([
   ['/usage', '2025-03-25', '2025-04-01'],
@@ -47,6 +50,16 @@ it.each([
   await visit('/usage')
   expect(filters.filter.value).toMatchObject({ from, to })
   await addressBecomes(address)
+})
+
+it('has the days of the time zone that one has travelled to', async () => {
+  vi.stubEnv('TZ', 'Asia/Tokyo')
+  vi.setSystemTime('2025-03-31T02:00Z')
+  await openAt('/usage')
+  await visit('/billing')
+  vi.stubEnv('TZ', 'America/Los_Angeles')
+  await visit('/usage')
+  expect(filters.today.value.toString()).toBe('2025-03-30')
 })
 
 it('names both ends of chosen days in the address', async () => {
