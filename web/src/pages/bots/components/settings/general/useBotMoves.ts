@@ -44,6 +44,7 @@ export function useBotMoves(botId: string) {
   }
 
   async function handleDeleteBot() {
+    const { path } = router.currentRoute.value
     try {
       await deleteBot()
     } catch (error) {
@@ -53,7 +54,7 @@ export function useBotMoves(botId: string) {
     // Unsaved edits of the bot's files can't be reached any more, and would make every quit ask about them.
     workbench.resetBot(botId)
     void chat.refreshBots()
-    if (router.currentRoute.value.name === 'bot-detail') await router.push({ name: 'bots' })
+    if (router.currentRoute.value.path === path) await router.push({ name: 'bots' })
     toast.success(t('bots.deleteSuccess'))
   }
 
