@@ -167,6 +167,20 @@ it('changes a row only when the server agrees', async () => {
   expect(members.value).toHaveLength(1)
 })
 
+it('does not bring a removed member back with a late list', async () => {
+  const { answers } = serve({ 'DELETE max': {} })
+  const { loadWorkspaceData, members, removeMember } = await usePeople()
+  await loadWorkspaceData()
+  const early = held()
+  answers['GET members'] = early.promise
+  const loading = loadWorkspaceData()
+  await removeMember(members.value![1]!)
+  answers['GET members'] = { members: MEMBERS.members.slice(0, 1) }
+  early.answer(MEMBERS)
+  await loading
+  expect(members.value).toHaveLength(1)
+})
+
 it('keeps a joined team when a list from before the joining arrives late', async () => {
   const early = held()
   const { answers } = serve({ 'GET teams': early.promise })

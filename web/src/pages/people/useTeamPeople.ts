@@ -44,6 +44,7 @@ export function useTeamPeople(teamId: string, canManage: () => boolean) {
   /** The members and invitations for which a change is under way. */
   const busyIds = reactive(new Set<string>())
   const loads = createGeneration()
+  const changes = createGeneration()
   let isGone = false
   onScopeDispose(() => {
     isGone = true
@@ -57,6 +58,7 @@ export function useTeamPeople(teamId: string, canManage: () => boolean) {
   async function loadWorkspaceData() {
     if (isGone) return
     const isCurrent = loads.supersede()
+    const isUnchanged = changes.begin()
     loadError.message.value = ''
     try {
       const answers = await Promise.all([
@@ -67,6 +69,8 @@ export function useTeamPeople(teamId: string, canManage: () => boolean) {
         canManage() && inviteLink.read(),
       ])
       if (!isCurrent()) return
+      // The lists may be from before the change, and would undo it on the page.
+      if (!isUnchanged()) return await loadWorkspaceData()
       members.value = answers[0]
       invitations.value = answers[1]
       seatLimit.value = answers[2]
@@ -81,7 +85,10 @@ export function useTeamPeople(teamId: string, canManage: () => boolean) {
     if (busyIds.has(id)) return
     busyIds.add(id)
     await run(work, {
-      onSuccess: () => toast.success(t(successKey)),
+      onSuccess() {
+        changes.advance()
+        toast.success(t(successKey))
+      },
       fallbackMessage: t(failureKey),
     })
     busyIds.delete(id)
