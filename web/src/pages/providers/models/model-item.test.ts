@@ -1,0 +1,16 @@
+import { flushPromises } from '@vue/test-utils'
+import { expect, it } from 'vitest'
+import { mountWithAnswers } from '@/lib/answering-server.fixtures'
+import ModelItem from './model-item.vue'
+
+it("follows a colleague's switch after one's own", async () => {
+  const model = { id: 'm', model_id: 'swift', provider_id: 'p', type: 'chat', enable: true }
+  const { wrapper } = await mountWithAnswers(ModelItem, { model }, { 'PUT /models/m': {} })
+  const isOn = () => wrapper.get('[role=switch]').attributes('aria-checked')
+  await wrapper.get('[role=switch]').trigger('click')
+  await flushPromises()
+  await wrapper.setProps({ model: { ...model, enable: false } })
+  expect(isOn()).toBe('false')
+  await wrapper.setProps({ model: { ...model, enable: true } })
+  expect(isOn()).toBe('true')
+})
