@@ -60,7 +60,7 @@ export function switchedRule(rule: AclRule, enabled: boolean): AclRuleInput {
 export type RuleForm = ReturnType<typeof ruleFormOf>
 
 /** An empty text is a condition that is not set. */
-export const ruleFormOf = (rule?: AclRule) => ({
+export const ruleFormOf = (rule?: Partial<AclRule>) => ({
   subjectChannelType: rule?.subject_channel_type ?? '',
   channelIdentityId: rule?.channel_identity_id ?? '',
   sourceConversationType: rule?.source_scope?.conversation_type ?? '',

@@ -2,17 +2,12 @@ import { useQueryCache } from '@pinia/colada'
 import { flushPromises } from '@vue/test-utils'
 import { expect, it } from 'vitest'
 import { defineComponent, h } from 'vue'
-import { mountWithAnswers } from '@/lib/answering-server.fixtures'
+import { type Answers, mountWithAnswers } from '@/lib/answering-server.fixtures'
 import { useChannelAccess } from './useChannelAccess'
 
 const RULES = 'GET /bots/b/acl/rules'
 
-it('keeps the lists through a failed read, unless they were changed before it', async () => {
-  const answers = {
-    'GET /bots/b/acl/default-effect': { default_effect: 'deny' },
-    [RULES]: { items: [] } as object | number,
-    'GET /bots/b/channel-managers': { items: [] },
-  }
+async function openAccess(answers: Answers) {
   const Tab = defineComponent({
     setup(_props, { expose }) {
       const cache = useQueryCache()
@@ -22,10 +17,19 @@ it('keeps the lists through a failed read, unless they were changed before it', 
     },
   })
   const { wrapper } = await mountWithAnswers(Tab, {}, answers)
-  const { access, readAgain } = wrapper.vm as unknown as {
+  return wrapper.vm as unknown as {
     access: ReturnType<typeof useChannelAccess>
     readAgain: () => Promise<unknown>
   }
+}
+
+it('keeps the lists through a failed read, unless they were changed before it', async () => {
+  const answers = {
+    'GET /bots/b/acl/default-effect': { default_effect: 'deny' },
+    [RULES]: { items: [] } as object | number,
+    'GET /bots/b/channel-managers': { items: [] },
+  }
+  const { access, readAgain } = await openAccess(answers)
   const isReadyAfter = async (reading: () => Promise<unknown>) => {
     await reading().catch(() => {})
     await flushPromises()
@@ -39,4 +43,17 @@ it('keeps the lists through a failed read, unless they were changed before it', 
   expect(await isReadyAfter(readAgain)).toBe(true)
   answers[RULES] = 503
   expect(await isReadyAfter(readAgain)).toBe(true)
+})
+
+it('finds a rule whose answer was lost, and not that of another group', async () => {
+  const blocked = (conversation_id: string) => ({
+    enabled: true,
+    effect: 'deny' as const,
+    subject_channel_type: 'slack',
+    source_scope: { conversation_type: 'group', conversation_id },
+  })
+  const answers: Answers = { [RULES]: { items: [] }, 'POST /bots/b/acl/rules': 500 }
+  const { access } = await openAccess(answers)
+  answers[RULES] = { items: ['C1', 'C2'].map((id) => ({ id, ...blocked(id) })) }
+  expect(await access.createRule(blocked('C2'))).toMatchObject({ id: 'C2' })
 })

@@ -18,9 +18,8 @@ import { refreshQueries } from '@/lib/refresh-queries'
 import { titleAbout } from '@/lib/api-error-text'
 import { toastApiError } from '@/lib/api-error-toast'
 import { useQuery } from '@/lib/query'
-import { isAdvancedRule, isRuleEnabled, listEntryEffect } from './access-rules'
-
-const TARGET = ['effect', 'channel_identity_id', 'subject_channel_type', 'description'] as const
+import { isSameJson } from '@/utils/records'
+import { isAdvancedRule, isRuleEnabled, listEntryEffect, ruleFormOf } from './access-rules'
 
 export type ChannelAccess = ReturnType<typeof useChannelAccess>
 
@@ -90,7 +89,9 @@ export function useChannelAccess(botId: string) {
     return doneOrFound<unknown>(postBotsByBotIdAclRules({ ...request, body }), async () => {
       const { items = [] } = (await getBotsByBotIdAclRules(request)).data
       const added = items.filter(({ id }) => former?.includes(id) === false)
-      return added.find((rule) => TARGET.every((field) => (rule[field] ?? '') === (body[field] ?? '')))
+      return added.find(
+        (rule) => rule.effect === body.effect && isSameJson(ruleFormOf(rule), ruleFormOf(body)),
+      )
     })
   }
 
