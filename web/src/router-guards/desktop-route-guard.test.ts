@@ -97,6 +97,19 @@ it('switches to a team that works', async () => {
   expect(await open('/', { teams: { gone: 'missing', ready: 'active' } })).toEqual({ at: '/', team: 'ready' })
 })
 
+it('stays with the team that another window has switched to meanwhile', async () => {
+  const store = {
+    teams: [{ team_id: 'north' }, { team_id: 'south' }],
+    currentTeamId: 'north',
+    setCurrentTeamId: async (id: string) => void (store.currentTeamId = id),
+  }
+  await resolveTeamRuntimeAccess(store, async () => {
+    store.currentTeamId = 'south'
+    return 'active'
+  })
+  expect(store.currentTeamId).toBe('south')
+})
+
 it('answers for a ready team at once, and asks again until somebody signs out', async () => {
   const answers: RuntimeState[] = ['active', 'missing', 'active']
   const read = revalidateActiveRuntimeState(async () => answers.shift()!)

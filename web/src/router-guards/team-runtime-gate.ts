@@ -87,8 +87,10 @@ export async function resolveTeamRuntimeAccess(
   const ordered = ids.includes(current) ? [current, ...ids.filter((id) => id !== current)] : ids
   for (const teamId of ordered) {
     const state = await readRuntimeState(teamId)
+    // The user has switched the team meanwhile, in another window: look at that one.
+    if (store.currentTeamId !== current) return resolveTeamRuntimeAccess(store, readRuntimeState)
     if (state === 'missing') continue
-    if (state !== 'unauthorized' && teamId !== store.currentTeamId) await store.setCurrentTeamId(teamId)
+    if (state !== 'unauthorized') await store.setCurrentTeamId(teamId)
     return state
   }
   return 'missing'
