@@ -3,6 +3,7 @@ import { onBeforeUnmount, onMounted, ref, shallowRef } from 'vue'
 import { useRoute } from 'vue-router'
 import { fetchEnabledOAuthProviders, fetchSaaSAuthConfig, hasPlatformSession } from '@/store/auth/auth-api'
 import { OAUTH_SIGNIN_PENDING_KEY } from '@/store/auth/browser-timezone'
+import { resetUnauthorizedNotice } from '@/lib/api-client'
 import { INVITE_TOKEN_STORAGE_KEY, resolveInvitationToken } from '@/lib/team-api'
 import { toReturnToParam } from '@/lib/return-address'
 import { safeSessionGet } from '@/utils/safe-storage'
@@ -37,6 +38,8 @@ export function useStart(signIn: SignIn, providers: ReturnType<typeof useProvide
   async function isSignedOut(): Promise<boolean> {
     try {
       if (!(await hasPlatformSession())) return true
+      // The user has signed in in another window.
+      if (bootReady.value) resetUnauthorizedNotice()
       // Skipped if the user has already submitted the form.
       await signIn.exclusively(async () => {
         if (left) return
