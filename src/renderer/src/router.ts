@@ -5,7 +5,7 @@ import { apiErrorFallbackMessage } from '@/lib/api-error-text'
 import { toastApiError } from '@/lib/api-error-toast'
 import { followImportLinks } from '@/lib/import-link'
 import { pageAddressOf } from '@/lib/page-address'
-import { onAuthSessionCleared } from '@/lib/auth-session'
+import { isSignOutOwed, onAuthSessionCleared } from '@/lib/auth-session'
 import { isChunkLoadError, isPageServed, reloadForChunkLoadError } from '@/lib/chunk-load-error'
 import { confirmPerson } from '@/store/auth/person'
 import { fetchPlatformUser } from '@/lib/platform-user'
@@ -69,6 +69,7 @@ router.beforeEach(
       isDev: false,
       ensureOnboarding,
       hasOnboardingInProgress,
+      isSignOutOwed,
       confirmPerson,
       fetchPlatformUser,
       fetchRuntimeState: readRuntimeState,

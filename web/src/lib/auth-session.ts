@@ -4,7 +4,7 @@
  */
 import { clearKeptValues } from '@/utils/kept-values'
 import { storeLocal } from '@/utils/kept-storage'
-import { safeSessionRemove } from '@/utils/safe-storage'
+import { safeLocalGet, safeSessionRemove } from '@/utils/safe-storage'
 
 export const AUTH_SESSION_CLEARED_EVENT = 'tavro:auth-session-cleared'
 /** "logout" also when another user has signed in: the former one is gone for good. */
@@ -27,6 +27,17 @@ const USER_SCOPED_STORAGE_KEYS = [
   'workspace-layout',
   'tavro:query-cache',
 ]
+
+const SIGN_OUT_OWED_KEY = 'tavro:sign-out-owed'
+
+/** Remembers whether the server has still to hear of a sign-out. */
+export const oweSignOut = (isOwed: boolean) => storeLocal(SIGN_OUT_OWED_KEY, isOwed ? '1' : null)
+
+/**
+ * Until the server has heard of a sign-out, the old cookie must not sign the user in again. The desktop shell has
+ * dropped that cookie, and would take the call for another sign-out.
+ */
+export const isSignOutOwed = () => !window.api && safeLocalGet(SIGN_OUT_OWED_KEY) !== null
 
 let otherWindows: BroadcastChannel | undefined
 

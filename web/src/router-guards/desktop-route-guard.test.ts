@@ -17,6 +17,7 @@ const unauthorized = { status: 401 }
 
 type Person = {
   signedIn?: boolean
+  signedOutOffline?: boolean
   mayCreateTeams?: boolean
   onboarded?: boolean
   role?: string
@@ -48,6 +49,7 @@ async function open(address: string, person: Person) {
         isDev: false,
         ensureOnboarding: async () => onboarded,
         hasOnboardingInProgress: () => false,
+        isSignOutOwed: () => person.signedOutOffline === true,
         confirmPerson: async () => {},
         fetchPlatformUser: async () => {
           if (!signedIn) throw unauthorized
@@ -75,6 +77,7 @@ it.each<[string, Person, string]>([
   ['/create-team', { signedIn: false }, '/login?return_to=/create-team'],
   ['/providers/connect#payload=key', { signedIn: false }, '/login'],
   ['/login', { signedIn: false }, '/login'],
+  ['/', { signedOutOffline: true }, '/login'],
   ['/', { teams: {} }, '/no-team'],
   ['/', { teams: {}, mayCreateTeams: true }, '/create-team'],
   ['/', { teams: missing }, '/no-team'],

@@ -15,6 +15,8 @@ export type DesktopRouteGuardDeps = {
   isDev: boolean
   ensureOnboarding: () => Promise<boolean>
   hasOnboardingInProgress: () => boolean
+  /** Whether the server has still to hear of a sign-out. The sign-in page tells it. */
+  isSignOutOwed: () => boolean
   /** Makes sure that the stores hold the data of the user who is signed in now. */
   confirmPerson: () => Promise<void>
   fetchPlatformUser: () => Promise<PlatformUser>
@@ -45,6 +47,7 @@ export function createDesktopRouteGuard(deps: DesktopRouteGuardDeps) {
     const name = String(to.name ?? '')
     if (isAtOrBelow(path, '/dev')) return deps.isDev || { path: '/' }
     if (path === '/connect' || isAtOrBelow(path, '/oauth') || ALWAYS_OPEN.includes(name)) return true
+    if (deps.isSignOutOwed()) return buildLoginRedirect(to.fullPath)
 
     const creationAllowed = to.meta.requiresPlatformSession === true && (await isTeamCreationAllowed(deps))
     if (name === 'create-team') return guardTeamCreation(to, creationAllowed)

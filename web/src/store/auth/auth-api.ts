@@ -1,7 +1,7 @@
 /** Sign-in and sign-out. The session itself lives in a cookie that the page never sees. */
 import { useTeamStore } from '@/store/team'
 import { useUserStore } from '@/store/user'
-import { safeLocalRemove, safeSessionGet, safeSessionRemove, safeSessionSet } from '@/utils/safe-storage'
+import { safeLocalRemove } from '@/utils/safe-storage'
 import {
   getPublicOrigin,
   platformApiUrl,
@@ -9,7 +9,7 @@ import {
   resetUnauthorizedNotice,
 } from '@/lib/api-client'
 import { isRecord } from '@/utils/records'
-import { notifyAuthSessionCleared } from '@/lib/auth-session'
+import { isSignOutOwed, notifyAuthSessionCleared, oweSignOut } from '@/lib/auth-session'
 import { expectAnotherPerson } from './person'
 import { ONBOARDING_KEYS } from '@/lib/onboarding-session'
 import { jsonBody, platformApiErrorFromResponse } from '@/lib/platform-api'
@@ -19,8 +19,6 @@ import {
   removeQueryCacheFromDisk,
 } from '@/lib/query-cache-persistence'
 
-/** Set while the server has not heard of a sign-out. */
-const SIGN_OUT_OWED_KEY = 'tavro:sign-out-owed'
 const SIGN_IN_TIMEOUT_MS = 30_000
 const SIGN_OUT_TIMEOUT_MS = 5000
 
@@ -31,7 +29,7 @@ const post = (path: string, body: unknown, timeoutMs = SIGN_IN_TIMEOUT_MS) =>
 async function signIn(path: string, body: unknown): Promise<Response> {
   const response = await post(path, body)
   if (response.ok) {
-    safeSessionRemove(SIGN_OUT_OWED_KEY)
+    oweSignOut(false)
     resetUnauthorizedNotice()
     clearQueryCache()
     expectAnotherPerson()
@@ -112,9 +110,7 @@ export function startOAuthSignIn(provider: string, returnTo = `${window.location
 
 /** Whether a user is signed in. Rejects when the server can't tell. */
 export async function hasPlatformSession(): Promise<boolean> {
-  // An offline sign-out is still owed to the server: the old cookie must not sign the user in again. The desktop shell
-  // has dropped that cookie, and would take the call for another sign-out.
-  if (!window.api && safeSessionGet(SIGN_OUT_OWED_KEY) && !(await endSession())) return false
+  if (isSignOutOwed() && !(await endSession())) return false
   const response = await platformFetchUnscoped('/users/me', {
     signal: AbortSignal.timeout(SIGN_IN_TIMEOUT_MS),
   })
@@ -127,10 +123,10 @@ export const isPlatformSessionValid = () => hasPlatformSession().catch(() => tru
 
 /** Tells the server of the sign-out, and resolves to whether it has heard. */
 async function endSession(): Promise<boolean> {
-  safeSessionSet(SIGN_OUT_OWED_KEY, '1')
+  oweSignOut(true)
   const response = await post('/auth/logout', {}, SIGN_OUT_TIMEOUT_MS).catch(() => undefined)
   const heard = response !== undefined && (response.ok || response.status === 401)
-  if (heard) safeSessionRemove(SIGN_OUT_OWED_KEY)
+  if (heard) oweSignOut(false)
   return heard
 }
 
