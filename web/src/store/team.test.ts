@@ -1,6 +1,9 @@
+import { PiniaColada, useQueryCache } from '@pinia/colada'
 import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { createApp } from 'vue'
 import { CURRENT_TEAM_STORAGE_KEY as key, currentTeamId, platformFetch } from '@/lib/api-client'
+import { createQueryCachePersistencePlugin } from '@/lib/query-cache-persistence'
 import { onTeamLoss, useTeamStore } from './team'
 
 const answer = (body: unknown, status = 200) => new Response(JSON.stringify(body), { status })
@@ -72,4 +75,17 @@ it('does not store again what another window has stored and changed since', asyn
   const news = { key, oldValue: 'north', newValue: 'south', storageArea: localStorage }
   window.dispatchEvent(new StorageEvent('storage', news))
   expect([localStorage.getItem(key), currentTeamId.value]).toEqual(['west', 'west'])
+})
+
+it('shows nothing kept of a team that the user has lost since the last start', async () => {
+  createServer('south')
+  currentTeamId.value = 'north'
+  const pinia = createPinia()
+  createApp({})
+    .use(pinia)
+    .use(PiniaColada, { plugins: [createQueryCachePersistencePlugin()] })
+  const queries = useQueryCache(pinia)
+  queries.setQueryData(['providers'], ['of north'])
+  await useTeamStore(pinia).ensureLoaded()
+  expect([currentTeamId.value, queries.getEntries()]).toEqual(['south', []])
 })

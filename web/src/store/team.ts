@@ -15,6 +15,7 @@ import {
   platformApiErrorFromResponse,
   startReadLimit,
 } from '@/lib/platform-api'
+import { clearQueryCache } from '@/lib/query-cache-persistence'
 import { TEAM_ROLE_OWNER } from '@/lib/team-api'
 import { asRecord, firstText, isRecord, optionalText } from '@/utils/records'
 import { createGeneration, type IsCurrent } from '@/utils/generation'
@@ -107,7 +108,11 @@ export const useTeamStore = defineStore('team', () => {
     if (next === currentTeamId.value) return teams.value
     // At a start, the chat finds the new team's bots by itself. Without a team it would ask for them forever.
     if (former || !next) await switchTo(next)
-    else currentTeamId.value = next
+    else {
+      // What was kept since the last start is the former team's.
+      if (currentTeamId.value) clearQueryCache()
+      currentTeamId.value = next
+    }
     if (former) afterTeamLoss(former.team_id === leavingId ? undefined : former)
     return teams.value
   }
