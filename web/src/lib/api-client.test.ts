@@ -1,6 +1,6 @@
 import { deleteBotsByBotIdSessionsBySessionId, getBotsByBotIdSessionsEvents, getPing } from '@tavro/sdk'
 import { beforeEach, expect, it, vi } from 'vitest'
-import { sdkApiUrl, setupApiClient } from './api-client'
+import { reportingFetch, resetUnauthorizedNotice, sdkApiUrl, setupApiClient } from './api-client'
 import { apiErrorCorrelation, apiErrorStatus } from './api-error'
 
 const server = vi.fn<typeof fetch>()
@@ -44,4 +44,20 @@ it.each([
   const { error } = await getPing()
   expect(apiErrorStatus(error)).toBe(500)
   expect(apiErrorCorrelation(error).requestId).toBe(requestId)
+})
+
+it('takes no late answer from before a sign-in for its end', async () => {
+  const onUnauthorized = vi.fn()
+  setupApiClient({ fetch: server, onUnauthorized })
+  const refusal = new Response(null, { status: 401 })
+  let refuse!: (answer: Response) => void
+  server.mockReturnValueOnce(new Promise((resolve) => (refuse = resolve)))
+  const late = reportingFetch('/bots')
+  resetUnauthorizedNotice()
+  refuse(refusal)
+  await late
+  expect(onUnauthorized).not.toHaveBeenCalled()
+  server.mockResolvedValue(refusal)
+  await reportingFetch('/bots')
+  expect(onUnauthorized).toHaveBeenCalledOnce()
 })

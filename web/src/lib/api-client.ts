@@ -1,6 +1,7 @@
 /** Sets up the generated client, and builds the URLs, team header and socket tickets of all other requests. */
 import { client, getUsersMe } from '@tavro/sdk'
 import { apiErrorCorrelation, apiErrorReason, withErrorResponse } from './api-error'
+import { createGeneration } from '@/utils/generation'
 import { asRecord, isRecord } from '@/utils/records'
 import { useStoredValue } from '@/utils/stored-value'
 import { dismissFailures, sendRequest } from './api-error-request'
@@ -28,6 +29,8 @@ let onUnauthorized: (() => void) | undefined
 let afterTeamRefusal = () => {}
 let baseFetch: typeof fetch | undefined
 let unauthorizedNotified = false
+/** Advances at each sign-in. */
+const sessions = createGeneration()
 
 export const currentTeamId = useStoredValue(CURRENT_TEAM_STORAGE_KEY, {
   read: (text) => text ?? '',
@@ -93,8 +96,9 @@ async function reportTeamRefusal(response: Response) {
 
 /** The transport of every data-plane call: the first 401 ends the session for the whole page. */
 export const reportingFetch: typeof fetch = async (input, init) => {
+  const isSameSession = sessions.begin()
   const response = await sdkRawFetch()(input, init)
-  if (response.status === 401 && !unauthorizedNotified) {
+  if (response.status === 401 && isSameSession() && !unauthorizedNotified) {
     unauthorizedNotified = true
     notifyAuthSessionCleared('unauthorized')
     onUnauthorized?.()
@@ -113,6 +117,7 @@ export function confirmSession() {
 /** Call after a successful sign-in, so that the next expiry is reported again. */
 export function resetUnauthorizedNotice() {
   unauthorizedNotified = false
+  sessions.advance()
   dismissFailures()
 }
 
