@@ -68,6 +68,16 @@ it('takes no late list for the return of a team that was left', async () => {
   expect([store.teams, currentTeamId.value]).toEqual([[], ''])
 })
 
+it('leaves a team also when only the answer was lost', async () => {
+  const world = createServer('north', 'south')
+  await useTeamStore().ensureLoaded()
+  world.held = Promise.reject(new TypeError('Failed to fetch'))
+  const leaving = useTeamStore().leaveTeam('north', 'me')
+  world.held = Promise.resolve()
+  await leaving
+  expect([currentTeamId.value, world.lost]).toEqual(['south', [undefined]])
+})
+
 it('does not store again what another window has stored and changed since', async () => {
   createServer('north', 'south', 'west')
   await useTeamStore().ensureLoaded()

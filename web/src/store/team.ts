@@ -7,7 +7,7 @@ import {
   onTeamRefused,
   platformFetchUnscoped,
 } from '@/lib/api-client'
-import { changedOrFound } from '@/lib/api-error'
+import { apiErrorReason, changedOrFound, deletedOrGone } from '@/lib/api-error'
 import { apiErrorFromResponse } from '@/lib/api-error-text'
 import {
   clientPlatformError,
@@ -193,11 +193,15 @@ export const useTeamStore = defineStore('team', () => {
 
   async function endMembership(teamId: string, path: string) {
     leavingId = teamId
-    const response = await platformFetchUnscoped(path, { method: 'DELETE' })
-    if (!response.ok) {
-      const error = await platformApiErrorFromResponse(response)
+    async function end() {
+      const response = await platformFetchUnscoped(path, { method: 'DELETE' })
+      if (!response.ok) throw await platformApiErrorFromResponse(response)
+    }
+    try {
+      await deletedOrGone(end(), () => ensureLoaded(true).then(() => isMine(teamId)))
+    } catch (error) {
       // The membership has ended already: another user was faster, or the answer to an earlier try was lost.
-      if (error.status !== 404 && error.reason !== 'NOT_TEAM_MEMBER') {
+      if (apiErrorReason(error) !== 'NOT_TEAM_MEMBER') {
         leavingId = ''
         throw error
       }
