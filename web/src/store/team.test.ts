@@ -1,10 +1,11 @@
 import { PiniaColada, useQueryCache } from '@pinia/colada'
 import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { createApp } from 'vue'
+import { createApp, watch } from 'vue'
 import { CURRENT_TEAM_STORAGE_KEY as key, currentTeamId, platformFetch } from '@/lib/api-client'
 import { createQueryCachePersistencePlugin } from '@/lib/query-cache-persistence'
 import { onTeamLoss, useTeamStore } from './team'
+import { useUserStore } from './user'
 
 const answer = (body: unknown, status = 200) => new Response(JSON.stringify(body), { status })
 
@@ -85,6 +86,22 @@ it('does not store again what another window has stored and changed since', asyn
   const news = { key, oldValue: 'north', newValue: 'south', storageArea: localStorage }
   window.dispatchEvent(new StorageEvent('storage', news))
   expect([localStorage.getItem(key), currentTeamId.value]).toEqual(['west', 'west'])
+})
+
+it('reads the record in a team to which another window has switched', async () => {
+  createServer('north', 'south')
+  await useTeamStore().ensureLoaded()
+  const read = vi.fn(async () => answer({}))
+  vi.stubGlobal('fetch', read)
+  const { fetchMe } = useUserStore()
+  await fetchMe()
+  // A browser runs watchers already between two listeners of the same event.
+  const stop = watch(currentTeamId, () => void fetchMe(), { flush: 'sync' })
+  localStorage.setItem(key, 'south')
+  const news = { key, oldValue: 'north', newValue: 'south', storageArea: localStorage }
+  window.dispatchEvent(new StorageEvent('storage', news))
+  stop()
+  expect(read).toHaveBeenCalledTimes(2)
 })
 
 it('shows nothing kept of a team that the user has lost since the last start', async () => {

@@ -19,6 +19,7 @@ import { clearQueryCache } from '@/lib/query-cache-persistence'
 import { TEAM_ROLE_OWNER } from '@/lib/team-api'
 import { asRecord, firstText, isRecord, optionalText } from '@/utils/records'
 import { createGeneration, type IsCurrent } from '@/utils/generation'
+import { safeLocalGet } from '@/utils/safe-storage'
 import { useUserStore } from './user'
 
 export type TeamSummary = {
@@ -152,22 +153,25 @@ export const useTeamStore = defineStore('team', () => {
   }
 
   async function switchTo(teamId: string) {
-    currentTeamId.value = teamId
+    // Whatever follows the current team must not find the record in the former one.
     useUserStore().invalidateMe()
+    currentTeamId.value = teamId
     await afterTeamSwitch(teamId)
   }
 
   // All browser tabs share the team. A tab that changed only its request header would show one and write to another.
-  useEventListener(window, 'storage', ({ key, oldValue }) => {
+  function followOtherTab({ key, oldValue }: StorageEvent) {
     // Signing in or out resets the page by itself.
     if (key !== CURRENT_TEAM_STORAGE_KEY || !oldValue || !loaded.value) return
     // The user's last team is gone: the start page decides where to go.
-    const teamId = currentTeamId.value
+    const teamId = safeLocalGet(key)
     if (!teamId) return window.location.replace('/')
     Promise.all([switchTo(teamId), ensureLoaded(!isMine(teamId))]).catch((error: unknown) =>
       console.warn('[team] following another tab failed', error),
     )
-  })
+  }
+  // `capture` brings this before the listener of `currentTeamId`, which would change the team alone.
+  useEventListener(window, 'storage', followOtherTab, { capture: true })
 
   async function updateTeamProfile({ teamId, ...profile }: TeamProfile & { teamId: string }) {
     const given = Object.fromEntries(Object.entries(profile).filter(([, value]) => value !== undefined))
