@@ -59,16 +59,17 @@ export function discardInputDraft(key: string, text: string) {
   if (ownText(key).trim() === text.trim()) keepValue(nameOf({ windowId: windowId(), key }), undefined)
 }
 
-/** The drafts that closed windows left in this chat, the one of the same tab first. */
+/** The drafts that closed windows and other tabs of this one have in this chat, the one of the same tab first. */
 export async function leftDrafts({ key, botId, sessionId }: DraftPlace): Promise<Draft[]> {
+  const own = nameOf({ windowId: windowId(), key })
   const ofOthers = () =>
     (keptValues(DRAFTS) as Draft[]).filter(
-      (draft) => draft.windowId !== windowId() && draft.botId === botId && draft.sessionId === sessionId,
+      (draft) => nameOf(draft) !== own && draft.botId === botId && draft.sessionId === sessionId,
     )
   if (ofOthers().length === 0) return []
   const open = await openWindowIds()
   return ofOthers()
-    .filter((draft) => !open.has(draft.windowId))
+    .filter((draft) => draft.windowId === windowId() || !open.has(draft.windowId))
     .sort((a, b) => Number(b.key === key) - Number(a.key === key))
 }
 

@@ -8,6 +8,7 @@ import { normalizeRequestedSkills } from '@/store/chat-list.normalize'
 import type { StartupSendFailure } from '@/store/chat/send/startup-send-failures'
 import type { RequestedSkill } from '@/store/chat/types'
 import { useWorkspaceTabsStore } from '@/store/workspace-tabs'
+import { windowId } from '@/utils/window-identity'
 import { SHARED_COMPOSER_SCOPE } from '../../components/chat-pane-send'
 import { SessionQueueSubmissionGate } from '../../components/composer/session-queue-submission'
 import type { ChatPane } from '../useChatPane'
@@ -50,8 +51,11 @@ export function useComposer({ pane }: { pane: ChatPane }) {
     sessionId: () => pane.target.sessionId ?? '',
     inputText: draft,
     holdsReturnedInput: () => holdsReturnedInput.value,
-    hasOpenTab({ key, botId, sessionId }) {
-      const target = workbench.workbench.tabs[key.slice(botId.length + 1)]?.target
+    hasOpenTab({ key, botId, sessionId, windowId: writtenIn }) {
+      const viewId = key.slice(botId.length + 1)
+      const target = workbench.workbench.tabs[viewId]?.target
+      // In this window a text goes along when its tab shows another chat, and a first message may outlive its tab.
+      if (writtenIn === windowId()) return !!target || !!chat.firstSendFor({ botId, viewId })
       return target?.kind === 'chat' && (target.sessionId ?? '') === sessionId
     },
     openDraftBehind: workbench.openDraftBehind,

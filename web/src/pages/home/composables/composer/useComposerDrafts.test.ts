@@ -92,6 +92,7 @@ describe('two windows whose tabs have one name', () => {
     expect(await textOnOpening({ sessionId: 'other' })).toBe('')
     expect(await textOnOpening({ sessionId: 'prices' })).toBe('About prices')
     expect(await textOnOpening({ tabId: 'chat:2' })).toBe('About the harbour')
+    openTab = 'mira:chat:2'
     expect(await textOnOpening({ tabId: 'chat:3' })).toBe('')
   })
 })
@@ -102,6 +103,18 @@ it("leaves a closed window's text to its own tab while that is open", async () =
   openTab = 'mira:chat:1'
   expect(await textOnOpening({ tabId: 'chat:2' })).toBe('')
   expect(await textOnOpening()).toBe('About the harbour')
+})
+
+it('has what was typed in a tab that is gone in the next tab with that chat', async () => {
+  const newChat = { sessionId: '' }
+  type('Half a thought', newChat)
+  openTab = 'mira:chat:1'
+  expect(await textOnOpening({ ...newChat, tabId: 'chat:2' })).toBe('')
+  openTab = ''
+  expect(await textOnOpening({ tabId: 'chat:2' })).toBe('')
+  expect(await textOnOpening({ ...newChat, tabId: 'chat:2' })).toBe('Half a thought')
+  openTab = 'mira:chat:2'
+  expect(await textOnOpening(newChat)).toBe('')
 })
 
 it('gives a chat of its own to what another window wrote in its new chat, with its choices', async () => {

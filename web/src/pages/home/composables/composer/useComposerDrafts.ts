@@ -42,7 +42,7 @@ export function useComposerDrafts({
   watch(inputDraftKey, (key) => (inputText.value = readInputDraft(key)), { immediate: true, flush: 'sync' })
   watch(inputText, save, { flush: 'sync' })
 
-  /** The draft that this composer has taken over from a closed window. */
+  /** The draft that this composer has taken over from a closed window or tab. */
   const adoptedDraft = shallowRef<Draft>()
   const isOfThisTab = (draft: Draft) => draft.key === inputDraftKey.value
 
