@@ -31,6 +31,18 @@ it('reads a bot’s folders once for all who ask, and again after a failure or o
   expect(fetchWorkdirs).toHaveBeenCalledTimes(3)
 })
 
+it('reads the folders again after a change, also when an earlier reading is still on its way', async () => {
+  const answers: ((workdirs: Workdir[]) => void)[] = []
+  vi.mocked(fetchWorkdirs).mockImplementation(() => new Promise((resolve) => answers.push(resolve)))
+  const store = useWorkdirsStore()
+  const changes = [store.ensureWorkdirs('atlas'), store.refreshWorkdirs('atlas')]
+  answers[0]?.([])
+  await vi.waitFor(() => expect(answers.length).toBe(2))
+  answers[1]?.(folders)
+  await Promise.all(changes)
+  expect(store.workdirsFor('atlas')).toEqual(folders)
+})
+
 it('starts new chats in the chosen folder as long as it can be used', async () => {
   const store = useWorkdirsStore()
   store.setWorkingWorkdir('atlas', 'laptop')

@@ -81,9 +81,14 @@ export const useWorkdirsStore = defineStore('workdirs', () => {
     /** Why a bot's folders are unknown; nothing once they have been read. */
     loadFailureFor: (botId: string) => (workdirsByBot.value.has(botId) ? undefined : failures.get(botId)),
     ensureWorkdirs,
-    refreshWorkdirs(botId?: string | null) {
-      loadedBots.delete(trimmedText(botId))
-      return ensureWorkdirs(botId)
+    /** Reads a bot's folders after a change. What is still on its way may have been read before it. */
+    async refreshWorkdirs(bot?: string | null) {
+      const botId = trimmedText(bot)
+      const isCurrent = signIn.begin()
+      await pendingLoads.get(botId)?.catch(() => {})
+      if (!isCurrent()) return
+      loadedBots.delete(botId)
+      await ensureWorkdirs(botId)
     },
     workingWorkdirFor,
     setWorkingWorkdir(bot?: string | null, workdirId?: string | null) {
