@@ -32,7 +32,7 @@ import {
   putBotsByBotIdSessionsBySessionIdSteerQueueReorder,
   type SessionChange,
 } from '@tavro/sdk'
-import { deletedOrGone } from '@/lib/api-error'
+import { changedOrFound, deletedOrGone } from '@/lib/api-error'
 import { asList, asText, isRecord, parseJson, trimmedText } from '@/utils/records'
 import { normalizeRequestedSkills } from '@/store/chat-list.normalize'
 import { DEFAULT_SESSION_TYPES } from '@/store/chat-list.utils'
@@ -143,7 +143,7 @@ const updateSession = (botId: string, sessionId: string, body: SessionChange) =>
   )
 
 export const updateSessionTitle = (botId: string, sessionId: string, title: string) =>
-  updateSession(botId, sessionId, { title })
+  changedOrFound(updateSession(botId, sessionId, { title }), { title }, () => fetchSession(botId, sessionId))
 
 /** Refused when another client has changed the preference since this revision was read. */
 export const updateSessionModelPreference = (

@@ -5,7 +5,7 @@ import {
   patchBotsByBotIdWorkdirsByWorkdirId,
   postBotsByBotIdWorkdirs,
 } from '@tavro/sdk'
-import { deletedOrGone, repeatIfUnanswered } from '@/lib/api-error'
+import { changedOrFound, deletedOrGone, doneOrFound, repeatIfUnanswered } from '@/lib/api-error'
 import type { Workdir } from '@/store/chat/types'
 
 export interface NewWorkdir {
@@ -23,25 +23,36 @@ export async function fetchWorkdirs(botId: string, includeArchived = false): Pro
   return data.workdirs ?? []
 }
 
-export async function createWorkdir(
+/** `former` are the bot's folders before: the server takes the same one twice, as after a lost answer. */
+export function createWorkdir(
   botId: string,
   { name, path, workspaceTargetId }: NewWorkdir,
+  former: readonly Workdir[] = [],
 ): Promise<Workdir> {
-  const { data } = await postBotsByBotIdWorkdirs({
+  const creation = postBotsByBotIdWorkdirs({
     path: { bot_id: botId },
     body: { name, path, workspace_target_id: workspaceTargetId?.trim() || undefined },
     throwOnError: true,
   })
-  return data
+  const isMade = (workdir: Workdir) =>
+    workdir.name === name && workdir.path === path && !former.some(({ id }) => id === workdir.id)
+  return doneOrFound(
+    creation.then(({ data }) => data),
+    async () => (await fetchWorkdirs(botId)).find(isMade),
+  )
 }
 
-export async function renameWorkdir(botId: string, workdirId: string, name: string): Promise<Workdir> {
-  const { data } = await patchBotsByBotIdWorkdirsByWorkdirId({
+export function renameWorkdir(botId: string, workdirId: string, name: string): Promise<Workdir> {
+  const change = patchBotsByBotIdWorkdirsByWorkdirId({
     path: { bot_id: botId, workdir_id: workdirId },
     body: { name },
     throwOnError: true,
   })
-  return data
+  return changedOrFound<Workdir>(
+    change.then(({ data }) => data),
+    { name },
+    async () => (await fetchWorkdirs(botId)).find(({ id }) => id === workdirId),
+  )
 }
 
 /** Archives a folder: no new session can work in it, but those that do go on. */
