@@ -135,9 +135,20 @@ it('deletes a selection past a failure, and not what went with its folder', asyn
     selection.toggleSelection({ path, isDir: path === '/data/a' }, true)
   }
   await finish(handleBatchDelete())
-  expect(requests).toEqual(['remove /data/a', 'remove /data/bad', 'remove /data/ab'])
+  expect(requests).toEqual(['remove /data/a', 'remove /data/bad', 'stat /data/bad', 'remove /data/ab'])
   expect([toasts, mostAtOnce]).toEqual([['1/4 items failed to delete'], 1])
   expect([selection.entries.size, selection.selectionMode.value]).toEqual([0, true])
+})
+
+it('counts what is gone as deleted, also when somebody else was faster or the answer was lost', async () => {
+  const failures: unknown[] = [{ status: 404 }, new TypeError('Failed to fetch')]
+  const { selection, handleBatchDelete } = pane(
+    {},
+    { remove: () => Promise.reject(failures.shift()), stat: () => Promise.reject({ status: 404 }) },
+  )
+  for (const path of ['/data/a', '/data/b']) selection.toggleSelection({ path }, true)
+  await finish(handleBatchDelete())
+  expect(toasts).toEqual(['Deleted successfully'])
 })
 
 const fileEntry = (name: string) => ({

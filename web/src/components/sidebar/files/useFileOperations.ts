@@ -5,7 +5,7 @@ import { computed, ref } from 'vue'
 import { isContainerFileNotFound, type WorkspaceFilesApi } from '@/composables/api/workspace-files-api'
 import { i18n } from '@/i18n'
 import { renderI18nMessage } from '@/i18n/catalogs'
-import { isApiErrorAnswered, UserFacingError } from '@/lib/api-error'
+import { deletedOrGone, isApiErrorAnswered, UserFacingError } from '@/lib/api-error'
 import { resolveValueRefusal } from '@/lib/api-error-text'
 import { apiErrorBatchToastOptions, toastApiError } from '@/lib/api-error-toast'
 import { downloadBlob } from '@/lib/download'
@@ -180,7 +180,7 @@ export function useFileOperations({
     for (const [path, { isDir = false }] of chosen) {
       if (deletedFolders.some((folder) => path.startsWith(`${folder}/`))) continue
       try {
-        await api.remove(path, isDir)
+        await deletedOrGone(api.remove(path, isDir), () => api.stat(path))
         if (isDir) deletedFolders.push(path)
       } catch (error) {
         errors.push(error)
