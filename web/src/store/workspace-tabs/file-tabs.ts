@@ -80,7 +80,8 @@ export function createFileTabs(
       if (target.kind !== 'file' && target.kind !== 'preview') continue
       if (!isAtOrBelow(target.filePath, from)) continue
       const filePath = to + target.filePath.slice(from.length)
-      const newId = `${target.kind}:${filePath}`
+      // The copies of a tab keep the numbers at the end of their ids.
+      const newId = id.replace(target.filePath, () => filePath)
       // Only a text file's viewer shows and saves unsaved edits. At the old path they can still be saved.
       const losesEdits = files.fileDirty.value[id] && !isTextFile(workbenchFileBaseName(filePath))
       if (state.tabs[newId] || losesEdits) continue

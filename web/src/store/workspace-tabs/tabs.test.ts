@@ -86,6 +86,18 @@ it('splits a group with a copy of what it shows', () => {
   expect(workbench.activeId).toBe('terminal:2')
 })
 
+it('leads every copy of a tab to the new name of its file', () => {
+  workbench.openFilePinned('/data/a.md')
+  workbench.splitGroup(activeGroup(), 'right')
+  workbench.followRename('mira', '/data/a.md', '/data/b.md')
+  expect(shown()).toBe('[chat:1 file:b.md* | file:b.md~2*]')
+  expect(Object.keys(workbench.workbench.tabs).map(workbench.resolveTabTitle)).toEqual([
+    'New Chat',
+    'b.md',
+    'b.md',
+  ])
+})
+
 it('steps through the tabs of the group, and in the compact shell through all', async () => {
   workbench.openTerminal()
   workbench.splitGroup(activeGroup(), 'right')
