@@ -81,11 +81,12 @@ export interface SessionActionsDeps {
 
 /** Deletes, renames and forks sessions. */
 export interface SessionActions {
-  removeSession: (sessionId: string) => Promise<void>
+  /** Without a bot, the session belongs to the selected one. */
+  removeSession: (sessionId: string, botId?: string | null) => Promise<void>
   removeSessions: (sessionIds: readonly string[]) => Promise<{ failed: string[]; error?: unknown }>
   /** Puts a new chat in the place of a session that the server no longer has. */
   forgetSession: (botId: string, sessionId: string) => void
-  renameSession: (sessionId: string, title: string) => Promise<SessionSummary>
+  renameSession: (sessionId: string, title: string, botId?: string | null) => Promise<SessionSummary>
   forkTurn: (turnId: string, options?: { title?: string; target?: ChatViewTargetInput }) => Promise<boolean>
   /** Deletes the session that a failed first message left behind. */
   cleanupFailedDeferredSession: (
@@ -140,10 +141,10 @@ export function createSessionActions(deps: SessionActionsDeps): SessionActions {
     )
   }
 
-  async function removeSession(session: string) {
+  async function removeSession(session: string, bot?: string | null) {
     const id = session.trim()
     if (!id) return
-    const botId = selectedBot()
+    const botId = bot || selectedBot()
     abortSession(botId, id)
     try {
       await api.deleteSession(botId, id)
@@ -173,10 +174,10 @@ export function createSessionActions(deps: SessionActionsDeps): SessionActions {
     return { failed, error }
   }
 
-  async function renameSession(session: string, newTitle: string) {
+  async function renameSession(session: string, newTitle: string, bot?: string | null) {
     const [id, title] = [session.trim(), newTitle.trim()]
     if (!id) throw new Error(failureMessage('sessionNotSelected'))
-    const renamed = await api.updateSessionTitle(selectedBot(), id, title)
+    const renamed = await api.updateSessionTitle(bot || selectedBot(), id, title)
     const { updated_at } = renamed
     sessions.patchSessionInList(id, { title: renamed.title || title, ...(updated_at && { updated_at }) })
     return renamed
