@@ -1,6 +1,7 @@
 /** Keeps unsaved forms of schedules: their tabs are made anew after a look at another bot, a reload or a restart. */
 import type { ScheduleRecord } from '@tavro/sdk'
 import { type Ref, watch } from 'vue'
+import { useWorkspaceTabsStore } from '@/store/workspace-tabs'
 import { keepValue, keptValues, readKeptValue } from '@/utils/kept-values'
 import { isSameJson, plainCopy } from '@/utils/records'
 import { openWindowIds, windowId } from '@/utils/window-identity'
@@ -52,9 +53,13 @@ export function useHalfWrittenSchedule(
   edited: Readonly<Ref<ScheduleRecord | undefined>>,
 ) {
   const hasNothingToSave = () => isSameJson(changeOf(draft.value), changeOf(draftOf(edited.value)))
-  const found = (keptValues(HALF_WRITTEN) as HalfWritten[]).filter(
-    (kept) => kept.botId === botId && kept.tabId === tabId && kept.record?.id === edited.value?.id,
-  )
+  // A narrow window makes its tabs anew, and gives that of a new schedule another id.
+  const { tabs } = useWorkspaceTabsStore().workbench
+  const isOfGoneTab = (kept: HalfWritten) => !kept.record && !tabs[kept.tabId]
+  const found = (keptValues(HALF_WRITTEN) as HalfWritten[])
+    .filter((kept) => kept.botId === botId && kept.record?.id === edited.value?.id)
+    .filter((kept) => kept.tabId === tabId || isOfGoneTab(kept))
+    .sort((a, b) => Number(b.tabId === tabId) - Number(a.tabId === tabId))
 
   function restore({ draft: written, record }: HalfWritten) {
     const news = record && edited.value ? changesToFollow(written, draftOf(record), edited.value) : {}
@@ -69,10 +74,6 @@ export function useHalfWrittenSchedule(
     keepValue(nameOf(left), undefined)
   }
 
-  const own = found.find((kept) => kept.windowId === windowId())
-  if (own) restore(own)
-  else if (found.length > 0) void takeOverFromClosedWindow()
-
   watch(
     [draft, edited],
     () => {
@@ -84,4 +85,10 @@ export function useHalfWrittenSchedule(
     },
     { deep: true },
   )
+
+  const own = found.find((kept) => kept.windowId === windowId())
+  if (own) {
+    if (own.tabId !== tabId) keepValue(nameOf(own), undefined)
+    restore(own)
+  } else if (found.length > 0) void takeOverFromClosedWindow()
 }
