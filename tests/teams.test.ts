@@ -74,6 +74,20 @@ it('goes on in another team after a removal from this one, but not after a mere 
   await page.getByText('Our stand at the port days').first().waitFor({ state: 'hidden' })
 })
 
+it('tells once of a removal that a refused save has brought to light', async () => {
+  await control('team', { role: { user: 'tomas', role: 'TEAM_ROLE_OWNER' } })
+  await control('team', { role: { user: 'elena', role: 'TEAM_ROLE_ADMIN' } })
+  await control('team', { team: 'tern-studio', role: { user: 'elena', role: 'TEAM_ROLE_MEMBER' } })
+  const page = await openWorkspace({ path: '/settings/bots/atlas?tab=memory' })
+  await button(page, 'New Memory').click()
+  await page.keyboard.type('Berth nine is closed')
+  const tomas = await openWorkspace({ email: 'tomas@northwind.test', path: '/login' })
+  await tomas.request.delete(`${server.url}/api/v1/teams/${NORTHWIND}/members/${people.elena}`)
+  await button(page, 'Confirm').click()
+  await page.getByText('You no longer have access to Northwind').waitFor()
+  await page.getByText('Failed to save: Memory').waitFor({ state: 'detached' })
+})
+
 it('asks for no bots once the last team is gone, though one was open before', async () => {
   const page = await openWorkspace({ email: 'tomas@northwind.test' })
   await page.getByText('Night shift Wismar').first().waitFor()

@@ -6,6 +6,7 @@ import { createApp } from 'vue'
 import type { ShellApi } from '@shared/bridge'
 import { i18n, i18nReady } from '@/i18n'
 import { configureRuntime, getCurrentTeamId, setupApiClient } from '@/lib/api-client'
+import { dismissFailures } from '@/lib/api-error-request'
 import { reportAfterProviderSignIn } from '@/store/auth/browser-timezone'
 import { DesktopServerManagedKey } from '@/lib/desktop-shell'
 import { KEYBOARD_REGISTRY } from '@/lib/keyboard-commands'
@@ -68,11 +69,14 @@ async function bootstrap(shell: ShellApi | undefined) {
   app.provide(KEYBOARD_REGISTRY, startKeyboard(router, useWorkspaceTabsStore(), shell))
   startChat(shell)
   onTeamLoss((team) => {
-    // The toast stays until it is closed: the team may be lost while nobody looks at the window.
-    if (team)
+    if (team) {
+      // The call that was refused has told of it too, in words that mean less.
+      dismissFailures()
+      // The toast stays until it is closed: the team may be lost while nobody looks at the window.
       toast.warning(i18n.global.t('teamSettings.accessLost', { name: team.name || team.slug }), {
         duration: Infinity,
       })
+    }
     // `force` has the route guard decide anew when the start page is in front already.
     void router.push({ name: 'home', force: true })
   })

@@ -56,6 +56,19 @@ it.each([
   expect(currentTeamId.value).toBe('south')
 })
 
+it('tells of a removal from a team that the user had left before', async () => {
+  const world = createServer('north', 'south')
+  const store = useTeamStore()
+  await store.ensureLoaded()
+  await store.leaveTeam('north', 'me')
+  world.teams = ['north', 'south']
+  await store.confirmMembership({ team_id: 'north' })
+  await store.setCurrentTeamId('north')
+  world.teams = ['south']
+  await store.ensureLoaded(true)
+  expect(world.lost).toEqual(['north'])
+})
+
 it('takes no late list for the return of a team that was left', async () => {
   const world = createServer('north')
   const store = useTeamStore()

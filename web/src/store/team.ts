@@ -210,6 +210,7 @@ export const useTeamStore = defineStore('team', () => {
         throw error
       }
     }
+    leavingId = ''
     // A list that is still under way may name the team.
     signIn.advance()
     pendingLoad = undefined
