@@ -36,6 +36,16 @@ window.showBootFailure = (detail) => {
   const buttonStyle = 'padding:6px 12px;border:1px solid GrayText;border-radius:8px;cursor:pointer'
   add(panel, 'button', 'Reload', buttonStyle).onclick = () => location.reload()
   add(panel, 'small', detail, 'opacity:0.6')
+  const [file] = detail.match(/https?:\S+/) ?? []
+  if (file) reloadOnceServed(file)
+}
+
+function reloadOnceServed(file) {
+  setInterval(async () => {
+    const answer = await fetch(file, { cache: 'no-store' }).catch(() => undefined)
+    // A login page or an error page in the file's place would have it reload for ever.
+    if (answer?.ok && /javascript|css/.test(answer.headers.get('content-type'))) location.reload()
+  }, 5000)
 }
 
 // Code that doesn't load can't report it. Once loaded, it fills `#app`, and reports its failures itself.
@@ -44,4 +54,11 @@ function checkStart(detail) {
   if (document.getElementById('app')?.childElementCount === 0) window.showBootFailure(detail)
 }
 addEventListener('error', ({ target }) => target instanceof HTMLScriptElement && checkStart(target.src), true)
-setTimeout(checkStart, START_LIMIT_MS, '')
+let haveScriptsRun = false
+addEventListener('DOMContentLoaded', () => (haveScriptsRun = true))
+setTimeout(() => {
+  // The document's style sheet holds up its scripts, and nothing is painted. One that a script adds holds nothing up.
+  const link = haveScriptsRun ? null : document.querySelector('link[rel=stylesheet]')
+  if (link && !link.sheet) link.replaceWith(link.cloneNode())
+  checkStart('')
+}, START_LIMIT_MS)

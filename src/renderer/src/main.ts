@@ -7,6 +7,8 @@ import type { ShellApi } from '@shared/bridge'
 import { i18n, i18nReady } from '@/i18n'
 import { configureRuntime, getCurrentTeamId, setupApiClient } from '@/lib/api-client'
 import { dismissFailures } from '@/lib/api-error-request'
+import { loadMissingStylesheets } from '@/lib/chunk-load-error'
+import { showBootFailure } from '@/lib/boot-splash'
 import { reportAfterProviderSignIn } from '@/store/auth/browser-timezone'
 import { DesktopServerManagedKey } from '@/lib/desktop-shell'
 import { KEYBOARD_REGISTRY } from '@/lib/keyboard-commands'
@@ -45,6 +47,7 @@ void bootstrap(window.api)
 
 /** Starts the page: in the desktop shell, or without one in an ordinary browser. */
 async function bootstrap(shell: ShellApi | undefined) {
+  const stylesReady = readyStyles()
   loadFirstScreen(shell)
   configureProviderIconLoader(shell?.desktop.loadRemoteIcon)
   installClockGuard()
@@ -81,10 +84,20 @@ async function bootstrap(shell: ShellApi | undefined) {
     void router.push({ name: 'home', force: true })
   })
 
-  await Promise.all([whenQueryCacheRestored(), i18nReady])
+  await Promise.all([whenQueryCacheRestored(), i18nReady, stylesReady])
   app.mount('#app')
   openHeldAddresses?.()
   if (shell) void reportAfterProviderSignIn(router)
+}
+
+/** Without the style sheets that the document names, the page would be drawn bare. */
+async function readyStyles() {
+  try {
+    await loadMissingStylesheets()
+  } catch (error) {
+    showBootFailure(String(error))
+    await new Promise(() => {})
+  }
 }
 
 async function readStoredValues(shell: ShellApi | undefined) {

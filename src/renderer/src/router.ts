@@ -6,7 +6,7 @@ import { toastApiError } from '@/lib/api-error-toast'
 import { followImportLinks } from '@/lib/import-link'
 import { pageAddressOf } from '@/lib/page-address'
 import { isSignOutOwed, onAuthSessionCleared } from '@/lib/auth-session'
-import { isChunkLoadError, isPageServed, reloadForChunkLoadError } from '@/lib/chunk-load-error'
+import { isChunkLoadError, reloadForNewRelease } from '@/lib/chunk-load-error'
 import { confirmPerson } from '@/store/auth/person'
 import { fetchPlatformUser } from '@/lib/platform-user'
 import { createDesktopRouteGuard } from '@/router-guards/desktop-route-guard'
@@ -52,7 +52,8 @@ pageAddressOf(router)
 
 router.onError(async (error, to) => {
   if (!isChunkLoadError(error)) return
-  if ((await isPageServed()) && reloadForChunkLoadError())
+  // The shell's window keeps its one address.
+  if (await reloadForNewRelease(inShell ? undefined : to.fullPath))
     console.warn('[Router] Chunk load failed, reloading...')
   else if (router.currentRoute.value === START_LOCATION) {
     await whenPageServed(error)

@@ -11,6 +11,7 @@ const CHUNK_FAILURES = [
 ]
 const RELOADED_AT_KEY = 'tavro:chunk-reload-at'
 const RELOAD_COOLDOWN_MS = 60_000
+const ANSWER_LIMIT_MS = 10_000
 
 const failedStylesheets = new Set<string>()
 const pendingStylesheets = new Map<string, Promise<void>>()
@@ -35,6 +36,23 @@ if (typeof window !== 'undefined') {
   })
 }
 
+/** A style sheet that failed is there all the same, but is empty or can't be read. */
+function hasRules({ sheet }: HTMLLinkElement) {
+  try {
+    return Boolean(sheet?.cssRules.length)
+  } catch {
+    return false
+  }
+}
+
+/** Loads the document's style sheets again that have failed. */
+export const loadMissingStylesheets = () =>
+  Promise.all(
+    [...document.querySelectorAll<HTMLLinkElement>('link[rel=stylesheet]')]
+      .filter((link) => !hasRules(link))
+      .map(({ href }) => loadStylesheet(href)),
+  )
+
 export function loadStylesheet(href: string): Promise<void> {
   const running = pendingStylesheets.get(href)
   if (running) return running
@@ -46,13 +64,15 @@ export function loadStylesheet(href: string): Promise<void> {
   link.crossOrigin = 'anonymous'
   link.href = href
   const load = new Promise<void>((resolve, reject) => {
-    link.onload = () => {
-      failedStylesheets.delete(href)
-      resolve()
-    }
-    link.onerror = () => {
+    const fail = () => {
       link.remove()
       reject(new Error(STYLESHEET_MARKER + href))
+    }
+    link.onerror = fail
+    link.onload = () => {
+      if (!hasRules(link)) return fail() // A page that answers in its place counts as loaded.
+      failedStylesheets.delete(href)
+      resolve()
     }
   }).finally(() => pendingStylesheets.delete(href))
   pendingStylesheets.set(href, load)
@@ -84,13 +104,20 @@ export function withStylesheetRecovery<Module>(load: () => Promise<Module>): () 
 
 /** While the server is away, a reload would leave nothing but the browser's error page. */
 export const isPageServed = () =>
-  fetch(window.location.href, { cache: 'no-store' }).then(
+  fetch(window.location.href, { cache: 'no-store', signal: AbortSignal.timeout(ANSWER_LIMIT_MS) }).then(
     ({ ok }) => ok,
     () => false,
   )
 
-/** Reloads the page unless this window did so within the last minute; tells whether it is reloading. */
-export function reloadForChunkLoadError(): boolean {
+/** Reloads the page if that may bring the missing code: after a new release its files have other names. */
+export const reloadForNewRelease = async (address?: string) =>
+  (await isPageServed()) && reloadForChunkLoadError(address)
+
+/**
+ * Reloads the page, at the given address if there is one, unless this window did so within the last minute. Tells
+ * whether it is reloading.
+ */
+export function reloadForChunkLoadError(address?: string): boolean {
   // Don't reload offline: the browser's error page would take the place of everything that still works.
   if (!navigator.onLine) return false
   try {
@@ -101,6 +128,7 @@ export function reloadForChunkLoadError(): boolean {
   } catch {
     return false
   }
+  if (address) window.history.pushState(null, '', address)
   window.location.reload()
   return true
 }

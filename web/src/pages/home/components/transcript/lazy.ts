@@ -1,11 +1,6 @@
 /** The message views and the markdown parser are a chunk of their own: the composer doesn't wait for them. */
 import { ref, watchEffect } from 'vue'
-import {
-  isChunkLoadError,
-  isPageServed,
-  reloadForChunkLoadError,
-  withStylesheetRecovery,
-} from '@/lib/chunk-load-error'
+import { isChunkLoadError, reloadForNewRelease, withStylesheetRecovery } from '@/lib/chunk-load-error'
 import { prefetchInIdle } from '@/lib/idle-prefetch'
 import { lazyComponent } from '@/lib/lazy-component'
 
@@ -15,7 +10,7 @@ export const ChatTranscript = lazyComponent(async () => {
   try {
     return await loadTranscript()
   } catch (error) {
-    if (!isChunkLoadError(error) || !(await isPageServed()) || !reloadForChunkLoadError()) throw error
+    if (!isChunkLoadError(error) || !(await reloadForNewRelease())) throw error
     return new Promise<never>(() => {})
   }
 })
