@@ -2,6 +2,7 @@
 import type { Page, Request } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { storedOnDevice } from './support/device'
+import { button } from './support/locators'
 import { browser, control, openWorkspace, server } from './support/world'
 
 const composer = (page: Page) => page.getByRole('textbox', { name: 'Ask anything' })
@@ -61,6 +62,58 @@ it('says that its code is missing, and goes on once the code is there', async ()
   await failure.waitFor()
   await page.unroute('**/assets/panel-files-*.js')
   await page.getByRole('treeitem', { name: 'harbour' }).waitFor()
+  await failure.waitFor({ state: 'detached' })
+})
+
+it.each([500, 200])('never draws the page without its style sheet, answered with %i', async (status) => {
+  const page = await openWorkspace({ path: '/logo.svg' })
+  await page.route('**/assets/start-*.css', (route) =>
+    route.fulfill({ status, contentType: 'text/html', body: '<!doctype html>' }),
+  )
+  await page.goto(`${server.url}/bot/atlas`)
+  await page.getByText('Tavro could not start').waitFor()
+  await page.unroute('**/assets/start-*.css')
+  await composer(page).waitFor()
+})
+
+it('opens what was asked for when its code has failed to load once', async () => {
+  const page = await openWorkspace({ path: '/settings/runtimes' })
+  await page.getByRole('heading', { name: 'Computers', level: 1 }).waitFor()
+  await page.route('**/assets/keyboard-shortcuts-*.js', (route) => route.abort(), { times: 1 })
+  await button(page, 'Keyboard').click()
+  await page.getByRole('heading', { name: 'Keyboard', level: 1 }).waitFor()
+})
+
+it('stays as it is when code fails to load while the server is gone', async () => {
+  const page = await openWorkspace({ path: '/logo.svg' })
+  await page.route('**/assets/chat-transcript-*.js', (route) => route.abort())
+  await page.goto(`${server.url}/bot/atlas`)
+  const chat = page.getByRole('button', { name: 'The lines of the Aurora' }).first()
+  await chat.waitFor()
+  await page.route('**', (route) => route.abort('connectionrefused'))
+  await chat.click()
+  await page.getByRole('region', { name: 'Notifications' }).getByText('Failed to load').waitFor()
+  await page.unrouteAll()
+  await button(page, 'Retry').click()
+  await page.locator('[data-role=user]').first().waitFor()
+})
+
+it('tells of a dialog and of an editor whose code is missing, and shows them once it is there', async () => {
+  const page = await openWorkspace({ path: '/settings/bots/atlas?tab=mcp' })
+  const [dialogCode, editorCode] = ['**/assets/folder-create-dialog-*.js', '**/assets/code-editor-*.js']
+  for (const code of [dialogCode, editorCode]) await page.route(code, (route) => route.abort())
+  await button(page, 'Import').click()
+  const dialog = page.getByRole('dialog')
+  await button(dialog, 'Retry').waitFor()
+  await page.unroute(editorCode)
+  await dialog.locator('.monaco-editor').waitFor()
+
+  await page.goto(`${server.url}/bot/atlas`)
+  await button(page, 'New folder').click()
+  const failure = page.getByRole('region', { name: 'Notifications' }).getByText('Failed to load')
+  await failure.waitFor()
+  await page.unroute(dialogCode)
+  await dialog.getByLabel('Name').waitFor()
   await failure.waitFor({ state: 'detached' })
 })
 

@@ -8,34 +8,37 @@ import { withStylesheetRecovery } from './chunk-load-error'
 
 const LIMIT_MS = 15_000
 const [FIRST_RETRY_MS, LONGEST_RETRY_MS] = [2000, 10_000]
-/** The toast about parts of the screen whose code could not be loaded. */
+/** The toast about parts of the screen whose code could not be loaded, and those that it is about. */
 const UNLOADED = 'unloaded-part'
+const missing = new Set<unknown>()
+
+/** For the toast about missing code: after a new release, only a reload finds it. */
+export const reloadAction = () => ({
+  label: renderI18nMessage('chat.panelLoad.reloadPage'),
+  onClick: () => window.location.reload(),
+})
 
 /**
  * Makes a component whose code is loaded when it is first drawn. Until that succeeds it is tried again and again, and a
- * toast says so: after a new release, only a reload finds the code.
+ * toast says so.
  */
 export const lazyComponent = <Loaded extends Component>(load: () => Promise<{ default: Loaded }>) => {
-  let isReported = false
   const loader = withStylesheetRecovery(load)
   return defineAsyncComponent<Loaded>({
     async loader() {
       const module = await withTimeLimit(LIMIT_MS, loader)
-      if (isReported) toast.dismiss(UNLOADED)
+      if (missing.delete(loader) && missing.size === 0) toast.dismiss(UNLOADED)
       return module
     },
     onError(failure, retry, _fail, failures) {
-      if (!isReported) {
+      if (!missing.has(loader)) {
         toastApiError(failure, renderI18nMessage('common.loadFailed'), {
           id: UNLOADED,
           duration: 0,
-          action: {
-            label: renderI18nMessage('chat.panelLoad.reloadPage'),
-            onClick: () => window.location.reload(),
-          },
+          action: reloadAction(),
         })
       }
-      isReported = true
+      missing.add(loader)
       setTimeout(retry, backoffMs(failures - 1, FIRST_RETRY_MS, LONGEST_RETRY_MS))
     },
   })

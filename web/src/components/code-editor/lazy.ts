@@ -1,22 +1,35 @@
-import { PanePlaceholder } from '@tavro/ui'
-import { type Component, defineAsyncComponent, type FunctionalComponent, h } from 'vue'
-import { renderI18nMessage } from '@/i18n/catalogs'
+import { type Component, defineAsyncComponent, type FunctionalComponent, h, shallowRef } from 'vue'
+import { backoffMs } from '@shared/backoff'
 import { withStylesheetRecovery } from '@/lib/chunk-load-error'
+import { withTimeLimit } from '@/utils/time-limit'
+import LoadState from './load-state.vue'
 import { afterWidgetWords } from './widget-words'
 
-function placeholder(textKey: string, loading: boolean): FunctionalComponent {
-  const Placeholder: FunctionalComponent = () =>
-    h(PanePlaceholder, { loading }, () => renderI18nMessage(textKey))
-  Placeholder.inheritAttrs = false
-  return Placeholder
-}
+/** The editor is large. If it takes longer, the failure gives way to it as soon as it is there. */
+const LIMIT_MS = 20_000
+const [FIRST_RETRY_MS, LONGEST_RETRY_MS] = [2000, 10_000]
 
-/** Makes a component that brings the editor widget with it load its code when it is first drawn. */
-export const lazyEditorComponent = <Loaded extends Component>(load: () => Promise<{ default: Loaded }>) =>
-  defineAsyncComponent<Loaded>({
-    loader: withStylesheetRecovery(afterWidgetWords(load)),
-    loadingComponent: placeholder('common.loading', true),
-    errorComponent: placeholder('common.loadFailed', false),
+/**
+ * Makes a component that brings the editor widget with it load its code when it is first drawn. After a failure it is
+ * tried again until it succeeds.
+ */
+export function lazyEditorComponent<Loaded extends Component>(load: () => Promise<{ default: Loaded }>) {
+  const loader = withStylesheetRecovery(afterWidgetWords(load))
+  const retryNow = shallowRef<() => void>()
+  const Placeholder: FunctionalComponent = () => h(LoadState, { retry: retryNow.value })
+  Placeholder.inheritAttrs = false
+  return defineAsyncComponent<Loaded>({
+    loader: () => withTimeLimit(LIMIT_MS, loader),
+    loadingComponent: Placeholder,
+    onError(_failure, retry, _fail, failures) {
+      const timer = setTimeout(retry, backoffMs(failures - 1, FIRST_RETRY_MS, LONGEST_RETRY_MS))
+      retryNow.value = () => {
+        clearTimeout(timer)
+        retryNow.value = undefined
+        retry()
+      }
+    },
   })
+}
 
 export const LazyCodeEditor = lazyEditorComponent(() => import('./index.vue'))

@@ -6,7 +6,6 @@ export type { CodeThemes, InlineMark } from './render-code'
 type Pending = { resolve: (html: string) => void; reject: (reason: Error) => void }
 
 let worker: Worker | undefined
-let hasFailed = false
 let lastId = 0
 const pending = new Map<number, Pending>()
 
@@ -20,7 +19,6 @@ export async function highlightCode(request: CodeRequest): Promise<string> {
     return (await import('./render-code')).renderCode(request)
   }
   worker ??= startWorker()
-  if (hasFailed) throw new Error('The highlighter could not be started')
   const id = ++lastId
   const answer = new Promise<string>((resolve, reject) => pending.set(id, { resolve, reject }))
   worker.postMessage({ id, request } satisfies WorkerRequest)
@@ -37,7 +35,7 @@ function startWorker(): Worker {
   })
   // A request that goes wrong gets an answer. This event is about the worker itself, whose file didn't load.
   started.addEventListener('error', () => {
-    hasFailed = true
+    worker = undefined // so that the next request tries again
     for (const { reject } of pending.values()) reject(new Error('The highlighter could not be started'))
     pending.clear()
   })

@@ -1,13 +1,14 @@
 import { DetailSkeleton, PageShell, SettingsSection } from '@tavro/ui'
 import { type Component, defineAsyncComponent, defineComponent, type FunctionalComponent, h, ref } from 'vue'
 import LoadFailedRow from '@/components/load-failed-row/index.vue'
-import { withStylesheetRecovery } from '@/lib/chunk-load-error'
+import { reloadForNewRelease, withStylesheetRecovery } from '@/lib/chunk-load-error'
 
 export const TabSkeleton: FunctionalComponent = () =>
   h(PageShell, { variant: 'tab', class: 'pt-20', 'aria-busy': true }, () => h(DetailSkeleton))
 
 /** A tab whose code is loaded when it is first opened, and again on Retry when that failed. */
 export function lazyTab(load: () => Promise<{ default: Component }>): Component {
+  const loader = withStylesheetRecovery(load)
   const attempt = ref(0)
   const Failed: FunctionalComponent = () =>
     h(PageShell, { variant: 'tab' }, () =>
@@ -15,7 +16,15 @@ export function lazyTab(load: () => Promise<{ default: Component }>): Component 
     )
   Failed.inheritAttrs = false
   const Tab = defineAsyncComponent({
-    loader: withStylesheetRecovery(load),
+    async loader() {
+      try {
+        return await loader()
+      } catch (error) {
+        // Not before the user's Retry: another tab may hold something unsaved.
+        if (attempt.value > 0) await reloadForNewRelease()
+        throw error
+      }
+    },
     loadingComponent: TabSkeleton,
     errorComponent: Failed,
   })

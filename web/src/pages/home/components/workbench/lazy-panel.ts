@@ -12,6 +12,9 @@ import { withStylesheetRecovery } from '@/lib/chunk-load-error'
 import { retryPanelLoadKey } from './panel-load'
 import WorkbenchPanelLoadState from './workbench-panel-load-state.vue'
 
+/** A hanging request is told like a failed one. The pane still appears if its code arrives after all. */
+const LIMIT_MS = 20_000
+
 export type PanelLoader = () => Promise<{ default: Component }>
 
 export const PanelLoadFailed: FunctionalComponent = () => h(WorkbenchPanelLoadState, { failed: true })
@@ -23,6 +26,7 @@ export const lazyPanelContent = (load: PanelLoader): Component =>
     loader: withStylesheetRecovery(load),
     loadingComponent: WorkbenchPanelLoadState,
     errorComponent: PanelLoadFailed,
+    timeout: LIMIT_MS,
   })
 
 export function lazyPanel(load: PanelLoader): Component {
