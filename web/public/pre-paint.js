@@ -40,11 +40,16 @@ window.showBootFailure = (detail) => {
   if (file) reloadOnceServed(file)
 }
 
+/** Only once for each file, since the page may fail again for another reason. */
 function reloadOnceServed(file) {
+  const key = 'tavro:reloaded-for'
   setInterval(async () => {
+    if (sessionStorage.getItem(key) === file) return
     const answer = await fetch(file, { cache: 'no-store' }).catch(() => undefined)
-    // A login page or an error page in the file's place would have it reload for ever.
-    if (answer?.ok && /javascript|css/.test(answer.headers.get('content-type'))) location.reload()
+    // Another page may answer in the file's place.
+    if (!answer?.ok || !/javascript|css/.test(answer.headers.get('content-type'))) return
+    sessionStorage.setItem(key, file)
+    location.reload()
   }, 5000)
 }
 
