@@ -8,6 +8,7 @@ import { createQuitSequence } from './quit'
 import { openRoute } from './window/renderer-navigation'
 import { isTrustedRendererUrl, type RendererTrustOptions } from './renderer-trust'
 import { createServerConnection } from './server/server-connection'
+import { createStorageWipe } from './server/storage-wipe'
 import type { Shell } from './shell'
 import { createAppTray } from './window/tray'
 import { createUnsavedFiles } from './window/unsaved-files'
@@ -44,12 +45,17 @@ export function createShell(
     hostedOrigin: platform.pageOrigin,
   }
 
+  const storageWipe = createStorageWipe(platform)
   const server = createServerConnection({
     profilePath: join(userDataFolder, 'remote-profile.json'),
     packaged,
     buildBaseUrl,
     environment,
-    onServerChanged: async () => void (await shell.runtime?.restore()),
+    async onServerChanged() {
+      // The page forgets the former server's user a moment later, and a crash may come first.
+      storageWipe.schedule('')
+      await shell.runtime?.restore()
+    },
   })
   const unsavedFiles = createUnsavedFiles(platform)
   const quit = createQuitSequence({
@@ -86,6 +92,7 @@ export function createShell(
   const shell: Shell = {
     platform,
     server,
+    storageWipe,
     chat,
     channels: createPageChannels(platform, chat.current, trust),
     links,

@@ -5,6 +5,7 @@ import type { PageChannels } from './page-channels'
 import type { AppWindow, Navigation, Platform } from './platform'
 import type { QuitSequence } from './quit'
 import type { ServerConnection } from './server/server-connection'
+import type { StorageWipe } from './server/storage-wipe'
 import type { AppTray } from './window/tray'
 import type { UnsavedFiles } from './window/unsaved-files'
 
@@ -12,6 +13,7 @@ import type { UnsavedFiles } from './window/unsaved-files'
 export interface Shell {
   readonly platform: Platform
   readonly server: ServerConnection
+  readonly storageWipe: StorageWipe
   readonly chat: ChatWindow
   readonly channels: PageChannels
   readonly links: ReturnType<typeof createExternalLinks>

@@ -4,6 +4,7 @@ import type { Platform } from './platform'
 import { fakePlatform } from './platform/platform.fixtures'
 import { fakeSecureStorage } from './platform/secure-storage.fixtures'
 import type { Shell } from './shell'
+import { temporaryFolder } from './temporary-folder.fixtures'
 import { registerDesktopUpdates } from './updates/updates'
 
 vi.mock('./updates/updates', () => ({ registerDesktopUpdates: vi.fn() }))
@@ -170,4 +171,35 @@ it('answers the page of its own window, and nobody else', async () => {
   await expect(ask({ window, frame: { ...frame, isMainFrame: false } })).rejects.toThrow(refusal)
   await expect(ask({ window, frame: { ...frame, url: 'https://example.com/' } })).rejects.toThrow(refusal)
   await expect(ask({ window, frame: { ...frame, url: 'tavro-app://other/' } })).rejects.toThrow(refusal)
+})
+
+const never = () => new Promise<never>(() => {})
+
+it.each([
+  ['a sign-out that the server leaves unanswered', [['http://localhost:1/api/v1/auth/logout']]],
+  ['a change of server', []],
+])('after a kill during %s, the next start empties storage and cookies', async (name, clearedCookies) => {
+  vi.spyOn(globalThis, 'fetch').mockResolvedValue(Response.json({ status: 'ok' }))
+  let ask: Parameters<Platform['serve']>[0] = never
+  const platform: Partial<Platform> = {
+    userDataFolder: temporaryFolder(),
+    serve: (handler) => (ask = handler),
+    fetch: never,
+    clearCookies: vi.fn(async () => {}),
+    async clearPageStorage() {},
+  }
+  const killed = start({ platform })
+  await killed.started
+  const url = `${killed.platform.pageOrigin}/api/v1/auth/logout`
+  const sender = {
+    window: killed.windows[0]!.window,
+    frame: { url: `${killed.platform.pageOrigin}/`, isMainFrame: true },
+  }
+  if (name.startsWith('a sign-out')) void ask(new Request(url, { method: 'POST' }))
+  else await killed.request(sender, 'desktop:connect-server', 'http://localhost:2')
+
+  await start({ platform }).started
+  const page = await ask(new Request(`${killed.platform.pageOrigin}/`))
+  expect(await page.text()).toContain('kept = []')
+  expect(vi.mocked(platform.clearCookies!).mock.calls).toEqual(clearedCookies)
 })

@@ -22,17 +22,17 @@ import {
 import { createSealedText } from './sealed-text'
 import { registerShellChannels } from './shell-channels'
 import { registerSignIn } from './server/sign-in'
-import { createStorageWipe } from './server/storage-wipe'
 import { registerDesktopUpdates } from './updates/updates'
 
 /** Runs the shell for the life of the process: one instance, one window, one server. */
 export async function startShell(platform: Platform, options: ShellOptions) {
   const crashLog = createCrashLog(platform)
   installMainProcessErrorHandlers(crashLog)
-  const storageWipe = createStorageWipe(platform)
   /** A deep link that came while an update was being installed. The next window opens it, before or after the restart. */
   const linkKeptForUpdate = createSealedText(platform, 'desktop-link-pending.bin', 'sign-in link')
-  const proxy = createApiProxy(platform, { onSignOut: storageWipe.schedule })
+  const proxy = createApiProxy(platform, {
+    onSignOut: (address) => shell.storageWipe.schedule('/login', address),
+  })
   const { shell, trust } = createShell(platform, options, (window) => {
     window.onLeaveDocument(() => proxy.abortLiveUpstreamRequests())
     shell.menuShortcuts?.attach(window)
@@ -95,7 +95,7 @@ export async function startShell(platform: Platform, options: ShellOptions) {
       baseUrl: server.upstreamBaseUrl,
       rendererDir: options.rendererDir,
       proxy,
-      storageWipe,
+      storageWipe: shell.storageWipe,
     })
     platform.setPermissionRule(({ window, ...request }) =>
       isAllowedMainFramePermissionRequest(
@@ -113,7 +113,7 @@ export async function startShell(platform: Platform, options: ShellOptions) {
     registerShellChannels(shell)
     registerPreferenceCopy(shell)
     shell.channels.handle('desktop:forget-person', async (_window, nextPath) => {
-      storageWipe.schedule(String(nextPath))
+      shell.storageWipe.schedule(String(nextPath))
       await platform.clearPageTraces?.()
     })
     registerBrowserPreviews(shell)

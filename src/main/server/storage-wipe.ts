@@ -7,13 +7,13 @@
  * A crash or a reload may come first, even before the page has removed anything. The next page then finds an empty
  * storage, and the shell's copy brings the preferences back.
  */
-import { existsSync, rmSync } from 'node:fs'
+import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as setTimeoutAsync } from 'node:timers/promises'
 import { writeOwnerFile } from '../json-file'
 import type { Platform } from '../platform'
 
-const SIGN_IN_PATH = '/login'
-const START_PATH = '/'
+const PAGE_PATHS = ['/', '/login']
 const WIPE_PATH = '/wipe-storage'
 const WIPE_TIMEOUT_MS = 20_000
 
@@ -26,7 +26,7 @@ const wipingDocument = (keptStorages: string) => `<!doctype html>
   // Otherwise this document would still hold the old values, and writing an equal one stores nothing.
   for (const storage of [localStorage, sessionStorage]) storage.clear()
   try {
-    await fetch('${WIPE_PATH}', { method: 'POST', signal: AbortSignal.timeout(${WIPE_TIMEOUT_MS}) })
+    await fetch('${WIPE_PATH}', { method: 'POST' })
   } finally {
     for (const [storage, items] of kept) {
       for (const [key, value] of items) storage.setItem(key, value)
@@ -37,60 +37,93 @@ const wipingDocument = (keptStorages: string) => `<!doctype html>
 
 export type StorageWipe = ReturnType<typeof createStorageWipe>
 
-type WipedPlatform = Pick<Platform, 'userDataFolder' | 'clearPageStorage' | 'clearPageTraces'>
+type WipedPlatform = Pick<
+  Platform,
+  'userDataFolder' | 'clearCookies' | 'clearPageStorage' | 'clearPageTraces'
+>
 
 export function createStorageWipe(platform: WipedPlatform) {
   const mark = join(platform.userDataFolder, 'storage-wipe-due')
-  let isOverdue = existsSync(mark)
+  /** The address of a sign-out whose cookies a crash may have left; empty when the sign-in stays. */
+  let signedOutFrom = readMark()
+  /** Whether the page had no time to remove the user's data. */
+  let isOverdue = signedOutFrom !== undefined
   let step: 'idle' | 'due' | 'document-served' | 'clearing' = isOverdue ? 'due' : 'idle'
-  let nextPage = isOverdue ? START_PATH : SIGN_IN_PATH
+  let nextPage: string | undefined
+  let clearing: Promise<boolean> | undefined
 
-  function setMark() {
+  function readMark() {
     try {
-      writeOwnerFile(mark, '')
-    } catch (error) {
-      console.error('[sign-out] a crash could leave the storage as it is', error)
+      return readFileSync(mark, 'utf8')
+    } catch {
+      return undefined
     }
   }
 
+  /** Undefined removes the mark. */
+  function setMark(text: string | undefined) {
+    signedOutFrom = text
+    try {
+      if (text === undefined) rmSync(mark, { force: true })
+      else writeOwnerFile(mark, text)
+    } catch (error) {
+      console.error('[sign-out] the next start may not know whether the storage is clean', error)
+    }
+  }
+
+  async function clear() {
+    try {
+      if (isOverdue) await platform.clearPageTraces?.()
+      await platform.clearPageStorage?.()
+      return true
+    } catch (error) {
+      console.error('[sign-out] clearing the storage failed', error)
+      return false
+    }
+  }
+
+  async function clearOverdueCookies() {
+    if (!isOverdue || !signedOutFrom) return
+    await platform
+      .clearCookies(signedOutFrom)
+      .catch((error: unknown) => console.error('[sign-out] clearing the cookies failed', error))
+  }
+
   return {
-    /** The page removes the user's keys only after the sign-out's answer, so the wipe waits for its next document. */
-    schedule(path = SIGN_IN_PATH) {
-      nextPage = path
+    /**
+     * The page loads `path` once it has removed the user's data. Any other document comes too early, and finds nothing.
+     * `signOutAddress` names the cookies that have to go by then.
+     */
+    schedule(path: string, signOutAddress = '') {
       if (!platform.clearPageStorage) return
+      nextPage = path
       step = 'due'
-      setMark()
+      setMark(signOutAddress)
     },
     /** Undefined for every request that is no step of a scheduled wipe. */
     async answer(method: string, pathname: string): Promise<Response | undefined> {
-      const isPage = method === 'GET' && [START_PATH, SIGN_IN_PATH].includes(pathname)
-      if (step !== 'idle' && isPage && pathname !== nextPage) {
-        // A reload or a crash came before the page had removed the user's data.
-        step = 'due'
-        isOverdue = true
-        nextPage = pathname
-      }
-      if (step === 'due' && isPage) {
+      const isPage = method === 'GET' && PAGE_PATHS.includes(pathname)
+      if (isPage && (step === 'due' || step === 'document-served')) {
+        // After a reload, the document that held the preferences has gone as well.
+        if (step === 'document-served' || pathname !== nextPage) isOverdue = true
         step = 'document-served'
+        await clearOverdueCookies()
         const headers = { 'Content-Type': 'text/html; charset=utf-8', 'Cache-Control': 'no-store' }
         return new Response(wipingDocument(isOverdue ? '' : 'localStorage, sessionStorage'), { headers })
       }
-      if (step !== 'idle' && isPage) {
+      if (isPage && step === 'clearing') {
+        // A reload may come before the end, and what the page stores would be cleared too.
+        await clearing
         // Only now is it sure that no crash has cut the clearing short.
         step = 'idle'
         isOverdue = false
-        rmSync(mark, { force: true })
+        setMark(undefined)
       }
       if (step !== 'document-served' || method !== 'POST' || pathname !== WIPE_PATH) return undefined
       step = 'clearing'
-      try {
-        if (isOverdue) await platform.clearPageTraces?.()
-        await platform.clearPageStorage?.()
-        return new Response(null, { status: 204 })
-      } catch (error) {
-        console.error('[sign-out] clearing the storage failed', error)
-        return new Response(null, { status: 500 })
-      }
+      const giveUp = setTimeoutAsync(WIPE_TIMEOUT_MS, false, { ref: false })
+      clearing = Promise.race([clear(), giveUp])
+      return new Response(null, { status: (await clearing) ? 204 : 500 })
     },
   }
 }
