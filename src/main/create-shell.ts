@@ -45,7 +45,7 @@ export function createShell(
     hostedOrigin: platform.pageOrigin,
   }
 
-  const storageWipe = createStorageWipe(platform)
+  const storageWipe = createStorageWipe(platform, () => `${server.getDesktopApiBaseUrl()}/v1/auth/logout`)
   const server = createServerConnection({
     profilePath: join(userDataFolder, 'remote-profile.json'),
     packaged,

@@ -31,7 +31,7 @@ export async function startShell(platform: Platform, options: ShellOptions) {
   /** A deep link that came while an update was being installed. The next window opens it, before or after the restart. */
   const linkKeptForUpdate = createSealedText(platform, 'desktop-link-pending.bin', 'sign-in link')
   const proxy = createApiProxy(platform, {
-    onSignOut: (address) => shell.storageWipe.schedule('/login', address),
+    onSignOut: () => shell.storageWipe.schedule('/login', { isSignOut: true }),
   })
   const { shell, trust } = createShell(platform, options, (window) => {
     window.onLeaveDocument(() => proxy.abortLiveUpstreamRequests())

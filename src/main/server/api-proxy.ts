@@ -51,10 +51,7 @@ export interface ApiProxy {
 /** Carries the page's API calls to the server and the answers back. The sign-in cookies stay on this side. */
 export function createApiProxy(
   platform: Pick<Platform, 'fetch' | 'clearCookies' | 'clearPageTraces'>,
-  {
-    idleMs = UPSTREAM_IDLE_TIMEOUT_MS,
-    onSignOut,
-  }: { idleMs?: number; onSignOut?: (address: string) => void } = {},
+  { idleMs = UPSTREAM_IDLE_TIMEOUT_MS, onSignOut }: { idleMs?: number; onSignOut?: () => void } = {},
 ): ApiProxy {
   const liveUpstreamControllers = new Set<AbortController>()
 
@@ -89,7 +86,7 @@ export function createApiProxy(
 
     const isSignOut = request.method === 'POST' && isLogout(baseUrl, target)
     // Scheduled before the server answers: the page gives up on a slow one, and asks for its next document.
-    if (isSignOut) onSignOut?.(target)
+    if (isSignOut) onSignOut?.()
     let answer: Response
     try {
       answer = await fetchDesktopAPI(platform, baseUrl, target, {

@@ -2,6 +2,7 @@ import { expect, it, vi } from 'vitest'
 import { temporaryFolder } from '../temporary-folder.fixtures'
 import { createStorageWipe } from './storage-wipe'
 
+const serverUrl = () => 'http://localhost:1/api'
 const platformWith = (clearPageStorage: () => Promise<void>) => ({
   userDataFolder: temporaryFolder(),
   clearCookies: async () => {},
@@ -10,7 +11,7 @@ const platformWith = (clearPageStorage: () => Promise<void>) => ({
 
 it('clears the storage only when the document that follows a sign-out asks, and only once', async () => {
   const clearPageStorage = vi.fn(async () => {})
-  const { schedule, answer } = createStorageWipe(platformWith(clearPageStorage))
+  const { schedule, answer } = createStorageWipe(platformWith(clearPageStorage), serverUrl)
   expect(await answer('GET', '/login')).toBeUndefined()
   schedule('/login')
   expect(await answer('POST', '/wipe-storage')).toBeUndefined()
@@ -24,7 +25,7 @@ it('clears the storage only when the document that follows a sign-out asks, and 
 
 it('empties the storage for whatever page comes after a sign-out, such as a reload', async () => {
   const clearPageStorage = vi.fn(async () => {})
-  const { schedule, answer } = createStorageWipe(platformWith(clearPageStorage))
+  const { schedule, answer } = createStorageWipe(platformWith(clearPageStorage), serverUrl)
   schedule('/login')
   expect(await (await answer('GET', '/'))?.text()).toContain('kept = []')
   expect((await answer('POST', '/wipe-storage'))?.status).toBe(204)
@@ -34,7 +35,10 @@ it('empties the storage for whatever page comes after a sign-out, such as a relo
 
 it('lets the sign-in page through after a wipe that failed', async () => {
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
-  const { schedule, answer } = createStorageWipe(platformWith(() => Promise.reject(new Error('busy'))))
+  const { schedule, answer } = createStorageWipe(
+    platformWith(() => Promise.reject(new Error('busy'))),
+    serverUrl,
+  )
   schedule('/login')
   await answer('GET', '/login')
   expect((await answer('POST', '/wipe-storage'))?.status).toBe(500)
@@ -49,10 +53,10 @@ it('empties the storage at the next start when a crash came first', async () => 
     ...platformWith(async () => void cleared.push('storage')),
     clearPageTraces: async () => void cleared.push('traces'),
   }
-  const first = createStorageWipe(platform)
+  const first = createStorageWipe(platform, serverUrl)
   first.schedule('/login')
   const keeping = await (await first.answer('GET', '/login'))?.text()
-  const second = createStorageWipe(platform)
+  const second = createStorageWipe(platform, serverUrl)
   const emptying = await (await second.answer('GET', '/'))?.text()
   expect([keeping, emptying]).toEqual([
     expect.stringContaining('kept = [localStorage, sessionStorage]'),
@@ -61,24 +65,24 @@ it('empties the storage at the next start when a crash came first', async () => 
   await second.answer('POST', '/wipe-storage')
   expect(cleared).toEqual(['traces', 'storage'])
   expect(await second.answer('GET', '/')).toBeUndefined()
-  expect(await createStorageWipe(platform).answer('GET', '/')).toBeUndefined()
+  expect(await createStorageWipe(platform, serverUrl).answer('GET', '/')).toBeUndefined()
 })
 
 it('empties the storage at the next start when a crash has cut the clearing short', async () => {
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
   const platform = platformWith(() => Promise.reject(new Error('The browser has been closed')))
-  const { schedule, answer } = createStorageWipe(platform)
+  const { schedule, answer } = createStorageWipe(platform, serverUrl)
   schedule('/login')
   await answer('GET', '/login')
   await answer('POST', '/wipe-storage')
-  expect(await createStorageWipe(platform).answer('GET', '/')).toBeDefined()
+  expect(await createStorageWipe(platform, serverUrl).answer('GET', '/')).toBeDefined()
   logged.mockRestore()
 })
 
 it('is not taken in by a reload before its end', async () => {
   let finish = () => {}
   const clearPageStorage = vi.fn(() => new Promise<void>((resolve) => (finish = resolve)))
-  const { schedule, answer } = createStorageWipe(platformWith(clearPageStorage))
+  const { schedule, answer } = createStorageWipe(platformWith(clearPageStorage), serverUrl)
   schedule('/login')
   await answer('GET', '/login')
   expect(await (await answer('GET', '/login'))?.text()).toContain('kept = []')

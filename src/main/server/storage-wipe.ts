@@ -42,12 +42,15 @@ type WipedPlatform = Pick<
   'userDataFolder' | 'clearCookies' | 'clearPageStorage' | 'clearPageTraces'
 >
 
-export function createStorageWipe(platform: WipedPlatform) {
+/** What the mark says when somebody stays signed in. A sign-out leaves it empty, which also fits on a full disk. */
+const SIGNED_IN = 'signed in'
+
+/** `serverUrl` names the cookies that a sign-out removes. */
+export function createStorageWipe(platform: WipedPlatform, serverUrl: () => string) {
   const mark = join(platform.userDataFolder, 'storage-wipe-due')
-  /** The address of a sign-out whose cookies a crash may have left; empty when the sign-in stays. */
-  let signedOutFrom = readMark()
+  let marked = readMark()
   /** Whether the page had no time to remove the user's data. */
-  let isOverdue = signedOutFrom !== undefined
+  let isOverdue = marked !== undefined
   let step: 'idle' | 'due' | 'document-served' | 'clearing' = isOverdue ? 'due' : 'idle'
   let nextPage: string | undefined
   let clearing: Promise<boolean> | undefined
@@ -62,7 +65,7 @@ export function createStorageWipe(platform: WipedPlatform) {
 
   /** Undefined removes the mark. */
   function setMark(text: string | undefined) {
-    signedOutFrom = text
+    marked = text
     try {
       if (text === undefined) rmSync(mark, { force: true })
       else writeOwnerFile(mark, text)
@@ -83,22 +86,21 @@ export function createStorageWipe(platform: WipedPlatform) {
   }
 
   async function clearOverdueCookies() {
-    if (!isOverdue || !signedOutFrom) return
+    if (!isOverdue || marked === SIGNED_IN) return
     await platform
-      .clearCookies(signedOutFrom)
+      .clearCookies(serverUrl())
       .catch((error: unknown) => console.error('[sign-out] clearing the cookies failed', error))
   }
 
   return {
     /**
      * The page loads `path` once it has removed the user's data. Any other document comes too early, and finds nothing.
-     * `signOutAddress` names the cookies that have to go by then.
      */
-    schedule(path: string, signOutAddress = '') {
+    schedule(path: string, { isSignOut = false } = {}) {
       if (!platform.clearPageStorage) return
       nextPage = path
       step = 'due'
-      setMark(signOutAddress)
+      setMark(isSignOut ? '' : SIGNED_IN)
     },
     /** Undefined for every request that is no step of a scheduled wipe. */
     async answer(method: string, pathname: string): Promise<Response | undefined> {

@@ -1,4 +1,4 @@
-import { readFileSync, statSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, it, vi } from 'vitest'
 import { createCookieJar } from './cookie-jar'
@@ -98,5 +98,17 @@ it('encrypts what it keeps where the system has a key, and takes over what it ke
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const ofAnother = createSecureStorage(newKey)
   expect(createCookieJar(file, () => ofAnother).header(url)).toBe('')
+  expect(createCookieJar(file).header(url)).toBe('')
+})
+
+it('forgets the sign-in also when the disk takes nothing more', () => {
+  const file = newFile()
+  const url = new URL(LOGIN)
+  const jar = createCookieJar(file)
+  jar.store(url, ['session=1'])
+  jar.save()
+  // No file can be written in this folder's place.
+  mkdirSync(`${file}.tmp`)
+  jar.clear(url)
   expect(createCookieJar(file).header(url)).toBe('')
 })

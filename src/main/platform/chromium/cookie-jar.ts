@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs'
 import { asList, asRecord } from '../../../shared/records'
 import type { SecureStorage } from '..'
 import { readJsonFile, writeJsonFile } from '../../json-file'
@@ -34,6 +35,8 @@ export function createCookieJar(path: string, encryption: () => SecureStorage | 
     clearTimeout(saving)
     saving = undefined
     try {
+      // A removal succeeds on a full disk, too.
+      if (servers().size === 0) return rmSync(path, { force: true })
       const cookies = Object.fromEntries(servers())
       const sealed = encryption()?.encrypt(JSON.stringify(cookies))
       writeJsonFile(path, sealed ? { sealed: Buffer.from(sealed).toString('base64') } : cookies)
