@@ -186,6 +186,13 @@ describe('the summary', () => {
     }
   })
 
+  it('of a session on screen stays known when newer sessions fill the list', async () => {
+    list.replaceSessions([{ id: 'a' }, { id: 'b' }])
+    await activity.ensureVisibleSessionSummary('bot', 'a')
+    list.replaceSessions([{ id: 'new' }])
+    expect(['a', 'b'].map((id) => list.knownSessionSummary(id)?.id)).toEqual(['a', undefined])
+  })
+
   it('says when it could not be read, until it could', async () => {
     const hasFailed = computed(() => activity.visibleSessionSummaryFailed('bot', 'a'))
     fetchSession.mockRejectedValueOnce(new Error('gone'))

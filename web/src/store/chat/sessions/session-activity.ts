@@ -200,7 +200,10 @@ export function createSessionActivity(deps: SessionActivityDeps): SessionActivit
   /** Returns the known summary. Forgets an earlier failure, since a new attempt begins. */
   function recallSummary(botId: string, session: string) {
     failedSummaries.delete(summaryKey(botId, session))
-    return sessions.knownSessionSummary(session)
+    const known = sessions.knownSessionSummary(session)
+    // The list drops the session when it begins anew, but the chat on screen still needs it.
+    if (known) sessions.rememberSession(known)
+    return known
   }
 
   async function ensureSessionSummary(bot: string, id: string, isNewestSelection: IsCurrent = () => true) {

@@ -117,7 +117,7 @@ export function createSessionList({ currentBotId, sessionId, messages }: Session
   function rememberSession(session: SessionSummary) {
     if (isDeletedSession(session)) return
     rememberedIds.add(session.id)
-    update(listedIds.value.has(session.id) ? [] : [session])
+    if (!listedIds.value.has(session.id) && known(session.id) !== session) update([session])
   }
 
   function patchKnownSession(id: string, fields: Partial<SessionSummary>) {
