@@ -111,7 +111,9 @@ export function useComposerSend(deps: ComposerSendDeps) {
     const { text, goal } = message
     const isRepeat = !goal && !input.value.hasFiles && !input.value.hasSkills && mayBeQueued(text)
     if (!isRepeat) return executeComposerSend(message)
-    return executeComposerEnqueue({ mode: 'follow-up', text }, () => executeComposerSend(message))
+    return executeComposerEnqueue({ mode: 'follow-up', text }, () =>
+      executeComposerSend({ ...message, hasLeft: true }),
+    )
   }
 
   const handleSend = (source: 'button' | 'submit' = 'submit') =>
@@ -121,7 +123,7 @@ export function useComposerSend(deps: ComposerSendDeps) {
         const isPlain = text === composer.text.trim()
         return executeComposerEnqueue(
           { mode, text },
-          isPlain ? () => executeComposerSend({ text }) : undefined,
+          isPlain ? () => executeComposerSend({ text, hasLeft: true }) : undefined,
         )
       },
       send: ({ text, goal }) =>

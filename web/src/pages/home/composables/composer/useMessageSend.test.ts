@@ -84,3 +84,12 @@ it('keeps nothing after a sign-out', async () => {
   const { chat } = await send(true, ({ chat }) => (chat.currentBotId = null))
   expect(chat.rememberStartupSendFailure).not.toHaveBeenCalled()
 })
+
+it('takes nothing of the next message along with a text that has left the composer before', async () => {
+  const { chat, composer, executeComposerSend } = createScene(true)
+  chat.sendMessage.mockResolvedValue({ ok: true })
+  composer.text = 'And draw them'
+  await executeComposerSend({ text: 'Sum these up', hasLeft: true })
+  expect(chat.sendMessage).toHaveBeenCalledWith('Sum these up', [], expect.anything())
+  expect(composer.takeOut).not.toHaveBeenCalled()
+})

@@ -26,6 +26,8 @@ export interface MessageToSend {
   text: string
   /** The text goes out as the words of a "/goal" command. */
   goal?: boolean
+  /** The composer has given the text away already. What it holds by now belongs to the next message. */
+  hasLeft?: boolean
   /** Called when the message goes on screen. */
   onTurnAppend?: () => void
 }
@@ -88,18 +90,20 @@ export function useMessageSend({ pane, composer, scroll, captureChoices }: Messa
     return undefined
   }
 
-  async function executeComposerSend({ text, goal, onTurnAppend }: MessageToSend) {
+  async function executeComposerSend({ text, goal, hasLeft = false, onTurnAppend }: MessageToSend) {
     const context = captureChatPaneSendContext(pane.target, composer.scope)
     const { target, composerScope } = context
-    const content = { text, files: composer.attachments.pendingFiles, skills: composer.skills }
+    const content: ComposerContent = hasLeft
+      ? { text, files: [], skills: [] }
+      : { text, files: composer.attachments.pendingFiles, skills: composer.skills }
     // A message that comes back is to be as the user left it, with the blank at its end.
     const written = composer.text.trim() === text ? composer.text : text
     const prompt = goal ? `/goal ${written}` : written
     const choices = captureChoices('message')
     composer.clearError()
 
-    let isInComposer = true
-    composer.isSendStarting = true
+    let isInComposer = !hasLeft
+    if (isInComposer) composer.isSendStarting = true
     function takeOut() {
       if (!isInComposer) return
       isInComposer = false
