@@ -1,4 +1,6 @@
 /** What the user has chosen and typed so far in answer to a bot's questions, and the answers that this makes. */
+import { shallowReactive } from 'vue'
+import { onPersonForgotten } from '@/lib/auth-session'
 import type { OutgoingAnswer, UserInputQuestion } from '@/store/chat/types'
 
 export interface QuestionDraft {
@@ -12,6 +14,19 @@ export interface QuestionDraft {
 }
 
 export const EMPTY_DRAFT: QuestionDraft = { optionIds: [], customSelected: false, customText: '', text: '' }
+
+/** The answers that were begun, by request. They are kept here, since a form ends when its pane shows another chat. */
+const begun = new Map<string, Map<string, QuestionDraft>>()
+onPersonForgotten(() => begun.clear())
+
+/** The drafts for a request's questions. */
+export function questionDrafts(userInputId: string): Map<string, QuestionDraft> {
+  const drafts = begun.get(userInputId) ?? shallowReactive(new Map<string, QuestionDraft>())
+  begun.set(userInputId, drafts)
+  return drafts
+}
+
+export const forgetQuestionDrafts = (userInputId: string) => void begun.delete(userInputId)
 
 export function chooseOption(question: UserInputQuestion, draft: QuestionDraft, id: string): QuestionDraft {
   const { optionIds } = draft
