@@ -35,7 +35,8 @@ export interface FirstSendTracker {
   requestedWorkdirFor: (invocationId: string) => string
   entryForInvocation: (invocationId: string) => FirstSendEntry | undefined
   finish: (invocationId: string) => void
-  entryFor: (target: ViewOfBot) => FirstSendEntry | undefined
+  /** None for a session that the message has not made: the view shows another chat by now. */
+  entryFor: (target: ViewOfBot & Partial<ChatViewTarget>) => FirstSendEntry | undefined
   reset: () => void
 }
 
@@ -128,7 +129,11 @@ export function createFirstSendTracker(): FirstSendTracker {
     requestedWorkdirFor: (invocationId) => entryForInvocation(invocationId)?.requestedWorkdirId ?? '',
     entryForInvocation,
     finish: (invocationId) => remove(entryForInvocation(invocationId)),
-    entryFor: (target) => entries.get(firstSendKey(target)),
+    entryFor(target) {
+      const entry = entries.get(firstSendKey(target))
+      const isOther = !!target.sessionId && !!entry?.sessionId && target.sessionId !== entry.sessionId
+      return isOther ? undefined : entry
+    },
 
     reset() {
       entries.clear()

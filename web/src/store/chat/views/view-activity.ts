@@ -106,7 +106,7 @@ export function createViewActivity(deps: ViewActivityDeps): ViewActivity {
 
     isChatViewStreaming(target, composerScope) {
       const { botId, sessionId, viewId } = normalizeTarget(target)
-      if (firstSend.entryFor({ botId, viewId })) return true
+      if (firstSend.entryFor({ botId, sessionId, viewId })) return true
       if (sessionId) {
         // A chat is busy from the moment of sending: a waiting message can be stopped, and no other overtakes it.
         const sends = assistantStreams.assistantStreamsForSession(botId, sessionId)

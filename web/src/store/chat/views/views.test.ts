@@ -88,6 +88,10 @@ describe('streaming', () => {
     const busy = (viewId: string) => views.isChatViewStreaming({ viewId })
     views.firstSend.begin({ botId: BOT, viewId: 'tab' }, 'first', '', () => {})
     expect([busy('tab'), busy('chat'), views.streaming.value]).toEqual([true, false, false])
+    // By now the tab may show another chat than the one that the message has made.
+    views.firstSend.admit('first', 'made')
+    const isBusyWith = (id: string) => views.isChatViewStreaming({ viewId: 'tab', sessionId: id })
+    expect([busy('tab'), isBusyWith('made'), isBusyWith('other')]).toEqual([true, true, false])
     views.firstSend.finish('first')
     void views.assistantStreams.trackAssistantStream({
       invocationId: 'second',
