@@ -123,6 +123,18 @@ export function createChatDecisions(deps: ChatDecisionsDeps): ChatDecisions {
     }
   }
 
+  /** Keeps what the user typed until the server has it. */
+  function keepTyped({ botId, viewId }: ChatViewTarget, frame: DecisionFrame, restoreInput: string) {
+    if (!restoreInput) return
+    deps.startupFailures.keep({
+      id: frame.control_id,
+      botId,
+      sessionId: frame.session_id,
+      composerScope: `${botId}:${viewId}`,
+      restoreInput,
+    })
+  }
+
   function submit(botId: string, frame: DecisionFrame, marks: Marks, fallback: string): boolean {
     pendingDecisions.set(frame.control_id, { frame, ...marks })
     marks.show()
@@ -175,7 +187,11 @@ export function createChatDecisions(deps: ChatDecisionsDeps): ChatDecisions {
               (!isPendingApproval(known) || known?.can_approve === false),
           ),
       }
-      return submit(view.botId, frame, marks, failureMessage('approvalNotSent'))
+      keepTyped(view, frame, trimmedText(reason))
+      const isSent = submit(view.botId, frame, marks, failureMessage('approvalNotSent'))
+      // The card is still there, with the reason in it.
+      if (!isSent) deps.startupFailures.release(ids.control_id)
+      return isSent
     },
 
     respondUserInput(userInput, { answers, canceled, reason }, target) {
@@ -203,18 +219,7 @@ export function createChatDecisions(deps: ChatDecisionsDeps): ChatDecisions {
               trimmedText(known?.user_input_id) === id && known?.status !== 'pending',
           ),
       }
-      const restoreInput = typedText(frame.answers)
-      if (restoreInput) {
-        const { botId, viewId } = view
-        const composerScope = `${botId}:${viewId}`
-        deps.startupFailures.keep({
-          id: ids.control_id,
-          botId,
-          sessionId: ids.session_id,
-          composerScope,
-          restoreInput,
-        })
-      }
+      keepTyped(view, frame, typedText(frame.answers))
       if (!submit(view.botId, frame, marks, failureMessage('answerNotSent')))
         deps.startupFailures.giveBack(ids.control_id)
     },

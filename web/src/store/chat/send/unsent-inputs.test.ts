@@ -158,12 +158,17 @@ describe('a message without an answer', () => {
   })
 })
 
-async function answerOffline() {
-  void send('question short')
-  await pass(5000)
+/** The tool call with which the reply to this message waits for the user, while the line is dead. */
+async function waitOffline(text: string) {
+  void send(text)
+  await pass(20_000)
   const blocks = turns().flatMap((turn) => (turn.role === 'assistant' ? turn.messages : []))
-  const { userInput } = blocks.find(({ type }) => type === 'tool') as ToolCallBlock
   await goOffline()
+  return blocks.find((block) => block.type === 'tool' && (block.userInput || block.approval)) as ToolCallBlock
+}
+
+async function answerOffline() {
+  const { userInput } = await waitOffline('question short')
   window.chat.respondUserInput(
     userInput!,
     { answers: [{ question_id: 'name', text: 'Berth' }] },
@@ -207,6 +212,14 @@ describe.each([
     goOnline()
     await leaveAndReturn()
     expect(returned()).toEqual([['Berth', 'chat.sendFailed']])
+  })
+
+  it('the reason of a rejection without an answer is in the composer', async () => {
+    const { approval } = await waitOffline('approval')
+    window.chat.respondToolApproval(approval!, 'reject', window.target, undefined, 'Use the other berth')
+    goOnline()
+    await leaveAndReturn()
+    expect(returned()).toEqual([['Use the other berth', 'chat.sendFailed']])
   })
 })
 
