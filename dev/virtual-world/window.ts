@@ -79,7 +79,8 @@ function createRequestLog() {
         const text = 'text' in frame ? frame.text : undefined
         requests.set(frame.invocation_id, { isAccepted: false, text })
       }
-      if (frame.type === 'user_input_response') requests.set(frame.control_id, { isAccepted: false })
+      if (frame.type === 'user_input_response' || frame.type === 'tool_approval_response')
+        requests.set(frame.control_id, { isAccepted: false })
     },
     heard(frame: ChatServerFrame) {
       if (frame.type === 'run_accepted') accept(frame.invocation_id, frame.session_id)

@@ -34,7 +34,7 @@ export class Person {
   readonly deleted = new Set<string>()
   readonly did: string[] = []
 
-  /** Answers to questions, keyed by the id of their request. */
+  /** What was typed into answers and rejections, keyed by the id of their request. */
   readonly answers = new Map<string, Typed>()
   readonly chance: Chance
   window: ChatWindow
@@ -240,19 +240,25 @@ export class Person {
     for (const { approval, userInput } of tools as ToolCallBlock[]) {
       if (approval?.status === 'pending') {
         const decision = this.chance.oneIn(2) ? 'approve' : 'reject'
+        const reason = decision === 'reject' ? `reason ${this.surroundings.nextNumber()}` : ''
         this.#note(`decides to ${decision}`)
-        chat.respondToolApproval(approval, decision, this.target)
+        this.#type(reason, () => chat.respondToolApproval(approval, decision, this.target, undefined, reason))
       }
       if (userInput?.status === 'pending') {
         const answers = (userInput.questions ?? []).map((question) => this.#answerTo(question))
         this.#note(`answers ${JSON.stringify(answers)}`)
-        const asked = this.window.requests.size
-        chat.respondUserInput(userInput, { answers }, this.target)
         const text = answers.flatMap((answer) => answer.text ?? []).join('\n\n')
-        const controlId = [...this.window.requests.keys()][asked]
-        if (controlId) this.answers.set(controlId, { text, sessionId: this.target.sessionId })
+        this.#type(text, () => chat.respondUserInput(userInput, { answers }, this.target))
       }
     }
+  }
+
+  /** Follows a text that goes out with a decision. */
+  #type(text: string, decide: () => void) {
+    const asked = this.window.requests.size
+    decide()
+    const controlId = [...this.window.requests.keys()][asked]
+    if (controlId) this.answers.set(controlId, { text, sessionId: this.target.sessionId })
   }
 
   #answerTo({ id, options = [] }: UserInputQuestion) {
