@@ -78,6 +78,16 @@ it.each<[string, () => void]>([
   expect(ids()).toEqual([])
 })
 
+it('asks once more also when the first answer never came', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const done = Promise.all(['bot', 'bot'].map(coordinator.refreshSessionsList))
+  requests[0]!.reject(new Error('no answer'))
+  await vi.waitFor(() => expect(requests).toHaveLength(2))
+  requests[1]!.resolve(page('new'))
+  await done
+  expect(ids()).toEqual(['new'])
+})
+
 it('leaves the list alone when it fails, and can be asked again', async () => {
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
   list.replaceSessions([{ id: 'a' }])

@@ -62,22 +62,24 @@ export function createChatRefreshCoordinator(deps: ChatRefreshCoordinatorDeps): 
   const { currentSessionListRevision } = deps.sessions
   const refreshes = new Map<string, Refresh>()
 
+  async function readFirstPage(botId: string, own: Refresh) {
+    const revision = currentSessionListRevision()
+    const page = await api.fetchSessions(botId)
+    if (refreshes.get(botId) !== own || trimmedText(currentBotId.value) !== botId) return
+    // A change that was made here while the page was loading is newer than the page.
+    own.isDirty ||= revision !== currentSessionListRevision()
+    if (!own.isDirty) applySessionsSnapshot(page)
+  }
+
   async function refresh(botId: string, own: Refresh) {
-    try {
-      do {
-        own.isDirty = false
-        const revision = currentSessionListRevision()
-        const page = await api.fetchSessions(botId)
-        if (refreshes.get(botId) !== own || trimmedText(currentBotId.value) !== botId) return
-        // A change that was made here while the page was loading is newer than the page.
-        own.isDirty ||= revision !== currentSessionListRevision()
-        if (!own.isDirty) applySessionsSnapshot(page)
-      } while (own.isDirty)
-    } catch (failure) {
-      console.error('Failed to refresh sessions:', failure)
-    } finally {
-      if (refreshes.get(botId) === own) refreshes.delete(botId)
-    }
+    do {
+      own.isDirty = false
+      // Those who asked meanwhile are answered all the same: after sleep, the first call is often lost.
+      await readFirstPage(botId, own).catch((failure: unknown) =>
+        console.error('Failed to refresh sessions:', failure),
+      )
+    } while (own.isDirty && refreshes.get(botId) === own)
+    if (refreshes.get(botId) === own) refreshes.delete(botId)
   }
 
   return {

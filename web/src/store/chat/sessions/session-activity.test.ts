@@ -157,7 +157,9 @@ it('reads the messages once more for all events that came meanwhile', async () =
   expect(refreshSessionMessages).toHaveBeenCalledTimes(2)
   refreshSessionMessages.mockRejectedValueOnce(new Error('offline'))
   touch()
+  touch()
   await vi.waitFor(() => expect(logged).toHaveBeenCalledOnce())
+  await vi.waitFor(() => expect(refreshSessionMessages).toHaveBeenCalledTimes(4))
   expect(touch()).toContain('messages bot a')
 })
 

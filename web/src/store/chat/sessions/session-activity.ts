@@ -105,16 +105,13 @@ export function createSessionActivity(deps: SessionActivityDeps): SessionActivit
     const own = { isAskedAgain: false }
     const isSameUser = userScopeGeneration.begin()
     messageRefreshes.set(key, own)
-    try {
-      do {
-        own.isAskedAgain = false
-        await deps.refreshSessionMessages(botId, session)
-      } while (own.isAskedAgain && isSameUser())
-    } catch (failure) {
-      console.error('Failed to refresh persisted session:', failure)
-    } finally {
-      if (messageRefreshes.get(key) === own) messageRefreshes.delete(key)
-    }
+    do {
+      own.isAskedAgain = false
+      await deps
+        .refreshSessionMessages(botId, session)
+        .catch((failure: unknown) => console.error('Failed to refresh persisted session:', failure))
+    } while (own.isAskedAgain && isSameUser())
+    if (messageRefreshes.get(key) === own) messageRefreshes.delete(key)
   }
 
   /** Reloads what events would have changed, since some may have been missed. */
