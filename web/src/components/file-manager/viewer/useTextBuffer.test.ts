@@ -112,6 +112,14 @@ describe('a disk that fails', () => {
     expect([buffer.isReadonly.value, ...buffer.shown()]).toEqual([false, 'precious', 'none', 'available'])
   })
 
+  it('takes no save of a text in another encoding, which would lose its characters', async () => {
+    const disk = createDisk('caf\uFFFD')
+    const buffer = await open(disk)
+    buffer.state.content = 'caf\uFFFD au lait'
+    await settled(buffer.save({ force: true }))
+    expect([buffer.isReadonly.value, disk.writes]).toEqual([true, []])
+  })
+
   it('keeps the edits over "Try again"', async () => {
     const { disk, buffer } = await edited()
     disk.failures.set('stat', unreachable)

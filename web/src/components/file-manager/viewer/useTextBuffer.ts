@@ -95,8 +95,12 @@ export function useTextBuffer({
     () =>
       state.content !== state.originalContent || (isSaving.value && state.content !== state.savingContent),
   )
+  /** Another encoding than UTF-8 arrives with replacement characters, which a save would write over the real ones. */
+  const isGarbled = computed(() => state.originalContent.includes('\uFFFD'))
   /** A file that could not be read can't be edited: a save would replace all of it. */
-  const isReadonly = computed(() => readonly() || (!state.hasBase && state.diskState !== 'deleted'))
+  const isReadonly = computed(
+    () => readonly() || isGarbled.value || (!state.hasBase && state.diskState !== 'deleted'),
+  )
 
   function leaveCompare(next: 'none' | 'chip') {
     comparisons.advance()
@@ -300,6 +304,7 @@ export function useTextBuffer({
     isDirty,
     isSaving,
     isReadonly,
+    isGarbled,
     save,
     acceptDiskVersion,
     tryAgain,
