@@ -1,8 +1,11 @@
 import { expect, it } from 'vitest'
 import { effectScope, nextTick, ref } from 'vue'
 import { freshWorkbench } from '@/store/workspace-tabs/workspace-tabs.fixtures'
-import { useHalfWrittenSchedule } from './half-written-schedule'
+import { keepSave, runningSave, useHalfWrittenSchedule } from './half-written-schedule'
 import { draftOf } from './schedule-draft'
+
+const openForm = (tabId: string, draft = ref(draftOf(undefined))) =>
+  effectScope().run(() => useHalfWrittenSchedule({ botId: 'mira', tabId }, draft, ref(undefined)))
 
 it('has a half-written new schedule again in another tab once its own is gone', async () => {
   const { workbench } = freshWorkbench()
@@ -21,4 +24,16 @@ it('has a half-written new schedule again in another tab once its own is gone', 
   workbench.closeTab('schedule:new:1')
   expect(await open('schedule:new:2')).toBe('Tides')
   expect(await open('schedule:new:2')).toBe('Tides')
+})
+
+it('goes on with the save of a new schedule in another tab, too', async () => {
+  freshWorkbench()
+  const draft = ref(draftOf(undefined))
+  openForm('schedule:new:3', draft)
+  draft.value.name = 'Berths'
+  await nextTick()
+  const save = { sent: draft.value, answer: new Promise<never>(() => {}) }
+  keepSave({ botId: 'mira', tabId: 'schedule:new:3' }, save)
+  openForm('schedule:new:4')
+  expect(runningSave({ botId: 'mira', tabId: 'schedule:new:4' })).toBe(save)
 })

@@ -88,7 +88,11 @@ export function useHalfWrittenSchedule(
 
   const own = found.find((kept) => kept.windowId === windowId())
   if (own) {
-    if (own.tabId !== tabId) keepValue(nameOf(own), undefined)
+    if (own.tabId !== tabId) {
+      const save = runningSave(own)
+      forgetHalfWritten(own)
+      if (save) keepSave({ botId, tabId }, save)
+    }
     restore(own)
   } else if (found.length > 0) void takeOverFromClosedWindow()
 }
