@@ -210,8 +210,9 @@ function isRefused(failure: unknown) {
 const isFromGateway = (status = 0) => [408, 502, 504].includes(status)
 
 /**
- * For what does no more when it is sent twice, like a deletion or a whole record. When the answer was lost, the second
- * one tells what became of it.
+ * Repeats a change or a deletion whose answer was lost. It is for those of which a read can't tell whether they were
+ * done: the server hides a secret, and may store a text otherwise. Look for all others with `changedOrFound` and
+ * `deletedOrGone`, and for a creation, which a second try would make twice, with `doneOrFound`.
  */
 export const repeatIfUnanswered = <Answer>(send: () => Promise<Answer>): Promise<Answer> =>
   send().catch((failure: unknown) => {
