@@ -23,7 +23,7 @@ export async function fetchWorkdirs(botId: string, includeArchived = false): Pro
   return data.workdirs ?? []
 }
 
-/** `former` are the bot's folders before: the server takes the same one twice, as after a lost answer. */
+/** `former` are the folders that the bot has already. If the answer is lost, the new one is not among them. */
 export function createWorkdir(
   botId: string,
   { name, path, workspaceTargetId }: NewWorkdir,
