@@ -6,6 +6,7 @@ import { useI18n } from 'vue-i18n'
 import { useRouter } from 'vue-router'
 import { botQueryKey, noteFormerName } from '@/composables/api/fetch-bot'
 import { useDeleteBot } from '@/composables/api/useDeleteBot'
+import { useAddressQuery } from '@/composables/useAddressQuery'
 import { toastApiError } from '@/lib/api-error-toast'
 import { pageAddressOf } from '@/lib/page-address'
 import { refreshQueries } from '@/lib/refresh-queries'
@@ -16,6 +17,7 @@ import { useWorkspaceTabsStore } from '@/store/workspace-tabs'
 export function useBotMoves(botId: string) {
   const { t } = useI18n()
   const router = useRouter()
+  const address = useAddressQuery()
   const cache = useQueryCache()
   const chat = useChatStore()
   const workbench = useWorkspaceTabsStore()
@@ -40,6 +42,8 @@ export function useBotMoves(botId: string) {
     if (importedId === botId) return refreshQueries(cache, ['bot'])
     const listed = importedId ? (await getBots()).data?.items : undefined
     const botName = listed?.find(({ id }) => id === importedId)?.name?.trim()
+    // The user may be busy on another page by now.
+    if (!address.isShown()) return
     await router.push(botName ? { name: 'bot-detail', params: { botName } } : { name: 'bots' })
   }
 
