@@ -1,6 +1,7 @@
 /** Closes tabs. One whose file has unsaved edits waits until the user has decided on it. */
 import { computed } from 'vue'
 import { activateTab, findGroup, keepOpenTab, removeTab, type WorkbenchState } from '@/workbench'
+import { saveInputDraft } from '../chat/input-drafts'
 import { isDraftChat } from './chat-sessions'
 import type { Commit } from './commit'
 import type { LayoutState } from './layout-state'
@@ -35,9 +36,19 @@ export function createClosing(
     if (dirty && ready.value) commitWorkbench(keepOpenTab(workbench.value, tabId))
   }
 
-  /** Closes the tab at once, with whatever is unsaved in it. */
+  /** Closes tabs at once, with whatever is unsaved in them. */
+  function closeNow(tabIds: readonly string[]) {
+    const { tabs } = workbench.value
+    const botId = loadedBotId.value!
+    commitWorkbench(tabIds.reduce(withoutTab, workbench.value))
+    const closed = tabIds.filter((id) => !workbench.value.tabs[id])
+    // A chat that exists keeps its half-typed message. The one of a new chat would turn up in the next.
+    for (const id of closed.filter((id) => isDraftChat(tabs[id])))
+      saveInputDraft({ key: `${botId}:${id}`, botId, sessionId: '' }, '')
+  }
+
   function closeTab(tabId: string) {
-    if (ready.value) commitWorkbench(withoutTab(workbench.value, tabId))
+    if (ready.value) closeNow([tabId])
   }
 
   const requestCloseTab = (tabId: string) => requestCloseTabs([tabId])
@@ -46,7 +57,7 @@ export function createClosing(
     if (!ready.value) return
     const open = [...new Set(tabIds)].filter((id) => workbench.value.tabs[id])
     const unsaved = open.filter((id) => fileDirty.value[id])
-    commitWorkbench(open.filter((id) => !fileDirty.value[id]).reduce(withoutTab, workbench.value))
+    closeNow(open.filter((id) => !fileDirty.value[id]))
     const waiting = unsaved.filter((id) => workbench.value.tabs[id] && !closeQueue.value.includes(id))
     if (waiting.length > 0) closeQueue.value = [...closeQueue.value, ...waiting]
   }

@@ -2,12 +2,12 @@
  * What was chosen for the next message of each composer, so that it comes back with the text after a reload or a
  * restart. Windows number their tabs alike, so each record names its window.
  */
+import type { Draft } from '@/store/chat/input-drafts'
 import type { ExternalAgentInput, WorkspaceTargetSummary } from '@/store/chat/types'
 import { asRecord, asText, isSameJson, parseJson } from '@/utils/records'
 import { storeLocal } from '@/utils/kept-storage'
 import { safeLocalGet } from '@/utils/safe-storage'
 import { openWindowIds, windowId } from '@/utils/window-identity'
-import type { Draft } from './input-drafts'
 
 const CHOICES_KEY = 'chat-composer-choices'
 

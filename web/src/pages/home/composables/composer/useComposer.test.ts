@@ -6,7 +6,7 @@ import { createTestChat, createTestPinia, freshWindow } from '@/store/workspace-
 import type { ChatPane } from '../useChatPane'
 import { type Composer, useComposer } from './useComposer'
 
-it('has a half-typed message again after a file has taken the place of its new chat', async () => {
+it('has a half-typed message again after a file has taken the place of its new chat, but not after that was closed', async () => {
   freshWindow()
   const world = createTestChat()
   const nothing = {
@@ -43,5 +43,18 @@ it('has a half-typed message again after a file has taken the place of its new c
   workbench.openDraftChat()
   const second = await openComposer()
   expect([workbench.activeId, second.composer.typed]).toEqual(['chat:2', 'Half a thought'])
+  workbench.openFilePinned('/data/a.md')
+  workbench.requestCloseTab('chat:2')
   second.view.unmount()
+  workbench.openDraftChat()
+  const third = await openComposer()
+  expect([workbench.activeId, third.composer.typed]).toEqual(['chat:3', ''])
+  third.composer.typed = 'Entered too early'
+  third.composer.isSendHeld = true
+  workbench.requestCloseTab('chat:3')
+  third.view.unmount()
+  workbench.openDraftChat()
+  const fourth = await openComposer()
+  expect(fourth.composer.typed).toBe('Entered too early')
+  fourth.view.unmount()
 })

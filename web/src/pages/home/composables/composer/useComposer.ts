@@ -5,6 +5,7 @@ import { useApiErrorState } from '@/composables/useApiErrorState'
 import { onPersonForgotten } from '@/lib/auth-session'
 import { useChatStore } from '@/store/chat-list'
 import { normalizeRequestedSkills } from '@/store/chat-list.normalize'
+import { discardInputDraft } from '@/store/chat/input-drafts'
 import type { StartupSendFailure } from '@/store/chat/send/startup-send-failures'
 import type { RequestedSkill } from '@/store/chat/types'
 import { useWorkspaceTabsStore } from '@/store/workspace-tabs'
@@ -12,7 +13,6 @@ import { windowId } from '@/utils/window-identity'
 import { SHARED_COMPOSER_SCOPE } from '../../components/chat-pane-send'
 import { SessionQueueSubmissionGate } from '../../components/composer/session-queue-submission'
 import type { ChatPane } from '../useChatPane'
-import { discardInputDraft } from './input-drafts'
 import { useComposerAttachments } from './useComposerAttachments'
 import { useComposerDrafts } from './useComposerDrafts'
 import { useKeptReturns } from './useKeptReturns'
@@ -45,7 +45,7 @@ export function useComposer({ pane }: { pane: ChatPane }) {
   const returnedSkillNames = shallowReactive(new Set<string>())
   const queueSubmissionGate = shallowReactive(new SessionQueueSubmissionGate())
   const field = shallowRef<HTMLTextAreaElement | null>(null)
-  const { inputDraftKey, adoptedDraft } = useComposerDrafts({
+  const { inputDraftKey, adoptedDraft, saveDraft } = useComposerDrafts({
     botId: () => pane.botId,
     tabId: () => pane.target.viewId,
     sessionId: () => pane.target.sessionId ?? '',
@@ -152,6 +152,8 @@ export function useComposer({ pane }: { pane: ChatPane }) {
     onReturned: takeBack,
   })
 
+  // Closing a new chat throws away what was typed there, but not what was entered and has not gone out yet.
+  onScopeDispose(() => isTextWaiting.value && saveDraft())
   onScopeDispose(
     onPersonForgotten(() => {
       attachments.clear()

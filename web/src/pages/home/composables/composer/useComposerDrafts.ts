@@ -7,7 +7,7 @@ import {
   readInputDraft,
   removeDraft,
   saveInputDraft,
-} from './input-drafts'
+} from '@/store/chat/input-drafts'
 import { takeOverChoices } from './kept-choices'
 
 export interface ComposerDraftsOptions {
@@ -88,5 +88,5 @@ export function useComposerDrafts({
   )
 
   onScopeDispose(onPersonForgotten(() => (inputText.value = '')))
-  return { inputDraftKey, adoptedDraft }
+  return { inputDraftKey, adoptedDraft, saveDraft: save }
 }
