@@ -11,13 +11,13 @@ const answer = (body: unknown, status = 200) => new Response(JSON.stringify(body
 
 /** A server that may hold its answers back, though it has done what they tell. */
 function createServer(...teams: string[]) {
-  const world = { teams, lost: [] as unknown[], held: Promise.resolve() }
+  const world = { teams, role: 'TEAM_ROLE_MEMBER', lost: [] as unknown[], held: Promise.resolve() }
   onTeamLoss((team) => world.lost.push(team?.team_id))
   vi.stubGlobal('fetch', async (input: unknown, { method = 'GET' }: RequestInit = {}) => {
     const path = String(input)
     if (method === 'DELETE') world.teams = world.teams.filter((id) => !path.includes(id))
     else if (!path.endsWith('/teams')) return answer({ reason: 'NOT_TEAM_MEMBER' }, 403)
-    const list = world.teams.map((team_id) => ({ team: { team_id } }))
+    const list = world.teams.map((team_id) => ({ team: { team_id }, role: world.role }))
     await world.held
     return answer({ teams: list })
   })
@@ -101,10 +101,21 @@ it('does not store again what another window has stored and changed since', asyn
   expect([localStorage.getItem(key), currentTeamId.value]).toEqual(['west', 'west'])
 })
 
+it('knows its role in a team to which another window has switched', async () => {
+  const world = createServer('north', 'south')
+  const store = useTeamStore()
+  await store.ensureLoaded()
+  world.role = 'TEAM_ROLE_OWNER'
+  localStorage.setItem(key, 'south')
+  const news = { key, oldValue: 'north', newValue: 'south', storageArea: localStorage }
+  window.dispatchEvent(new StorageEvent('storage', news))
+  await vi.waitFor(() => expect(store.teams[1]).toMatchObject({ team_id: 'south', role: 'TEAM_ROLE_OWNER' }))
+})
+
 it('reads the record in a team to which another window has switched', async () => {
   createServer('north', 'south')
   await useTeamStore().ensureLoaded()
-  const read = vi.fn(async () => answer({}))
+  const read = vi.fn(async (_path: unknown) => answer({}))
   vi.stubGlobal('fetch', read)
   const { fetchMe } = useUserStore()
   await fetchMe()
@@ -114,7 +125,7 @@ it('reads the record in a team to which another window has switched', async () =
   const news = { key, oldValue: 'north', newValue: 'south', storageArea: localStorage }
   window.dispatchEvent(new StorageEvent('storage', news))
   stop()
-  expect(read).toHaveBeenCalledTimes(2)
+  expect(read.mock.calls.filter(([path]) => !String(path).endsWith('/teams'))).toHaveLength(2)
 })
 
 it('shows nothing kept of a team that the user has lost since the last start', async () => {

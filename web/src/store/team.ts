@@ -166,7 +166,7 @@ export const useTeamStore = defineStore('team', () => {
     // The user's last team is gone: the start page decides where to go.
     const teamId = safeLocalGet(key)
     if (!teamId) return window.location.replace('/')
-    Promise.all([switchTo(teamId), ensureLoaded(!isMine(teamId))]).catch((error: unknown) =>
+    Promise.all([switchTo(teamId), ensureLoaded(true)]).catch((error: unknown) =>
       console.warn('[team] following another tab failed', error),
     )
   }
