@@ -70,6 +70,7 @@ export function createShell(
     windowStates: createWindowStates(join(userDataFolder, 'window-state.json')),
     entryUrl: devBaseUrl ? `${devBaseUrl.replace(/\/+$/, '')}/index.html` : `${platform.pageOrigin}/`,
     isQuitting: quit.isQuitting,
+    isClearingStorage: storageWipe.isUnderWay,
     onCreated: onWindowCreated,
   })
   const links = createExternalLinks({

@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, it, vi } from 'vitest'
 import { startShell } from './start-shell'
 import type { Platform } from './platform'
@@ -83,6 +85,25 @@ it('keeps links and launches that come during the start for the one window that 
   windows[0]!.finishLoading()
   await vi.waitFor(() => expect(handled).toEqual([LINK]))
   expect(windows[0]!.calls).toContain('focus')
+})
+
+it('opens a link on the page, not on the document that empties the storage before it', async () => {
+  const userDataFolder = temporaryFolder()
+  writeFileSync(join(userDataFolder, 'storage-wipe-due'), '')
+  let answer: Parameters<Platform['serve']>[0] = async () => new Response()
+  const serve = (handler: typeof answer) => void (answer = handler)
+  const { started, windows, handled } = start({
+    platform: { userDataFolder, serve, async clearPageStorage() {} },
+    argv: [LINK],
+  })
+  await started
+  await answer(new Request('tavro-app://app/'))
+  windows[0]!.finishLoading()
+  await answer(new Request('tavro-app://app/wipe-storage', { method: 'POST' }))
+  expect(handled).toEqual([])
+  await answer(new Request('tavro-app://app/'))
+  windows[0]!.finishLoading()
+  await vi.waitFor(() => expect(handled).toEqual([LINK]))
 })
 
 it('lets somebody who comes back from signing in go on, instead of restarting into an update', async () => {

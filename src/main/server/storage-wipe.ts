@@ -93,6 +93,7 @@ export function createStorageWipe(platform: WipedPlatform, serverUrl: () => stri
   }
 
   return {
+    isUnderWay: () => step === 'document-served' || step === 'clearing',
     /**
      * The page loads `path` once it has removed the user's data. Any other document comes too early, and finds nothing.
      */
