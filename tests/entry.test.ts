@@ -244,6 +244,20 @@ it('ends a session that the server could not be told about, before anybody is le
   await identifier(page).waitFor()
 })
 
+it('signs in through a provider though the server has never heard of the sign-out', async () => {
+  const page = await openWorkspace({ email: 'nora@northwind.test' })
+  await control('fail', { call: 'POST /api/v1/auth/logout', times: 99 })
+  await page.getByRole('button', { name: 'Use another account' }).click()
+  await page.getByRole('button', { name: 'Sign in with GitHub' }).click()
+  await page.getByLabel('Account').waitFor()
+  await page.goBack()
+  await page.getByRole('button', { name: 'Sign in with GitHub' }).click()
+  await page.getByLabel('Account').selectOption('elena@northwind.test')
+  await page.getByLabel('Password').fill('northwind')
+  await page.getByRole('button', { name: 'Continue' }).click()
+  await composer(page).waitFor()
+})
+
 it('waits for the team, says when its set-up failed, and opens it once it is ready', async () => {
   const page = await openWorkspace({ email: 'idris@northwind.test' })
   await page.getByText('Setting up your team').waitFor()

@@ -10,14 +10,18 @@ import { fetchGoogleOneTapConfig, loginWithGoogleOneTap, startOAuthSignIn } from
 import { OAUTH_SIGNIN_PENDING_KEY } from '@/store/auth/browser-timezone'
 import { useDesktopShell } from '@/lib/desktop-shell'
 import { showGoogleOneTap } from '@/lib/google-one-tap'
+import { isSignOutOwed, oweSignOut } from '@/lib/auth-session'
 import { buildLoginRedirect } from '@/lib/return-address'
 import { firstQueryValue } from '@/utils/query-values'
-import { safeSessionRemove, safeSessionSet } from '@/utils/safe-storage'
+import { safeSessionGet, safeSessionRemove, safeSessionSet } from '@/utils/safe-storage'
 import { acceptedFields, reportFailure, showFailure } from './failures'
 import type { SignIn } from './useSignIn'
 
 export const PROVIDER_LABELS = { GOOGLE: 'Google', GITHUB: 'GitHub', MICROSOFT: 'Microsoft' } as const
 export type Provider = keyof typeof PROVIDER_LABELS
+
+/** In the return address of a sign-in: only a provider's answer comes back with it, neither Back nor a typed address. */
+const ANSWERED = 'answered'
 
 export const isKnownProvider = (name: string): name is Provider => Object.hasOwn(PROVIDER_LABELS, name)
 
@@ -34,7 +38,9 @@ export function useProviderSignIn(signIn: SignIn) {
     safeSessionSet(OAUTH_SIGNIN_PENDING_KEY, '1')
     // The provider returns to this page's address, without what no other site may learn.
     const { href } = router.resolve(buildLoginRedirect(route.query.return_to))
-    startOAuthSignIn(provider, new URL(href, window.location.href).href)
+    const returnTo = new URL(href, window.location.href)
+    if (isSignOutOwed()) returnTo.searchParams.set(ANSWERED, '1')
+    startOAuthSignIn(provider, returnTo.href)
   }
 
   // The page can outlive a provider sign-in: the shell opens it in another window, a browser restores the page on the
@@ -48,7 +54,11 @@ export function useProviderSignIn(signIn: SignIn) {
   function handleOAuthResult() {
     const { login, mfa_token: token, reason, request_id, trace_id, return_to } = route.query
     const result = firstQueryValue(login)
-    if (!result) return
+    if (!result) {
+      // The new session has replaced the one that a sign-out had still to end.
+      if (route.query[ANSWERED] && safeSessionGet(OAUTH_SIGNIN_PENDING_KEY) === '1') oweSignOut(false)
+      return
+    }
     safeSessionRemove(OAUTH_SIGNIN_PENDING_KEY)
     forgetProvider()
     if (result === 'mfa') signIn.startMfa(firstQueryValue(token))
