@@ -109,6 +109,15 @@ it('leads to the sign-in when only the control plane has said that the session e
   await pathIs(page, '/login?return_to=/plans')
 })
 
+it('brings no failure of the page along to the sign-in that an ended session asks for', async () => {
+  const page = await openWorkspace({ path: '/settings/people' })
+  await page.getByRole('combobox').first().click()
+  await page.context().clearCookies()
+  await page.getByRole('option', { name: 'Member' }).click()
+  await page.locator('#login-identifier').waitFor()
+  await expect.poll(() => page.getByText('please sign in again').count()).toBe(0)
+})
+
 it('opens no dialog of the team on top of another page, nor after the one before it was closed', async () => {
   const page = await openWorkspace({ path: '/settings/people' })
   await page.getByText('Members · 3/10').waitFor()

@@ -119,7 +119,9 @@ function loadFirstScreen(shell: ShellApi | undefined) {
   load().catch(() => {}) // The router loads it again, and shows the failure.
 }
 
-function openSignIn() {
+async function openSignIn() {
   if (!shouldRedirectOnUnauthorized(activeAddress(router)?.path)) return
-  void router.replace(loginRedirectForCurrentRoute(router))
+  await router.replace(loginRedirectForCurrentRoute(router))
+  // The calls that were refused have told of it too, once for each.
+  dismissFailures()
 }
