@@ -83,7 +83,13 @@ export const focusFirstStop = (area: Element | null | undefined) =>
     (stop) => stop.tabIndex >= 0 && takesFocus(stop),
   )
 
-/** Focuses the first tab stop in `element`, or a row of the same kind as the `lost` one. */
+const TEXT_FIELD = 'input, textarea, [contenteditable="true"]'
+const PICKER = 'select, [role=combobox]:not(input)'
+
+/**
+ * Focuses the first tab stop in `element`, or a row of the same kind as the `lost` one. After a text field it is no
+ * picker, since whoever types on would choose something there.
+ */
 function entersAt(element: Element, lost: HTMLElement): boolean {
   const role = lost.getAttribute('role')
   const isAlike = (other: Element) =>
@@ -91,6 +97,7 @@ function entersAt(element: Element, lost: HTMLElement): boolean {
   return [element, ...element.querySelectorAll(STOPS)].some(
     (stop) =>
       stop.matches(STOPS) &&
+      !(lost.matches(TEXT_FIELD) && stop.matches(PICKER)) &&
       ((stop as HTMLElement).tabIndex >= 0 || isAlike(stop)) &&
       takesFocus(stop as HTMLElement),
   )
