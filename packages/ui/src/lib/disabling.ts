@@ -1,27 +1,20 @@
-import { computed, inject, type InjectionKey, provide, ref, watch } from 'vue'
+import { computed, ref, watch } from 'vue'
 
 /** The event that asks a busy control to take the focus back, after the confirmation that had it meanwhile. */
 export const TAKE_FOCUS = 'takefocus'
-
-const SAVING: InjectionKey<() => boolean> = Symbol('saving')
-
-/** Text fields below take no text meanwhile: it would go with the dialog that closes after the save. */
-export const lockFieldsWhile = (isSaving: () => boolean) => provide(SAVING, isSaving)
 
 /**
  * Attributes that disable a control. The platform takes the focus from a disabled control, as many are while their work
  * runs. So a focused one is only marked as disabled, and ignores the user, until the focus is elsewhere.
  */
-export function useDisabling(isOff: () => boolean | undefined, kind: 'button' | 'field' = 'button') {
-  const isSaving = kind === 'field' ? inject(SAVING, undefined) : undefined
-  const isDisabled = () => isOff() === true || isSaving?.() === true
+export function useDisabling(isDisabled: () => boolean | undefined, kind: 'button' | 'field' = 'button') {
   let hasFocus = false
   const keepsFocus = ref(false)
-  watch(isDisabled, (disabled) => (keepsFocus.value = disabled && hasFocus))
+  watch(isDisabled, (disabled) => (keepsFocus.value = disabled === true && hasFocus))
 
   const focus = {
     onTakefocus() {
-      keepsFocus.value = isDisabled()
+      keepsFocus.value = isDisabled() === true
     },
     onFocus() {
       hasFocus = true

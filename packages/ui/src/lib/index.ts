@@ -1,5 +1,5 @@
 export { cn, type ClassValue } from './cn'
-export { lockFieldsWhile } from './disabling'
+export { heldFields } from './held-fields'
 export { inPlainMarks, readFigure } from './figures'
 export { replaceOnEntry } from './replace-on-entry'
 export { surfaceEdgeClass } from './surface'

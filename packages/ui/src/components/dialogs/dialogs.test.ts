@@ -114,15 +114,21 @@ describe('FormDialogShell', () => {
     expect(dialog.emitted('update:open')).toBeUndefined()
   })
 
-  it('takes no text while it saves, and leaves the cursor where it is', async () => {
-    const slots = { body: () => h(Input) }
+  it('takes no change while it saves, and leaves the cursor where it is', async () => {
+    const choose = vi.fn()
+    const slots = {
+      body: () => [h(Input), h('button', { type: 'button', role: 'combobox', onClick: choose })],
+    }
     const dialog = mount(dialogs.FormDialogShell, { props, slots, attachTo: document.body })
     await nextTick()
     const field = card()!.querySelector('input')!
     field.focus()
     for (const loading of [true, false]) {
       await dialog.setProps({ loading })
-      expect([field.readOnly, document.activeElement === field]).toEqual([loading, true])
+      const isTaken = field.dispatchEvent(new Event('beforeinput', { bubbles: true, cancelable: true }))
+      card()!.querySelector<HTMLElement>('[role=combobox]')!.click()
+      expect([isTaken, choose.mock.calls.length]).toEqual(loading ? [false, 0] : [true, 1])
+      expect(document.activeElement).toBe(field)
     }
   })
 })
