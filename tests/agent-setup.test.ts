@@ -47,6 +47,30 @@ it('installs the tool of a new agent, signs it in by device code, and has it ans
   await page.getByText('I read the changes of this branch').waitFor()
 })
 
+it('opens the form of a new agent without a complaint, and takes no choice while it is saved', async () => {
+  const page = await openWorkspace({ path: ATLAS })
+  const dialog = page.getByRole('dialog')
+  const add = button(page, 'Add External Agent')
+  await add.waitFor()
+  const complaints = await page.evaluateHandle(() => {
+    const found: unknown[] = []
+    const look = () => document.body.textContent.includes('Select a provider.') && found.push(1)
+    new MutationObserver(look).observe(document.body, { childList: true, subtree: true })
+    return found
+  })
+  await add.click()
+  await dialog.getByRole('combobox').click()
+  await page.getByRole('option').first().waitFor()
+  await page.keyboard.press('Escape')
+  expect(await complaints.jsonValue()).toEqual([])
+
+  await control('fail', { call: 'POST /api/tavro/bots/*/agents', delay: 2000 })
+  await dialog.getByLabel('Name').press('Enter')
+  await dialog.getByRole('combobox').click()
+  await dialog.waitFor({ state: 'detached' })
+  expect(await page.getByRole('option').count()).toBe(0)
+})
+
 it('ends a sign-in whose pasted code is wrong, and completes the next', async () => {
   const page = await openWorkspace({ path: `${ATLAS}&openAgent=${agentIds.claude}` })
   const field = page.getByLabel('Authorization code')
