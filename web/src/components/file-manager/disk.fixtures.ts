@@ -4,6 +4,7 @@ import { createPinia } from 'pinia'
 import { onTestFinished, vi } from 'vitest'
 import { createApp, effectScope } from 'vue'
 import { setupApiClient } from '@/lib/api-client'
+import { utf8ByteLength } from '@/utils/format-bytes'
 
 type Operation = 'stat' | 'read' | 'write'
 type Write = { content: string; expectedRevision?: string }
@@ -12,16 +13,17 @@ export const refusal = (status: number, code: string) => Response.json({ code, s
 
 export function createDisk(initial: string | null) {
   vi.useFakeTimers()
-  let file: { content: string; revision: string; modTime: string } | null = null
+  let file: { content: string; size: number; revision: string; modTime: string } | null = null
   let version = 0
   const calls: Operation[] = []
   const writes: Write[] = []
   const failures = new Map<Operation, () => Response>()
   const delays = new Map<Operation, number>()
 
-  function set(content: string | null) {
+  function set(content: string | null, size = utf8ByteLength(content ?? '')) {
     version += 1
-    file = content === null ? null : { content, revision: `r${version}`, modTime: new Date().toISOString() }
+    const modTime = new Date().toISOString()
+    file = content === null ? null : { content, size, revision: `r${version}`, modTime }
   }
   set(initial)
 
@@ -36,7 +38,7 @@ export function createDisk(initial: string | null) {
       set(content)
     }
     if (!file) return refusal(404, 'workspace_file.not_found')
-    return Response.json({ ...file, size: file.content.length })
+    return Response.json(file)
   }
 
   setupApiClient({

@@ -112,12 +112,20 @@ describe('a disk that fails', () => {
     expect([buffer.isReadonly.value, ...buffer.shown()]).toEqual([false, 'precious', 'none', 'available'])
   })
 
-  it('takes no save of a text in another encoding, which would lose its characters', async () => {
-    const disk = createDisk('caf\uFFFD')
+  it.each([
+    ['takes no save of a text in another encoding, which would lose its characters', 4, []],
+    [
+      'saves a text that holds the replacement character itself',
+      6,
+      [{ content: 'tea', expectedRevision: 'r2' }],
+    ],
+  ])('%s', async (_case, size, writes) => {
+    const disk = createDisk('')
+    disk.set('caf\uFFFD', size)
     const buffer = await open(disk)
-    buffer.state.content = 'caf\uFFFD au lait'
-    await settled(buffer.save({ force: true }))
-    expect([buffer.isReadonly.value, disk.writes]).toEqual([true, []])
+    buffer.state.content = 'tea'
+    await settled(buffer.save())
+    expect([buffer.isReadonly.value, disk.writes]).toEqual([writes.length === 0, writes])
   })
 
   it('keeps the edits over "Try again"', async () => {

@@ -96,7 +96,11 @@ export function useTextBuffer({
       state.content !== state.originalContent || (isSaving.value && state.content !== state.savingContent),
   )
   /** Another encoding than UTF-8 arrives with replacement characters, which a save would write over the real ones. */
-  const isGarbled = computed(() => state.originalContent.includes('\uFFFD'))
+  const isGarbled = computed(() => {
+    const { content = '', size } = disk.data.value ?? {}
+    // A file may also hold that character itself, and then has as many bytes as its text.
+    return content === state.originalContent && content.includes('\uFFFD') && size !== utf8ByteLength(content)
+  })
   /** A file that could not be read can't be edited: a save would replace all of it. */
   const isReadonly = computed(
     () => readonly() || isGarbled.value || (!state.hasBase && state.diskState !== 'deleted'),

@@ -48,11 +48,12 @@ export interface ChatDecisions {
     optionId?: string,
     reason?: string,
   ) => boolean
+  /** False when it could not be tried, and the form keeps the answer. */
   respondUserInput: (
     userInput: UserInputState,
     payload: UserInputPayload,
     target?: ChatViewTargetInput,
-  ) => void
+  ) => boolean
   trackAbort: (controlId: string, sessionId: string, runId: string) => void
   handleControlAck: (frame: ControlAckFrame) => boolean
   observeRun: (sessionId: string, run: RunView | null) => void
@@ -197,7 +198,7 @@ export function createChatDecisions(deps: ChatDecisionsDeps): ChatDecisions {
     respondUserInput(userInput, { answers, canceled, reason }, target) {
       const id = trimmedText(userInput.user_input_id)
       const place = placeOf(target, id)
-      if (!place || userInput.status !== 'pending' || userInput.can_respond === false) return
+      if (!place || userInput.status !== 'pending' || userInput.can_respond === false) return false
       const { view, ids, transcript } = place
       const frame: UserInputResponseFrame = {
         type: 'user_input_response',
@@ -206,7 +207,7 @@ export function createChatDecisions(deps: ChatDecisionsDeps): ChatDecisions {
         canceled: canceled === true,
         ...(reason && { reason }),
       }
-      if (isPending(frame) || !isConnected(view.botId)) return
+      if (isPending(frame) || !isConnected(view.botId)) return false
       const before = transcript().snapshotUserInputStates(id)
       const status = canceled ? 'canceled' : 'submitted'
       const marks: Marks = {
@@ -222,6 +223,7 @@ export function createChatDecisions(deps: ChatDecisionsDeps): ChatDecisions {
       keepTyped(view, frame, typedText(frame.answers))
       if (!submit(view.botId, frame, marks, failureMessage('answerNotSent')))
         deps.startupFailures.giveBack(ids.control_id)
+      return true
     },
 
     trackAbort(controlId, sessionId, runId) {

@@ -4,7 +4,7 @@ import { createI18n } from 'vue-i18n'
 import type { UserInputState } from '@/store/chat/types'
 import ChatUserInputForm from './chat-user-input-form.vue'
 
-const chat = vi.hoisted(() => ({ respondUserInput: vi.fn() }))
+const chat = vi.hoisted(() => ({ respondUserInput: vi.fn(() => true) }))
 vi.mock('@/store/chat-list', () => ({ useChatStore: () => chat }))
 vi.mock('@/composables/useWorkspaceLink', () => ({ useWorkspaceLink: () => () => {} }))
 
@@ -33,4 +33,13 @@ it('keeps a half-typed answer while the pane shows another chat, until it is giv
   expect(chat.respondUserInput).toHaveBeenCalledOnce()
   again.unmount()
   expect(answerIn(show('first'))).toBe('')
+})
+
+it('keeps an answer that could not be given', async () => {
+  chat.respondUserInput.mockReturnValueOnce(false)
+  const form = show('third')
+  await form.get('input').setValue('Harbour')
+  await form.get('input').trigger('keydown', { key: 'Enter' })
+  form.unmount()
+  expect(answerIn(show('third'))).toBe('Harbour')
 })

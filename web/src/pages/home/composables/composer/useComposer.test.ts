@@ -33,7 +33,7 @@ it('has a half-typed message again after a file has taken the place of its new c
       { global: { plugins: [pinia, i18n] } },
     )
     await flushPromises()
-    return { composer, view }
+    return { composer, view, pane }
   }
 
   const first = await openComposer()
@@ -56,5 +56,13 @@ it('has a half-typed message again after a file has taken the place of its new c
   workbench.openDraftChat()
   const fourth = await openComposer()
   expect(fourth.composer.typed).toBe('Entered too early')
+  // The chat's first message is on its way.
+  Object.assign(fourth.pane, { firstSend: { revealed: true } })
+  fourth.composer.typed = 'One more thing'
+  workbench.requestCloseTab('chat:4')
   fourth.view.unmount()
+  workbench.openDraftChat()
+  const fifth = await openComposer()
+  expect(fifth.composer.typed).toBe('One more thing')
+  fifth.view.unmount()
 })

@@ -153,7 +153,7 @@ export function useComposer({ pane }: { pane: ChatPane }) {
   })
 
   // Closing a new chat throws away what was typed there, but not what was entered and has not gone out yet.
-  onScopeDispose(() => isTextWaiting.value && saveDraft())
+  onScopeDispose(() => (isTextWaiting.value || pane.firstSend) && saveDraft())
   onScopeDispose(
     onPersonForgotten(() => {
       attachments.clear()
