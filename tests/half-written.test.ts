@@ -88,7 +88,7 @@ it('saves a schedule once, and keeps what is typed meanwhile, also past a look a
   await lookAtAnotherBot(page, 'Schedule')
   await button(page, 'Confirm').waitFor()
   expect(await command(page).inputValue()).toBe('Read them all')
-  expect(await tides.count()).toBe(1)
+  await tides.first().waitFor()
 
   // A change that is taken back while it is saved is one more change.
   await control('fail', { call: 'PUT /api/tavro/bots/*/schedule/*', delay: 1000 })
@@ -98,6 +98,7 @@ it('saves a schedule once, and keeps what is typed meanwhile, also past a look a
   await page.keyboard.press('Backspace')
   await page.getByRole('tab', { name: 'Tides!' }).waitFor()
   expect(await taskName(page).inputValue()).toBe('Tides')
+  expect(await tides.count()).toBe(1)
 })
 
 it('keeps a half-changed message until it is sent or given up, and leaves the focus in the composer', async () => {
