@@ -187,6 +187,20 @@ it('has the preferences again when the storage of the browser was damaged', asyn
   expect(await page.evaluate(() => document.documentElement.className)).toContain('dark')
 })
 
+it('has the last letters again when it is told to end while somebody types', async () => {
+  const userDataFolder = temporaryFolder()
+  onTestFinished(() => rmSync(userDataFolder, { recursive: true, force: true }))
+  const first = await startSignedIn({ userDataFolder })
+  const draft = 'Mend the lamps'
+  await first.page.getByRole('textbox', { name: 'Ask anything' }).pressSequentially(draft)
+  await first.close()
+
+  const second = await startTestShell({ serverUrl: server.url, page: PAGE_FOLDER, userDataFolder })
+  onTestFinished(second.close)
+  const field = second.page.getByRole('textbox', { name: 'Ask anything' })
+  await expect.poll(() => field.inputValue()).toBe(draft)
+})
+
 it('has tabs, agent and files of an unsent message again two seconds later, when the browser is killed', async () => {
   const userDataFolder = temporaryFolder()
   onTestFinished(() => rmSync(userDataFolder, { recursive: true, force: true }))

@@ -189,6 +189,8 @@ export async function openChromiumWindow(options: ChromiumWindowOptions): Promis
   const end = () =>
     (ending ??= (async () => {
       endingSince = Date.now()
+      // When the browser itself is closed, it cuts off what the page still has to save.
+      await running.page.close().catch(() => {})
       await running.context.close().catch(() => {})
       removeSpentRecords(profileFolder)
       closed.emit()
