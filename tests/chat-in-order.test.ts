@@ -80,3 +80,22 @@ it('goes on with an empty chat when another window has deleted the one it shows'
   await finished(other)
   expect(await prompts(other)).toEqual(['And then?'])
 })
+
+it('gives a first message that was lost with the connection to the next new chat when its tab is closed', async () => {
+  const page = await openWorkspace({ path: '/api/ping' })
+  await page.routeWebSocket(/web\/ws/, (socket) => {
+    const server = socket.connectToServer()
+    socket.onMessage((frame) => {
+      if (String(frame).includes('Half a thought')) void socket.close({ code: 1012 })
+      else server.send(frame)
+    })
+  })
+  await page.goto(page.url().replace('/api/ping', '/bot/mira'))
+  await page.getByText('Night shift Wismar').first().click({ button: 'middle' })
+  await page.getByRole('tab', { name: 'New Chat' }).click()
+  await send(page, 'Half a thought')
+  await page.getByRole('alert').first().waitFor()
+  await page.getByRole('tab', { selected: true }).click({ button: 'middle' })
+  await button(page, 'New Chat').first().click()
+  await expect.poll(() => composer(page).inputValue()).toBe('Half a thought')
+})

@@ -152,8 +152,8 @@ export function useComposer({ pane }: { pane: ChatPane }) {
     onReturned: takeBack,
   })
 
-  // Closing a new chat throws away what was typed there, but not what was entered and has not gone out yet.
-  onScopeDispose(() => (isTextWaiting.value || pane.firstSend) && saveDraft())
+  // Closing a new chat throws away what was typed there, but not what was entered and has not gone out.
+  onScopeDispose(() => (isTextWaiting.value || pane.firstSend || holdsReturnedInput.value) && saveDraft())
   onScopeDispose(
     onPersonForgotten(() => {
       attachments.clear()
