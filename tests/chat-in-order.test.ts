@@ -82,7 +82,7 @@ it('goes on with an empty chat when another window has deleted the one it shows'
 })
 
 it('gives a first message that was lost with the connection to the next new chat when its tab is closed', async () => {
-  const page = await openWorkspace({ path: '/api/ping' })
+  const page = await openWorkspace({ path: '/bot/mira' })
   await page.routeWebSocket(/web\/ws/, (socket) => {
     const server = socket.connectToServer()
     socket.onMessage((frame) => {
@@ -90,7 +90,8 @@ it('gives a first message that was lost with the connection to the next new chat
       else server.send(frame)
     })
   })
-  await page.goto(page.url().replace('/api/ping', '/bot/mira'))
+  // Only a new document's sockets are routed.
+  await page.reload()
   await page.getByText('Night shift Wismar').first().click({ button: 'middle' })
   await page.getByRole('tab', { name: 'New Chat' }).click()
   await send(page, 'Half a thought')
