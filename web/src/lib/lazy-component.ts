@@ -7,7 +7,9 @@ import { toastApiError } from './api-error-toast'
 import { withStylesheetRecovery } from './chunk-load-error'
 
 const LIMIT_MS = 15_000
-const [FIRST_RETRY_MS, LONGEST_RETRY_MS] = [2000, 10_000]
+/** How long to wait after so many failures before missing code is loaded again. */
+export const codeRetryMs = (failures: number) => backoffMs(failures - 1, 2000, 10_000)
+
 /** The toast about parts of the screen whose code could not be loaded, and those that it is about. */
 const UNLOADED = 'unloaded-part'
 const missing = new Set<unknown>()
@@ -39,7 +41,7 @@ export const lazyComponent = <Loaded extends Component>(load: () => Promise<{ de
         })
       }
       missing.add(loader)
-      setTimeout(retry, backoffMs(failures - 1, FIRST_RETRY_MS, LONGEST_RETRY_MS))
+      setTimeout(retry, codeRetryMs(failures))
     },
   })
 }

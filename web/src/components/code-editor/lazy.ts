@@ -1,13 +1,12 @@
 import { type Component, defineAsyncComponent, type FunctionalComponent, h, shallowRef } from 'vue'
-import { backoffMs } from '@shared/backoff'
 import { withStylesheetRecovery } from '@/lib/chunk-load-error'
+import { codeRetryMs } from '@/lib/lazy-component'
 import { withTimeLimit } from '@/utils/time-limit'
 import LoadState from './load-state.vue'
 import { afterWidgetWords } from './widget-words'
 
 /** The editor is large. If it takes longer, the failure gives way to it as soon as it is there. */
 const LIMIT_MS = 20_000
-const [FIRST_RETRY_MS, LONGEST_RETRY_MS] = [2000, 10_000]
 
 /**
  * Makes a component that brings the editor widget with it load its code when it is first drawn. After a failure it is
@@ -22,7 +21,7 @@ export function lazyEditorComponent<Loaded extends Component>(load: () => Promis
     loader: () => withTimeLimit(LIMIT_MS, loader),
     loadingComponent: Placeholder,
     onError(_failure, retry, _fail, failures) {
-      const timer = setTimeout(retry, backoffMs(failures - 1, FIRST_RETRY_MS, LONGEST_RETRY_MS))
+      const timer = setTimeout(retry, codeRetryMs(failures))
       retryNow.value = () => {
         clearTimeout(timer)
         retryNow.value = undefined
