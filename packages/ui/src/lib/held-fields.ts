@@ -2,7 +2,9 @@ function refuse(event: Event) {
   event.preventDefault()
   event.stopImmediatePropagation()
 }
-const refuseKey = (event: KeyboardEvent) => ['Tab', 'Escape'].includes(event.key) || refuse(event)
+/** Shortcuts pass: a closing dialog keeps the focus for a moment, and what they would type is refused as input. */
+const passes = ({ key, altKey, ctrlKey, metaKey }: KeyboardEvent) =>
+  altKey || ctrlKey || metaKey || key === 'Tab' || key === 'Escape'
 
 /**
  * Attributes of the element around a dialog's fields. While the dialog saves, the fields take no change, which would go
@@ -13,7 +15,7 @@ export const heldFields = (isSaving: boolean) =>
     ? {
         onBeforeinputCapture: refuse,
         onClickCapture: refuse,
-        onKeydownCapture: refuseKey,
+        onKeydownCapture: (event: KeyboardEvent) => passes(event) || refuse(event),
         onPointerdownCapture: (event: Event) => event.stopImmediatePropagation(),
       }
     : {}
