@@ -24,3 +24,6 @@ export const DesktopBrowserPreviewKey: InjectionKey<DesktopBrowserPreviewBridge>
 )
 
 export const useDesktopShell = () => inject(DesktopShellKey, false)
+
+/** Whether the user may choose the server with which the client works. */
+export const useServerChoice = () => useDesktopShell() && !inject(DesktopServerManagedKey, false)
