@@ -213,7 +213,11 @@ export async function openChromiumWindow(options: ChromiumWindowOptions): Promis
       isLoading = true
       address = url
       await grant(permissions(window))
-      await running.page.goto(url, { waitUntil: 'commit' })
+      await running.page.goto(url, { waitUntil: 'commit' }).catch((error: unknown) => {
+        // The user may have kept the page because of unsaved files.
+        isLoading = false
+        throw error
+      })
     },
     isLoading: () => isLoading,
     send(channel, payload) {

@@ -36,3 +36,13 @@ it('leaves its document only once another has come, since a navigation may still
   contents.emit('did-navigate')
   expect(left).toHaveBeenCalledOnce()
 })
+
+it('hands over a route after the user has kept the page, instead of waiting for one that never loads', async () => {
+  const window = openElectronWindow({ ...CHAT_DEFAULTS, title: 'Tavro' }, { preload: '', icon: '' })
+  window.onUnloadRefused!(() => false)
+  contents.send.mockClear()
+  await window.load('tavro-app://app/')
+  contents.emit('will-prevent-unload', {})
+  dispatchRendererNavigate(window, '/settings')
+  expect(contents.send).toHaveBeenCalledWith('renderer:navigate', '/settings')
+})

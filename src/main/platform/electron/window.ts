@@ -136,6 +136,8 @@ export function openElectronWindow(
       webContents.on('will-prevent-unload', (event) => {
         // Preventing this event overrides the page's objection.
         if (mayLeave(askAndWait)) event.preventDefault()
+        // The page stays, so no other one loads.
+        else isLoading = false
       })
     },
   }
