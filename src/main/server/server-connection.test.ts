@@ -1,6 +1,8 @@
 import { chmodSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { createServer, type RequestListener } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import type { ServerProbeResult } from '../../shared/bridge'
 import {
   createServerConnection,
@@ -103,4 +105,30 @@ it('moves to another server only when that one answers, and remembers it for its
   expect(server.upstreamOrigin()).toBe('https://new.example.com')
   expect(JSON.parse(readFileSync(profilePath, 'utf8'))).toEqual({ baseUrl: connected.baseUrl })
   expect(statSync(profilePath).mode & 0o777).toBe(0o600)
+})
+
+async function listen(answer: RequestListener) {
+  const server = createServer(answer)
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => void server.close())
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+}
+
+it('uses the address to which a server leads on, as from http to https, since calls follow no redirect', async () => {
+  const home = await listen((_request, response) => response.end('{"status":"ok"}'))
+  const entrance = await listen(({ url }, response) => {
+    response.writeHead(301, { Location: `${home}/team${url}` }).end()
+  })
+  const server = connection({ probe: undefined })
+  expect(await server.connectToServer(entrance)).toMatchObject({ ok: true, baseUrl: `${home}/team/api` })
+  expect(server.upstreamBaseUrl()).toBe(`${home}/team`)
+})
+
+it('is led to no address without encryption', async () => {
+  const answer = Object.defineProperty(Response.json({ status: 'ok' }), 'url', {
+    value: 'http://server/api/ping',
+  })
+  expect(await probeServerBaseUrl('https://server/api', async () => answer)).toMatchObject({
+    baseUrl: 'https://server/api',
+  })
 })

@@ -62,7 +62,11 @@ export async function probeServerBaseUrl(
       return { ok: false, baseUrl, error: 'http-error', status: response.status }
     }
     const body = (await response.json().catch(() => undefined)) as { status?: unknown } | null | undefined
-    return body?.status === 'ok' ? { ok: true, baseUrl } : { ok: false, baseUrl, error: 'invalid-response' }
+    if (body?.status !== 'ok') return { ok: false, baseUrl, error: 'invalid-response' }
+    // The address may have led on to another one, such as that with https. Later calls follow no redirect.
+    const [, answering = baseUrl] = /^(.+\/api)\/ping\b/.exec(response.url) ?? []
+    const losesEncryption = baseUrl.startsWith('https:') && !answering.startsWith('https:')
+    return { ok: true, baseUrl: losesEncryption ? baseUrl : answering }
   } catch (error) {
     const timedOut = abort.signal.aborted || (error instanceof Error && error.name === 'AbortError')
     return { ok: false, baseUrl, error: timedOut ? 'timeout' : 'unreachable' }
@@ -139,11 +143,12 @@ export function createServerConnection(options: ServerConnectionOptions) {
     if (!input.ok) return input
     const answer = await probe(input.baseUrl)
     if (!answer.ok) return answer
-    writeProfileBaseUrl(input.baseUrl)
-    sessionBaseUrlOverride = input.baseUrl
-    const changed = input.baseUrl !== previous
+    const { baseUrl } = answer
+    writeProfileBaseUrl(baseUrl)
+    sessionBaseUrlOverride = baseUrl
+    const changed = baseUrl !== previous
     if (changed) await onServerChanged()
-    return { ok: true, baseUrl: input.baseUrl, changed }
+    return { ok: true, baseUrl, changed }
   }
 
   return {
