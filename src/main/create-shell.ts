@@ -51,6 +51,7 @@ export function createShell(
     packaged,
     buildBaseUrl,
     environment,
+    mayChangeServer: () => unsavedFiles.mayDiscard(),
     async onServerChanged() {
       // The page forgets the former server's user a moment later, and a crash may come first.
       storageWipe.schedule('')

@@ -224,3 +224,20 @@ it.each([
   expect(await page.text()).toContain('kept = []')
   expect(vi.mocked(platform.clearCookies!).mock.calls).toEqual(clearedCookies)
 })
+
+it('asks before a change of server drops unsaved files, and stays with them when it is not wanted', async () => {
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async () => Response.json({ status: 'ok' }))
+  const showMessage = vi.fn<Platform['showMessage']>(async ({ cancelId }) => cancelId)
+  const { started, windows, platform, request } = start({ platform: { showMessage } })
+  await started
+  const frame = { url: `${platform.pageOrigin}/`, isMainFrame: true }
+  const ask = (channel: string, argument?: unknown) =>
+    request({ window: windows[0]!.window, frame }, channel, argument)
+  await ask('window:set-unsaved-files', true)
+  const same = { ok: true, baseUrl: 'http://localhost:1/api', changed: false }
+  expect(await ask('desktop:connect-server', 'http://localhost:1')).toEqual(same)
+  expect(showMessage).not.toHaveBeenCalled()
+  expect(await ask('desktop:connect-server', 'http://localhost:2')).toEqual(same)
+  expect(showMessage).toHaveBeenCalledOnce()
+  expect(await ask('desktop:server-status')).toMatchObject({ baseUrl: same.baseUrl })
+})

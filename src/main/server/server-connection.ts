@@ -82,6 +82,8 @@ export interface ServerConnectionOptions {
   /** The address fixed by the build, or empty. */
   buildBaseUrl: string
   environment: Record<string, string | undefined>
+  /** Asks the user, if need be, before another server takes the place of the present one. */
+  mayChangeServer?: () => Promise<boolean>
   /** Called after a change of server, to check this computer's runtime connection, which belongs to one server. */
   onServerChanged: () => Promise<unknown>
   probe?: (baseUrl: string) => Promise<ServerProbeResult>
@@ -91,7 +93,7 @@ export type ServerConnection = ReturnType<typeof createServerConnection>
 
 /** Knows which server this client works with. The address is worked out at each call, since it can change. */
 export function createServerConnection(options: ServerConnectionOptions) {
-  const { profilePath, packaged, buildBaseUrl, environment, onServerChanged } = options
+  const { profilePath, packaged, buildBaseUrl, environment, mayChangeServer, onServerChanged } = options
   const probe = options.probe ?? ((baseUrl: string) => probeServerBaseUrl(baseUrl))
   let sessionBaseUrlOverride = ''
 
@@ -144,9 +146,11 @@ export function createServerConnection(options: ServerConnectionOptions) {
     const answer = await probe(input.baseUrl)
     if (!answer.ok) return answer
     const { baseUrl } = answer
+    const changed = baseUrl !== previous
+    if (changed && (await mayChangeServer?.()) === false)
+      return { ok: true, baseUrl: previous, changed: false }
     writeProfileBaseUrl(baseUrl)
     sessionBaseUrlOverride = baseUrl
-    const changed = baseUrl !== previous
     if (changed) await onServerChanged()
     return { ok: true, baseUrl, changed }
   }
