@@ -49,3 +49,19 @@ it('opens web and mail addresses for the page, and says what it refuses', async 
   await expect(openExternalUrl(FILE)).rejects.toThrow(`Unsupported external URL: ${FILE}`)
   await expect(openExternalUrl('')).rejects.toThrow('Unsupported external URL: empty URL')
 })
+
+it("sends no link of the page's own to the system browser, which could not show it", () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const openExternal = vi.fn(async () => {})
+  const { attachGuestWindowOpenGuard } = createExternalLinks({
+    isTrustedRendererNavigation: (url) => url.startsWith('https://app.tavro.localhost/'),
+    handOffOAuthNavigation: () => false,
+    openExternal,
+  })
+  let open = (_url: string) => {}
+  const onWindowOpen = (listener: typeof open) => void (open = listener)
+  attachGuestWindowOpenGuard({ isWindow: true, onNavigation() {}, onWindowOpen })
+  open('https://app.tavro.localhost/settings/bots')
+  open(SITE)
+  expect(openExternal.mock.calls).toEqual([[SITE]])
+})

@@ -63,7 +63,8 @@ export function createExternalLinks(hooks: ExternalLinkHooks) {
   function attachGuestWindowOpenGuard(contents: PageContents) {
     contents.onWindowOpen((raw) => {
       const { url, supported } = normalizeExternalUrl(raw)
-      if (supported) openOrLog(url, 'failed to open external URL')
+      // Only this window gets an answer at the page's own addresses.
+      if (supported && !isTrustedRendererNavigation(url)) openOrLog(url, 'failed to open external URL')
       else console.warn('blocked unsupported window.open URL', url || raw)
     })
   }
