@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { createMemoryHistory, createRouter } from 'vue-router'
 import { handleRendererNavigate } from './shell-navigation'
 
@@ -19,4 +19,13 @@ it.each([
   const router = createRouter({ history: createMemoryHistory(), routes })
   await router.push(open)
   expect(handleRendererNavigate(router, target)).toBe(isFollowed)
+})
+
+it('keeps the page to which a sign-in leads, when the browser comes back with a refusal', async () => {
+  const routes = [{ path: '/login', name: 'login', component }]
+  const router = createRouter({ history: createMemoryHistory(), routes })
+  await router.push('/login?return_to=/bot/mira?tab%3Dmemory%26x%3D1')
+  handleRendererNavigate(router, '/login?login=error&reason=denied')
+  await vi.waitFor(() => expect(router.currentRoute.value.query.reason).toBe('denied'))
+  expect(router.currentRoute.value.query.return_to).toBe('/bot/mira?tab=memory&x=1')
 })

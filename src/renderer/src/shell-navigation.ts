@@ -2,6 +2,7 @@
 import type { RouteLocationNormalized, Router } from 'vue-router'
 import type { ShellApi } from '@shared/bridge'
 import { isAtOrBelow } from '@/utils/paths'
+import { queryText } from '@/utils/query-values'
 
 const NAVIGATION_PREFIXES = ['/bot', '/chat', '/settings', '/login']
 
@@ -15,11 +16,18 @@ function isForeignRefusal(target: string, { name }: RouteLocationNormalized): bo
   return target.startsWith('/login?login=error') && name !== undefined && name !== 'login'
 }
 
+/** The answer to a provider sign-in doesn't know where the user was going. The sign-in page does. */
+function keepReturnAddress(target: string, { name, query }: RouteLocationNormalized): string {
+  const returnTo = queryText(query.return_to)
+  if (name !== 'login' || !returnTo || !target.startsWith('/login?')) return target
+  return `${target}&${new URLSearchParams({ return_to: returnTo })}`
+}
+
 export function handleRendererNavigate(router: Router, target: string): boolean {
   const current = router.currentRoute.value
   if (!isRendererNavigationTarget(target) || target === current.fullPath) return false
   if (isForeignRefusal(target, current)) return false
-  router.push(target).catch((error: unknown) => {
+  router.push(keepReturnAddress(target, current)).catch((error: unknown) => {
     console.error('failed to navigate renderer route', error)
   })
   return true
