@@ -64,5 +64,15 @@ it('has a half-typed message again after a file has taken the place of its new c
   workbench.openDraftChat()
   const fifth = await openComposer()
   expect(fifth.composer.typed).toBe('One more thing')
+  // The first message goes out once its tab is closed. What was entered after it has not.
+  fifth.composer.isSendStarting = true
+  fifth.composer.typed = 'And another'
+  fifth.composer.enterAfterWaiting()
+  workbench.requestCloseTab('chat:5')
   fifth.view.unmount()
+  fifth.composer.takeOut({ text: 'One more thing', files: [], skills: [] })
+  workbench.openDraftChat()
+  const sixth = await openComposer()
+  expect(sixth.composer.typed).toBe('And another')
+  sixth.view.unmount()
 })

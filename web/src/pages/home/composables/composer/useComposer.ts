@@ -200,10 +200,9 @@ export function useComposer({ pane }: { pane: ChatPane }) {
     /** Takes what was sent out of the composer, but nothing that was added since. */
     takeOut(sent: { text: string; files: readonly File[]; skills: readonly RequestedSkill[] }) {
       const isUnchanged = text.value.trim() === sent.text
-      const saved = isUnchanged ? draft.value : sent.text
-      if (isUnchanged) text.value = ''
       // The tab may be closed by now, and then no longer saves its text.
-      discardInputDraft(scope.value, saved)
+      discardInputDraft(scope.value, isUnchanged ? text.value : sent.text)
+      if (isUnchanged) text.value = ''
       attachments.removeFiles(sent.files)
       skills.value = skills.value.filter((skill) => !sent.skills.includes(skill))
     },
