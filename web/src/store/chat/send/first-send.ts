@@ -3,7 +3,7 @@ import type { ChatViewTarget } from '../types'
 
 /** The first message of a new chat, from its sending until the server confirmed it. */
 export interface FirstSendEntry {
-  readonly key: string
+  key: string
   readonly invocationId: string
   accepted: boolean
   readonly requestedWorkdirId: string
@@ -37,6 +37,8 @@ export interface FirstSendTracker {
   finish: (invocationId: string) => void
   /** None for a session that the message has not made: the view shows another chat by now. */
   entryFor: (target: ViewOfBot & Partial<ChatViewTarget>) => FirstSendEntry | undefined
+  /** Call it when the view shows a new chat. A confirmed message has made a chat of its own, and isn't this one's. */
+  leaveView: (target: ViewOfBot) => void
   reset: () => void
 }
 
@@ -133,6 +135,13 @@ export function createFirstSendTracker(): FirstSendTracker {
       const entry = entries.get(firstSendKey(target))
       const isOther = !!target.sessionId && !!entry?.sessionId && target.sessionId !== entry.sessionId
       return isOther ? undefined : entry
+    },
+    leaveView(target) {
+      const entry = entries.get(firstSendKey(target))
+      if (!entry?.confirmed) return
+      entries.delete(entry.key)
+      entry.key = entry.invocationId
+      entries.set(entry.key, entry)
     },
 
     reset() {

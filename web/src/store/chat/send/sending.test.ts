@@ -216,6 +216,18 @@ describe('the first message of a new chat', () => {
     expect([window.target.sessionId, window.selection.sessionId.value]).toEqual([null, null])
   })
 
+  it('takes nothing along from the next new chat of its tab', async () => {
+    send('silence')
+    await pass(1000)
+    const first = window.target.sessionId!
+    window.show(null)
+    expect(window.chat.isChatViewStreaming(window.target)).toBe(false)
+    const sent = send('hello')
+    await pass(5000)
+    expect([sent.result?.ok, shown()]).toEqual([true, ['hello', '> hello']])
+    expect(stored(first).flatMap(({ text }) => text ?? [])).toEqual(['silence'])
+  })
+
   it('comes back after half a minute without an answer', async () => {
     const sent = send('ignore')
     await pass(29_000)

@@ -368,6 +368,7 @@ export function createChatViews(deps: ChatViewsDeps): ChatViews {
       followVisibility(change, visible)
       if (view.kind === 'draft') {
         if (view.viewId === focusedViewId.value) hooks.activateDraftExternalAgent(view)
+        firstSend.leaveView(view)
         // Show a first message that is still being sent, also after its panel was closed and opened again.
         const first = firstSend.entryFor(view)
         if (first?.revealed) firstSend.reveal(first.invocationId)
