@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import { effectScope } from 'vue'
-import type { OutgoingAttachment } from '@/store/chat/types'
+import type { ChatViewTarget, OutgoingAttachment } from '@/store/chat/types'
 import { type MessageSendDeps, useMessageSend } from './useMessageSend'
 
 const store = vi.hoisted(() => ({ chat: {} }))
@@ -32,7 +32,8 @@ function createScene(isReadable: boolean) {
     rememberStartupSendFailure: vi.fn(),
   }
   store.chat = chat
-  const pane = { target: { botId: 'mira', sessionId: 'sales', viewId: 'tab' } }
+  const target: ChatViewTarget = { botId: 'mira', sessionId: 'sales', viewId: 'tab' }
+  const pane = { target }
   const composer = {
     scope: 'mira:tab',
     text: 'Sum these up ',
@@ -92,4 +93,15 @@ it('takes nothing of the next message along with a text that has left the compos
   await executeComposerSend({ text: 'Sum these up', hasLeft: true })
   expect(chat.sendMessage).toHaveBeenCalledWith('Sum these up', [], expect.anything())
   expect(composer.takeOut).not.toHaveBeenCalled()
+})
+
+it('leaves a first message that waits for its own chat again in no other chat of its tab', async () => {
+  const { chat, pane, composer, executeComposerSend } = createScene(true)
+  pane.target = { ...pane.target, sessionId: null }
+  chat.sendMessage.mockImplementation(async () => {
+    pane.target = { ...pane.target, sessionId: 'sales' }
+    return { ok: false, stage: 'startup', isInputRemembered: true }
+  })
+  await executeComposerSend({ text: 'Sum these up' })
+  expect(composer.takeOut).toHaveBeenCalledOnce()
 })

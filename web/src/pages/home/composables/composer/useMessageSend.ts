@@ -137,8 +137,9 @@ export function useMessageSend({ pane, composer, scroll, captureChoices }: Messa
       onTurnAppendAborted: () => rollBackScroll(),
     })
     choices.finish(result)
-    // A command that was carried out never appeared as a message, so it is still in the composer.
-    if (result.ok) takeOut()
+    // A command that was carried out never appeared as a message, so it is still in the composer. A message that came
+    // back may be there too, while the tab shows another chat than the one for which it waits.
+    if (result.ok || (result.isInputRemembered && !isShown(context))) takeOut()
     if (isInComposer) composer.isSendStarting = false
 
     const restore = composerRestoreForSendResult(result, text, t('chat.sendFailed'))
