@@ -1,6 +1,8 @@
+import { flushPromises } from '@vue/test-utils'
 import { expect, it } from 'vitest'
 import { effectScope, nextTick, ref } from 'vue'
 import { freshWorkbench } from '@/store/workspace-tabs/workspace-tabs.fixtures'
+import { clearKeptValues, keepValue } from '@/utils/kept-values'
 import { keepSave, runningSave, useHalfWrittenSchedule } from './half-written-schedule'
 import { draftOf } from './schedule-draft'
 
@@ -36,4 +38,17 @@ it('goes on with the save of a new schedule in another tab, too', async () => {
   keepSave({ botId: 'mira', tabId: 'schedule:new:3' }, save)
   openForm('schedule:new:4')
   expect(runningSave({ botId: 'mira', tabId: 'schedule:new:4' })).toBe(save)
+})
+
+it('has what a closed window left, also when the form has already chosen a model by itself', async () => {
+  freshWorkbench()
+  clearKeptValues()
+  const tab = { botId: 'mira', tabId: 'schedule:new:5' }
+  const left = { ...draftOf(undefined), name: 'Buoys' }
+  keepValue('half-written-schedule:closed:mira:schedule:new:5', { ...tab, windowId: 'closed', draft: left })
+  const draft = ref(draftOf(undefined))
+  openForm(tab.tabId, draft)
+  draft.value.execution.modelId = 'deep'
+  await flushPromises()
+  expect(draft.value.name).toBe('Buoys')
 })

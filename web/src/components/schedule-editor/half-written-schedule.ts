@@ -53,6 +53,9 @@ export function useHalfWrittenSchedule(
   edited: Readonly<Ref<ScheduleRecord | undefined>>,
 ) {
   const hasNothingToSave = () => isSameJson(changeOf(draft.value), changeOf(draftOf(edited.value)))
+  /** Whether nobody has typed anything. The form may have chosen a model by itself. */
+  const isUntouched = () =>
+    isSameJson({ ...draft.value, execution: {} }, { ...draftOf(edited.value), execution: {} })
   // A narrow window makes its tabs anew, and gives that of a new schedule another id.
   const { tabs } = useWorkspaceTabsStore().workbench
   const isOfGoneTab = (kept: HalfWritten) => !kept.record && !tabs[kept.tabId]
@@ -69,7 +72,7 @@ export function useHalfWrittenSchedule(
   async function takeOverFromClosedWindow() {
     const open = await openWindowIds()
     const left = found.find((kept) => !open.has(kept.windowId))
-    if (!left || !hasNothingToSave()) return
+    if (!left || !isUntouched()) return
     restore(left)
     keepValue(nameOf(left), undefined)
   }
