@@ -39,3 +39,17 @@ it.each([false, true])('discards the key on leaving, unless it was handed off (%
   await flushPromises()
   expect(calls.includes(DISCARD)).toBe(!isHandedOff)
 })
+
+it('takes no other key while one is being saved, since that would be lost', async () => {
+  const answers = { [READ]: staged(), 'POST /agent-authorizations': new Promise(() => {}) }
+  const { wrapper } = await mountWithAnswers(
+    AgentAuthorization,
+    { runtime: 'codex', storageKey: 'draft' },
+    answers,
+  )
+  const field = wrapper.get<HTMLInputElement>('input[type=password]')
+  await field.setValue('first key')
+  expect(field.element.readOnly).toBe(false)
+  await field.trigger('keydown', { key: 'Enter' })
+  expect(field.element.readOnly).toBe(true)
+})
