@@ -23,3 +23,17 @@ it('offers a name again whose save has failed, until it is given up', async () =
   await again.trigger('keydown', { key: 'Escape' })
   expect((await edit()).element.value).toBe('Elena')
 })
+
+it('keeps a name that is confirmed while the picture is being saved', async () => {
+  const props = { avatarUrl: '', displayName: 'Harbour', username: 'Owner', fallback: 'H' }
+  const row = mount(ProfileIdentity, { props, global: { plugins: [i18n] } })
+  await row.get('[aria-label="Edit"]').trigger('click')
+  const field = row.get('input')
+  await field.setValue('Harbour crew')
+  await row.setProps({ readonly: true })
+  await field.trigger('keydown', { key: 'Enter' })
+  expect(row.emitted('update:displayName')).toBeUndefined()
+  await row.setProps({ readonly: false })
+  await field.trigger('keydown', { key: 'Enter' })
+  expect(row.emitted('update:displayName')).toEqual([['Harbour crew']])
+})
