@@ -1,6 +1,7 @@
 import type { SearchableSelectOption } from '@/components/searchable-select-popover/select-rows'
 
 const WARM_UP_BATCH = 40
+const HOUR_MS = 3_600_000
 
 const offsets = new Map<string, string>()
 
@@ -51,8 +52,13 @@ export function timezoneOptions(zone: string): SearchableSelectOption[] {
   return !zone || zones.includes(zone) || !offsetLabel(zone) ? options : [optionOf(zone), ...options]
 }
 
-/** Reads the offsets ahead of the first search, a few at a time. */
+let hourOfOffsets = 0
+
+/** Reads the offsets ahead of the first search, a few at a time. A page may stay open while clocks change. */
 export function warmUp(from = 0) {
+  const hour = Math.floor(Date.now() / HOUR_MS)
+  if (hour !== hourOfOffsets) offsets.clear()
+  hourOfOffsets = hour
   if (from >= zones.length) return
   const next = () => {
     zones.slice(from, from + WARM_UP_BATCH).forEach(offsetLabel)
