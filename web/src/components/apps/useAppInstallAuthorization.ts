@@ -9,7 +9,7 @@ import type { AppOperation } from '@/store/app-operations'
 import { findApp } from '@/utils/app-records'
 
 const isActive = ({ connector }: AppConnectorRef) => connector?.status === 'active'
-const isPending = (entry: AppConnectorRef) => entry.status === 'needs_auth' || !isActive(entry)
+export const isPending = (entry: AppConnectorRef) => entry.status === 'needs_auth' || !isActive(entry)
 
 function showInOperation(
   operation: AppOperation,
