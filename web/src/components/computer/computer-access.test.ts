@@ -1,4 +1,4 @@
-import { toast } from '@tavro/ui'
+import { Dialog, toast } from '@tavro/ui'
 import { flushPromises } from '@vue/test-utils'
 import { afterEach, expect, it, vi } from 'vitest'
 import { type Answers, mountWithAnswers } from '@/lib/answering-server.fixtures'
@@ -38,6 +38,37 @@ it('sends one request for a switch, and turns it back when that fails', async ()
   await expect.poll(switches).toContain('studio true')
   expect(calls.filter((call) => !call.startsWith('GET'))).toEqual(['DELETE /bots/b/workspace-targets/t'])
   expect(told).toHaveBeenCalledOnce()
+})
+
+it('allows a computer, and takes back an unused key, though the first answer is lost', async () => {
+  const told = vi.spyOn(toast, 'error')
+  const asked: string[] = []
+  function lostOnce(call: string) {
+    const isFirst = !asked.includes(call)
+    asked.push(call)
+    return isFirst ? Promise.reject(new TypeError('Failed to fetch')) : {}
+  }
+  const answers: Answers = {
+    [COMPUTERS]: [{ id: 'r' }],
+    [GRANTS]: { grants: [] },
+    get 'PUT /bots/b/workspace-targets/remotes/r'() {
+      return lostOnce('allow')
+    },
+    get 'DELETE /users/me/runtimes/r'() {
+      return lostOnce('take back')
+    },
+  }
+  const { wrapper } = await mountWithAnswers(ComputerAccessList, { bot }, answers)
+  await expect.poll(() => wrapper.find('[aria-label=r]').exists()).toBe(true)
+  await wrapper.get('[aria-label=r]').trigger('click')
+  await expect.poll(() => asked).toEqual(['allow', 'allow'])
+
+  const props = { open: true, credential: { id: 'r', key: 'k' } }
+  const { wrapper: dialog } = await mountWithAnswers(ConnectComputerDialog, props, answers)
+  dialog.getComponent(Dialog).vm.$emit('update:open', false)
+  await expect.poll(() => asked.slice(2)).toEqual(['take back', 'take back'])
+  await flushPromises()
+  expect(told).not.toHaveBeenCalled()
 })
 
 it('does not show unread grants as "no access"', async () => {

@@ -59,7 +59,8 @@ export function useComputerAccessActions() {
   async function grantAccess({ botId, runtimeId }: { botId: string; runtimeId: string }) {
     const path = { bot_id: botId, runtime_id: runtimeId }
     try {
-      return (await putBotsByBotIdWorkspaceTargetsRemotesByRuntimeId({ path, throwOnError: true })).data
+      const grant = () => putBotsByBotIdWorkspaceTargetsRemotesByRuntimeId({ path, throwOnError: true })
+      return (await repeatIfUnanswered(grant)).data
     } finally {
       await refreshLists(botId)
     }
