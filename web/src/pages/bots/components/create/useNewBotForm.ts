@@ -4,6 +4,7 @@ import { computed, reactive, ref, shallowRef, watch } from 'vue'
 import { emptyTimezoneValue } from '@/components/timezone-select/index.vue'
 import { useModelsQuery, useProvidersQuery } from '@/composables/api/useModels'
 import { AGENT_AUTHORIZATION_KEYS, readAgentAuthorizationDraft } from '@/lib/agent-authorization-draft'
+import { currentTeamId } from '@/lib/api-client'
 import type { BotCreateStartOptions } from '@/lib/created-bot-session'
 import { TAVRO_AGENT_VALUE } from '@/lib/onboarding-session'
 import type { ReturnedRequest } from '@/store/bot-create-progress'
@@ -89,6 +90,12 @@ export function useNewBotForm(returned?: ReturnedRequest) {
     },
     { immediate: true },
   )
+
+  // Another window may switch the team. Models and people are the former one's.
+  watch(currentTeamId, () => {
+    form.chat_model_id = ''
+    memberGrants.value = [ownerGrant()]
+  })
 
   const isComplete = computed(() => {
     const hasAccount = !directRuntime.value || (account.value.ready && !account.value.busy)
