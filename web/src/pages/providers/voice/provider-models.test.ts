@@ -1,7 +1,9 @@
-import { flushPromises } from '@vue/test-utils'
+import { flushPromises, mount } from '@vue/test-utils'
 import { expect, it } from 'vitest'
 import { i18n } from '@/i18n'
 import { type Answers, mountWithAnswers } from '@/lib/answering-server.fixtures'
+import { normalizeProviderConfigFields } from '@/utils/provider-template'
+import ModelConfigFields from './model-config-fields.vue'
 import ProviderModels from './provider-models.vue'
 
 it("doesn't call a draft's template empty when its models could not be read, and reads them again", async () => {
@@ -14,4 +16,15 @@ it("doesn't call a draft's template empty when its models could not be read, and
   await wrapper.get('button').trigger('click')
   await flushPromises()
   expect(wrapper.text()).toContain('read-aloud')
+})
+
+it("doesn't round a number of a model's settings", async () => {
+  const fields = normalizeProviderConfigFields({ fields: [{ key: 'threshold', type: 'number' }] }, 0)
+  const props = { fields, values: { threshold: 0.00025 }, idPrefix: 'model' }
+  const settings = mount(ModelConfigFields, { props, global: { plugins: [i18n] } })
+  const input = settings.get('input')
+  expect(input.element.value).toBe('0.00025')
+  await input.setValue('0.0005')
+  await input.trigger('blur')
+  expect(settings.emitted('update:field')?.at(-1)).toEqual(['threshold', 0.0005])
 })
