@@ -1,0 +1,47 @@
+import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { i18n, i18nReady } from '@/i18n'
+import { setupApiClient } from '@/lib/api-client'
+import { createTestChat, createTestPinia, freshWindow } from '@/store/workspace-tabs/workspace-tabs.fixtures'
+import BrowserPane from './browser-pane.vue'
+
+enableAutoUnmount(afterEach)
+beforeEach(() => i18nReady)
+
+async function setUp() {
+  freshWindow()
+  const ports: number[] = []
+  setupApiClient({
+    async fetch(input) {
+      ports.push((await (input as Request).json()).port)
+      return new Promise<Response>(() => {})
+    },
+  })
+  const world = createTestChat()
+  const { pinia, store } = createTestPinia(world)
+  store.mountWorkspace()
+  store.openBrowser()
+  async function openPane() {
+    const props = { botId: 'mira', tabId: 'browser:1', active: true }
+    const pane = mount(BrowserPane, { props, global: { plugins: [pinia, i18n] }, attachTo: document.body })
+    await flushPromises()
+    return { pane, field: pane.get('input') }
+  }
+  return { world, store, ports, openPane }
+}
+
+it('has a half-typed address again after a look at another bot, but not in another tab', async () => {
+  const { world, store, ports, openPane } = await setUp()
+  const { pane, field } = await openPane()
+  await field.setValue('localhost:30')
+  await world.selectBot('juno')
+  pane.unmount()
+  await world.selectBot('mira')
+
+  const again = await openPane()
+  expect(again.field.element.value).toBe('localhost:30')
+  expect(ports).toEqual([5173, 5173])
+  store.closeTab('browser:1')
+  again.pane.unmount()
+  expect((await openPane()).field.element.value).toBe('localhost:5173/')
+})
