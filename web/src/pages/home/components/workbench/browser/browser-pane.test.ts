@@ -45,3 +45,18 @@ it('has a half-typed address again after a look at another bot, but not in anoth
   again.pane.unmount()
   expect((await openPane()).field.element.value).toBe('localhost:5173/')
 })
+
+/** The browser submits a form by Enter unless its submit button is disabled. */
+async function pressEnter(field: HTMLInputElement) {
+  const submit = field.form!.querySelector<HTMLButtonElement>('[type=submit]')
+  if (!submit?.disabled) field.form!.requestSubmit()
+  await flushPromises()
+}
+
+it('goes to an address that is entered while another one still connects', async () => {
+  const { ports, openPane } = await setUp()
+  const { field } = await openPane()
+  await field.setValue('3000')
+  await pressEnter(field.element)
+  expect(ports).toEqual([5173, 3000])
+})
