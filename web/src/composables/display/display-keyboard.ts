@@ -29,6 +29,7 @@ const repeatingEdits = new Set([
 /** The keys that an earlier link may have left pressed, and that do the most harm. */
 const RESET_KEYS = [SHIFT, CONTROL, ALT, META, keysyms.Backspace, keysyms.Delete]
 
+const isModifierKey = ({ key }: KeyboardEvent) => modifiers.has(keysymForKey(key) ?? 0)
 const isCopyKey = ({ key }: KeyboardEvent) => /^[cx]$/i.test(key)
 
 function keysymForCharacter(character: string) {
@@ -67,8 +68,13 @@ export function createDisplayKeyboard({ mac, active, send, copy, pasteShortcut }
     setKey(modifier, false)
   }
 
-  const isWordEdit = ({ altKey, metaKey, ctrlKey, key }: KeyboardEvent) =>
-    mac && altKey && !metaKey && !ctrlKey && (key === 'Backspace' || key === 'Delete')
+  const isWithOption = ({ altKey, metaKey, ctrlKey }: KeyboardEvent) => mac && altKey && !metaKey && !ctrlKey
+
+  const isWordEdit = (event: KeyboardEvent) =>
+    isWithOption(event) && (event.key === 'Backspace' || event.key === 'Delete')
+
+  /** On many Mac keyboards, "@" and the brackets need Option. With Alt, the desktop would take them for shortcuts. */
+  const isOptionCharacter = (event: KeyboardEvent) => isWithOption(event) && /^.$/su.test(event.key)
 
   const isPasteShortcut = ({ altKey, metaKey, ctrlKey, key }: KeyboardEvent) =>
     (mac ? metaKey && !ctrlKey : ctrlKey && !metaKey) && !altKey && key.toLowerCase() === 'v'
@@ -87,7 +93,9 @@ export function createDisplayKeyboard({ mac, active, send, copy, pasteShortcut }
       else physical.delete(modifier)
       if (modifier !== ALT) setKey(modifier, down)
       // Option alone may begin a character or a word edit, while Alt alone would open the desktop's menus.
-      else if (!(mac && down && event.key === 'Alt')) setKey(ALT, down && !isWordEdit(event))
+      else if (!(mac && down && isModifierKey(event))) {
+        setKey(ALT, down && !isWordEdit(event) && !isOptionCharacter(event))
+      }
     }
   }
 
