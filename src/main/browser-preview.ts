@@ -69,7 +69,7 @@ export class DesktopBrowserPreviews {
     this.#views = views
   }
 
-  /** Resolves when the session's page has loaded. The view stays hidden until `layout` gives it bounds. */
+  /** Resolves when the session's page has arrived. The view stays hidden until `layout` gives it bounds. */
   async open(owner: AppWindow, baseUrl: string, id: unknown, rawUrl: unknown): Promise<void> {
     if (typeof id !== 'string' || !id || id.length > MAX_ID_LENGTH) {
       throw new Error('invalid browser preview ID')

@@ -172,6 +172,7 @@ export interface SecureStorage {
 /** A native view over a window's page. It starts hidden. */
 export interface ChildView {
   readonly contents: PageContents
+  /** Resolves when the page has arrived, which may still load what belongs to it. */
   load(url: string): Promise<void>
   setBounds(bounds: Rectangle): void
   setVisible(visible: boolean): void

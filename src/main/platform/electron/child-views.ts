@@ -20,7 +20,11 @@ export const childViews: ChildViews = {
     window.contentView.addChildView(view)
     return {
       contents: describeContents(webContents, false),
-      load: (url) => webContents.loadURL(url),
+      load(url) {
+        // `loadURL` also waits for every picture, and fails when the page moves on by itself meanwhile.
+        const arrival = new Promise<void>((resolve) => webContents.once('did-navigate', () => resolve()))
+        return Promise.race([arrival, webContents.loadURL(url)])
+      },
       setBounds: (bounds) => view.setBounds(bounds),
       setVisible: (visible) => view.setVisible(visible),
       hasFocus: () => webContents.isFocused(),
