@@ -20,7 +20,8 @@ export function useTerminalSpeech(terminal: Terminal, host: Readonly<Ref<HTMLEle
     if (isTab && event.target === terminal.textarea) event.preventDefault()
   }
   useEventListener(host, 'keydown', onKeydown, { capture: true })
-  useEventListener(host, 'keyup', () => (isKeyDown = false), { capture: true })
+  // A key that leads to another window is released there.
+  useEventListener(host, ['keyup', 'focusout'], () => (isKeyDown = false), { capture: true })
   useEventListener(host, 'input', (event) => {
     const { inputType, data } = event as InputEvent
     if (!isKeyDown && inputType === 'insertText' && data) terminal.input(data)
