@@ -22,11 +22,15 @@ export const reloadAction = () => ({
 
 /**
  * Makes a component whose code is loaded when it is first drawn. Until that succeeds it is tried again and again, and a
- * toast says so.
+ * toast says so. `loadingComponent` stands in its place meanwhile.
  */
-export const lazyComponent = <Loaded extends Component>(load: () => Promise<{ default: Loaded }>) => {
+export const lazyComponent = <Loaded extends Component>(
+  load: () => Promise<{ default: Loaded }>,
+  loadingComponent?: Component,
+) => {
   const loader = withStylesheetRecovery(load)
   return defineAsyncComponent<Loaded>({
+    loadingComponent,
     async loader() {
       const module = await withTimeLimit(LIMIT_MS, loader)
       if (missing.delete(loader) && missing.size === 0) toast.dismiss(UNLOADED)

@@ -1,5 +1,5 @@
 /** Turns a Word file into markup inside an inert document, where nothing runs or loads before it is cleaned. */
-import type { HElement, Options } from 'docx-preview'
+import { type HElement, type Options, parseAsync, renderDocument } from 'docx-preview'
 import { getExtension } from '@/utils/file-language'
 import { buildDocxSrcdoc } from './docx-srcdoc'
 import { sanitizeDocxDom, SVG_NS } from './sanitize-docx'
@@ -110,7 +110,6 @@ export async function renderDocxBlobToSrcdoc(
   }: { channelToken: string; maxRenderedChars?: number },
 ): Promise<DocxRender> {
   try {
-    const { parseAsync, renderDocument } = await import('docx-preview')
     const inert = document.implementation.createHTMLDocument('')
     const options = { ...RENDER_OPTIONS, h: createInertElementFactory(inert) }
     const parsed: { documentPart?: unknown; blobToURL: PartToAddress } = await parseAsync(
