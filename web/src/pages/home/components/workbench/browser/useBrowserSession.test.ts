@@ -8,7 +8,9 @@ import { useBrowserSession } from './useBrowserSession'
 
 type Answer = object | number
 
-const inMinutes = (minutes: number) => new Date(Date.now() + minutes * 60_000).toISOString()
+/** How far the server's clock is ahead of this computer's. */
+let minutesAhead = 0
+const inMinutes = (minutes: number) => new Date(Date.now() + (minutesAhead + minutes) * 60_000).toISOString()
 const created = (id: string, more = {}) => ({
   id,
   url: `https://site.test/${id}`,
@@ -24,7 +26,10 @@ function setUp(...answers: (Answer | Promise<Answer>)[]) {
       const { method, url } = input as Request
       calls.push(`${method} ${new URL(url).pathname.split('/').at(-1)}`)
       const answer = method === 'POST' ? await answers.shift() : {}
-      return typeof answer === 'number' ? Response.json({}, { status: answer }) : Response.json(answer)
+      const headers = { date: new Date(inMinutes(0)).toUTCString() }
+      return typeof answer === 'number'
+        ? Response.json({}, { status: answer })
+        : Response.json(answer, { headers })
     },
   })
   client.setConfig({ baseUrl: 'http://server.test' })
@@ -36,8 +41,11 @@ function setUp(...answers: (Answer | Promise<Answer>)[]) {
 const later = (answer: Answer) => new Promise<Answer>((resolve) => setTimeout(resolve, 100, answer))
 
 beforeAll(() => i18nReady)
-beforeEach(() => vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] }))
-afterEach(() => vi.useRealTimers())
+beforeEach(() => vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], now: 0 }))
+afterEach(() => {
+  minutesAhead = 0
+  vi.useRealTimers()
+})
 
 it('renews a minute before the end, tries again after a failure, and does not delete what has expired', async () => {
   const { session, calls, scope, onStarted } = setUp(created('a'), 500, { expires_at: inMinutes(0) }, 404)
@@ -54,6 +62,14 @@ it('renews a minute before the end, tries again after a failure, and does not de
   scope.stop()
   await pass()
   expect(calls).toHaveLength(4)
+})
+
+it('renews in time when this computer has the wrong time', async () => {
+  minutesAhead = 5
+  const { session, calls } = setUp(created('a'), { expires_at: inMinutes(20) })
+  await session.navigate('')
+  await pass(540_000)
+  expect(calls).toEqual(['POST sessions', 'POST keepalive'])
 })
 
 it('stops renewing when that is forbidden, and still deletes the session', async () => {

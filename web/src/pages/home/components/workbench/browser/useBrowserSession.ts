@@ -23,6 +23,13 @@ const maxTimerDelayMs = 2 ** 31 - 1
 const launchUrlOf = (url: string | undefined) =>
   url && URL.canParse(url, location.href) ? safeHttpUrl(new URL(url, location.href).href) : undefined
 
+/** When a session ends, by this computer's clock, which may be minutes away from the server's. */
+function endOf({ expires_at }: { expires_at?: string }, { headers }: Response) {
+  const serverTime = Date.parse(headers.get('Date') ?? '')
+  const difference = Number.isNaN(serverTime) ? 0 : Date.now() - serverTime
+  return Date.parse(expires_at ?? '') + difference
+}
+
 /** `onStarted` gets the address of each new session, in its display form and as it was entered. */
 export function useBrowserSession(botId: string, onStarted: (display: string, entered: string) => void) {
   const status = ref<'idle' | 'connecting' | 'connected' | 'expired' | 'error'>('idle')
@@ -75,8 +82,8 @@ export function useBrowserSession(botId: string, onStarted: (display: string, en
     const id = sessionId
     if (!id || status.value !== 'connected') return
     try {
-      const { data } = await renewBrowserSession({ ...addressOf(id), throwOnError: true })
-      if (id === sessionId) scheduleKeepalive(Date.parse(data.expires_at ?? ''))
+      const { data, response } = await renewBrowserSession({ ...addressOf(id), throwOnError: true })
+      if (id === sessionId) scheduleKeepalive(endOf(data, response))
     } catch (error) {
       if (id !== sessionId) return
       const refusal = apiErrorStatus(error)
@@ -104,7 +111,7 @@ export function useBrowserSession(botId: string, onStarted: (display: string, en
     frameSrc.value = url
     iframeKey.value += 1
     status.value = 'connected'
-    scheduleKeepalive(Date.parse(data.expires_at ?? ''))
+    scheduleKeepalive(endOf(data, response))
     onStarted(display, address)
   }
 
