@@ -2,6 +2,7 @@
 import { shallowReactive } from 'vue'
 import { onPersonForgotten } from '@/lib/auth-session'
 import type { OutgoingAnswer, UserInputQuestion } from '@/store/chat/types'
+import { keepValue, readKeptValue } from '@/utils/kept-values'
 
 export interface QuestionDraft {
   /** In the order in which they were chosen. */
@@ -15,18 +16,30 @@ export interface QuestionDraft {
 
 export const EMPTY_DRAFT: QuestionDraft = { optionIds: [], customSelected: false, customText: '', text: '' }
 
+const HALF_ANSWERED = 'half-answered:'
+
 /** The answers that were begun, by request. They are kept here, since a form ends when its pane shows another chat. */
 const begun = new Map<string, Map<string, QuestionDraft>>()
 onPersonForgotten(() => begun.clear())
 
 /** The drafts for a request's questions. */
 export function questionDrafts(userInputId: string): Map<string, QuestionDraft> {
-  const drafts = begun.get(userInputId) ?? shallowReactive(new Map<string, QuestionDraft>())
+  const kept = readKeptValue(HALF_ANSWERED + userInputId) as [string, QuestionDraft][] | undefined
+  const drafts = begun.get(userInputId) ?? shallowReactive(new Map(kept))
   begun.set(userInputId, drafts)
   return drafts
 }
 
-export const forgetQuestionDrafts = (userInputId: string) => void begun.delete(userInputId)
+/** Changes the draft for one question, also on the device, so that it outlives the page. */
+export function changeQuestionDraft(userInputId: string, questionId: string, draft: QuestionDraft) {
+  const drafts = questionDrafts(userInputId).set(questionId, draft)
+  keepValue(HALF_ANSWERED + userInputId, [...drafts])
+}
+
+export function forgetQuestionDrafts(userInputId: string) {
+  begun.delete(userInputId)
+  keepValue(HALF_ANSWERED + userInputId, undefined)
+}
 
 export function chooseOption(question: UserInputQuestion, draft: QuestionDraft, id: string): QuestionDraft {
   const { optionIds } = draft
