@@ -2,6 +2,7 @@
  * A send takes time, and meanwhile its tab may show another chat. These rules decide what its outcome may still touch.
  */
 import type { ChatViewTarget, SendMessageResult } from '@/store/chat/types'
+import type { DraftPromotion } from '@/store/chat/views/views'
 import { asRecord, trimmedText } from '@/utils/records'
 
 /** The chat and the composer from which a send came, as they were when it began. */
@@ -31,6 +32,16 @@ export const matchesChatPaneSendContext = (
   context.target.sessionId === sessionId &&
   context.target.viewId === viewId &&
   context.composerScope === (composerScope || SHARED_COMPOSER_SCOPE)
+
+/** Whether a tab still shows the chat of before. A new chat stays the same one when it becomes a session. */
+export function isSameChat(
+  { botId, viewId, sessionId }: ChatViewTarget,
+  before: ChatViewTarget,
+  made: DraftPromotion | null,
+): boolean {
+  const isMade = !before.sessionId && made?.viewId === viewId && made.sessionId === sessionId
+  return botId === before.botId && (sessionId === before.sessionId || isMade)
+}
 
 /** The text and the error that go back into the composer after a send that never began. */
 export function composerRestoreForSendResult(

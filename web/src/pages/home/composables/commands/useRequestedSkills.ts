@@ -2,8 +2,10 @@
 import { computed, proxyRefs, watch } from 'vue'
 import { fetchSafeSkillCatalog } from '@/composables/api/useChat.chat-api'
 import { useQuery } from '@/lib/query'
+import { useChatStore } from '@/store/chat-list'
 import type { RequestedSkill } from '@/store/chat/types'
 import { normalizeRequestedSkills } from '@/store/chat-list.normalize'
+import { isSameChat } from '../../components/chat-pane-send'
 import type { PaneAgent } from '../agent/usePaneAgent'
 import type { Composer } from '../composer/useComposer'
 import type { ChatPane } from '../useChatPane'
@@ -20,6 +22,7 @@ export type RequestedSkills = ReturnType<typeof useRequestedSkills>
 export const requestedSkillKey = ({ name }: RequestedSkill) => name.trim()
 
 export function useRequestedSkills({ pane, composer, agent, clearCommandEvent }: RequestedSkillsDeps) {
+  const chat = useChatStore()
   const skillSlashEnabled = computed(() => !agent.activeUsesExternalAgentComposer)
   const catalog = useQuery(() => {
     const { botId } = pane
@@ -37,7 +40,13 @@ export function useRequestedSkills({ pane, composer, agent, clearCommandEvent }:
     composer.skills = []
     clearCommandEvent()
   }
-  watch([() => pane.botId, () => pane.sessionId], forget)
+  watch(
+    () => pane.target,
+    (target, before) => {
+      if (isSameChat(target, before, chat.draftPromoted)) clearCommandEvent()
+      else forget()
+    },
+  )
   watch(skillSlashEnabled, (enabled) => enabled || forget())
 
   return proxyRefs({

@@ -1,6 +1,7 @@
 /** Holds a message back if Enter was pressed too early, and sends it as soon as it can go out. */
 import { computed, watch } from 'vue'
 import { useChatStore } from '@/store/chat-list'
+import { isSameChat } from '../../components/chat-pane-send'
 import type { ChatPane } from '../useChatPane'
 import type { Composer } from './useComposer'
 import type { ComposerSend } from './useComposerSend'
@@ -21,14 +22,11 @@ export function useHeldSend({ pane, composer, send }: HeldSendDeps) {
     else void send.handleSend('submit')
   }
 
-  // A text only goes to the chat in which it was entered. A new chat stays the same one when it becomes a session.
+  // A text only goes to the chat in which it was entered.
   watch(
     () => pane.target,
-    ({ botId, viewId, sessionId }, before) => {
-      const made = chat.draftPromoted
-      const isMade = !before.sessionId && made?.viewId === viewId && made.sessionId === sessionId
-      const isSame = botId === before.botId && (sessionId === before.sessionId || isMade)
-      if (!isSame) composer.takeBackEntered()
+    (target, before) => {
+      if (!isSameChat(target, before, chat.draftPromoted)) composer.takeBackEntered()
     },
   )
 
