@@ -33,7 +33,7 @@ export function useKeptChoices({ pane, composer, agent, place }: KeptChoicesDeps
       onWatcherCleanup(() => (isSame = false))
       if (draft && draft !== draftBefore) takeOverChoices(scope, draft)
       left.value = undefined
-      const choices = await readChoices(scope)
+      const choices = await readChoices(scope, sessionId())
       if (isSame) left.value = choices ?? null
     },
     { immediate: true },

@@ -19,22 +19,29 @@ beforeEach(() => {
 })
 
 it('gives the choices back to their composer, and to nobody while its window is open', async () => {
-  expect(await readChoices('atlas:chat:1')).toMatchObject(codex)
-  expect(await readChoices('atlas:chat:2')).toBeUndefined()
+  expect(await readChoices('atlas:chat:1', '')).toMatchObject(codex)
+  expect(await readChoices('atlas:chat:2', '')).toBeUndefined()
   keepChoices('atlas:chat:2', swift)
-  expect(await readChoices('atlas:chat:2')).toMatchObject(swift)
+  expect(await readChoices('atlas:chat:2', '')).toMatchObject(swift)
   goTo('b', 'a')
-  expect(await readChoices('atlas:chat:1')).toBeUndefined()
+  expect(await readChoices('atlas:chat:1', '')).toBeUndefined()
   keepChoices('atlas:chat:1', { sessionId: '', agent: null })
   goTo('a', 'b')
-  expect(await readChoices('atlas:chat:1')).toMatchObject(codex)
+  expect(await readChoices('atlas:chat:1', '')).toMatchObject(codex)
 })
 
 it('hands them to one window after a restart', async () => {
   goTo('b')
-  expect(await readChoices('atlas:chat:1')).toMatchObject(codex)
+  expect(await readChoices('atlas:chat:1', '')).toMatchObject(codex)
   goTo('c', 'b')
-  expect(await readChoices('atlas:chat:1')).toBeUndefined()
+  expect(await readChoices('atlas:chat:1', '')).toBeUndefined()
+})
+
+it("gives the files of a closed window's chat to no other chat in a tab of the same name", async () => {
+  keepChoices('atlas:chat:1', { sessionId: 'tides', files: ['budget.pdf'] })
+  goTo('b')
+  expect(await readChoices('atlas:chat:1', 'harbour')).toBeUndefined()
+  expect(await readChoices('atlas:chat:1', 'tides')).toMatchObject({ files: ['budget.pdf'] })
 })
 
 it('moves them with a draft that another tab has taken over, but not over a choice made there', async () => {
@@ -42,10 +49,10 @@ it('moves them with a draft that another tab has taken over, but not over a choi
   goTo('b')
   keepChoices('atlas:chat:3', { sessionId: '', agent: null })
   takeOverChoices('atlas:chat:3', draft)
-  expect(await readChoices('atlas:chat:3')).toMatchObject({ agent: null })
+  expect(await readChoices('atlas:chat:3', '')).toMatchObject({ agent: null })
   takeOverChoices('atlas:chat:2', draft)
-  expect(await readChoices('atlas:chat:2')).toMatchObject(codex)
-  expect(await readChoices('atlas:chat:1')).toBeUndefined()
+  expect(await readChoices('atlas:chat:2', '')).toMatchObject(codex)
+  expect(await readChoices('atlas:chat:1', '')).toBeUndefined()
 })
 
 it('forgets what is no longer chosen, and everything at a sign-out', async () => {
@@ -55,5 +62,5 @@ it('forgets what is no longer chosen, and everything at a sign-out', async () =>
   notifyAuthSessionCleared('logout')
   expect(localStorage.getItem('chat-composer-choices')).toBeNull()
   localStorage.setItem('chat-composer-choices', '[null, {"scope": 1}]')
-  expect(await readChoices('atlas:chat:1')).toBeUndefined()
+  expect(await readChoices('atlas:chat:1', '')).toBeUndefined()
 })

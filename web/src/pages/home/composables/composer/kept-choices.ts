@@ -62,13 +62,16 @@ export function takeOverChoices(scope: string, { key, windowId: former }: Pick<D
   writeAll(all.map((kept) => (kept === left ? { ...left, scope, windowId: windowId() } : kept)))
 }
 
-/** The choices of a composer when it was last in front, in this window or in one that is closed by now. */
-export async function readChoices(scope: string): Promise<ComposerChoices | undefined> {
+/**
+ * The choices of a composer when it was last in front, in this window or in one that is closed by now. There, a tab of
+ * the same name may have shown another chat.
+ */
+export async function readChoices(scope: string, sessionId: string): Promise<ComposerChoices | undefined> {
   const ofScope = readAll().filter((kept) => kept.scope === scope)
   const own = ofScope.find((kept) => kept.windowId === windowId())
   if (own || ofScope.length === 0) return own
   const open = await openWindowIds()
-  const left = ofScope.findLast((kept) => !open.has(kept.windowId))
+  const left = ofScope.findLast((kept) => !open.has(kept.windowId) && kept.sessionId === sessionId)
   if (left) keepChoices(scope, left, left.windowId)
   return left
 }

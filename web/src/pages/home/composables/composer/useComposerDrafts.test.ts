@@ -127,7 +127,7 @@ it('gives a chat of its own to what another window wrote in its new chat, with i
   expect(await textOnOpening(newChat)).toBe('From the first window')
   expect(await textOnOpening(newChat)).toBe('From the first window')
   expect(await textOnOpening({ ...newChat, tabId: 'chat:11' })).toBe('From the second window')
-  expect((await readChoices('mira:chat:11'))?.files).toEqual(['tides.csv'])
+  expect((await readChoices('mira:chat:11', ''))?.files).toEqual(['tides.csv'])
   expect(lastTab).toBe(11)
 })
 
