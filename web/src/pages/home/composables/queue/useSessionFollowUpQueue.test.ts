@@ -1,15 +1,18 @@
+import type { SessionQueues } from '@tavro/sdk'
 import { flushPromises } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { effectScope, type EffectScope, ref, shallowRef } from 'vue'
 import * as api from '@/composables/api/useChat.chat-api'
 import type { ChatMessage, QueueItem } from '@/store/chat/types'
 import { useQueueTurnAnchors } from './useQueueTurnAnchors'
-import { useSessionFollowUpQueue } from './useSessionFollowUpQueue'
+import { type SessionQueueItem, useSessionFollowUpQueue } from './useSessionFollowUpQueue'
 
 vi.mock('@/composables/api/useChat.chat-api', async (original) => ({
   ...(await original<object>()),
   fetchSessionQueues: vi.fn(),
   updateFollowUpQueueItem: vi.fn(),
+  deleteFollowUpQueueItem: vi.fn(),
+  promoteFollowUpQueueItemToSteer: vi.fn(),
   reorderFollowUpQueue: vi.fn(),
 }))
 
@@ -56,6 +59,34 @@ it("shows the server's text again after a refused or emptied edit", async () => 
   await queue.update({ ...item, text: ' ' })
   expect(api.updateFollowUpQueueItem).toHaveBeenCalledTimes(1)
   expect([texts(), queue.busy.size]).toEqual([['steer', 'first', 'second'], 0])
+})
+
+const WRITES = [
+  api.updateFollowUpQueueItem,
+  api.deleteFollowUpQueueItem,
+  api.reorderFollowUpQueue,
+  api.promoteFollowUpQueueItemToSteer,
+]
+it.each<[string, (first: SessionQueueItem) => Promise<void>, SessionQueues]>([
+  [
+    'an edit',
+    (first) => queue.update({ ...first, text: 'new' }),
+    { follow_up: [{ item_id: 'first', text: 'new' }] },
+  ],
+  ['a removal', (first) => queue.remove(first), { follow_up: listOf('second') }],
+  ['a move', () => queue.reorder(1, 2), { follow_up: listOf('second', 'first') }],
+  ['a steer', (first) => queue.steer(first), { steer: listOf('first') }],
+])('does not call %s a failure when only the answer was lost', async (_, change, changed) => {
+  for (const call of WRITES) vi.mocked(call).mockRejectedValue(new TypeError('Failed to fetch'))
+  vi.mocked(api.fetchSessionQueues).mockResolvedValue(changed)
+  await expect(change(queue.items.value[1]!)).resolves.toBeUndefined()
+})
+
+it('says that a text could not be removed because it was sent', async () => {
+  const refusal = { status: 409 }
+  vi.mocked(api.deleteFollowUpQueueItem).mockRejectedValue(refusal)
+  vi.mocked(api.fetchSessionQueues).mockResolvedValue({})
+  await expect(queue.remove(queue.items.value[1]!)).rejects.toBe(refusal)
 })
 
 it('drops the failure of a write once another session is shown', async () => {

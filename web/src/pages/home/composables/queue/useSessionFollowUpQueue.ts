@@ -11,6 +11,7 @@ import {
   watch,
 } from 'vue'
 import * as api from '@/composables/api/useChat.chat-api'
+import { isApiErrorAnswered } from '@/lib/api-error'
 import type { QueueItem } from '@/store/chat/types'
 import { createGeneration } from '@/utils/generation'
 import { isSameJson } from '@/utils/records'
@@ -92,11 +93,15 @@ export function useSessionFollowUpQueue(
     refresh().catch((failure: unknown) => console.warn('[queue] could not be read', failure))
   }
 
-  /** After a failure the server's list replaces whatever was shown ahead of it. */
+  /**
+   * After a failure the server's list replaces whatever was shown ahead of it. `isDone` tells from the item in there
+   * whether only the answer was lost.
+   */
   async function write<Answer>(
     { item_id: id }: SessionQueueItem,
     call: (botId: string, sessionId: string, id: string) => Promise<Answer>,
     apply: (answer: Answer) => unknown,
+    isDone: (item: SessionQueueItem | undefined) => boolean,
   ) {
     const target = currentTarget()
     if (!target || !id) return
@@ -107,7 +112,8 @@ export function useSessionFollowUpQueue(
       if (isCurrent()) await apply(answer)
     } catch (failure) {
       if (isCurrent()) await refresh()
-      if (isCurrent()) throw failure
+      const isLost = !isApiErrorAnswered(failure) && isDone(items.value.find(({ item_id }) => item_id === id))
+      if (isCurrent() && !isLost) throw failure
     } finally {
       if (isCurrent()) busy.delete(id)
     }
@@ -125,17 +131,28 @@ export function useSessionFollowUpQueue(
       item,
       (...ids) => CALLS[item.queueKind].update(...ids, text),
       (saved) => replace(item, [itemOf(saved, item.queueKind)]),
+      (found) => found?.text === text,
     )
   }
 
   const remove = (item: SessionQueueItem) =>
-    write(item, CALLS[item.queueKind].remove, () => replace(item, []))
+    write(
+      item,
+      CALLS[item.queueKind].remove,
+      () => replace(item, []),
+      (found) => !found,
+    )
 
   const steer = (item: SessionQueueItem) =>
-    write(item, api.promoteFollowUpQueueItemToSteer, () => {
-      replace(item, [{ ...item, queueKind: 'steer' }])
-      return refresh()
-    })
+    write(
+      item,
+      api.promoteFollowUpQueueItemToSteer,
+      () => {
+        replace(item, [{ ...item, queueKind: 'steer' }])
+        return refresh()
+      },
+      (found) => found?.queueKind === 'steer',
+    )
 
   /** An item only ever moves within its own queue. */
   async function reorder(from: number, to: number) {
@@ -143,15 +160,18 @@ export function useSessionFollowUpQueue(
     if (!moved?.item_id || from === to) return
     const { queueKind } = moved
     items.value = items.value.toSpliced(from, 1).toSpliced(to, 0, moved)
-    const before = items.value.slice(to + 1).find((item) => item.queueKind === queueKind)
+    const idAfter = (item: SessionQueueItem) =>
+      items.value.slice(items.value.indexOf(item) + 1).find((next) => next.queueKind === queueKind)?.item_id
+    const beforeId = idAfter(moved)
     await write(
       moved,
-      (...ids) => CALLS[queueKind].reorder(...ids, before?.item_id ?? ''),
+      (...ids) => CALLS[queueKind].reorder(...ids, beforeId ?? ''),
       (list) => {
         const reordered = itemsOf(list, queueKind)
         const others = items.value.filter((item) => item.queueKind !== queueKind)
         items.value = queueKind === 'steer' ? [...reordered, ...others] : [...others, ...reordered]
       },
+      (found) => !!found && idAfter(found) === beforeId,
     )
   }
 
