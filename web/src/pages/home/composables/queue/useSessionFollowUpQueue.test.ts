@@ -119,6 +119,18 @@ it('replaces its rows, which ends a drag, only when the list has changed', async
   expect(texts()).toEqual(['first'])
 })
 
+it('does not bring a removed text back with a read that began before', async () => {
+  let answer = (_queues: SessionQueues) => {}
+  vi.mocked(api.fetchSessionQueues)
+    .mockReturnValueOnce(new Promise((resolve) => (answer = resolve)))
+    .mockResolvedValue({ follow_up: listOf('second') })
+  const read = queue.refresh()
+  await queue.remove(queue.items.value[1]!)
+  answer({ follow_up: listOf('first', 'second') })
+  await read
+  expect(texts()).toEqual(['second'])
+})
+
 it('reads again after a failed read, although it has nothing to show', async () => {
   vi.useFakeTimers()
   vi.spyOn(console, 'warn').mockImplementation(() => {})

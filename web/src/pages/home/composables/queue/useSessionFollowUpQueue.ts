@@ -109,7 +109,10 @@ export function useSessionFollowUpQueue(
     busy.add(id)
     try {
       const answer = await call(...target, id)
-      if (isCurrent()) await apply(answer)
+      if (!isCurrent()) return
+      await apply(answer)
+      // A read that is under way may bring the list of before the change.
+      if (loading.value) refreshQuietly()
     } catch (failure) {
       if (isCurrent()) await refresh()
       const isLost = !isApiErrorAnswered(failure) && isDone(items.value.find(({ item_id }) => item_id === id))
