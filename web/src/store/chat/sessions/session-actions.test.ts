@@ -41,6 +41,7 @@ function openActions(changes: Changes<SessionActionsDeps> = {}) {
     commandEvents: { rescopeSessionCommandEventToComposer: () => '' },
     api: {
       fetchSession: async (_bot, id) => ({ id }),
+      fetchSessions: async () => ({ items: [], nextCursor: null }),
       deleteSession: note('delete'),
       updateSessionTitle: async (_bot, id, title) => ({ id, title, updated_at: '2024' }),
       async forkSessionFromTurn(botId, source, turn) {
@@ -181,9 +182,26 @@ describe('forking', () => {
     expect(chosenIn('fork')).toEqual(chosenIn('a'))
   })
 
+  it('opens the copy when only the answer was lost', async () => {
+    const forkOf = (session_id: string, id: string) => ({ id, metadata: { forked_from: { session_id } } })
+    const { actions, list, calls } = openActions({
+      api: {
+        forkSessionFromTurn: () => Promise.reject(new TypeError('Failed to fetch')),
+        fetchSessions: async () => ({
+          items: [forkOf('b', 'other'), forkOf('a', 'earlier'), forkOf('a', 'fork')],
+          nextCursor: null,
+        }),
+      },
+    })
+    list.upsertSession(forkOf('a', 'earlier'))
+    expect(await actions.forkTurn('turn')).toBe(true)
+    expect([actions.forkedSessionRequested.value?.sessionId, calls]).toEqual(['fork', ['list bot']])
+  })
+
   it('says when it failed, and can be tried again', async () => {
+    const refusal = Object.assign(new Error('no'), { status: 403 })
     const { actions, calls } = openActions({
-      api: { forkSessionFromTurn: () => Promise.reject(new Error('no')) },
+      api: { forkSessionFromTurn: () => Promise.reject(refusal) },
     })
     expect([await actions.forkTurn('turn'), await actions.forkTurn('turn')]).toEqual([false, false])
     expect(calls).toEqual(['toast Failed to fork', 'toast Failed to fork'])

@@ -1,6 +1,6 @@
 import type { CommandEventRegistry } from '../send/command-events'
-import { apiErrorStatus } from '@/lib/api-error'
-import { trimmedText } from '@/utils/records'
+import { apiErrorStatus, doneOrFound } from '@/lib/api-error'
+import { asRecord, trimmedText } from '@/utils/records'
 import type { ExternalAgentController } from '../external-agent-controller'
 import type { SelectionWriter } from '../selection-writer'
 import type { ChatApi } from '../limited-reads'
@@ -64,12 +64,16 @@ export interface SessionActionsDeps {
     | 'patchSessionInList'
     | 'upsertSession'
     | 'rememberSession'
+    | 'knownSessions'
   >
   listRefresh: Pick<ChatRefreshCoordinator, 'refreshSessionsList'>
   integration: Pick<RuntimeAbortController, 'abort'>
   runtimeRegistry: Pick<ExternalAgentController['runtimeRegistry'], 'clearACPRuntimeStatus'>
   commandEvents: Pick<CommandEventRegistry, 'rescopeSessionCommandEventToComposer'>
-  api: Pick<ChatApi, 'fetchSession' | 'deleteSession' | 'updateSessionTitle' | 'forkSessionFromTurn'>
+  api: Pick<
+    ChatApi,
+    'fetchSession' | 'fetchSessions' | 'deleteSession' | 'updateSessionTitle' | 'forkSessionFromTurn'
+  >
   unread: Pick<UnreadSessions, 'remove'>
   userScopeGeneration: UserScopeGeneration
   stopSessionRuntime: (botId: string, sessionId: string) => void
@@ -197,9 +201,15 @@ export function createSessionActions(deps: SessionActionsDeps): SessionActions {
     const isSameUser = userScopeGeneration.begin()
     const hasMovedOn = () => !isSameUser() || trimmedText(currentBotId.value) !== botId
     const activate = views.isFocusedTarget(target)
+    const before = new Set(sessions.knownSessions.value.map(({ id }) => id))
+    const isNewFork = ({ id, metadata }: SessionSummary) =>
+      !before.has(id) && asRecord(metadata?.forked_from).session_id === source
     runningForks.add(key)
     try {
-      const fork = await api.forkSessionFromTurn(botId, source, turn, { title: options.title })
+      const fork = await doneOrFound(
+        api.forkSessionFromTurn(botId, source, turn, { title: options.title }),
+        async () => (await api.fetchSessions(botId)).items.find(isNewFork),
+      )
       if (hasMovedOn()) return true
       sessions.upsertSession(fork)
       sessions.rememberSession(fork)
