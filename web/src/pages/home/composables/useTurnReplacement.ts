@@ -2,7 +2,7 @@
 import { computed, onScopeDispose, proxyRefs } from 'vue'
 import { useChatStore } from '@/store/chat-list'
 import { hasUserTurnForAssistant, isUserInLatestTurn } from '@/store/chat/transcript/transcript-queries'
-import type { ChatMessage, SendMessageResult } from '@/store/chat/types'
+import type { ChatMessage, ChatViewTarget, SendMessageResult } from '@/store/chat/types'
 import type { ChatPane } from './useChatPane'
 import type { ChatScroll } from './transcript/useChatScroll'
 import type { CaptureSendChoices } from './composer/send-choices'
@@ -47,17 +47,28 @@ export function useTurnReplacement(deps: TurnReplacementDeps) {
     return (isLatest && prompt.turnId?.trim()) || ''
   })
 
-  function showFailure(result: SendMessageResult) {
-    if (!result.ok && result.error && !result.isInputRemembered)
-      composer.setErrorMessage(result, result.error)
+  const isShowing = ({ botId, sessionId }: ChatViewTarget) =>
+    isOpen && chat.currentBotId === botId && pane.target.sessionId === sessionId
+
+  /** Shows the failure in its own chat. If that is left, it waits there, unless the reply tells of it. */
+  function showFailure(result: SendMessageResult, target: ChatViewTarget, composerScope: string) {
+    const { ok, stage, error, isInputRemembered, requestId, traceId } = result
+    if (ok || !error || isInputRemembered) return
+    if (isShowing(target)) return composer.setErrorMessage(result, error)
+    if (stage === 'stream') return
+    const { botId, sessionId } = target
+    const reason = { error, requestId, traceId, restoreInput: '' }
+    chat.rememberStartupSendFailure({ botId, sessionId: sessionId ?? '', composerScope, ...reason })
   }
 
   async function retry(turnId: string) {
     if (isConfigPending()) return
+    const { target } = pane
+    const { scope } = composer
     composer.clearError()
     const choices = captureChoices('replacement')
     const lastId = pane.messages.at(-1)?.id
-    const outcome = chat.retryLatestAssistant(turnId, { ...choices.options, target: pane.target })
+    const outcome = chat.retryLatestAssistant(turnId, { ...choices.options, target })
     // The old reply has gone already, if the retry was accepted.
     const prompt = transcript.latestUserMessage()
     const isAccepted = pane.messages.at(-1)?.id !== lastId
@@ -65,11 +76,12 @@ export function useTurnReplacement(deps: TurnReplacementDeps) {
     const result = await outcome
     choices.finish(result)
     if (!hasBegun(result)) rollBackScroll?.()
-    showFailure(result)
+    showFailure(result, target, scope)
   }
 
   async function edit(turnId: string, text: string) {
     const { target } = pane
+    const { scope } = composer
     if (isConfigPending()) {
       transcript.editDraft = { turnId, draft: text }
       return
@@ -81,11 +93,7 @@ export function useTurnReplacement(deps: TurnReplacementDeps) {
       ...choices.options,
       target,
       reopenEditor() {
-        const isShown =
-          isOpen &&
-          pane.isVisible &&
-          chat.currentBotId === target.botId &&
-          pane.target.sessionId === target.sessionId
+        const isShown = pane.isVisible && isShowing(target)
         if (isShown) transcript.editDraft = { turnId, draft: text }
         return isShown
       },
@@ -104,7 +112,7 @@ export function useTurnReplacement(deps: TurnReplacementDeps) {
       if (result.restoreInput === undefined && result.error === undefined)
         transcript.editDraft = { turnId, draft: text }
     }
-    showFailure(result)
+    showFailure(result, target, scope)
   }
 
   return proxyRefs({ retryableTurnId, editableTurnId, retry, edit })

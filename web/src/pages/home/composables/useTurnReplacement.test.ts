@@ -1,0 +1,43 @@
+import { expect, it, vi } from 'vitest'
+import { effectScope, reactive } from 'vue'
+import type { SendMessageResult } from '@/store/chat/types'
+import { type TurnReplacementDeps, useTurnReplacement } from './useTurnReplacement'
+
+const store = vi.hoisted(() => ({ chat: {} }))
+vi.mock('@/store/chat-list', () => ({ useChatStore: () => store.chat }))
+
+it('keeps the reason of a failed retry for its own chat when the tab shows another one', async () => {
+  let fail = (_result: SendMessageResult) => {}
+  const rememberStartupSendFailure = vi.fn()
+  store.chat = {
+    currentBotId: 'mira',
+    retryLatestAssistant: () => new Promise((resolve) => (fail = resolve)),
+    rememberStartupSendFailure,
+  }
+  const target = { botId: 'mira', sessionId: 'tides', viewId: 'tab' }
+  const pane = reactive({ target, messages: [] })
+  const composer = { scope: 'mira:tab', clearError() {}, setErrorMessage: vi.fn() }
+  const deps = {
+    pane,
+    composer,
+    transcript: { latestUserMessage() {} },
+    captureChoices: () => ({ finish() {} }),
+    isConfigPending: () => false,
+  } as unknown as TurnReplacementDeps
+  const { retry } = effectScope().run(() => useTurnReplacement(deps))!
+  const refused: SendMessageResult = { ok: false, stage: 'startup', error: 'Too many requests' }
+
+  const shown = retry('turn')
+  fail(refused)
+  await shown
+  expect(composer.setErrorMessage).toHaveBeenCalledExactlyOnceWith(refused, 'Too many requests')
+
+  const left = retry('turn')
+  pane.target = { ...target, sessionId: 'harbour' }
+  fail(refused)
+  await left
+  expect(composer.setErrorMessage).toHaveBeenCalledOnce()
+  expect(rememberStartupSendFailure).toHaveBeenCalledExactlyOnceWith(
+    expect.objectContaining({ sessionId: 'tides', error: 'Too many requests', restoreInput: '' }),
+  )
+})
