@@ -62,16 +62,17 @@ export function useAgentChoice({ pane, composer, agent, defaultAgent, isConfigPe
 
     const { target } = pane
     const runtime = normalizeBotAgentRuntime(chosen.runtime) || 'acp'
-    agent.agentChanging = true
+    agent.chatInChange = target
     composer.clearError()
     try {
       chat.stageExternalAgentSession({ botAgentId, runtime, agentId }, {}, target)
       if (runtime === 'acp') await withAgentSwitchTimeout(chat.ensurePendingACPRuntime(target))
     } catch (failure) {
+      if (!agent.agentChanging) return
       if (failure instanceof AgentSwitchTimeout) composer.errorMessage = t('chat.agentSwitchTimeout')
       else composer.setError(failure, t('chat.agentSwitchFailed'))
     } finally {
-      agent.agentChanging = false
+      if (agent.chatInChange === target) agent.chatInChange = undefined
     }
   }
 

@@ -1,13 +1,14 @@
 /** Who answers in a pane: the bot's own model, an agent over ACP, or a direct agent in the bot's workspace. */
-import { computed, proxyRefs, ref } from 'vue'
+import { computed, proxyRefs, shallowRef } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useBotAgentsQuery } from '@/composables/api/useBots'
 import { useACPRuntime } from '@/composables/useACPRuntime'
 import { apiErrorStatus } from '@/lib/api-error'
 import { useChatStore } from '@/store/chat-list'
+import type { ChatViewTarget } from '@/store/chat/types'
 import { isDirectBotAgentRuntime, normalizeAgentID } from '@/utils/bot-agent-runtimes'
 import { type BotAgent, botAgentName, isBotAgentEnabled, sessionAgentProvider } from '@/utils/bot-agents'
-import { trimmedText } from '@/utils/records'
+import { isSameJson, trimmedText } from '@/utils/records'
 import type { ChatPane } from '../useChatPane'
 
 export type PaneAgent = ReturnType<typeof usePaneAgent>
@@ -56,6 +57,9 @@ export function usePaneAgent(pane: ChatPane) {
     projectPath: activeACPProjectPath,
   })
 
+  /** The chat for which an agent was picked that is being prepared. The pane may show another one by now. */
+  const chatInChange = shallowRef<ChatViewTarget>()
+
   return proxyRefs({
     botAgents,
     /** False until the list is there, also when it failed. */
@@ -90,7 +94,8 @@ export function usePaneAgent(pane: ChatPane) {
     composerAgentName: computed(() =>
       composerAgent.value ? botAgentName(composerAgent.value) : t('chat.agentTavro'),
     ),
+    chatInChange,
     /** True while the picked agent is being prepared. */
-    agentChanging: ref(false),
+    agentChanging: computed(() => isSameJson(chatInChange.value, pane.target)),
   })
 }
