@@ -10,7 +10,8 @@ async function entered(...behind: string[]) {
   const sent: string[] = []
   const chat = reactive({ draftPromoted: null as object | null })
   store.chat = chat
-  const pane = reactive({ target: { botId: 'mira', sessionId: null as string | null, viewId: 'tab' } })
+  const target = { botId: 'mira', sessionId: null as string | null, viewId: 'tab' }
+  const pane = reactive({ target, isActive: true })
   const waiting = ['hello', ...behind]
   const composer = reactive({
     isSendHeld: false,
@@ -66,6 +67,17 @@ it.each<[string, (scene: Scene) => unknown, string[]]>([
   change(scene)
   await nextTick()
   expect([scene.sent, scene.composer.isSendHeld]).toEqual([expected, false])
+})
+
+it('holds an Enter while another pane is the active one', async () => {
+  const { pane, composer, send, sent } = await entered()
+  pane.isActive = false
+  send.reason = ''
+  await nextTick()
+  expect([sent, composer.isSendHeld]).toEqual([[], true])
+  pane.isActive = true
+  await nextTick()
+  expect([sent, composer.isSendHeld]).toEqual([['hello'], false])
 })
 
 it('sends what was entered behind a waiting message after it', async () => {

@@ -7,14 +7,15 @@ import type { Composer } from './useComposer'
 import type { ComposerSend } from './useComposerSend'
 
 export interface HeldSendDeps {
-  pane: Pick<ChatPane, 'target'>
+  pane: Pick<ChatPane, 'target' | 'isActive'>
   composer: Pick<Composer, 'isTextWaiting' | 'isSendHeld' | 'enterAfterWaiting' | 'takeBackEntered'>
   send: Pick<ComposerSend, 'button' | 'isShortWait' | 'handleSend'>
 }
 
 export function useHeldSend({ pane, composer, send }: HeldSendDeps) {
   const chat = useChatStore()
-  const isTooEarly = computed(() => send.button.busy || send.isShortWait)
+  /** Also while another pane is the active one, since only that one sends. */
+  const isTooEarly = computed(() => !pane.isActive || send.button.busy || send.isShortWait)
 
   function submit() {
     if (composer.isTextWaiting) composer.enterAfterWaiting()
