@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { reasoning, tool } from '@/store/chat/chat.fixtures'
 import {
   getCollapseOpen,
@@ -50,4 +50,15 @@ it('measures a thought from its first sight to its first end', () => {
   store.markSeen(' ', reasoning(4))
   store.finalize(' ', reasoning(4))
   expect(store.getDuration(' ', reasoning(4))).toBe(0)
+})
+
+it('does not count a change of the clock as thinking', () => {
+  vi.useFakeTimers()
+  const store = createReasoningTimingStore()
+  store.markSeen('turn', reasoning(1))
+  vi.setSystemTime(Date.now() + 8 * 3_600_000)
+  vi.advanceTimersByTime(2000)
+  store.finalize('turn', reasoning(1))
+  vi.useRealTimers()
+  expect(store.getDuration('turn', reasoning(1))).toBe(2000)
 })

@@ -7,7 +7,10 @@ const MAX_TIMINGS = 2048
 type Timing = { startedAt: number } | { durationMs: number }
 type Block = Pick<ReasoningBlock, 'id' | 'type'>
 
-export function createReasoningTimingStore(now: () => number = Date.now, maximum = MAX_TIMINGS) {
+/** Not the time of day: that may be set meanwhile, and goes on while a laptop sleeps. */
+const elapsed = () => Math.round(performance.now())
+
+export function createReasoningTimingStore(now: () => number = elapsed, maximum = MAX_TIMINGS) {
   const timings = createRecentEntries<Timing>(maximum)
   return {
     markSeen(turnId: string, block: Block) {
