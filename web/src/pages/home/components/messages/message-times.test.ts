@@ -14,7 +14,9 @@ afterEach(() => vi.useRealTimers())
 
 async function show(message: object) {
   const turn = { id: 'a', turnId: 't', streaming: false, ...message } as ChatMessage
-  const item = mountInChat(MessageItem, { props: { message: turn, inlineActions: true, isLastMessage: true } })
+  const item = mountInChat(MessageItem, {
+    props: { message: turn, inlineActions: true, isLastMessage: true },
+  })
   await nextTick()
   return item
 }
@@ -25,5 +27,15 @@ it('calls a reply of the evening "Yesterday" after midnight', async () => {
   expect(item.text()).toContain('Today 10:11')
   await vi.advanceTimersByTimeAsync(2 * MINUTE)
   expect(item.text()).toContain('Yesterday 10:11')
+  item.unmount()
+})
+
+it('says how long ago work in the background ended, also later', async () => {
+  const timestamp = new Date(2024, 4, 15, 23, 57).toISOString()
+  const backgroundTask = { taskId: 'task', status: 'completed', stalled: false }
+  const item = await show({ role: 'system', kind: 'background_task', timestamp, backgroundTask })
+  expect(item.get('time').text()).toBe('2 minutes ago')
+  await vi.advanceTimersByTimeAsync(3 * MINUTE)
+  expect(item.get('time').text()).toBe('5 minutes ago')
   item.unmount()
 })

@@ -2,7 +2,7 @@ import { mount } from '@vue/test-utils'
 import { afterEach, expect, it, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { i18n, i18nReady } from '@/i18n'
-import RelativeTime from './relative-time.vue'
+import RelativeTime from './index.vue'
 
 afterEach(() => vi.useRealTimers())
 
