@@ -1,4 +1,7 @@
 /** Writes times in the language of the page, and always in the time zone of this device. */
+import { useNow } from '@vueuse/core'
+import { computed } from 'vue'
+
 export type DateInput = Date | string | null | undefined
 
 export type DateTextOptions = {
@@ -76,8 +79,12 @@ export const formatCalendarDay = (value: DateInput, options: DateTextOptions = {
 const dayFormatOf = (date: Date): Format =>
   date.getFullYear() === new Date().getFullYear() ? MONTH_DAY : { ...MONTH_DAY, year: 'numeric' }
 
-/** "Today" or "Yesterday"; empty for any other day. */
+const now = useNow({ interval: MINUTE })
+const today = computed(() => midnightOf(now.value))
+
+/** "Today" or "Yesterday"; empty for any other day. What it says on the screen is true after midnight, too. */
 function recentDayWord(date: Date, { locale }: DateTextOptions) {
+  void today.value
   const days = Math.round((midnightOf(date) - midnightOf(new Date())) / DAY)
   if (days !== 0 && days !== -1) return ''
   const [first = '', ...rest] = relativeText(days, 'day', locale)

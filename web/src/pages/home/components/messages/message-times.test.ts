@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { beforeEach, expect, it, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { text } from '@/store/chat/chat.fixtures'
 import type { ChatMessage } from '@/store/chat/types'
@@ -7,10 +7,9 @@ import MessageItem from './message-item.vue'
 
 const MINUTE = 60_000
 
-beforeEach(() => {
-  vi.useFakeTimers({ now: new Date(2024, 4, 15, 23, 59), toFake: ['Date', 'setInterval', 'clearInterval'] })
-})
-afterEach(() => vi.useRealTimers())
+// The clock that turns "Today" into "Yesterday" starts with its module.
+vi.hoisted(() => void vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] }))
+beforeEach(() => void vi.setSystemTime(new Date(2024, 4, 15, 23, 59)))
 
 async function show(message: object) {
   const turn = { id: 'a', turnId: 't', streaming: false, ...message } as ChatMessage
