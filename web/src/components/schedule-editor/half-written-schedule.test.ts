@@ -28,6 +28,19 @@ it('has a half-written new schedule again in another tab once its own is gone', 
   expect(await open('schedule:new:2')).toBe('Tides')
 })
 
+it('has changes of a schedule again in another tab once that in which it was created is gone', async () => {
+  freshWorkbench()
+  const record = ref({ id: 'tides', name: 'Tides' })
+  const open = (tabId: string) => {
+    const draft = ref(draftOf(record.value))
+    effectScope().run(() => useHalfWrittenSchedule({ botId: 'mira', tabId }, draft, record))
+    return draft.value
+  }
+  open('schedule:new:5').name = 'High tides'
+  await nextTick()
+  expect(open('schedule:tides').name).toBe('High tides')
+})
+
 it('goes on with the save of a new schedule in another tab, too', async () => {
   freshWorkbench()
   const draft = ref(draftOf(undefined))

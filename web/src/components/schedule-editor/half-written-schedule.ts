@@ -56,9 +56,9 @@ export function useHalfWrittenSchedule(
   /** Whether nobody has typed anything. The form may have chosen a model by itself. */
   const isUntouched = () =>
     isSameJson({ ...draft.value, execution: {} }, { ...draftOf(edited.value), execution: {} })
-  // A narrow window makes its tabs anew, and gives that of a new schedule another id.
+  // A narrow window makes its tabs anew, and gives that in which a schedule is or was created another id.
   const { tabs } = useWorkspaceTabsStore().workbench
-  const isOfGoneTab = (kept: HalfWritten) => !kept.record && !tabs[kept.tabId]
+  const isOfGoneTab = (kept: HalfWritten) => !tabs[kept.tabId]
   const found = (keptValues(HALF_WRITTEN) as HalfWritten[])
     .filter((kept) => kept.botId === botId && kept.record?.id === edited.value?.id)
     .filter((kept) => kept.tabId === tabId || isOfGoneTab(kept))
