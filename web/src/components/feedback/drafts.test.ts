@@ -41,7 +41,7 @@ async function start() {
     desk = useDesk()
     return () => null
   }
-  await mountWithAnswers({ setup }, {}, {})
+  const { wrapper } = await mountWithAnswers({ setup }, {}, {})
 
   async function send(status: number) {
     const sending = desk.draft.send()
@@ -49,7 +49,7 @@ async function start() {
     await sending
     return sent.at(-1)!
   }
-  return { ...desk, sent, send, errors: vi.spyOn(toast, 'error') }
+  return { ...desk, sent, send, leave: () => wrapper.unmount(), errors: vi.spyOn(toast, 'error') }
 }
 
 async function switchTeam(id: string) {
@@ -177,4 +177,21 @@ it('has a half-written reply again after the page has ended, until it is sent', 
   await sending
   await flushPromises()
   expect((await start()).replyOf('ticket').text.value).toBe('')
+})
+
+it('has nothing again that arrived after the user had left for another page', async () => {
+  const { draft, replyOf, sent, leave } = await start()
+  draft.applyPrefill({ subject: 'Late', body: 'An hour' })
+  const reply = replyOf('ticket')
+  reply.text.value = 'Since noon'
+  const sending = [draft.send(), reply.send()]
+  await flushPromises()
+  leave()
+  for (const { answer } of sent) answer(200)
+  await Promise.all(sending)
+  await flushPromises()
+  const next = await start()
+  const { text } = next.replyOf('ticket')
+  await flushPromises()
+  expect([next.draft.body.value, text.value]).toEqual(['', ''])
 })

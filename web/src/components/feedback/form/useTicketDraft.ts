@@ -159,6 +159,8 @@ export function useTicketDraft(bots: Readonly<Ref<readonly Bot[]>>) {
       const { ticket } = await create({ ...fields, files, requestId })
       holder.reset()
       reset()
+      // The watcher above has ended if the user has left for another page meanwhile.
+      halfWritten.keep(undefined)
       return teamId === currentTeamId.value ? ticket?.ticket_id : undefined
     } catch (error) {
       toastApiError(error, t('feedback.form.sendFailed'))

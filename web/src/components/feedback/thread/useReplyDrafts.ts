@@ -46,6 +46,8 @@ export function useReplyDrafts() {
         await append({ ticketId, requestId, body, files })
         holder.reset()
         text.value = ''
+        // The watcher above has ended if the user has left for another page meanwhile.
+        halfWritten.keep(undefined)
         attachments.clear()
         return true
       } catch (error) {
