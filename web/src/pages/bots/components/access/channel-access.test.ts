@@ -1,6 +1,7 @@
 import { useQueryCache } from '@pinia/colada'
+import { toast } from '@tavro/ui'
 import { flushPromises } from '@vue/test-utils'
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { defineComponent, h } from 'vue'
 import { type Answers, mountWithAnswers } from '@/lib/answering-server.fixtures'
 import { useChannelAccess } from './useChannelAccess'
@@ -43,6 +44,25 @@ it('keeps the lists through a failed read, unless they were changed before it', 
   expect(await isReadyAfter(readAgain)).toBe(true)
   answers[RULES] = 503
   expect(await isReadyAfter(readAgain)).toBe(true)
+})
+
+it('sends a change once more when its answer was lost', async () => {
+  const lose = () => Promise.reject(new TypeError('Failed to fetch'))
+  const [effects, rules] = [[lose], [lose]]
+  const { access } = await openAccess({
+    get 'PUT /bots/b/acl/default-effect'() {
+      return effects.shift()?.() ?? {}
+    },
+    get 'PUT /bots/b/acl/rules/r'() {
+      return rules.shift()?.() ?? { id: 'r' }
+    },
+  })
+  const refused = vi.spyOn(toast, 'error')
+  await access.handleSetDefaultEffect('deny')
+  expect(refused).not.toHaveBeenCalled()
+  expect(await access.replaceRule({ id: 'r' }, { enabled: true, effect: 'deny' })).toMatchObject({
+    data: { id: 'r' },
+  })
 })
 
 it('finds a rule whose answer was lost, and not that of another group', async () => {
