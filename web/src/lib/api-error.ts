@@ -212,11 +212,16 @@ const isFromGateway = (status = 0) => [408, 502, 504].includes(status)
 /**
  * Repeats a change or a deletion whose answer was lost. It is for those of which a read can't tell whether they were
  * done: the server hides a secret, and may store a text otherwise. Look for all others with `changedOrFound` and
- * `deletedOrGone`, and for a creation, which a second try would make twice, with `doneOrFound`.
+ * `deletedOrGone`, and for a creation, which a second try would make twice, with `doneOrFound`. Where a newer change may
+ * go out meanwhile, `isNewest` keeps this one from replacing it.
  */
-export const repeatIfUnanswered = <Answer>(send: () => Promise<Answer>): Promise<Answer> =>
+export const repeatIfUnanswered = <Answer>(
+  send: () => Promise<Answer>,
+  isNewest = () => true,
+): Promise<Answer> =>
   send().catch((failure: unknown) => {
-    if (failure instanceof TypeError || isFromGateway(apiErrorStatus(failure))) return send()
+    const isUnanswered = failure instanceof TypeError || isFromGateway(apiErrorStatus(failure))
+    if (isUnanswered && isNewest()) return send()
     throw failure
   })
 
