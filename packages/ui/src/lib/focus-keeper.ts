@@ -85,21 +85,27 @@ export const focusFirstStop = (area: Element | null | undefined) =>
 
 const TEXT_FIELD = 'input, textarea, [contenteditable="true"]'
 const PICKER = 'select, [role=combobox]:not(input)'
+const ROW = 'li, tr, [data-settings-row]'
 
 /**
  * Focuses the first tab stop in `element`, or a row of the same kind as the `lost` one. After a text field it is no
- * picker, since whoever types on would choose something there.
+ * picker, since whoever types on would choose something there. In a row that begins with a switch or a picker the row
+ * itself takes the focus: after a deletion, the next key must not change the neighbour.
  */
 function entersAt(element: Element, lost: HTMLElement): boolean {
   const role = lost.getAttribute('role')
   const isAlike = (other: Element) =>
     other.tagName === lost.tagName && other.getAttribute('role') === role && (role || other === element)
+  const rowOf = (stop: Element) => {
+    const row = stop.matches(`[role=switch], ${PICKER}`) ? stop.closest<HTMLElement>(ROW) : null
+    return element.contains(row) ? row : null
+  }
   return [element, ...element.querySelectorAll(STOPS)].some(
     (stop) =>
       stop.matches(STOPS) &&
       !(lost.matches(TEXT_FIELD) && stop.matches(PICKER)) &&
       ((stop as HTMLElement).tabIndex >= 0 || isAlike(stop)) &&
-      takesFocus(stop as HTMLElement),
+      (focusHeading(rowOf(stop)) || takesFocus(stop as HTMLElement)),
   )
 }
 
