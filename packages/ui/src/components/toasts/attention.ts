@@ -19,8 +19,10 @@ export function useToastAttention(store: ReturnType<typeof createToastStore>) {
   }
 
   watch(
-    () => store.toasts.map((toast) => toast.id).join(' '),
+    () => [...store.toasts],
     () => {
+      // A new countdown starts at once, and nobody would see its toast.
+      if (document.hidden) store.pause()
       const lostPointer = pointedAt !== undefined && !isListed(pointedAt)
       const lostFocus = focused !== undefined && !isListed(focused)
       if (lostPointer) pointedAt = undefined
