@@ -137,6 +137,14 @@ it.each(['input', '[data-slot=number-field-suffix]'])(
   },
 )
 
+it('keeps its number while the page is scrolled under the pointer', async () => {
+  const field = mount(NumberField, { props: { modelValue: 30 }, attachTo: document.body })
+  field.find('input').element.focus()
+  await field.find('input').trigger('wheel', { deltaY: 100 })
+  expect(field.emitted('update:modelValue')).toBeUndefined()
+  field.unmount()
+})
+
 /** Key by key, so that the field can refuse one. */
 function typeInto(field: HTMLInputElement, text: string) {
   field.value = ''
