@@ -1,5 +1,8 @@
 import type { ScheduleRecord } from '@tavro/sdk'
+import { mount } from '@vue/test-utils'
 import { expect, it } from 'vitest'
+import { ref } from 'vue'
+import { i18n, i18nReady } from '@/i18n'
 import { fromCron, toCron } from '@/utils/cron-pattern'
 import {
   changeOf,
@@ -11,6 +14,7 @@ import {
   toggleWeekday,
   withMode,
 } from './schedule-draft'
+import SchedulePatternFields from './schedule-pattern-fields.vue'
 
 const asSent = (body: object): unknown => JSON.parse(JSON.stringify(body))
 const details = {
@@ -98,4 +102,18 @@ it('follows what changed on the server, except in fields that are being edited',
   const draft = { ...draftOf(former), name: 'Typed', description: 'Typed too' }
   const stored = { ...former, name: 'Renamed', enabled: false }
   expect(changesToFollow(draft, draftOf(former), stored)).toEqual({ enabled: false })
+})
+
+it.each([
+  ['0 9,17 * * *', '0 10 * * *'],
+  ['0 9 1,15 * *', '0 10 1,15 * *'],
+])('keeps all times of %s while one only passes through its fields', async (pattern, later) => {
+  await i18nReady
+  const state = ref(fromCron(pattern))
+  const props = { id: 'pattern', submitted: false, modelValue: state.value }
+  const fields = mount(SchedulePatternFields, { props, global: { plugins: [i18n] } })
+  for (const input of fields.findAll('input')) await input.trigger('blur')
+  expect(toCron(state.value)).toBe(pattern)
+  await fields.get('[role=group][data-slot=input-group] input').trigger('keydown', { key: 'ArrowUp' })
+  expect(toCron(state.value)).toBe(later)
 })
