@@ -1,7 +1,7 @@
 import { CalendarDate } from '@internationalized/date'
 import { enableAutoUnmount, mount } from '@vue/test-utils'
 import type { DateRange } from 'reka-ui'
-import { afterEach, describe, expect, it, vi } from 'vitest'
+import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { DateRangePicker, TimeInput } from './index'
 import RangeCalendar from './RangeCalendar.vue'
 
@@ -72,6 +72,15 @@ describe('TimeInput', () => {
 describe('DateRangePicker', () => {
   const day = (date: number) => new CalendarDate(2026, 3, date)
   const presets = [{ label: 'Last 7 days', range: { start: day(12), end: day(18) } }]
+
+  it('names the same days after a journey', () => {
+    onTestFinished(() => void vi.unstubAllEnvs())
+    for (const zone of ['America/Los_Angeles', 'Asia/Tokyo']) {
+      vi.stubEnv('TZ', zone)
+      const picker = mount(DateRangePicker, { props: { modelValue: { start: day(1), end: day(9) } } })
+      expect(picker.text()).toBe('Mar 1, 2026 – Mar 9, 2026')
+    }
+  })
 
   it.each<[string, DateRange | undefined]>([
     ['Any time', undefined],
