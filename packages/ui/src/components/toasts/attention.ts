@@ -47,7 +47,7 @@ export function useToastAttention(store: ReturnType<typeof createToastStore>) {
     },
     focusin(id: string, event: FocusEvent) {
       const from = event.relatedTarget
-      if (focused === undefined && from instanceof HTMLElement) returnFocusTo = from
+      if (focused === undefined) returnFocusTo = from instanceof HTMLElement ? from : undefined
       focused = id
       settle()
     },

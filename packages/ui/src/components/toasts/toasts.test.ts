@@ -131,6 +131,22 @@ it('gives the focus back when the focused toast goes', async () => {
   field.remove()
 })
 
+it('gives no focus back to where an earlier toast was closed from', async () => {
+  const field = document.body.appendChild(document.createElement('input'))
+  mount(Toaster)
+  for (const [id, from] of Object.entries({ a: field, b: null })) {
+    toast(id, { id })
+    await nextTick()
+    field.blur()
+    const close = button(id, 'Dismiss notification')
+    close.dispatchEvent(new FocusEvent('focusin', { relatedTarget: from, bubbles: true }))
+    close.click()
+    await nextTick()
+    expect(document.activeElement).toBe(from ?? document.body)
+  }
+  field.remove()
+})
+
 it('runs the action once and closes', async () => {
   const onClick = vi.fn()
   mount(Toaster)
