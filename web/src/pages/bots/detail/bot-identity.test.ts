@@ -31,3 +31,24 @@ it('never sends a picture again over a newer one', async () => {
   await flushPromises()
   expect(calls.filter((call) => call === 'PUT /bots/b')).toHaveLength(2)
 })
+
+async function typeName() {
+  const props = { bot: { id: 'mira', display_name: 'Mira' }, identifier: 'mira', editable: true }
+  const answers = { 'PUT /bots/mira': { display_name: 'Mira of the harbour' } }
+  const { wrapper, calls } = await mountWithAnswers(BotIdentity, props, answers)
+  await wrapper.get('h2 + button').trigger('click')
+  await flushPromises()
+  await wrapper.get('input').setValue('Mira of the harbour')
+  return { wrapper, calls }
+}
+
+it('leaves the focus where one has gone on while a name was saved', async () => {
+  const { wrapper } = await typeName()
+  const next = document.body.appendChild(document.createElement('input'))
+  void wrapper.get('input').trigger('keydown', { key: 'Enter' })
+  next.focus()
+  await flushPromises()
+  expect(wrapper.find('input').exists()).toBe(false)
+  expect(document.activeElement).toBe(next)
+  next.remove()
+})
