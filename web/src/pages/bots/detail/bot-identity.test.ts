@@ -52,3 +52,14 @@ it('leaves the focus where one has gone on while a name was saved', async () => 
   expect(document.activeElement).toBe(next)
   next.remove()
 })
+
+it('saves no half-typed name when one looks at another window', async () => {
+  const { wrapper, calls } = await typeName()
+  // The field loses the focus, but is still the one that has it in the page.
+  await wrapper.get('input').trigger('blur')
+  await flushPromises()
+  expect(calls).toEqual([])
+  wrapper.get('input').element.blur()
+  await flushPromises()
+  expect(calls).toContain('PUT /bots/mira')
+})
