@@ -28,6 +28,8 @@ it('leaves the dialog alone that was opened for another session meanwhile', asyn
   void dialog.confirm()
   dialog.open.value = false
   dialog.show({ id: 'b' })
+  // Otherwise its field would take no name until the slow server has answered.
+  expect(dialog.isRunning.value).toBe(false)
   answer()
   await nextTick()
   await nextTick()

@@ -6,12 +6,14 @@ export function useItemDialog<Item>(act: (item: Item) => Promise<unknown>, failu
   const open = shallowRef(false)
   /** Kept after closing: the dialog still names it while it fades. */
   const item = shallowRef<Item>()
-  const isRunning = shallowRef(false)
+  /** The item whose action runs. The dialog may show another one by then. */
+  const running = shallowRef<Item>()
+  const isRunning = computed(() => running.value !== undefined && running.value === item.value)
 
   async function confirm() {
     const target = item.value
     if (target === undefined || !open.value || isRunning.value) return
-    isRunning.value = true
+    running.value = target
     try {
       await act(target)
       // The dialog may have been closed, and opened for another item, meanwhile.
@@ -19,14 +21,14 @@ export function useItemDialog<Item>(act: (item: Item) => Promise<unknown>, failu
     } catch (failure) {
       toastApiError(failure, failureText())
     } finally {
-      isRunning.value = false
+      if (running.value === target) running.value = undefined
     }
   }
 
   return {
     open,
     item: computed(() => item.value),
-    isRunning: computed(() => isRunning.value),
+    isRunning,
     show(next: Item) {
       item.value = next
       open.value = true
