@@ -3,6 +3,7 @@ import { flushPromises } from '@vue/test-utils'
 import { afterEach, expect, it, vi } from 'vitest'
 import { mountWithAnswers } from '@/lib/answering-server.fixtures'
 import { useTeamStore } from '@/store/team'
+import InviteDialog from './invite-dialog.vue'
 import TeamPeople from './team-people.vue'
 import { useTeamPeople } from './useTeamPeople'
 
@@ -192,4 +193,27 @@ it('keeps a joined team when a list from before the joining arrives late', async
   early.answer({ teams: [] })
   await confirming
   expect(teams.teams).toHaveLength(1)
+})
+
+it('takes another address while a slow server still sends the invitation before', async () => {
+  const invitation = held()
+  serve({ 'POST invitations': invitation.promise, 'GET invite-link': linkOf('x') })
+  const people = await usePeople()
+  const { wrapper } = await mountWithAnswers(InviteDialog, { people, open: false }, {})
+  const field = () => document.querySelector<HTMLInputElement>('[type=email]')!
+  async function enter(address: string) {
+    await wrapper.setProps({ open: true })
+    await flushPromises()
+    field().value = address
+    field().dispatchEvent(new Event('input'))
+  }
+  await enter('kai@north.test')
+  field().form!.dispatchEvent(new Event('submit', { cancelable: true }))
+  await flushPromises()
+  await wrapper.setProps({ open: false })
+  await enter('ida@north.test')
+  expect(field().readOnly).toBe(false)
+  invitation.answer({})
+  await flushPromises()
+  expect(wrapper.emitted('update:open')).toBeUndefined()
 })
