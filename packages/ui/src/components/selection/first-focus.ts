@@ -1,6 +1,9 @@
+import { promiseTimeout } from '@vueuse/core'
 import { injectSelectRootContext } from 'reka-ui'
 import { nextTick, readonly, ref, watch } from 'vue'
 
+/** Without a network, a font may never arrive. */
+const FONTS_LIMIT_MS = 1000
 const frame = () => new Promise(requestAnimationFrame)
 
 /**
@@ -37,7 +40,7 @@ export function useFirstFocus(viewport: () => HTMLElement | undefined) {
       })
       list.getBoundingClientRect()
       if (document.fonts?.status === 'loading') {
-        await document.fonts.ready
+        await Promise.race([document.fonts.ready, promiseTimeout(FONTS_LIMIT_MS)])
         await frame()
         await frame()
       }

@@ -83,6 +83,14 @@ describe('Select', () => {
     Reflect.deleteProperty(document, 'fonts')
   })
 
+  it('shows all the same when a font never arrives', async () => {
+    Object.assign(document, { fonts: { status: 'loading', ready: new Promise(() => {}) } })
+    const { trigger, panel } = select(plain)
+    await trigger.trigger('keydown', { key: 'Enter' })
+    await vi.waitFor(() => expect(panel().classList).not.toContain('invisible'), 3000)
+    Reflect.deleteProperty(document, 'fonts')
+  })
+
   it('takes no still pointer for a moving one', async () => {
     const { open, panel } = select(plain, 'b')
     await open()
