@@ -79,10 +79,11 @@ export const formatCalendarDay = (value: DateInput, options: DateTextOptions = {
 const dayFormatOf = (date: Date): Format =>
   date.getFullYear() === new Date().getFullYear() ? MONTH_DAY : { ...MONTH_DAY, year: 'numeric' }
 
-const now = useNow({ interval: MINUTE })
+/** Whatever says how far away a time is reads this clock, so that it stays true on the screen. */
+const now = useNow({ interval: 30 * SECOND })
 const today = computed(() => midnightOf(now.value))
 
-/** "Today" or "Yesterday"; empty for any other day. What it says on the screen is true after midnight, too. */
+/** "Today" or "Yesterday"; empty for any other day. */
 function recentDayWord(date: Date, { locale }: DateTextOptions) {
   void today.value
   const days = Math.round((midnightOf(date) - midnightOf(new Date())) / DAY)
@@ -105,6 +106,7 @@ export const formatTimeRange = (from: DateInput, to: DateInput, options: DateTex
 
 /** "3 minutes ago" or "in 2 days"; from a week on, the date. */
 export function formatRelativeTime(value: DateInput, options: DateTextOptions = {}) {
+  void now.value
   return textOf(value, options, (date) => {
     const difference = date.getTime() - Date.now()
     const size = Math.abs(difference)
