@@ -1,3 +1,4 @@
+import { toast } from '@tavro/ui'
 import { flushPromises } from '@vue/test-utils'
 import { expect, it, vi } from 'vitest'
 import { mountWithAnswers } from '@/lib/answering-server.fixtures'
@@ -29,4 +30,20 @@ it.each([
   if (hasLeft) expect(document.activeElement).toBe(other)
   else await vi.waitFor(() => expect(document.activeElement).toBe(wrapper.get('button').element))
   other.remove()
+})
+
+it('calls the sign-out of an account no failure when only the answer was lost', async () => {
+  const deletions = [() => Promise.reject(new TypeError('Failed to fetch')), () => ({})]
+  const answers = {
+    'GET /providers/p/oauth/status': { configured: true, has_token: true },
+    get 'DELETE /providers/p/oauth/token'() {
+      return deletions.shift()!()
+    },
+  }
+  const told = [vi.spyOn(toast, 'success'), vi.spyOn(toast, 'error')]
+  const props = { provider: { id: 'p', client_type: 'github-copilot' }, ensureProviderId: async () => 'p' }
+  const { wrapper } = await mountWithAnswers(ProviderAccount, props, answers)
+  await wrapper.get('button').trigger('click')
+  await vi.waitFor(() => document.querySelector<HTMLElement>('[role=dialog] button:last-child')!.click())
+  await vi.waitFor(() => expect(told.map(({ mock }) => mock.calls.length)).toEqual([1, 0]))
 })

@@ -9,7 +9,7 @@ import { toast } from '@tavro/ui'
 import { onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useProviderModelCatalog } from '@/composables/api/useProviderModelCatalog'
-import { isApiErrorAnswered } from '@/lib/api-error'
+import { deletedOrGone, isApiErrorAnswered, repeatIfUnanswered } from '@/lib/api-error'
 import { toastApiError } from '@/lib/api-error-toast'
 import { createGeneration, type IsCurrent } from '@/utils/generation'
 
@@ -97,7 +97,8 @@ export function useDeviceSignIn(
 
   const revoke = () =>
     step('revoking', 'provider.oauth.revokeFailed', async (isCurrent) => {
-      await deleteProvidersByIdOauthToken(request())
+      const deletion = request()
+      await deletedOrGone(repeatIfUnanswered(() => deleteProvidersByIdOauthToken(deletion)))
       toast.success(t('provider.oauth.revokeSuccess'))
       if (isCurrent()) await load()
       return undefined

@@ -106,6 +106,18 @@ it('finds the present class in a late catalog, and saves only a confirmed class 
   expect(sent()).toEqual([{ resource_limits: size(6, 8, 30) }])
 })
 
+it('saves limits also when the first answer was lost', async () => {
+  const answers = [() => Promise.reject(new TypeError('Failed to fetch')), () => ({})]
+  const { wrapper, sent } = await openDialog(false, size(1, 1, 1), {
+    get [SAVE]() {
+      return answers.shift()!()
+    },
+  })
+  await page.get('form').trigger('submit')
+  await expect.poll(() => wrapper.emitted('saved')).toHaveLength(1)
+  expect(sent()).toHaveLength(2)
+})
+
 it('drops the answer for a team that the user has left', async () => {
   let answer = (_metrics: object) => {}
   const slow = new Promise((resolve) => (answer = resolve))
