@@ -140,6 +140,15 @@ it('deletes a selection past a failure, and not what went with its folder', asyn
   expect([selection.entries.size, selection.selectionMode.value]).toEqual([0, true])
 })
 
+it('unticks what was inside a folder that has another name now or is deleted', async () => {
+  const { selection, handleRename, handleDelete } = pane({}, { rename: async () => {} })
+  for (const path of ['/data/a/x', '/data/ab', '/data/b/y']) selection.toggleSelection({ path }, true)
+  await finish(handleRename('/data/a', 'c'))
+  expect([...selection.entries.keys()]).toEqual(['/data/ab', '/data/b/y'])
+  await finish(handleDelete({ path: '/data/b', isDir: true }))
+  expect([...selection.entries.keys()]).toEqual(['/data/ab'])
+})
+
 it('counts what is gone as deleted, also when somebody else was faster or the answer was lost', async () => {
   const failures: unknown[] = [{ status: 404 }, new TypeError('Failed to fetch')]
   const { selection, handleBatchDelete } = pane(

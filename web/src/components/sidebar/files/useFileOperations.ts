@@ -18,7 +18,7 @@ export type FileOperations = ReturnType<typeof useFileOperations>
 export interface FileOperationsDeps {
   api: WorkspaceFilesApi
   listing: Pick<FileListing, 'reloadAndBroadcast' | 'navigateTo'>
-  selection: Pick<FileSelection, 'entries'>
+  selection: Pick<FileSelection, 'entries' | 'forget'>
   canWrite: () => boolean
   openFile: (path: string) => unknown
   /** Runs before the files are listed anew. */
@@ -128,7 +128,7 @@ export function useFileOperations({
     )
     if (isRenamed) {
       onRenamed(path, target)
-      selection.entries.delete(path)
+      selection.forget(path)
       moveCursorTo(target)
     }
     return isRenamed
@@ -140,7 +140,7 @@ export function useFileOperations({
       () => api.remove(path, isDir),
       async () => !(await exists(path)),
     )
-    if (isDeleted) selection.entries.delete(path)
+    if (isDeleted) selection.forget(path)
     return isDeleted
   }
 

@@ -1,5 +1,6 @@
 import type { ContainerFileEntry } from '@tavro/sdk'
 import { ref, shallowReactive } from 'vue'
+import { isAtOrBelow } from '@/utils/paths'
 
 export type FileSelection = ReturnType<typeof useFileSelection>
 
@@ -19,6 +20,10 @@ export function useFileSelection() {
       }
       entries.set(entry.path, entry)
       selectionMode.value = true
+    },
+    /** Unticks what is no longer at its path, and what was inside it. */
+    forget(gone: string) {
+      for (const path of entries.keys()) if (isAtOrBelow(path, gone)) entries.delete(path)
     },
     toggleSelectionMode() {
       selectionMode.value = !selectionMode.value
