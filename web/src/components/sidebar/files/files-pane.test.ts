@@ -108,6 +108,7 @@ it('makes no folder where something stands already, and says so at the field', a
 
 it.each([
   ['a lost answer', new TypeError('Failed to fetch'), ['/data/new'], true],
+  ['a gateway that has not waited', { status: 504 }, ['/data/new'], true],
   ['a repeat that finds the file gone', { status: 404 }, ['/data/new'], true],
   ['a lost request', new TypeError('Failed to fetch'), ['/data/old'], false],
   ['a refusal', { status: 409 }, ['/data/old', '/data/new'], false],
@@ -157,6 +158,22 @@ it('counts what is gone as deleted, also when somebody else was faster or the an
   )
   for (const path of ['/data/a', '/data/b']) selection.toggleSelection({ path }, true)
   await finish(handleBatchDelete())
+  expect(toasts).toEqual(['Deleted successfully'])
+})
+
+it('waits for the deletion of a folder that takes longer than a gateway', async () => {
+  let looks = 0
+  const { handleDelete } = pane(
+    {},
+    {
+      remove: () => Promise.reject({ status: 504 }),
+      stat: async () => {
+        if (++looks > 2) throw { status: 404 }
+        return {}
+      },
+    },
+  )
+  expect(await finish(handleDelete({ path: '/data/a', isDir: true }))).toBe(true)
   expect(toasts).toEqual(['Deleted successfully'])
 })
 

@@ -5,7 +5,7 @@ import { computed, ref } from 'vue'
 import { isContainerFileNotFound, type WorkspaceFilesApi } from '@/composables/api/workspace-files-api'
 import { i18n } from '@/i18n'
 import { renderI18nMessage } from '@/i18n/catalogs'
-import { deletedOrGone, isApiErrorAnswered, UserFacingError } from '@/lib/api-error'
+import { deletedOrGone, UserFacingError } from '@/lib/api-error'
 import { resolveValueRefusal } from '@/lib/api-error-text'
 import { apiErrorBatchToastOptions, toastApiError } from '@/lib/api-error-toast'
 import { downloadBlob } from '@/lib/download'
@@ -61,11 +61,11 @@ export function useFileOperations({
     }
   }
 
-  /** `isDone` looks at the files: after a lost answer only they tell whether the change was made. */
+  /** `isDone` looks at the files: after a failure only they tell whether the change was made. */
   async function change(
     name: 'newFile' | 'mkdir' | 'rename' | 'delete' | 'extract',
     work: () => Promise<unknown>,
-    isDone: () => Promise<boolean>,
+    isDone = async () => false,
   ) {
     if (!canWrite()) return false
     nameProblem.value = ''
@@ -73,8 +73,7 @@ export function useFileOperations({
     try {
       await work()
     } catch (error) {
-      const isOpen = !isApiErrorAnswered(error) || isContainerFileNotFound(error)
-      if (!isOpen || !(await isDone().catch(() => false))) {
+      if (!(await isDone().catch(() => false))) {
         const fallback = text(`${name}Failed`)
         if (NAMING.has(name)) nameProblem.value = resolveValueRefusal(error, fallback)
         if (!nameProblem.value) toastApiError(error, fallback, { id: FAILURE })
@@ -135,10 +134,9 @@ export function useFileOperations({
   }
 
   async function handleDelete({ path = '', isDir = false }: ContainerFileEntry) {
-    const isDeleted = await change(
-      'delete',
-      () => api.remove(path, isDir),
-      async () => !(await exists(path)),
+    // A large folder may take longer than a gateway waits.
+    const isDeleted = await change('delete', () =>
+      deletedOrGone(api.remove(path, isDir), () => api.stat(path)),
     )
     if (isDeleted) selection.forget(path)
     return isDeleted
@@ -147,11 +145,7 @@ export function useFileOperations({
   async function handleExtract({ path }: ContainerFileEntry) {
     if (!path || isExtracting.value) return
     isExtracting.value = true
-    await change(
-      'extract',
-      () => api.extract(path),
-      async () => false,
-    )
+    await change('extract', () => api.extract(path))
     isExtracting.value = false
   }
 
