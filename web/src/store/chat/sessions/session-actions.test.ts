@@ -137,6 +137,10 @@ it('renames a session as the server says', async () => {
   expect(await actions.renameSession(' b ', ' New ')).toMatchObject({ title: 'New' })
   expect(list.knownSessionSummary('b')).toMatchObject({ title: 'New', updated_at: '2024' })
   await expect(actions.renameSession(' ', 'New')).rejects.toThrow('Session not selected')
+  // An older one that only its folder lists.
+  list.rememberSession({ id: 'filed', title: 'Old' })
+  await actions.renameSession('filed', 'New')
+  expect(list.knownSessionSummary('filed')?.title).toBe('New')
 })
 
 describe('forking', () => {

@@ -62,6 +62,7 @@ export interface SessionActionsDeps {
     | 'markSessionDeleted'
     | 'removeSessionFromList'
     | 'patchSessionInList'
+    | 'updateKnownSessionTitle'
     | 'upsertSession'
     | 'rememberSession'
     | 'knownSessions'
@@ -183,7 +184,9 @@ export function createSessionActions(deps: SessionActionsDeps): SessionActions {
     if (!id) throw new Error(failureMessage('sessionNotSelected'))
     const renamed = await api.updateSessionTitle(bot || selectedBot(), id, title)
     const { updated_at } = renamed
-    sessions.patchSessionInList(id, { title: renamed.title || title, ...(updated_at && { updated_at }) })
+    // An older session may be listed only by its folder.
+    sessions.updateKnownSessionTitle(id, renamed.title || title)
+    if (updated_at) sessions.patchSessionInList(id, { updated_at })
     return renamed
   }
 
