@@ -75,6 +75,13 @@ it('finds a picture of the gallery whatever its query, and knows a video by its 
   expect(gallery.openIndex.value).toBe(1)
 })
 
+it('opens the picture that was pressed where others differ in their query alone', () => {
+  const sent = [1, 2].map((file) => ({ type: 'image', url: `https://x/download?file=${file}` }))
+  const gallery = useMediaGallery([{ role: 'user', attachments: sent }] as ChatMessage[])
+  gallery.openBySrc('https://x/download?file=2')
+  expect(gallery.openIndex.value).toBe(1)
+})
+
 it('steps around the ends of the lightbox, and leaves the keys alone while it is closed', async () => {
   const registry = createKeyboardCommandRegistry()
   const items = ['a', 'b', 'c'].map((src) => ({ src, type: 'image' }))

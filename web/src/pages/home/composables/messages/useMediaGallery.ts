@@ -25,8 +25,10 @@ export function useMediaGallery(messages: MaybeRefOrGetter<readonly ChatMessage[
   const openIndex = ref<number | null>(null)
 
   function findIndexBySrc(src: string): number {
+    const exact = items.value.findIndex((item) => item.src === src)
+    // Other pictures may differ in their query alone, so that comes second.
     const wanted = normalizeSrc(src)
-    return items.value.findIndex((item) => normalizeSrc(item.src) === wanted)
+    return exact < 0 ? items.value.findIndex((item) => normalizeSrc(item.src) === wanted) : exact
   }
   function setOpenIndex(index: number | null) {
     openIndex.value = index
