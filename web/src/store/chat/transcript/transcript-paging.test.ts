@@ -165,6 +165,18 @@ describe('earlier messages', () => {
     expect(transcript.hasMoreOlder.value).toBe(false)
   })
 
+  it('leave no gap when a reply ends while they are on their way', async () => {
+    const { transcript, answers } = slowTranscript()
+    transcript.replaceMessages(exchanges(3, 5))
+    const load = transcript.loadOlderMessages()
+    const refresh = transcript.refreshCurrentSession()
+    answers[1]!.resolve(exchanges(4, 6))
+    await refresh
+    answers[0]!.resolve(exchanges(1, 2))
+    await load
+    expect(keys(transcript.messages)).toEqual(exchanges(1, 6).map(({ id }) => id))
+  })
+
   it('are looked for past pages that are on screen, also under another key', async () => {
     const shown = exchanges(5, 5)
     const pages = [exchanges(5, 5).slice(1), exchanges(5, 5).slice(0, 1), exchanges(4, 4)]

@@ -124,7 +124,9 @@ export function createTranscriptPaging(deps: TranscriptPagingDeps): TranscriptPa
     // While a first load waits for the live run, a refresh may have shown a newer page.
     if (!page.isCurrent() || page.request < shownRequest) return
     shownRequest = page.request
-    hasLoadedOlder.value = deps.replaceMessages(page.turns, { keepEarlier: hasLoadedOlder.value })
+    // An older page that is on its way has to join on to the oldest turn on screen.
+    const keepEarlier = hasLoadedOlder.value || loadingOlder.value
+    hasLoadedOlder.value = deps.replaceMessages(page.turns, { keepEarlier })
     if (!hasLoadedOlder.value) hasMoreOlder.value = true
     refreshApplied(ownSessionId, list.turns.at(-1)?.timestamp, page.token)
   }
