@@ -1,5 +1,6 @@
 import { flushPromises } from '@vue/test-utils'
 import { afterEach, expect, it, vi } from 'vitest'
+import { nextTick, shallowRef } from 'vue'
 import MediaGalleryLightbox from '@/components/media-gallery-lightbox/index.vue'
 import { createKeyboardCommandRegistry, KEYBOARD_REGISTRY } from '@/lib/keyboard-commands'
 import { openAssetPreviewKey, openInFileManagerKey } from '@/lib/workbench-actions'
@@ -80,6 +81,21 @@ it('opens the picture that was pressed where others differ in their query alone'
   const gallery = useMediaGallery([{ role: 'user', attachments: sent }] as ChatMessage[])
   gallery.openBySrc('https://x/download?file=2')
   expect(gallery.openIndex.value).toBe(1)
+})
+
+it('goes on showing the same picture while earlier messages arrive and go', async () => {
+  const picture = (name: string) =>
+    ({ role: 'user', attachments: [{ type: 'image', url: `https://x/${name}` }] }) as ChatMessage
+  const messages = shallowRef([picture('b'), picture('c')])
+  const gallery = useMediaGallery(messages)
+  gallery.openBySrc('https://x/b')
+  await nextTick()
+  messages.value = [picture('a'), ...messages.value]
+  await nextTick()
+  expect(gallery.openIndex.value).toBe(1)
+  messages.value = messages.value.slice(1)
+  await nextTick()
+  expect(gallery.openIndex.value).toBe(0)
 })
 
 it('steps around the ends of the lightbox, and leaves the keys alone while it is closed', async () => {

@@ -1,4 +1,4 @@
-import { computed, type MaybeRefOrGetter, ref, toValue } from 'vue'
+import { computed, type MaybeRefOrGetter, ref, toValue, watch } from 'vue'
 import type { MediaGalleryItem } from '@/components/media-gallery-lightbox/gallery-item'
 import type { ChatAttachment, ChatMessage } from '@/store/chat/types'
 import { isMediaType, isVideoAttachment, normalizeSrc, resolveUrl } from './media-address'
@@ -30,6 +30,17 @@ export function useMediaGallery(messages: MaybeRefOrGetter<readonly ChatMessage[
     const wanted = normalizeSrc(src)
     return exact < 0 ? items.value.findIndex((item) => normalizeSrc(item.src) === wanted) : exact
   }
+  // Earlier messages may arrive or go while one looks at a picture, and then it stands at another place.
+  watch(
+    () => (openIndex.value === null ? [] : items.value),
+    (now, before) => {
+      const index = openIndex.value ?? -1
+      const shown = before[index]?.src
+      if (!shown || now[index]?.src === shown) return
+      const moved = now.findIndex(({ src }) => src === shown)
+      if (moved >= 0) openIndex.value = moved
+    },
+  )
   function setOpenIndex(index: number | null) {
     openIndex.value = index
   }
