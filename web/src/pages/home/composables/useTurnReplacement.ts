@@ -14,6 +14,8 @@ export type TurnReplacement = ReturnType<typeof useTurnReplacement>
 const isSettled = ({ streaming, __optimistic }: ChatMessage) => !streaming && !__optimistic
 const hasBegun = ({ ok, stage }: SendMessageResult) => ok || stage === 'stream'
 
+const isTyping = () => document.activeElement?.matches('input, textarea, [contenteditable="true"]') === true
+
 export interface TurnReplacementDeps {
   pane: ChatPane
   transcript: MessageTurns
@@ -94,7 +96,8 @@ export function useTurnReplacement(deps: TurnReplacementDeps) {
       target,
       reopenEditor() {
         const isShown = pane.isVisible && isShowing(target)
-        if (isShown) transcript.editDraft = { turnId, draft: text }
+        // After a slow refusal the person may have begun the next message, whose text must not end up in this one.
+        if (isShown) transcript.editDraft = { turnId, draft: text, isFound: isTyping() }
         return isShown
       },
     })
