@@ -247,6 +247,20 @@ describe('a message of a channel', () => {
     expect(keys(transcript.messages)).toEqual(['u1', 'a1', 'u2', 'u9', 'a9'])
   })
 
+  it('stays in its place when earlier messages were on their way', async () => {
+    const older = pendingAnswer<UITurn[]>()
+    const { transcript } = openTranscript({
+      fetchMessages: () => older.promise,
+      locateMessage: async () => ({ items: [...exchanges(1, 1), external], target_id: 'u2' }),
+    })
+    transcript.replaceMessages(exchanges(9, 9))
+    const load = transcript.loadOlderMessages()
+    await transcript.locateMessageByExternalId('wanted')
+    older.resolve(exchanges(8, 8))
+    await load
+    expect(keys(transcript.messages)).toEqual(['u1', 'a1', 'u2', 'u9', 'a9'])
+  })
+
   it.each<[string, () => Promise<LocatedMessages>, number]>([
     ['the server does not know', async () => ({ items: [] }), 0],
     ['cannot be asked for', () => Promise.reject(new Error('offline')), 1],

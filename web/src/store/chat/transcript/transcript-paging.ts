@@ -183,16 +183,21 @@ export function createTranscriptPaging(deps: TranscriptPagingDeps): TranscriptPa
     }
   }
 
-  async function loadOlderMessages(): Promise<number> {
+  function oldestStoredId() {
     const oldest = list.turns.find(({ settled }) => settled)
-    const cursor = oldest && messageIdentityId(oldest)
+    return oldest && messageIdentityId(oldest)
+  }
+
+  async function loadOlderMessages(): Promise<number> {
+    const cursor = oldestStoredId()
     if (!cursor || !ownSessionId || loadingOlder.value || !hasMoreOlder.value) return 0
     const isNewest = olderLoads.supersede()
     const isCurrent = generation.begin()
     loadingOlder.value = true
     try {
       const older = await fetchOlderTurns(cursor, isCurrent)
-      if (!isCurrent()) return 0
+      // A message that was located meanwhile is older than these.
+      if (!isCurrent() || oldestStoredId() !== cursor) return 0
       if (older.length === 0) hasMoreOlder.value = false
       else {
         list.show([...older, ...list.turns])
