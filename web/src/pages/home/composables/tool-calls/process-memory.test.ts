@@ -1,5 +1,7 @@
 import { expect, it, vi } from 'vitest'
+import { effectScope, shallowRef } from 'vue'
 import { reasoning, tool } from '@/store/chat/chat.fixtures'
+import type { ChatAssistantTurn } from '@/store/chat/types'
 import {
   getCollapseOpen,
   groupCollapseKey,
@@ -9,7 +11,8 @@ import {
   setCollapseOpen,
   toolCollapseKey,
 } from './process-collapse'
-import { createReasoningTimingStore } from './reasoning-timing'
+import { createReasoningTimingStore, getReasoningDuration } from './reasoning-timing'
+import { useReasoningTiming } from './useReasoningTiming'
 
 it('names every block of every turn apart', () => {
   expect(processBlockKey(' abc ', tool(3))).toBe('3:abc/tool:3')
@@ -61,4 +64,16 @@ it('does not count a change of the clock as thinking', () => {
   store.finalize('turn', reasoning(1))
   vi.useRealTimers()
   expect(store.getDuration('turn', reasoning(1))).toBe(2000)
+})
+
+it('does not count the time spent in another chat as thinking', () => {
+  vi.useFakeTimers()
+  const thinking = { id: 'left', streaming: true, messages: [reasoning(1)] } as unknown as ChatAssistantTurn
+  const shown = effectScope()
+  shown.run(() => useReasoningTiming(shallowRef(thinking)))
+  shown.stop()
+  vi.advanceTimersByTime(3_600_000)
+  effectScope().run(() => useReasoningTiming(shallowRef({ ...thinking, streaming: false })))
+  vi.useRealTimers()
+  expect(getReasoningDuration('left', reasoning(1))).toBe(0)
 })

@@ -24,6 +24,11 @@ export function createReasoningTimingStore(now: () => number = elapsed, maximum 
         timings.set(key, { durationMs: Math.max(1, now() - timing.startedAt) })
       }
     },
+    /** For a thought that is no longer watched: its end may go unseen. */
+    abandon(turnId: string, block: Block) {
+      const key = processBlockKey(turnId, block)
+      if ('startedAt' in (timings.get(key) ?? {})) timings.delete(key)
+    },
     /** In milliseconds; 0 when it was not measured. */
     getDuration(turnId: string, block: Block): number {
       const timing = timings.get(processBlockKey(turnId, block))
@@ -35,5 +40,6 @@ export function createReasoningTimingStore(now: () => number = elapsed, maximum 
 export const {
   markSeen: markReasoningSeen,
   finalize: finalizeReasoning,
+  abandon: abandonReasoning,
   getDuration: getReasoningDuration,
 } = createReasoningTimingStore()

@@ -3,6 +3,7 @@ export function createRecentEntries<Value>(maximum: number) {
   const entries = new Map<string, Value>()
   return {
     get: (key: string) => entries.get(key),
+    delete: (key: string) => void entries.delete(key),
     set(key: string, value: Value) {
       entries.delete(key)
       entries.set(key, value)

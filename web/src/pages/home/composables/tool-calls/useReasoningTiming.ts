@@ -1,7 +1,7 @@
-import { type Ref, watch } from 'vue'
+import { onScopeDispose, type Ref, watch } from 'vue'
 import type { ChatAssistantTurn } from '@/store/chat/types'
 import { lastOutputIndex } from '../messages/message-render-nodes'
-import { finalizeReasoning, markReasoningSeen } from './reasoning-timing'
+import { abandonReasoning, finalizeReasoning, markReasoningSeen } from './reasoning-timing'
 
 /** Measures how long a bot thinks while its reply is watched, from the first sight of a thought to what follows it. */
 export function useReasoningTiming(turn: Readonly<Ref<ChatAssistantTurn>>) {
@@ -25,4 +25,8 @@ export function useReasoningTiming(turn: Readonly<Ref<ChatAssistantTurn>>) {
     },
     { immediate: true },
   )
+  onScopeDispose(() => {
+    const { id, messages } = turn.value
+    for (const block of messages) if (block.type === 'reasoning') abandonReasoning(id, block)
+  })
 }
