@@ -6,17 +6,22 @@ import type { BotRecord } from '@/store/chat/types'
 import { keepValue, readKeptValue } from '@/utils/kept-values'
 import { asText } from '@/utils/records'
 
-/** The former name of a renamed bot still finds it: the history and other windows lead there. */
-const formerNameKey = (name: string) => `bot-former-name:${name}`
-export const noteFormerName = (botId: string, name: string) => keepValue(formerNameKey(name), botId)
+/** After a rename, also by a colleague, a bot's former name still finds it: the history and other windows lead there. */
+const nameKey = (name: string) => `bot-former-name:${name}`
+export function noteBotName(botId: string, name: string) {
+  if (name !== botId && readKeptValue(nameKey(name)) !== botId) keepValue(nameKey(name), botId)
+}
 
 /** The bot with that id or name, or null when there is none. */
 export async function fetchBot(idOrName: string): Promise<BotRecord | null> {
   const { data, error, response } = await getBotsById({ path: { id: idOrName } })
-  if (error === undefined) return data ?? null
+  if (error === undefined) {
+    if (data?.name === idOrName) noteBotName(data.id, idOrName)
+    return data ?? null
+  }
   const status = response?.status ?? apiErrorStatus(error)
   if (status === 404) {
-    const renamedId = asText(readKeptValue(formerNameKey(idOrName)))
+    const renamedId = asText(readKeptValue(nameKey(idOrName)))
     return renamedId ? fetchBot(renamedId) : null
   }
   throw withErrorResponse(error, response)
