@@ -6,6 +6,7 @@ import { createPinia } from 'pinia'
 import { onTestFinished } from 'vitest'
 import type { Component } from 'vue'
 import { i18n, i18nReady } from '@/i18n'
+import { parseJson } from '@/utils/records'
 
 /** A number is a refusal with that status; a call that is not listed gets 404. */
 export type Answers = Record<string, object | number>
@@ -16,12 +17,15 @@ export async function mountWithAnswers(
   answers: Answers,
 ) {
   const calls: string[] = []
+  const puts: unknown[] = []
   client.setConfig({
     baseUrl: 'http://server.test',
     async fetch(input) {
-      const { method, url } = input as Request
+      const request = input as Request
+      const { method, url } = request
       const call = `${method} ${new URL(url).pathname}`
       calls.push(call)
+      if (method === 'PUT') puts.push(parseJson(await request.text()))
       const answer = (await answers[call]) ?? 404
       return typeof answer === 'number' ? Response.json({}, { status: answer }) : Response.json(answer)
     },
@@ -34,5 +38,5 @@ export async function mountWithAnswers(
   })
   onTestFinished(() => wrapper.unmount())
   await flushPromises()
-  return { wrapper, calls }
+  return { wrapper, calls, puts }
 }
