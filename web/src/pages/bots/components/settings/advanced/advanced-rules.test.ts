@@ -1,6 +1,14 @@
+import { flushPromises } from '@vue/test-utils'
 import { expect, it } from 'vitest'
+import { mountWithAnswers } from '@/lib/answering-server.fixtures'
+import BotToolApproval from './bot-tool-approval.vue'
 import { defaultHooksConfig, formatJson, summarizeHooks } from './hooks-config'
-import { normalizeToolApprovalConfig, parseToolApprovalRules } from './tool-approval-config'
+import {
+  defaultToolApprovalConfig,
+  normalizeToolApprovalConfig,
+  parseToolApprovalRules,
+  withMode,
+} from './tool-approval-config'
 
 it.each([
   [{ mode: 'allow' }, 'ask', 'allow'],
@@ -48,4 +56,19 @@ it.each([
   ['{', { isValid: false, isActive: false, total: 0 }],
 ])('counts hooks file %#', (text, summary) => {
   expect(summarizeHooks(text)).toMatchObject(summary)
+})
+
+it('changes no policy back that a colleague has tightened meanwhile', async () => {
+  const policy = defaultToolApprovalConfig()
+  const list = 'GET /bots/b/workspace-targets'
+  const listed = (tool_approval_config: object) => ({
+    targets: [{ target_id: 'native', kind: 'native', tool_approval_config }],
+  })
+  const answers = { [list]: listed(policy), 'PUT /bots/b/workspace-targets/native/tool-approval': {} }
+  const { wrapper, puts } = await mountWithAnswers(BotToolApproval, { botId: 'b' }, answers)
+  const tightened = withMode(policy, 'exec', 'deny')
+  answers[list] = listed(tightened)
+  await wrapper.get('[role=switch]').trigger('click')
+  await flushPromises()
+  expect(puts).toMatchObject([{ exec: 'deny', tool_approval_config: { ...tightened, enabled: true } }])
 })

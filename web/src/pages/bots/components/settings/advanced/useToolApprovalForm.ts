@@ -1,13 +1,25 @@
-import { putBotsByBotIdWorkspaceTargetsByTargetIdToolApproval, type ToolApprovalConfig } from '@tavro/sdk'
+import {
+  putBotsByBotIdWorkspaceTargetsByTargetIdToolApproval,
+  type ToolApprovalConfig,
+  type WorkspaceTarget,
+} from '@tavro/sdk'
 import { shallowReactive, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useWorkspaceTargetsQuery } from '@/composables/api/useWorkspaceTargets'
 import { type AutosaveJob, useAutosaveQueue } from '@/composables/use-autosave-queue'
 import { toastApiError } from '@/lib/api-error-toast'
+import { isSameJson } from '@/utils/records'
 import { normalizeToolApprovalConfig, toolApprovalConfigsEqual } from './tool-approval-config'
 
 /** Policies by target id. They are replaced, never changed: a target is saved once both maps hold the same object. */
 type Configs = Record<string, ToolApprovalConfig>
+
+const storedConfig = ({ kind, tool_approval, tool_approval_config }: WorkspaceTarget) =>
+  normalizeToolApprovalConfig(
+    tool_approval_config,
+    tool_approval ?? {},
+    kind === 'remote' ? 'remote' : 'native',
+  )
 
 /** The approval policy of each of a bot's targets. A change saves itself, and a refused one goes back. */
 export function useToolApprovalForm(botId: string) {
@@ -19,12 +31,9 @@ export function useToolApprovalForm(botId: string) {
   watch(
     targets,
     (listed = []) => {
-      for (const { target_id: id, kind, tool_approval, tool_approval_config } of listed) {
-        const saved = normalizeToolApprovalConfig(
-          tool_approval_config,
-          tool_approval ?? {},
-          kind === 'remote' ? 'remote' : 'native',
-        )
+      for (const target of listed) {
+        const id = target.target_id
+        const saved = storedConfig(target)
         if (form[id] === synced[id] || !form[id]) form[id] = saved
         synced[id] = saved
       }
@@ -37,10 +46,21 @@ export function useToolApprovalForm(botId: string) {
     { immediate: true },
   )
 
-  const jobFor = (targetId: string, config: ToolApprovalConfig): AutosaveJob<Configs> => ({
-    payload: { [targetId]: config },
-    save: () =>
-      putBotsByBotIdWorkspaceTargetsByTargetIdToolApproval({
+  /** The server takes the whole policy, and a colleague may have changed other parts of it since it was read. */
+  async function withOthersChanges(targetId: string, config: ToolApprovalConfig) {
+    const former = synced[targetId]
+    const target = (await refetch()).data?.find((each) => each.target_id === targetId)
+    const isChanged = ([part, value]: [string, unknown]) =>
+      !isSameJson(value, former?.[part as keyof ToolApprovalConfig])
+    const changed = Object.fromEntries(Object.entries(config).filter(isChanged))
+    return target ? { ...storedConfig(target), ...changed } : config
+  }
+
+  const jobFor = (targetId: string, edited: ToolApprovalConfig): AutosaveJob<Configs> => ({
+    payload: { [targetId]: edited },
+    async save() {
+      const config = await withOthersChanges(targetId, edited)
+      await putBotsByBotIdWorkspaceTargetsByTargetIdToolApproval({
         path: { bot_id: botId, target_id: targetId },
         body: {
           enabled: config.enabled,
@@ -50,7 +70,8 @@ export function useToolApprovalForm(botId: string) {
           tool_approval_config: config,
         },
         throwOnError: true,
-      }),
+      })
+    },
     onError: (failure) => toastApiError(failure, t('bots.toolApproval.saveFailed')),
   })
 
