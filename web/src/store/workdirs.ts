@@ -1,3 +1,4 @@
+import { useEventListener } from '@vueuse/core'
 import { defineStore } from 'pinia'
 import { onScopeDispose, shallowReactive, shallowRef } from 'vue'
 import { fetchWorkdirs } from '@/composables/api/useWorkdirs'
@@ -5,6 +6,7 @@ import { onAuthSessionCleared, onPersonForgotten } from '@/lib/auth-session'
 import { useStoredValue } from '@/utils/stored-value'
 import { parseJson, stringRecord, trimmedText } from '@/utils/records'
 import { createGeneration } from '@/utils/generation'
+import { useChatSelectionStore } from './chat-selection'
 import type { Workdir } from './chat/types'
 
 type WorkingFolders = Readonly<Record<string, string>>
@@ -54,6 +56,24 @@ export const useWorkdirsStore = defineStore('workdirs', () => {
     return own
   }
 
+  /** Reads a bot's folders after a change. What is still on its way may have been read before it. */
+  async function refreshWorkdirs(bot?: string | null) {
+    const botId = trimmedText(bot)
+    const isCurrent = signIn.begin()
+    await pendingLoads.get(botId)?.catch(() => {})
+    if (!isCurrent()) return
+    loadedBots.delete(botId)
+    await ensureWorkdirs(botId)
+  }
+
+  // No event reports a folder that was made or deleted in another window, or by a colleague.
+  const selection = useChatSelectionStore()
+  useEventListener(window, 'focus', () => {
+    const botId = trimmedText(selection.currentBotId)
+    if (!loadedBots.has(botId)) return
+    refreshWorkdirs(botId).catch((error: unknown) => console.warn('[workdirs] reading again failed', error))
+  })
+
   function workingWorkdirFor(botId?: string | null): Workdir | undefined {
     const workdir = workdirById(botId, workingFolders.value[trimmedText(botId)])
     return workdir?.archived ? undefined : workdir
@@ -81,15 +101,7 @@ export const useWorkdirsStore = defineStore('workdirs', () => {
     /** Why a bot's folders are unknown; nothing once they have been read. */
     loadFailureFor: (botId: string) => (workdirsByBot.value.has(botId) ? undefined : failures.get(botId)),
     ensureWorkdirs,
-    /** Reads a bot's folders after a change. What is still on its way may have been read before it. */
-    async refreshWorkdirs(bot?: string | null) {
-      const botId = trimmedText(bot)
-      const isCurrent = signIn.begin()
-      await pendingLoads.get(botId)?.catch(() => {})
-      if (!isCurrent()) return
-      loadedBots.delete(botId)
-      await ensureWorkdirs(botId)
-    },
+    refreshWorkdirs,
     workingWorkdirFor,
     setWorkingWorkdir(bot?: string | null, workdirId?: string | null) {
       const botId = trimmedText(bot)
