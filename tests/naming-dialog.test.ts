@@ -18,18 +18,24 @@ it('keeps the name of a folder that could not be made', async () => {
   await dialog.waitFor({ state: 'detached' })
 })
 
-it('takes the name of another folder while a slow server still makes the one before', async () => {
-  const page = await openWorkspace({ path: '/bot/mira' })
-  const name = page.getByRole('dialog').getByRole('textbox').first()
-  await button(page, 'New folder').click()
-  await name.click()
-  await page.keyboard.type('Tides')
-  await control('fail', { call: 'POST /api/tavro/bots/*/workdirs', delay: 2000 })
-  await page.keyboard.press('Enter')
-  await page.keyboard.press('Escape')
-  await button(page, 'New folder').click()
-  await name.click()
-  await page.keyboard.type('Pilots')
-  await page.getByText('Folder created').waitFor()
-  expect(await name.inputValue()).toBe('Pilots')
-})
+it.each([
+  ['makes', {}, 'Folder created'],
+  ['refuses', { status: 503 }, 'Failed to create folder: Tides'],
+])(
+  'takes the name of another folder while a slow server still %s the one before',
+  async (_case, end, says) => {
+    const page = await openWorkspace({ path: '/bot/mira' })
+    const name = page.getByRole('dialog').getByRole('textbox').first()
+    await button(page, 'New folder').click()
+    await name.click()
+    await page.keyboard.type('Tides')
+    await control('fail', { call: 'POST /api/tavro/bots/*/workdirs', delay: 2000, ...end })
+    await page.keyboard.press('Enter')
+    await page.keyboard.press('Escape')
+    await button(page, 'New folder').click()
+    await name.click()
+    await page.keyboard.type('Pilots')
+    await page.getByText(says).waitFor()
+    expect(await name.inputValue()).toBe('Pilots')
+  },
+)
