@@ -165,6 +165,17 @@ describe('a direct agent', () => {
     ])
   })
 
+  it('gets no half-typed name or model when one looks at another window', async () => {
+    const { server, type, field, settle } = await openDetail(direct())
+    for (const index of [0, 3]) {
+      field(index).element.focus()
+      await type(index, 'half a na', 'blur')
+      await settle()
+      expect(server.patches).toEqual([])
+      await type(index, '')
+    }
+  })
+
   it.each([
     [{ enabled: false }, 500, 'Enable this Agent to check or connect its account.'],
     [{}, 404, 'Connect'],

@@ -1,5 +1,5 @@
-import { flushPromises } from '@vue/test-utils'
-import { expect, it } from 'vitest'
+import { flushPromises, mount } from '@vue/test-utils'
+import { expect, it, onTestFinished } from 'vitest'
 import { mountWithAnswers } from '@/lib/answering-server.fixtures'
 import BotToolApproval from './bot-tool-approval.vue'
 import { defaultHooksConfig, formatJson, summarizeHooks } from './hooks-config'
@@ -9,6 +9,7 @@ import {
   parseToolApprovalRules,
   withMode,
 } from './tool-approval-config'
+import ToolApprovalRules from './tool-approval-rules.vue'
 
 it.each([
   [{ mode: 'allow' }, 'ask', 'allow'],
@@ -71,4 +72,20 @@ it('changes no policy back that a colleague has tightened meanwhile', async () =
   await wrapper.get('[role=switch]').trigger('click')
   await flushPromises()
   expect(puts).toMatchObject([{ exec: 'deny', tool_approval_config: { ...tightened, enabled: true } }])
+})
+
+it('saves no half-typed rule when one looks at another window', async () => {
+  const props = { id: 'rules', label: '', placeholder: '', rules: ['/data/**'] }
+  const list = mount(ToolApprovalRules, { props, attachTo: document.body })
+  onTestFinished(() => list.unmount())
+  const field = list.get('textarea')
+  field.element.focus()
+  await field.setValue('/data/**\n/')
+  // The field loses the focus, but is still the one that has it in the page.
+  await field.trigger('blur')
+  expect(field.element.value).toBe('/data/**\n/')
+  expect(list.emitted('commit')).toBeUndefined()
+  await field.setValue('/data/**\n/tmp/**')
+  field.element.blur()
+  expect(list.emitted('commit')).toEqual([[['/data/**', '/tmp/**']]])
 })
