@@ -19,8 +19,11 @@ const item = (type: string, credentials?: object) => ({
   config: { id: 'c 1', credentials },
   configured: true,
 })
-const open = (channelItem: object, answers: Answers = {}) =>
-  mountWithAnswers(ChannelSettingsPanel, { botId: 'b', channelItem }, answers)
+async function open(channelItem: object, answers: Answers = {}) {
+  const onSaved = vi.fn()
+  const props = { botId: 'b', channelItem, onSaved }
+  return { onSaved, ...(await mountWithAnswers(ChannelSettingsPanel, props, answers)) }
+}
 
 afterEach(() => vi.restoreAllMocks())
 
@@ -53,13 +56,15 @@ it('sends false and 0, but does not let them fill a required field', () => {
 it('keeps what is typed during a save unsaved, also over the refetch', async () => {
   let answer = (_config: object) => {}
   const saving = new Promise<object>((resolve) => (answer = resolve))
-  const { wrapper } = await open(item('slack', { token: 'old' }), { 'PUT /bots/b/channel/slack': saving })
+  const { wrapper, onSaved } = await open(item('slack', { token: 'old' }), {
+    'PUT /bots/b/channel/slack': saving,
+  })
   expect(button('Save Settings').element.disabled).toBe(true)
   await tokenField().setValue('sent')
   await button('Save Settings').trigger('click')
   await tokenField().setValue('typed later')
   answer({ id: 'c 1' })
-  await vi.waitFor(() => expect(wrapper.emitted('saved')).toHaveLength(1))
+  await vi.waitFor(() => expect(onSaved).toHaveBeenCalledOnce())
   await wrapper.setProps({ channelItem: item('slack', { token: 'sent' }) })
   expect(tokenField().element.value).toBe('typed later')
   expect(wrapper.text()).toContain('Unsaved')
@@ -67,15 +72,28 @@ it('keeps what is typed during a save unsaved, also over the refetch', async () 
 
 it('sends a configuration once more when its answer was lost', async () => {
   const answers = [() => Promise.reject(new TypeError('Failed to fetch')), () => ({ id: 'c 1' })]
-  const { wrapper } = await open(item('slack', { token: 'old' }), {
+  const { wrapper, onSaved } = await open(item('slack', { token: 'old' }), {
     get 'PUT /bots/b/channel/slack'() {
       return answers.shift()!()
     },
   })
   await tokenField().setValue('new')
   await button('Save Settings').trigger('click')
-  await vi.waitFor(() => expect(wrapper.emitted('saved')).toHaveLength(1))
+  await vi.waitFor(() => expect(onSaved).toHaveBeenCalledOnce())
   expect(wrapper.text()).not.toContain('Unsaved')
+})
+
+it('has the list read again after a save that ends when its screen has closed', async () => {
+  let answer = (_config: object) => {}
+  const saving = new Promise<object>((resolve) => (answer = resolve))
+  const { wrapper, onSaved } = await open(item('slack', { token: 'old' }), {
+    'PUT /bots/b/channel/slack': saving,
+  })
+  await tokenField().setValue('new')
+  await button('Save Settings').trigger('click')
+  wrapper.unmount()
+  answer({ id: 'c 1' })
+  await vi.waitFor(() => expect(onSaved).toHaveBeenCalledOnce())
 })
 
 it('offers no action until the credentials have arrived', async () => {
