@@ -1,0 +1,50 @@
+import { toast } from '@tavro/ui'
+import { flushPromises } from '@vue/test-utils'
+import { afterEach, expect, it, vi } from 'vitest'
+import { type Answers, mountWithAnswers } from '@/lib/answering-server.fixtures'
+import BotUserAccess from './bot-user-access.vue'
+
+const LIST = 'GET /bots/b/user-access'
+const CREATE = 'POST /bots/b/user-access'
+const EVERYONE = { id: 'all', subject_type: 'everyone', permissions: ['chat'] }
+
+afterEach(() => vi.restoreAllMocks())
+
+async function openAccess(answers: Answers) {
+  const { wrapper } = await mountWithAnswers(BotUserAccess, { botId: 'b' }, answers)
+  async function press(name: string) {
+    await wrapper
+      .findAll('button')
+      .find((button) => button.text() === name)!
+      .trigger('click')
+    await flushPromises()
+  }
+  async function admitEveryone() {
+    await press('Add')
+    await press('Everyone')
+    await press('Save')
+  }
+  return { wrapper, press, admitEveryone }
+}
+
+it('finds access that was granted when only the answer was lost', async () => {
+  const answers: Answers = { [LIST]: { items: [] }, [CREATE]: 502 }
+  const { wrapper, admitEveryone } = await openAccess(answers)
+  const refused = vi.spyOn(toast, 'error')
+  answers[LIST] = { items: [EVERYONE] }
+  await admitEveryone()
+  expect(refused).not.toHaveBeenCalled()
+  expect(wrapper.text()).not.toContain('Cancel')
+})
+
+it('keeps the form for the next member open when a slow server has saved the one before', async () => {
+  let answer = (_grant: object) => {}
+  const saving = new Promise<object>((resolve) => (answer = resolve))
+  const { wrapper, press, admitEveryone } = await openAccess({ [LIST]: { items: [] }, [CREATE]: saving })
+  await admitEveryone()
+  await press('Cancel')
+  await press('Add')
+  answer(EVERYONE)
+  await flushPromises()
+  expect(wrapper.text()).toContain('Cancel')
+})
