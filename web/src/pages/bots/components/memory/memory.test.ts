@@ -15,12 +15,12 @@ import { useMemorySearch } from './useMemorySearch'
 
 /** The requests that were sent; each test answers them in an order of its own. */
 const requests = vi.hoisted(
-  () => [] as { body?: unknown; answer: (data: unknown) => void; fail: () => void }[],
+  () => [] as { body?: unknown; answer: (data: unknown) => void; fail: (status?: number) => void }[],
 )
 vi.mock('@tavro/sdk', async (original) => {
   const held = ({ body }: { body?: unknown }) =>
     new Promise((resolve, reject) => {
-      requests.push({ body, answer: (data) => resolve({ data }), fail: () => reject({ status: 403 }) })
+      requests.push({ body, answer: (data) => resolve({ data }), fail: (status = 403) => reject({ status }) })
     })
   return {
     ...(await original<object>()),
@@ -220,16 +220,32 @@ it('shows no new memory again that was saved after its dialog was closed', async
   expect(field().value).toBe('')
 })
 
-it('gives no memory a lower priority for its age when no day was chosen, after midnight either', async () => {
-  vi.useFakeTimers({ toFake: ['Date', 'setInterval'], now: new Date('2026-05-10T23:59:30') })
+function openCompact() {
   const compact = mount(MemoryCompact, {
-    props: { botId: 'mira' },
+    props: { botId: 'mira', known: [{ id: 'a' }, { id: 'b' }] },
     global: { plugins: [i18n, createPinia()] },
     attachTo: document.body,
   })
+  async function confirm() {
+    await compact.get('button').trigger('click')
+    const button = '[role=dialog] [data-variant=default]'
+    await vi.waitFor(() => document.querySelector<HTMLElement>(button)!.click())
+  }
+  return { compact, confirm }
+}
+
+it('finds memories compacted when only the answer was lost, so that nobody compacts them twice', async () => {
+  const { compact, confirm } = openCompact()
+  await confirm()
+  requests[0]!.fail(502)
+  await vi.waitFor(() => requests[1]!.answer({ results: [{ id: 'ab' }] }))
+  await vi.waitFor(() => expect(compact.emitted('compacted')).toHaveLength(1))
+})
+
+it('gives no memory a lower priority for its age when no day was chosen, after midnight either', async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'setInterval'], now: new Date('2026-05-10T23:59:30') })
+  const { confirm } = openCompact()
   vi.advanceTimersByTime(60_000)
-  await compact.get('button').trigger('click')
-  const confirm = '[role=dialog] [data-variant=default]'
-  await vi.waitFor(() => document.querySelector<HTMLElement>(confirm)!.click())
+  await confirm()
   expect(requests.map(({ body }) => body)).toEqual([{ ratio: 0.5 }])
 })
