@@ -4,6 +4,9 @@ import { flushPromises } from '@vue/test-utils'
 import { expect, it, vi } from 'vitest'
 import { defineComponent, h } from 'vue'
 import { type Answers, mountWithAnswers } from '@/lib/answering-server.fixtures'
+import type { AccessMemberRow } from './member-rows'
+import type { AccessCandidates } from './useAccessCandidates'
+import { useAccessMembers } from './useAccessMembers'
 import { useChannelAccess } from './useChannelAccess'
 
 const RULES = 'GET /bots/b/acl/rules'
@@ -13,13 +16,16 @@ async function openAccess(answers: Answers) {
     setup(_props, { expose }) {
       const cache = useQueryCache()
       const access = useChannelAccess('b')
-      expose({ access, readAgain: () => cache.invalidateQueries() })
+      const candidates = { people: [], groups: [] } as unknown as AccessCandidates
+      const members = useAccessMembers('b', access, candidates)
+      expose({ access, members, readAgain: () => cache.invalidateQueries() })
       return () => h('div')
     },
   })
   const { wrapper } = await mountWithAnswers(Tab, {}, answers)
   return wrapper.vm as unknown as {
     access: ReturnType<typeof useChannelAccess>
+    members: ReturnType<typeof useAccessMembers>
     readAgain: () => Promise<unknown>
   }
 }
@@ -48,17 +54,21 @@ it('keeps the lists through a failed read, unless they were changed before it', 
 
 it('sends a change once more when its answer was lost', async () => {
   const lose = () => Promise.reject(new TypeError('Failed to fetch'))
-  const [effects, rules] = [[lose], [lose]]
-  const { access } = await openAccess({
+  const [effects, rules, managers] = [[lose], [lose], [lose]]
+  const { access, members } = await openAccess({
     get 'PUT /bots/b/acl/default-effect'() {
       return effects.shift()?.() ?? {}
     },
     get 'PUT /bots/b/acl/rules/r'() {
       return rules.shift()?.() ?? { id: 'r' }
     },
+    get 'POST /bots/b/channel-managers'() {
+      return managers.shift()?.() ?? {}
+    },
   })
   const refused = vi.spyOn(toast, 'error')
   await access.handleSetDefaultEffect('deny')
+  await members.toggleManage({ key: 'kai' } as AccessMemberRow, true)
   expect(refused).not.toHaveBeenCalled()
   expect(await access.replaceRule({ id: 'r' }, { enabled: true, effect: 'deny' })).toMatchObject({
     data: { id: 'r' },

@@ -86,11 +86,13 @@ export function useAccessMembers(botId: string, access: ChannelAccess, candidate
 
   const toggleManage = ({ key }: AccessMemberRow, granted: boolean) =>
     changeRow(key, { shown: { manage: granted }, failed: 'updateFailed' }, () =>
-      postBotsByBotIdChannelManagers({
-        path: { bot_id: botId },
-        body: { channel_identity_id: key, granted },
-        throwOnError: true,
-      }),
+      repeatIfUnanswered(() =>
+        postBotsByBotIdChannelManagers({
+          path: { bot_id: botId },
+          body: { channel_identity_id: key, granted },
+          throwOnError: true,
+        }),
+      ),
     )
 
   const recoverInherit = (row: AccessMemberRow) =>
