@@ -89,3 +89,25 @@ it('saves no half-typed rule when one looks at another window', async () => {
   field.element.blur()
   expect(list.emitted('commit')).toEqual([[['/data/**', '/tmp/**']]])
 })
+
+it('shows the policy that the server has when only the answer to its change was lost', async () => {
+  const path = '/bots/b/workspace-targets'
+  const target = { target_id: 'native', kind: 'native', tool_approval_config: { enabled: true } }
+  const answers = [() => Promise.reject(new TypeError('Failed to fetch')), () => ({})]
+  const { wrapper } = await mountWithAnswers(
+    BotToolApproval,
+    { botId: 'b' },
+    {
+      get [`GET ${path}`]() {
+        return { targets: [target] }
+      },
+      get [`PUT ${path}/native/tool-approval`]() {
+        target.tool_approval_config = { enabled: false }
+        return answers.shift()!()
+      },
+    },
+  )
+  await wrapper.get('[role=switch]').trigger('click')
+  await flushPromises()
+  expect(wrapper.get('[role=switch]').attributes('aria-checked')).toBe('false')
+})

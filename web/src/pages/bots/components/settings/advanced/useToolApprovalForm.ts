@@ -7,6 +7,7 @@ import { shallowReactive, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useWorkspaceTargetsQuery } from '@/composables/api/useWorkspaceTargets'
 import { type AutosaveJob, useAutosaveQueue } from '@/composables/use-autosave-queue'
+import { repeatIfUnanswered } from '@/lib/api-error'
 import { toastApiError } from '@/lib/api-error-toast'
 import { isSameJson } from '@/utils/records'
 import { normalizeToolApprovalConfig, toolApprovalConfigsEqual } from './tool-approval-config'
@@ -60,17 +61,17 @@ export function useToolApprovalForm(botId: string) {
     payload: { [targetId]: edited },
     async save() {
       const config = await withOthersChanges(targetId, edited)
-      await putBotsByBotIdWorkspaceTargetsByTargetIdToolApproval({
-        path: { bot_id: botId, target_id: targetId },
-        body: {
-          enabled: config.enabled,
-          read: config.read.mode,
-          write: config.write.mode,
-          exec: config.exec.mode,
-          tool_approval_config: config,
-        },
-        throwOnError: true,
-      })
+      const path = { bot_id: botId, target_id: targetId }
+      const body = {
+        enabled: config.enabled,
+        read: config.read.mode,
+        write: config.write.mode,
+        exec: config.exec.mode,
+        tool_approval_config: config,
+      }
+      await repeatIfUnanswered(() =>
+        putBotsByBotIdWorkspaceTargetsByTargetIdToolApproval({ path, body, throwOnError: true }),
+      )
     },
     onError: (failure) => toastApiError(failure, t('bots.toolApproval.saveFailed')),
   })
