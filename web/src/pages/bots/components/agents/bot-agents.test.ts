@@ -123,6 +123,20 @@ describe('the list', () => {
     expect(server.patches).toEqual([{ enabled: true }])
     expect(page.text()).toContain('Launch')
   })
+
+  it('leaves the agent that one has opened while another one is turned on', async () => {
+    const items = [
+      { id: 'one', name: 'Helper', ...acp({ enabled: false }) },
+      { id: 'two', name: 'Scout', ...direct() },
+    ]
+    const { press, type, field, settle, server } = await openTab(acp(), { [LIST]: { items } })
+    await press('[role=switch]')
+    await press('[aria-label="Edit: Scout"]')
+    await type(1, 'half a key')
+    await settle()
+    expect(server.patches).toEqual([{ enabled: true }])
+    expect(field(1).element.value).toBe('half a key')
+  })
 })
 
 describe('the name', () => {
