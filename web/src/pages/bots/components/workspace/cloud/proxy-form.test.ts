@@ -1,5 +1,8 @@
 import { expect, it } from 'vitest'
+import { h, KeepAlive, nextTick, ref } from 'vue'
+import { mountWithAnswers } from '@/lib/answering-server.fixtures'
 import { proxyChangeOf, proxyFormProblems } from './proxy-form'
+import WorkspaceEgressProxy from './workspace-egress-proxy.vue'
 
 const form = { address: 'proxy.test:1080', username: '', password: '', tls: false, tlsServerName: '' }
 
@@ -23,4 +26,18 @@ it('sends the password as typed, and a server name only with TLS', () => {
     tls: false,
   })
   expect(proxyChangeOf({ ...filled, tls: true }).tls_server_name).toBe('edge.test')
+})
+
+it('closes its dialog with the tab, which stays alive while another one shows', async () => {
+  const isShown = ref(true)
+  const row = () => isShown.value && h(WorkspaceEgressProxy, { botId: 'b', computerStatus: 'running' })
+  const tab = { render: () => h(KeepAlive, () => row() || undefined) }
+  const answers = { 'GET /bots/b/container/egress-proxy': { configured: false } }
+  const { wrapper } = await mountWithAnswers(tab, {}, answers)
+  const dialog = () => document.querySelector('[role=dialog]')
+  await wrapper.get('button').trigger('click')
+  await expect.poll(dialog).not.toBeNull()
+  isShown.value = false
+  await nextTick()
+  await expect.poll(dialog).toBeNull()
 })
