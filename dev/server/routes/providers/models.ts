@@ -69,6 +69,10 @@ export default dataPlane(
     return modelRecord(model)
   }),
 
+  get('/models/{id}', ({ state, team, params }) =>
+    modelRecord(modelOf(catalogOf(state, team.id), 'id', params.id)),
+  ),
+
   put('/models/{id}', (call) =>
     updateModel(call, modelOf(catalogToChange(call), 'id', call.params.id), call.body()),
   ),
