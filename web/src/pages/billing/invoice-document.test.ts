@@ -1,28 +1,50 @@
 import { PiniaColada } from '@pinia/colada'
 import { flushPromises, mount } from '@vue/test-utils'
 import { createPinia } from 'pinia'
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { createRouter, createWebHistory } from 'vue-router'
 import { i18n, i18nReady } from '@/i18n'
+import { currentTeamId } from '@/lib/api-client'
 import InvoiceDocument from './invoice-document.vue'
 
-it('leads back to the same rows of the list also after a reload', async () => {
-  vi.stubGlobal('fetch', async () => Response.json({}, { status: 404 }))
+async function openInvoice(answer: () => Response) {
+  vi.stubGlobal('fetch', async () => answer())
   history.replaceState({ back: '/settings/billing?page=2', current: '/invoice', position: 1 }, '', '/invoice')
   const router = createRouter({
     history: createWebHistory(),
     routes: [
-      { path: '/invoice', component: InvoiceDocument },
+      { path: '/invoice/:invoiceNo', component: InvoiceDocument },
       { path: '/settings/billing', name: 'billing', component: { render: () => null } },
       { path: '/:path(.*)', component: { render: () => null } },
     ],
   })
-  await Promise.all([router.push('/invoice'), i18nReady])
+  await Promise.all([router.push('/invoice/INV-1'), i18nReady])
   const wrapper = mount(InvoiceDocument, { global: { plugins: [createPinia(), PiniaColada, i18n, router] } })
+  onTestFinished(() => {
+    wrapper.unmount()
+    vi.useRealTimers()
+    vi.unstubAllGlobals()
+  })
   await flushPromises()
+  return { router, wrapper }
+}
+
+it('leads back to the same rows of the list also after a reload', async () => {
+  const { router, wrapper } = await openInvoice(() => Response.json({}, { status: 404 }))
   await wrapper.get('button').trigger('click')
   await flushPromises()
   expect(router.currentRoute.value.fullPath).toBe('/settings/billing?page=2')
-  wrapper.unmount()
-  vi.unstubAllGlobals()
+})
+
+it("edits the buyer's details that a colleague has saved since the invoice was opened", async () => {
+  currentTeamId.value = 'anna'
+  let name = 'Old Ltd'
+  const { wrapper } = await openInvoice(() =>
+    Response.json({ invoice: { invoice_no: 'INV-1', billing_address: { name } } }),
+  )
+  name = 'New Ltd'
+  vi.setSystemTime(Date.now() + 60_000)
+  await wrapper.findAll('button').at(-2)!.trigger('click')
+  await flushPromises()
+  expect(document.querySelector<HTMLInputElement>('[role=dialog] input')?.value).toBe('New Ltd')
 })
