@@ -10,6 +10,7 @@ import { renderI18nMessage } from '@/i18n/catalogs'
 import { readAgentAuthorizationDraft, writeAgentAuthorizationDraft } from '@/lib/agent-authorization-draft'
 import { currentTeamId, getCurrentTeamId, teamHeader } from '@/lib/api-client'
 import { createGeneration } from '@/utils/generation'
+import { endByOwnClock } from '@/utils/own-clock'
 import { safeSessionRemove } from '@/utils/safe-storage'
 import { useApiErrorState } from './useApiErrorState'
 
@@ -53,11 +54,11 @@ export function useAgentAuthorization(getRuntime: () => string, storageKey: stri
     error.value = expiredText
   }
 
-  function accept(authorization: AgentAuthorization) {
+  function accept(authorization: AgentAuthorization, response: Response) {
     session.value = authorization
     writeAgentAuthorizationDraft(storageKey, authorization)
     clearTimeout(expiry)
-    const timeLeft = Date.parse(authorization.expires_at) - Date.now()
+    const timeLeft = endByOwnClock(authorization, response) - Date.now()
     if (timeLeft > 0) expiry = setTimeout(expire, Math.min(timeLeft, MAX_TIMER_MS))
     else expire()
   }
@@ -70,8 +71,8 @@ export function useAgentAuthorization(getRuntime: () => string, storageKey: stri
     loading.value = true
     try {
       const body = { runtime: getRuntime(), auth_kind: authKind, secret: { api_key: apiKey } }
-      const { data } = await postAgentAuthorizations({ body, throwOnError: true })
-      if (isCurrent()) accept(data)
+      const { data, response } = await postAgentAuthorizations({ body, throwOnError: true })
+      if (isCurrent()) accept(data, response)
       else discard(data.id, ownTeamId)
     } catch (failure) {
       if (isCurrent()) setError(failure, () => renderI18nMessage('errors.agent_authorization.failed'))
@@ -85,10 +86,13 @@ export function useAgentAuthorization(getRuntime: () => string, storageKey: stri
     const isCurrent = requests.begin()
     loading.value = true
     try {
-      const { data } = await getAgentAuthorizationsById({ path: { id: draft.id }, throwOnError: true })
+      const { data, response } = await getAgentAuthorizationsById({
+        path: { id: draft.id },
+        throwOnError: true,
+      })
       if (!isCurrent()) return
       if (data.status === 'claimed') safeSessionRemove(storageKey)
-      else accept(data)
+      else accept(data, response)
     } catch (failure) {
       if (!isCurrent()) return
       safeSessionRemove(storageKey)

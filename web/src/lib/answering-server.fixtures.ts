@@ -8,7 +8,7 @@ import type { Component } from 'vue'
 import { i18n, i18nReady } from '@/i18n'
 import { parseJson } from '@/utils/records'
 
-/** A number is a refusal with that status; a call that is not listed gets 404. */
+/** A number is a refusal with that status; a call that is not listed gets 404. A `Response` answers one call. */
 export type Answers = Record<string, object | number>
 
 export async function mountWithAnswers(
@@ -27,6 +27,7 @@ export async function mountWithAnswers(
       calls.push(call)
       if (method === 'PUT') puts.push(parseJson(await request.text()))
       const answer = (await answers[call]) ?? 404
+      if (answer instanceof Response) return answer
       return typeof answer === 'number' ? Response.json({}, { status: answer }) : Response.json(answer)
     },
   })

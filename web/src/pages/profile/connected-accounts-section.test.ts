@@ -70,6 +70,17 @@ it('reports a link only for an account that came after the code, also in place o
   expect(wrapper.text()).not.toContain('/link C0DE')
 })
 
+it('offers a code for as long as the server takes it when this computer has the wrong time', async () => {
+  const serverTime = Date.now() - 3600_000
+  const link = { token: 'C0DE', expires_at: new Date(serverTime + 90_000).toISOString() }
+  const headers = { Date: new Date(serverTime).toUTCString() }
+  const { wrapper, issue } = await start({
+    'POST /users/me/channel-links': Response.json(link, { headers }),
+  })
+  await issue()
+  expect(wrapper.text()).toMatch(/Expires in 1:[23]/)
+})
+
 it('keeps the pressed button through a failed poll', async () => {
   const { wrapper, answers, issue, wait } = await start()
   const pressed = wrapper.findAll('button').find((button) => button.text() === 'Get Link Code')!

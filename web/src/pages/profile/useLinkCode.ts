@@ -7,6 +7,7 @@ import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { toastApiError } from '@/lib/api-error-toast'
 import { createGeneration } from '@/utils/generation'
+import { endByOwnClock } from '@/utils/own-clock'
 
 const TICK_MS = 1000
 const TICKS_PER_POLL = 3
@@ -51,10 +52,11 @@ export function useLinkCode(identities: Pick<UseQueryReturn<List>, 'data' | 'isL
       // Compared with an old or failed list, accounts that were linked long ago would look new.
       const before = await identities.refetch(true)
       if (before.status !== 'success') throw before.error
-      const { token, expires_at } = (await postUsersMeChannelLinks({ body: {}, throwOnError: true })).data
+      const { data, response } = await postUsersMeChannelLinks({ body: {}, throwOnError: true })
       if (!isAlive()) return
       knownIds = idsOf(before.data)
-      code.value = token ? { token, expiresAtMs: Date.parse(expires_at ?? '') || Infinity } : undefined
+      const { token } = data
+      code.value = token ? { token, expiresAtMs: endByOwnClock(data, response) || Infinity } : undefined
       nowMs.value = Date.now()
       ticks = 0
       if (code.value) ticker.resume()

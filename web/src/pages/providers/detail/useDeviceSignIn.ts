@@ -12,6 +12,13 @@ import { useProviderModelCatalog } from '@/composables/api/useProviderModelCatal
 import { deletedOrGone, isApiErrorAnswered, repeatIfUnanswered } from '@/lib/api-error'
 import { toastApiError } from '@/lib/api-error-toast'
 import { createGeneration, type IsCurrent } from '@/utils/generation'
+import { endByOwnClock } from '@/utils/own-clock'
+
+/** The answer with the code's end by this computer's clock. */
+function statusOf({ data, response }: { data: ProviderOAuthStatus; response: Response }) {
+  const end = endByOwnClock(data.device ?? {}, response)
+  return end ? { ...data, device: { ...data.device, expires_at: new Date(end).toISOString() } } : data
+}
 
 /** One provider's sign-in by device code. Each step outdates the answers to all earlier ones. */
 export function useDeviceSignIn(
@@ -54,7 +61,7 @@ export function useDeviceSignIn(
     }
   }
 
-  const readStatus = async () => (await getProvidersByIdOauthStatus(request())).data
+  const readStatus = async () => statusOf(await getProvidersByIdOauthStatus(request()))
 
   async function load() {
     status.value = undefined
@@ -63,16 +70,13 @@ export function useDeviceSignIn(
 
   async function poll() {
     await step(undefined, 'provider.oauth.authorizeFailed', async (isCurrent) => {
-      const data = await postProvidersByIdOauthPoll(request()).then(
-        (answer) => answer.data,
-        async (failure: unknown) => {
-          const found = await readStatus().catch(() => undefined)
-          // A lost answer is no refusal: the code may still be entered, also while there is no network.
-          if (!isApiErrorAnswered(failure)) return found ?? status.value
-          if (found?.has_token) return found
-          throw failure
-        },
-      )
+      const data = await postProvidersByIdOauthPoll(request()).then(statusOf, async (failure: unknown) => {
+        const found = await readStatus().catch(() => undefined)
+        // A lost answer is no refusal: the code may still be entered, also while there is no network.
+        if (!isApiErrorAnswered(failure)) return found ?? status.value
+        if (found?.has_token) return found
+        throw failure
+      })
       if (isCurrent() && data?.has_token) {
         toast.success(t('provider.oauth.authorizeSuccess'))
         syncProviderModelCatalog(providerId()!).catch((error) =>
@@ -85,7 +89,9 @@ export function useDeviceSignIn(
 
   const authorize = () =>
     step('authorizing', 'provider.oauth.authorizeFailed', async () => {
-      const { mode, device } = (await getProvidersByIdOauthAuthorize(request(await ensureProviderId()))).data
+      const { mode, device } = statusOf(
+        await getProvidersByIdOauthAuthorize(request(await ensureProviderId())),
+      )
       if (mode !== 'device' || !device) throw new Error('the server offers no device code')
       return { configured: true, mode, device }
     })

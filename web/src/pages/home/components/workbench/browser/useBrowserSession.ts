@@ -13,6 +13,7 @@ import { apiErrorStatus, withErrorResponse } from '@/lib/api-error'
 import { safeHttpUrl } from '@/lib/external-url'
 import { parseBrowserAddress } from '@/utils/browser-address'
 import { createGeneration, type IsCurrent } from '@/utils/generation'
+import { endByOwnClock } from '@/utils/own-clock'
 
 const keepaliveSkewMs = 60_000
 const minKeepaliveDelayMs = 5000
@@ -22,13 +23,6 @@ const maxTimerDelayMs = 2 ** 31 - 1
 /** The frame runs scripts with the rights of its origin, and a "javascript:" address would have the page's. */
 const launchUrlOf = (url: string | undefined) =>
   url && URL.canParse(url, location.href) ? safeHttpUrl(new URL(url, location.href).href) : undefined
-
-/** When a session ends, by this computer's clock, which may be minutes away from the server's. */
-function endOf({ expires_at }: { expires_at?: string }, { headers }: Response) {
-  const serverTime = Date.parse(headers.get('Date') ?? '')
-  const difference = Number.isNaN(serverTime) ? 0 : Date.now() - serverTime
-  return Date.parse(expires_at ?? '') + difference
-}
 
 /** `onStarted` gets the address of each new session, in its display form and as it was entered. */
 export function useBrowserSession(botId: string, onStarted: (display: string, entered: string) => void) {
@@ -83,7 +77,7 @@ export function useBrowserSession(botId: string, onStarted: (display: string, en
     if (!id || status.value !== 'connected') return
     try {
       const { data, response } = await renewBrowserSession({ ...addressOf(id), throwOnError: true })
-      if (id === sessionId) scheduleKeepalive(endOf(data, response))
+      if (id === sessionId) scheduleKeepalive(endByOwnClock(data, response))
     } catch (error) {
       if (id !== sessionId) return
       const refusal = apiErrorStatus(error)
@@ -111,7 +105,7 @@ export function useBrowserSession(botId: string, onStarted: (display: string, en
     frameSrc.value = url
     iframeKey.value += 1
     status.value = 'connected'
-    scheduleKeepalive(endOf(data, response))
+    scheduleKeepalive(endByOwnClock(data, response))
     onStarted(display, address)
   }
 
