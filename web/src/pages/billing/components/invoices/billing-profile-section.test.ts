@@ -6,9 +6,13 @@ import { i18n, i18nReady } from '@/i18n'
 import { currentTeamId } from '@/lib/api-client'
 import BillingProfileSection from './billing-profile-section.vue'
 
-it('edits the billing details that a colleague has saved since the page was opened', async () => {
+it('edits what a colleague has saved since the page was opened, and saves it though an answer is lost', async () => {
   let legal_name = 'Old Ltd'
-  vi.stubGlobal('fetch', async () => Response.json({ profile: { legal_name } }))
+  const writes: unknown[] = []
+  vi.stubGlobal('fetch', async (_address: string, { method }: RequestInit = {}) => {
+    if (method === 'PUT' && writes.push(method) === 1) throw new TypeError('Failed to fetch')
+    return Response.json({ profile: { legal_name } })
+  })
   currentTeamId.value = 'anna'
   await i18nReady
   const wrapper = mount(BillingProfileSection, { global: { plugins: [createPinia(), PiniaColada, i18n] } })
@@ -18,6 +22,10 @@ it('edits the billing details that a colleague has saved since the page was open
   await wrapper.get('button').trigger('click')
   await flushPromises()
   expect(document.querySelector<HTMLInputElement>('[role=dialog] input')?.value).toBe('New Ltd')
+  document.querySelector('form')!.dispatchEvent(new Event('submit', { cancelable: true }))
+  await vi.waitFor(() => expect(writes).toHaveLength(2))
+  await flushPromises()
+  expect(document.querySelector('[role=alert]')).toBeNull()
   wrapper.unmount()
   vi.useRealTimers()
   vi.unstubAllGlobals()
