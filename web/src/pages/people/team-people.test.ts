@@ -79,6 +79,15 @@ it.each<[string, Answer, boolean]>([
   expect(calls.includes('POST regenerate')).toBe(makesOne)
 })
 
+it('offers the link by which a colleague has replaced the one that was read', async () => {
+  const { answers } = serve({ 'GET invite-link': linkOf('ended') })
+  const { inviteLink } = await usePeople()
+  await inviteLink.read()
+  answers['GET invite-link'] = linkOf('made')
+  await inviteLink.ensureWorkspaceInviteLink()
+  expect(inviteLink.url.value).toMatch(/token=made$/)
+})
+
 it('shows the new link when only the answer to making it was lost', async () => {
   const { answers } = serve({ 'GET invite-link': linkOf('ended'), 'POST regenerate': 504 })
   const { inviteLink } = await usePeople()

@@ -39,9 +39,8 @@ export function useInviteLink(teamId: string) {
     return isDone
   }
 
-  /** Looks for a link before making one: the first read may have failed, or a colleague may have made one. */
+  /** Looks for the link before making one: a colleague may have made one, and have ended the one that is known. */
   async function ensureWorkspaceInviteLink() {
-    if (url.value) return
     await mutate(
       'generate',
       async () => (await getTeamInviteLink(teamId)) ?? regenerateTeamInviteLink(teamId),
