@@ -35,3 +35,21 @@ export async function openWindowIds(): Promise<ReadonlySet<string>> {
   }
   return ids
 }
+
+const markOf = (mark: string) => `tavro:${mark}:`
+
+/** Lets the other windows know something of this one, until the returned function is called or the window is gone. */
+export function markWindow(mark: string): () => void {
+  let unmark = () => {}
+  const untilUnmarked = new Promise<void>((resolve) => (unmark = resolve))
+  navigator.locks
+    ?.request(markOf(mark) + windowId(), { mode: 'shared' }, () => untilUnmarked)
+    .catch((failure: unknown) => console.warn('[window] could not be marked', failure))
+  return unmark
+}
+
+export async function isOtherWindowMarked(mark: string): Promise<boolean> {
+  const { held = [] } = (await navigator.locks?.query().catch(() => undefined)) ?? {}
+  const own = markOf(mark) + windowId()
+  return held.some(({ name = '' }) => name.startsWith(markOf(mark)) && name !== own)
+}

@@ -1,4 +1,6 @@
-import { beforeEach, expect, it } from 'vitest'
+import { flushPromises } from '@vue/test-utils'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { nextTick } from 'vue'
 import { draw } from '@/workbench/workbench.fixtures'
 import { freshWorkbench, type TestChat, type TestWorkbench } from './workspace-tabs.fixtures'
 
@@ -12,6 +14,8 @@ beforeEach(() => {
   workbench.setFileDirty('file:a', true)
   workbench.setFileDirty('file:c', true)
 })
+
+afterEach(() => vi.unstubAllGlobals())
 
 const shown = () => draw(workbench.workbench).replaceAll('file:', '')
 const saves = (tabId: string, answer: boolean) => workbench.registerFileSaveHandler(tabId, async () => answer)
@@ -66,6 +70,26 @@ it('brings unsaved edits back with their bot, until they are saved or dropped', 
   expect(workbench.unsavedText('mira', 'file:a')).toEqual(text)
   workbench.closeTab('file:a')
   expect(workbench.hasUnsavedFiles).toBe(false)
+})
+
+it('knows of unsaved files in another window, which a sign-out here would drop, too', async () => {
+  let held: { name: string }[] = []
+  const request = vi.fn(async (_name: string) => {})
+  vi.stubGlobal('navigator', { locks: { request, query: async () => ({ held }) } })
+  ;({ workbench } = freshWorkbench())
+  workbench.openFilePinned('a')
+  workbench.setFileDirty('file:a', true)
+  await nextTick()
+  workbench.setFileDirty('file:a', false)
+  const mark = request.mock.lastCall![0]
+  async function answerWith(name: string) {
+    held = [{ name }]
+    window.dispatchEvent(new Event('focus'))
+    await flushPromises()
+    return workbench.hasUnsavedFilesAnywhere
+  }
+  expect(await answerWith(mark)).toBe(false)
+  expect(await answerWith(`${mark}-other`)).toBe(true)
 })
 
 it('leads open files to their new path with their folder, and keeps place and edits', () => {

@@ -127,6 +127,7 @@ function createWorkspaceTabs(chat: WorkbenchChat) {
     fileDirty: files.fileDirty,
     dirtyFileCount: files.dirtyFileCount,
     hasUnsavedFiles: files.hasUnsavedFiles,
+    hasUnsavedFilesAnywhere: files.hasUnsavedFilesAnywhere,
     registerFileSaveHandler: files.registerFileSaveHandler,
     unregisterFileSaveHandler: files.unregisterFileSaveHandler,
     keepUnsavedText: files.keepUnsavedText,

@@ -1,6 +1,7 @@
 /** Which file tabs hold edits that are not saved, who can save them, and which of them wait for a decision. */
 import { useEventListener } from '@vueuse/core'
 import { computed, ref, shallowReactive, shallowRef, watch } from 'vue'
+import { isOtherWindowMarked, markWindow } from '@/utils/window-identity'
 import type { LayoutState } from './layout-state'
 
 /** What an editor needs to go on where it was left. */
@@ -10,6 +11,8 @@ export interface UnsavedText {
   originalContent: string
   baseRevision: string
 }
+
+const MARK = 'unsaved-files'
 
 /** Resolves to whether everything is saved. */
 export type FileSaveHandler = () => Promise<boolean>
@@ -30,11 +33,22 @@ export function createUnsavedFiles({
   useEventListener('beforeunload', (event) => {
     if (hasUnsavedFiles.value) event.preventDefault()
   })
+  let unmark = () => {}
   watch(hasUnsavedFiles, (exist) => {
+    unmark()
+    if (exist) unmark = markWindow(MARK)
     window.api?.window.setUnsavedFiles(exist).catch((error: unknown) => {
       console.error('[files] telling the shell about unsaved files failed', error)
     })
   })
+
+  /** As of the moment when this window got the focus: nobody edits in another one since. */
+  const areOthersUnsaved = ref(false)
+  async function askOtherWindows() {
+    areOthersUnsaved.value = await isOtherWindowMarked(MARK)
+  }
+  useEventListener('focus', askOtherWindows)
+  void askOtherWindows()
 
   const botPrefix = (botId: string) => `${botId.trim()}\n`
   const textKey = (botId: string, tabId: string) => botPrefix(botId) + tabId
@@ -94,6 +108,8 @@ export function createUnsavedFiles({
     fileDirty,
     dirtyFileCount: computed(() => Object.keys(fileDirty.value).length),
     hasUnsavedFiles,
+    /** Whether a sign-out would lose unsaved files. It ends all windows. */
+    hasUnsavedFilesAnywhere: computed(() => hasUnsavedFiles.value || areOthersUnsaved.value),
     closeQueue,
     markDirty,
     saveHandlerOf: (tabId: string) => saveHandlers.get(tabId),
