@@ -44,12 +44,15 @@ export function useProviderSignIn(signIn: SignIn) {
   }
 
   // The page can outlive a provider sign-in: the shell opens it in another window, a browser restores the page on the
-  // way back. A user who returns without a result must be able to start anew.
+  // way back, and the user may stay because of unsaved files. Without a result, one must be able to start anew.
   const forgetProvider = () => {
     oauthLoadingProvider.value = undefined
   }
   if (inShell) useEventListener(window, 'focus', forgetProvider)
-  else useEventListener(window, 'pageshow', (event) => event.persisted && forgetProvider())
+  else {
+    useEventListener(window, 'pageshow', (event) => event.persisted && forgetProvider())
+    useEventListener(window.navigation, 'navigateerror', forgetProvider)
+  }
 
   function handleOAuthResult() {
     const { login, mfa_token: token, reason, request_id, trace_id, return_to } = route.query
