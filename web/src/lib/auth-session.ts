@@ -3,7 +3,7 @@
  * only expired, what the user typed or arranged stays, since they come back to it.
  */
 import { clearKeptValues } from '@/utils/kept-values'
-import { storeLocal } from '@/utils/kept-storage'
+import { endStoring, storeLocal } from '@/utils/kept-storage'
 import { safeLocalGet, safeSessionRemove } from '@/utils/safe-storage'
 
 export const AUTH_SESSION_CLEARED_EVENT = 'tavro:auth-session-cleared'
@@ -65,8 +65,10 @@ const tellThisWindow = (reason: AuthSessionCleared['reason']) =>
 export function followOtherWindows(leave: () => void) {
   otherWindows = new BroadcastChannel('tavro:person-forgotten')
   otherWindows.addEventListener('message', () => {
-    // Remove only this window's own values. The shared ones are gone already, and may be the next person's by now.
+    // Remove only this window's own values. The shared ones are gone already, and may be the next person's by now: a
+    // window that was suspended hears of it late.
     for (const key of USER_SCOPED_STORAGE_KEYS) safeSessionRemove(key)
+    endStoring()
     tellThisWindow('logout')
     leave()
   })

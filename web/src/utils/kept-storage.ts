@@ -26,9 +26,16 @@ function put(key: string, text: string | null) {
   else safeLocalSet(key, text)
 }
 
+let isOver = false
+
+/** For a window that is about to be left: from now on it stores nothing. */
+export function endStoring() {
+  isOver = true
+}
+
 /** Null removes the value. */
 export function storeLocal(key: string, text: string | null) {
-  if (safeLocalGet(key) === text) return
+  if (isOver || safeLocalGet(key) === text) return
   put(key, text)
   // The clock may have been put back since the last change.
   const now = Math.max(Date.now(), numberIn(safeLocalGet(CHANGED_AT)) + 1)
