@@ -82,6 +82,19 @@ it('takes no late list for the return of a team that was left', async () => {
   expect([store.teams, currentTeamId.value]).toEqual([[], ''])
 })
 
+it('takes no late list for an answer to a change of name', async () => {
+  const world = createServer('north')
+  const store = useTeamStore()
+  await store.ensureLoaded()
+  const release = hold(world)
+  const late = store.ensureLoaded(true)
+  vi.stubGlobal('fetch', async () => answer({ team: { team_id: 'north', name: 'Northern lights' } }))
+  await store.updateTeamProfile({ teamId: 'north', name: 'Northern lights' })
+  release()
+  await late
+  expect(store.teams[0]?.name).toBe('Northern lights')
+})
+
 it('leaves a team also when only the answer was lost', async () => {
   const world = createServer('north', 'south')
   await useTeamStore().ensureLoaded()

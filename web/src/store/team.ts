@@ -91,6 +91,13 @@ export const useTeamStore = defineStore('team', () => {
     return load
   }
 
+  /** A list that is still under way was read before the change that calls this. */
+  function dropPendingLoad() {
+    signIn.advance()
+    pendingLoad = undefined
+    loading.value = false
+  }
+
   async function readTeams(isCurrent: IsCurrent): Promise<TeamSummary[]> {
     const response = await platformFetchUnscoped('/teams', startReadLimit())
     if (!response.ok) throw await apiErrorFromResponse(response, `teams fetch failed: ${response.status}`)
@@ -186,6 +193,7 @@ export const useTeamStore = defineStore('team', () => {
       return summaryOf(asRecord(await response.json()).team, find()?.role)
     }
     const saved = await changedOrFound<TeamSummary>(save(), given, () => ensureLoaded(true).then(find))
+    dropPendingLoad()
     const team = { ...saved, team_id: saved.team_id || teamId }
     teams.value = teams.value.map((each) => (each.team_id === teamId ? team : each))
     return team
@@ -211,18 +219,13 @@ export const useTeamStore = defineStore('team', () => {
       }
     }
     leavingId = ''
-    // A list that is still under way may name the team.
-    signIn.advance()
-    pendingLoad = undefined
-    loading.value = false
+    dropPendingLoad()
     teams.value = teams.value.filter((team) => team.team_id !== teamId)
     if (currentTeamId.value === teamId) await switchTo(teams.value[0]?.team_id ?? '')
   }
 
   function reset({ preserveCurrentTeam = false } = {}) {
-    signIn.advance()
-    pendingLoad = undefined
-    loading.value = false
+    dropPendingLoad()
     loaded.value = false
     teams.value = []
     if (!preserveCurrentTeam) currentTeamId.value = ''
