@@ -9,7 +9,12 @@ import { useStoredValue } from '@/utils/stored-value'
 let shared: ReturnType<typeof createChatExamplesUi> | undefined
 
 /** One state for the whole page; it outlives the screen that asks first. */
-export const useChatExamplesUi = () => (shared ??= effectScope(true).run(createChatExamplesUi)!)
+export function useChatExamplesUi() {
+  shared ??= effectScope(true).run(createChatExamplesUi)!
+  // Ask for each screen: the user's record is forgotten when a sign-in expires.
+  shared.readRecord()
+  return shared
+}
 
 function createChatExamplesUi() {
   const userStore = useUserStore()
@@ -20,8 +25,9 @@ function createChatExamplesUi() {
     write: String,
   })
 
-  // Read the user's record in each team: it holds this setting.
-  watch(currentTeamId, (teamId) => void (teamId && userStore.fetchMe()), { immediate: true })
+  /** Reads the user's record in the current team, which says whether the sidebar's entry is hidden. */
+  const readRecord = () => void (currentTeamId.value && userStore.fetchMe())
+  watch(currentTeamId, readRecord)
 
   async function setSidebarEntryHidden(hidden: boolean): Promise<boolean> {
     try {
@@ -34,6 +40,7 @@ function createChatExamplesUi() {
   }
 
   return {
+    readRecord,
     galleryOpen,
     welcomeDismissed,
     sidebarEntryHidden: computed({
