@@ -195,6 +195,16 @@ export function withErrorResponse(failure: unknown, response?: Response): unknow
   return { ...fields, requestId, traceId }
 }
 
+/*
+ * A write whose answer was lost may have been done, and must not be called a failure then. What fits which write:
+ *
+ * - `doneOrFound` for a creation, and for all else that a second try would do twice. It looks for the result.
+ * - `changedOrFound` for a change of values that a read brings back as they were sent.
+ * - `repeatIfUnanswered` for other changes that may be sent twice: the server hides a secret, stores a text otherwise, or
+ *   has no read for it. It is also the simplest for a switch, but a colleague's change in between is lost.
+ * - `deletedOrGone` for a deletion, with a `find`, or around `repeatIfUnanswered`, whose second try then gets 404.
+ */
+
 const isMissing = (failure: unknown) => apiErrorStatus(failure) === 404
 
 /** The waits before each look for what was done. A slow server may still be at it. */
@@ -210,10 +220,8 @@ function isRefused(failure: unknown) {
 const isFromGateway = (status = 0) => [408, 502, 504].includes(status)
 
 /**
- * Repeats a change or a deletion whose answer was lost. It is for those of which a read can't tell whether they were
- * done: the server hides a secret, and may store a text otherwise. Look for all others with `changedOrFound` and
- * `deletedOrGone`, and for a creation, which a second try would make twice, with `doneOrFound`. Where a newer change may
- * go out meanwhile, `isNewest` keeps this one from replacing it.
+ * Sends a change or a deletion once more when its answer was lost. Where a newer change may go out meanwhile, `isNewest`
+ * keeps this one from replacing it.
  */
 export const repeatIfUnanswered = <Answer>(
   send: () => Promise<Answer>,
@@ -266,8 +274,8 @@ export async function deletedOrGone(
 }
 
 /**
- * Waits for a creation or a change. When only the answer was lost, every further try is a conflict, so `find` looks for
- * the result. It must pass over a record that was there before, that has not changed, or that somebody else has made.
+ * Waits for a creation or a change. When only the answer was lost, `find` looks for the result. It must pass over a
+ * record that was there before, that has not changed, or that somebody else has made.
  */
 export async function doneOrFound<Made>(
   creation: Promise<Made>,
