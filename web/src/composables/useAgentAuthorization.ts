@@ -9,8 +9,8 @@ import { computed, onDeactivated, onScopeDispose, ref, shallowRef, watch } from 
 import { renderI18nMessage } from '@/i18n/catalogs'
 import { readAgentAuthorizationDraft, writeAgentAuthorizationDraft } from '@/lib/agent-authorization-draft'
 import { currentTeamId, getCurrentTeamId, teamHeader } from '@/lib/api-client'
+import { expiryByOwnClock } from '@/lib/expiry'
 import { createGeneration } from '@/utils/generation'
-import { endByOwnClock } from '@/utils/own-clock'
 import { safeSessionRemove } from '@/utils/safe-storage'
 import { useApiErrorState } from './useApiErrorState'
 
@@ -58,7 +58,7 @@ export function useAgentAuthorization(getRuntime: () => string, storageKey: stri
     session.value = authorization
     writeAgentAuthorizationDraft(storageKey, authorization)
     clearTimeout(expiry)
-    const timeLeft = endByOwnClock(authorization, response) - Date.now()
+    const timeLeft = expiryByOwnClock(authorization, response) - Date.now()
     if (timeLeft > 0) expiry = setTimeout(expire, Math.min(timeLeft, MAX_TIMER_MS))
     else expire()
   }

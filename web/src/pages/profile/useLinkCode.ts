@@ -6,8 +6,8 @@ import { useIntervalFn } from '@vueuse/core'
 import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { toastApiError } from '@/lib/api-error-toast'
+import { expiryByOwnClock } from '@/lib/expiry'
 import { createGeneration } from '@/utils/generation'
-import { endByOwnClock } from '@/utils/own-clock'
 
 const TICK_MS = 1000
 const TICKS_PER_POLL = 3
@@ -56,7 +56,7 @@ export function useLinkCode(identities: Pick<UseQueryReturn<List>, 'data' | 'isL
       if (!isAlive()) return
       knownIds = idsOf(before.data)
       const { token } = data
-      code.value = token ? { token, expiresAtMs: endByOwnClock(data, response) || Infinity } : undefined
+      code.value = token ? { token, expiresAtMs: expiryByOwnClock(data, response) || Infinity } : undefined
       nowMs.value = Date.now()
       ticks = 0
       if (code.value) ticker.resume()

@@ -11,12 +11,12 @@ import { useI18n } from 'vue-i18n'
 import { useProviderModelCatalog } from '@/composables/api/useProviderModelCatalog'
 import { deletedOrGone, isApiErrorAnswered, repeatIfUnanswered } from '@/lib/api-error'
 import { toastApiError } from '@/lib/api-error-toast'
+import { expiryByOwnClock } from '@/lib/expiry'
 import { createGeneration, type IsCurrent } from '@/utils/generation'
-import { endByOwnClock } from '@/utils/own-clock'
 
 /** The answer with the code's end by this computer's clock. */
 function statusOf({ data, response }: { data: ProviderOAuthStatus; response: Response }) {
-  const end = endByOwnClock(data.device ?? {}, response)
+  const end = expiryByOwnClock(data.device ?? {}, response)
   return end ? { ...data, device: { ...data.device, expires_at: new Date(end).toISOString() } } : data
 }
 

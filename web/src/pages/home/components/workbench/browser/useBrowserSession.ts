@@ -10,10 +10,10 @@ import { useApiErrorState } from '@/composables/useApiErrorState'
 import { renderI18nMessage } from '@/i18n/catalogs'
 import { getCurrentTeamId } from '@/lib/api-client'
 import { apiErrorStatus, withErrorResponse } from '@/lib/api-error'
+import { expiryByOwnClock } from '@/lib/expiry'
 import { safeHttpUrl } from '@/lib/external-url'
 import { parseBrowserAddress } from '@/utils/browser-address'
 import { createGeneration, type IsCurrent } from '@/utils/generation'
-import { endByOwnClock } from '@/utils/own-clock'
 
 const keepaliveSkewMs = 60_000
 const minKeepaliveDelayMs = 5000
@@ -77,7 +77,7 @@ export function useBrowserSession(botId: string, onStarted: (display: string, en
     if (!id || status.value !== 'connected') return
     try {
       const { data, response } = await renewBrowserSession({ ...addressOf(id), throwOnError: true })
-      if (id === sessionId) scheduleKeepalive(endByOwnClock(data, response))
+      if (id === sessionId) scheduleKeepalive(expiryByOwnClock(data, response))
     } catch (error) {
       if (id !== sessionId) return
       const refusal = apiErrorStatus(error)
@@ -105,7 +105,7 @@ export function useBrowserSession(botId: string, onStarted: (display: string, en
     frameSrc.value = url
     iframeKey.value += 1
     status.value = 'connected'
-    scheduleKeepalive(endByOwnClock(data, response))
+    scheduleKeepalive(expiryByOwnClock(data, response))
     onStarted(display, address)
   }
 
