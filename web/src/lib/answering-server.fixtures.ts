@@ -8,8 +8,21 @@ import type { Component } from 'vue'
 import { i18n, i18nReady } from '@/i18n'
 import { parseJson } from '@/utils/records'
 
-/** A number is a refusal with that status; a call that is not listed gets 404. A `Response` answers one call. */
+/**
+ * A number is a refusal with that status; a call that is not listed gets 404. A function is asked at each call, and a
+ * `Response` answers only one.
+ */
 export type Answers = Record<string, object | number>
+
+/** Loses the first answer to a call, and gives this one to the next. */
+export function lostOnce(answer: object = {}) {
+  let isLost = false
+  return () => {
+    if (isLost) return answer
+    isLost = true
+    throw new TypeError('Failed to fetch')
+  }
+}
 
 export async function mountWithAnswers(
   component: Component,
@@ -26,7 +39,8 @@ export async function mountWithAnswers(
       const call = `${method} ${new URL(url).pathname}`
       calls.push(call)
       if (method === 'PUT') puts.push(parseJson(await request.text()))
-      const answer = (await answers[call]) ?? 404
+      const given = answers[call]
+      const answer = (await (given instanceof Function ? given() : given)) ?? 404
       if (answer instanceof Response) return answer
       return typeof answer === 'number' ? Response.json({}, { status: answer }) : Response.json(answer)
     },

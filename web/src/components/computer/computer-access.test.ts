@@ -1,7 +1,7 @@
 import { Dialog, toast } from '@tavro/ui'
 import { flushPromises } from '@vue/test-utils'
 import { afterEach, expect, it, vi } from 'vitest'
-import { type Answers, mountWithAnswers } from '@/lib/answering-server.fixtures'
+import { type Answers, lostOnce, mountWithAnswers } from '@/lib/answering-server.fixtures'
 import ComputerAccessList from './computer-access-list.vue'
 import ConnectComputerDialog from './connect-computer-dialog.vue'
 
@@ -42,31 +42,23 @@ it('sends one request for a switch, and turns it back when that fails', async ()
 
 it('allows a computer, and takes back an unused key, though the first answer is lost', async () => {
   const told = vi.spyOn(toast, 'error')
-  const asked: string[] = []
-  function lostOnce(call: string) {
-    const isFirst = !asked.includes(call)
-    asked.push(call)
-    return isFirst ? Promise.reject(new TypeError('Failed to fetch')) : {}
-  }
+  const allow = 'PUT /bots/b/workspace-targets/remotes/r'
+  const takeBack = 'DELETE /users/me/runtimes/r'
   const answers: Answers = {
     [COMPUTERS]: [{ id: 'r' }],
     [GRANTS]: { grants: [] },
-    get 'PUT /bots/b/workspace-targets/remotes/r'() {
-      return lostOnce('allow')
-    },
-    get 'DELETE /users/me/runtimes/r'() {
-      return lostOnce('take back')
-    },
+    [allow]: lostOnce(),
+    [takeBack]: lostOnce(),
   }
-  const { wrapper } = await mountWithAnswers(ComputerAccessList, { bot }, answers)
+  const { wrapper, calls } = await mountWithAnswers(ComputerAccessList, { bot }, answers)
   await expect.poll(() => wrapper.find('[aria-label=r]').exists()).toBe(true)
   await wrapper.get('[aria-label=r]').trigger('click')
-  await expect.poll(() => asked).toEqual(['allow', 'allow'])
+  await expect.poll(() => calls.filter((call) => call === allow)).toHaveLength(2)
 
   const props = { open: true, credential: { id: 'r', key: 'k' } }
-  const { wrapper: dialog } = await mountWithAnswers(ConnectComputerDialog, props, answers)
+  const { wrapper: dialog, calls: later } = await mountWithAnswers(ConnectComputerDialog, props, answers)
   dialog.getComponent(Dialog).vm.$emit('update:open', false)
-  await expect.poll(() => asked.slice(2)).toEqual(['take back', 'take back'])
+  await expect.poll(() => later.filter((call) => call === takeBack)).toHaveLength(2)
   await flushPromises()
   expect(told).not.toHaveBeenCalled()
 })

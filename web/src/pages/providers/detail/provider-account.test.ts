@@ -1,7 +1,7 @@
 import { toast } from '@tavro/ui'
 import { flushPromises } from '@vue/test-utils'
 import { expect, it, vi } from 'vitest'
-import { mountWithAnswers } from '@/lib/answering-server.fixtures'
+import { lostOnce, mountWithAnswers } from '@/lib/answering-server.fixtures'
 import ProviderAccount from './provider-account.vue'
 
 it.each([
@@ -33,12 +33,9 @@ it.each([
 })
 
 it('calls the sign-out of an account no failure when only the answer was lost', async () => {
-  const deletions = [() => Promise.reject(new TypeError('Failed to fetch')), () => ({})]
   const answers = {
     'GET /providers/p/oauth/status': { configured: true, has_token: true },
-    get 'DELETE /providers/p/oauth/token'() {
-      return deletions.shift()!()
-    },
+    'DELETE /providers/p/oauth/token': lostOnce(),
   }
   const told = [vi.spyOn(toast, 'success'), vi.spyOn(toast, 'error')]
   const props = { provider: { id: 'p', client_type: 'github-copilot' }, ensureProviderId: async () => 'p' }

@@ -1,7 +1,6 @@
 import { toast } from '@tavro/ui'
 import { mount } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { defineComponent } from 'vue'
 import { i18n, i18nReady } from '@/i18n'
 import { useDeviceSignIn } from './useDeviceSignIn'
 
@@ -9,12 +8,11 @@ const syncProviderModelCatalog = vi.fn(async () => {})
 vi.mock('@/composables/api/useProviderModelCatalog', () => ({
   useProviderModelCatalog: () => ({ syncProviderModelCatalog }),
 }))
-const server = vi.hoisted(() => ({ status: vi.fn(), poll: vi.fn(), signOut: vi.fn() }))
+const server = vi.hoisted(() => ({ status: vi.fn(), poll: vi.fn() }))
 vi.mock('@tavro/sdk', async (original) => ({
   ...(await original<object>()),
   getProvidersByIdOauthStatus: server.status,
   postProvidersByIdOauthPoll: server.poll,
-  deleteProvidersByIdOauthToken: server.signOut,
 }))
 
 const waiting = { data: { mode: 'device', device: { pending: true, interval_seconds: 1 } } }
@@ -27,18 +25,6 @@ beforeEach(async () => {
 })
 afterEach(() => vi.useRealTimers())
 
-function open() {
-  let signIn!: ReturnType<typeof useDeviceSignIn>
-  const host = defineComponent(() => {
-    signIn = useDeviceSignIn(
-      () => 'copilot',
-      async () => 'copilot',
-    )
-    return () => null
-  })
-  return { page: mount(host, { global: { plugins: [i18n] } }), signIn }
-}
-
 it.each([
   ['goes on after a lost answer', lost, waiting, true],
   ['goes on after a time without a network', lost, undefined, true],
@@ -49,21 +35,20 @@ it.each([
   server.status.mockReset().mockResolvedValueOnce(waiting)
   server.status.mockImplementation(() => (statusThen ? Promise.resolve(statusThen) : Promise.reject(lost)))
   server.poll.mockReset().mockRejectedValueOnce(failure).mockResolvedValue(signedIn)
-  const { page } = open()
+  const page = mount(
+    {
+      setup: () =>
+        useDeviceSignIn(
+          () => 'copilot',
+          async () => 'copilot',
+        ),
+      template: '<p />',
+    },
+    { global: { plugins: [i18n] } },
+  )
   await vi.advanceTimersByTimeAsync(5000)
   expect(server.poll).toHaveBeenCalledTimes(goesOn ? 2 : 1)
   expect([success.mock.calls.length, error.mock.calls.length]).toEqual(goesOn ? [1, 0] : [0, 1])
-  page.unmount()
-  vi.restoreAllMocks()
-})
-
-it('signs out although the answer is lost', async () => {
-  const success = vi.spyOn(toast, 'success')
-  server.status.mockReset().mockResolvedValue(signedIn)
-  server.signOut.mockRejectedValueOnce(lost).mockResolvedValue({})
-  const { page, signIn } = open()
-  await signIn.revoke()
-  expect(success).toHaveBeenCalledOnce()
   page.unmount()
   vi.restoreAllMocks()
 })

@@ -3,7 +3,7 @@ import { toast } from '@tavro/ui'
 import { flushPromises } from '@vue/test-utils'
 import { expect, it, vi } from 'vitest'
 import { defineComponent, h } from 'vue'
-import { type Answers, mountWithAnswers } from '@/lib/answering-server.fixtures'
+import { type Answers, lostOnce, mountWithAnswers } from '@/lib/answering-server.fixtures'
 import type { AccessMemberRow } from './member-rows'
 import type { AccessCandidates } from './useAccessCandidates'
 import { useAccessMembers } from './useAccessMembers'
@@ -53,18 +53,10 @@ it('keeps the lists through a failed read, unless they were changed before it', 
 })
 
 it('sends a change once more when its answer was lost', async () => {
-  const lose = () => Promise.reject(new TypeError('Failed to fetch'))
-  const [effects, rules, managers] = [[lose], [lose], [lose]]
   const { access, members } = await openAccess({
-    get 'PUT /bots/b/acl/default-effect'() {
-      return effects.shift()?.() ?? {}
-    },
-    get 'PUT /bots/b/acl/rules/r'() {
-      return rules.shift()?.() ?? { id: 'r' }
-    },
-    get 'POST /bots/b/channel-managers'() {
-      return managers.shift()?.() ?? {}
-    },
+    'PUT /bots/b/acl/default-effect': lostOnce(),
+    'PUT /bots/b/acl/rules/r': lostOnce({ id: 'r' }),
+    'POST /bots/b/channel-managers': lostOnce(),
   })
   const refused = vi.spyOn(toast, 'error')
   await access.handleSetDefaultEffect('deny')

@@ -1,7 +1,7 @@
 import type { ChannelConfigField } from '@tavro/sdk'
 import { DOMWrapper, flushPromises } from '@vue/test-utils'
 import { afterEach, expect, it, vi } from 'vitest'
-import { type Answers, mountWithAnswers } from '@/lib/answering-server.fixtures'
+import { type Answers, lostOnce, mountWithAnswers } from '@/lib/answering-server.fixtures'
 import { credentialsToSend, firstMissingField, orderedFields } from './channel-form'
 import ChannelSettingsPanel from './channel-settings-panel.vue'
 
@@ -71,11 +71,8 @@ it('keeps what is typed during a save unsaved, also over the refetch', async () 
 })
 
 it('sends a configuration once more when its answer was lost', async () => {
-  const answers = [() => Promise.reject(new TypeError('Failed to fetch')), () => ({ id: 'c 1' })]
   const { wrapper, onSaved } = await open(item('slack', { token: 'old' }), {
-    get 'PUT /bots/b/channel/slack'() {
-      return answers.shift()!()
-    },
+    'PUT /bots/b/channel/slack': lostOnce({ id: 'c 1' }),
   })
   await tokenField().setValue('new')
   await button('Save Settings').trigger('click')
