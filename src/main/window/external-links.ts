@@ -63,7 +63,7 @@ export function createExternalLinks(hooks: ExternalLinkHooks) {
   function attachGuestWindowOpenGuard(contents: PageContents) {
     contents.onWindowOpen((raw) => {
       const { url, supported } = normalizeExternalUrl(raw)
-      // Only this window gets an answer at the page's own addresses.
+      // The page's own addresses work only in this window, and not in the system browser.
       if (supported && !isTrustedRendererNavigation(url)) openOrLog(url, 'failed to open external URL')
       else console.warn('blocked unsupported window.open URL', url || raw)
     })

@@ -16,7 +16,7 @@ function isForeignRefusal(target: string, { name }: RouteLocationNormalized): bo
   return target.startsWith('/login?login=error') && name !== undefined && name !== 'login'
 }
 
-/** The answer to a provider sign-in doesn't know where the user was going. The sign-in page does. */
+/** Where the user was going is known only to the sign-in page, and not to the answer of a provider that replaces it. */
 function keepReturnAddress(target: string, { name, query }: RouteLocationNormalized): string {
   const returnTo = queryText(query.return_to)
   if (name !== 'login' || !returnTo || !target.startsWith('/login?')) return target

@@ -25,5 +25,5 @@ export const DesktopBrowserPreviewKey: InjectionKey<DesktopBrowserPreviewBridge>
 
 export const useDesktopShell = () => inject(DesktopShellKey, false)
 
-/** Whether the user may choose the server with which the client works. */
-export const useServerChoice = () => useDesktopShell() && !inject(DesktopServerManagedKey, false)
+/** Whether the user, and not the build, chooses the server. A browser always works with the one it was opened from. */
+export const useCanChangeServer = () => useDesktopShell() && !inject(DesktopServerManagedKey, false)

@@ -91,7 +91,7 @@ export const useTeamStore = defineStore('team', () => {
     return load
   }
 
-  /** A list that is still under way was read before the change that calls this. */
+  /** Forgets a list that is still under way: it was read before what has just changed. */
   function dropPendingLoad() {
     signIn.advance()
     pendingLoad = undefined

@@ -79,7 +79,7 @@ export const formatCalendarDay = (value: DateInput, options: DateTextOptions = {
 const dayFormatOf = (date: Date): Format =>
   date.getFullYear() === new Date().getFullYear() ? MONTH_DAY : { ...MONTH_DAY, year: 'numeric' }
 
-/** Whatever says how far away a time is reads this clock, so that it stays true on the screen. */
+/** A text that depends on the present, as "3 minutes ago" does, reads this clock, so that it is drawn again in time. */
 const now = useNow({ interval: 30 * SECOND })
 const today = computed(() => midnightOf(now.value))
 

@@ -26,16 +26,16 @@ function put(key: string, text: string | null) {
   else safeLocalSet(key, text)
 }
 
-let isOver = false
+let hasEnded = false
 
-/** For a window that is about to be left: from now on it stores nothing. */
+/** Call it when the page is about to go after a sign-out elsewhere: what it stores now would be the next person's. */
 export function endStoring() {
-  isOver = true
+  hasEnded = true
 }
 
 /** Null removes the value. */
 export function storeLocal(key: string, text: string | null) {
-  if (isOver || safeLocalGet(key) === text) return
+  if (hasEnded || safeLocalGet(key) === text) return
   put(key, text)
   // The clock may have been put back since the last change.
   const now = Math.max(Date.now(), numberIn(safeLocalGet(CHANGED_AT)) + 1)

@@ -1,11 +1,32 @@
-/** Tells the windows of one browser profile apart, and which of them are open. */
+/** Tells the windows of one browser profile apart, which of them are open, and what they let each other know. */
 import { randomUUID } from './random-uuid'
 import { safeSessionGet, safeSessionRemove, safeSessionSet } from './safe-storage'
 
 const STORAGE_KEY = 'tavro:window-id'
-const LOCK_PREFIX = 'tavro:window:'
+const OPEN = 'window'
 
 let ownId: string | undefined
+
+const lockPrefix = (mark: string) => `tavro:${mark}:`
+
+/** Marks a window by a lock, which the browser releases however the page ends, also in a crash. */
+function holdMark(mark: string, id: string, end: Promise<void>) {
+  navigator.locks
+    ?.request(lockPrefix(mark) + id, { mode: 'shared' }, () => end)
+    .catch((failure: unknown) => console.warn(`[window] could not be marked: ${mark}`, failure))
+}
+
+/** The ids of the windows with that mark. None without locks, as on a page that isn't served securely. */
+async function markedIds(mark: string): Promise<string[]> {
+  const prefix = lockPrefix(mark)
+  try {
+    const { held = [] } = (await navigator.locks?.query()) ?? {}
+    return held.flatMap(({ name = '' }) => (name.startsWith(prefix) ? name.slice(prefix.length) : []))
+  } catch (failure) {
+    console.warn(`[window] windows could not be listed: ${mark}`, failure)
+    return []
+  }
+}
 
 /** The id of this window: the same after a reload, another one in a duplicated tab and after a restart. */
 export function windowId(): string {
@@ -16,40 +37,20 @@ export function windowId(): string {
   safeSessionRemove(STORAGE_KEY)
   window.addEventListener('pagehide', () => safeSessionSet(STORAGE_KEY, id))
   window.addEventListener('pageshow', () => safeSessionRemove(STORAGE_KEY))
-  // The browser releases the lock however the page ends, also in a crash.
-  navigator.locks
-    ?.request(LOCK_PREFIX + id, { mode: 'shared' }, () => new Promise(() => {}))
-    .catch((failure: unknown) => console.warn('[window] could not be marked as open', failure))
+  holdMark(OPEN, id, new Promise(() => {}))
   return id
 }
 
-/** The ids of the open windows. Without locks, as on a page that isn't served securely, only this one counts. */
-export async function openWindowIds(): Promise<ReadonlySet<string>> {
-  const ids = new Set([windowId()])
-  try {
-    for (const { name = '' } of (await navigator.locks?.query())?.held ?? []) {
-      if (name.startsWith(LOCK_PREFIX)) ids.add(name.slice(LOCK_PREFIX.length))
-    }
-  } catch (failure) {
-    console.warn('[window] open windows could not be listed', failure)
-  }
-  return ids
-}
-
-const markOf = (mark: string) => `tavro:${mark}:`
+/** The ids of the open windows, this one among them. */
+export const openWindowIds = async (): Promise<ReadonlySet<string>> =>
+  new Set([windowId(), ...(await markedIds(OPEN))])
 
 /** Lets the other windows know something of this one, until the returned function is called or the window is gone. */
 export function markWindow(mark: string): () => void {
   let unmark = () => {}
-  const untilUnmarked = new Promise<void>((resolve) => (unmark = resolve))
-  navigator.locks
-    ?.request(markOf(mark) + windowId(), { mode: 'shared' }, () => untilUnmarked)
-    .catch((failure: unknown) => console.warn('[window] could not be marked', failure))
+  holdMark(mark, windowId(), new Promise<void>((resolve) => (unmark = resolve)))
   return unmark
 }
 
-export async function isOtherWindowMarked(mark: string): Promise<boolean> {
-  const { held = [] } = (await navigator.locks?.query().catch(() => undefined)) ?? {}
-  const own = markOf(mark) + windowId()
-  return held.some(({ name = '' }) => name.startsWith(markOf(mark)) && name !== own)
-}
+export const isOtherWindowMarked = async (mark: string) =>
+  (await markedIds(mark)).some((id) => id !== windowId())

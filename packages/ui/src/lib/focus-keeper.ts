@@ -71,7 +71,7 @@ function takesFocus(control: HTMLElement | null | undefined, options?: FocusOpti
   return true
 }
 
-/** Focuses a heading, which is no stop of the Tab key, but can be read out and gone on from. */
+/** Focuses a heading or a row, which is no stop of the Tab key, but can be read out and gone on from. */
 export function focusHeading(heading: HTMLElement | null | undefined, options?: FocusOptions): boolean {
   if (heading && !heading.hasAttribute('tabindex')) heading.tabIndex = -1
   return takesFocus(heading, options)

@@ -2,7 +2,10 @@ function refuse(event: Event) {
   event.preventDefault()
   event.stopImmediatePropagation()
 }
-/** Shortcuts pass: a closing dialog keeps the focus for a moment, and what they would type is refused as input. */
+/**
+ * Whether a key works all the same. A closing dialog keeps the focus for a moment, in which no shortcut must be lost.
+ * Text that one types with such keys is refused as input.
+ */
 const passes = ({ key, altKey, ctrlKey, metaKey }: KeyboardEvent) =>
   altKey || ctrlKey || metaKey || key === 'Tab' || key === 'Escape'
 

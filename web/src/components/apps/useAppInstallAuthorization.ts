@@ -9,7 +9,7 @@ import type { AppOperation } from '@/store/app-operations'
 import { findApp } from '@/utils/app-records'
 
 const isActive = ({ connector }: AppConnectorRef) => connector?.status === 'active'
-export const isPending = (entry: AppConnectorRef) => entry.status === 'needs_auth' || !isActive(entry)
+export const isUnauthorized = (entry: AppConnectorRef) => entry.status === 'needs_auth' || !isActive(entry)
 
 function showInOperation(
   operation: AppOperation,
@@ -20,7 +20,7 @@ function showInOperation(
     const entry = step.kind === 'connector' && connectors.find(({ type }) => type === step.id)
     if (entry) step.status = isActive(entry) ? 'linked' : 'needs_auth'
   }
-  const lacksRequired = connectors.some((entry) => entry.required && isPending(entry))
+  const lacksRequired = connectors.some((entry) => entry.required && isUnauthorized(entry))
   operation.result = lacksRequired ? 'partial' : status || operation.result
 }
 
@@ -42,7 +42,7 @@ export function useAppInstallAuthorization(
       record?.action !== 'remove' && record?.steps.some(({ kind }) => kind === 'connector')
     return hasConnectors && record?.status === 'done' ? record : undefined
   })
-  const current = computed(() => installation.value?.connectors?.find(isPending))
+  const current = computed(() => installation.value?.connectors?.find(isUnauthorized))
   const needsSetup = computed(() =>
     Boolean(finished.value && (loading.value || failure.message.value || current.value)),
   )

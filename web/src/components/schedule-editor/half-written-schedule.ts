@@ -56,7 +56,7 @@ export function useHalfWrittenSchedule(
   /** Whether nobody has typed anything. The form may have chosen a model by itself. */
   const isUntouched = () =>
     isSameJson({ ...draft.value, execution: {} }, { ...draftOf(edited.value), execution: {} })
-  // A narrow window makes its tabs anew, and gives that in which a schedule is or was created another id.
+  // The tab in which a schedule was begun has an id of its own until a narrow window makes the tabs anew.
   const { tabs } = useWorkspaceTabsStore().workbench
   const isOfGoneTab = (kept: HalfWritten) => !tabs[kept.tabId]
   const found = (keptValues(HALF_WRITTEN) as HalfWritten[])

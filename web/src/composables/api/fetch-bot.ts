@@ -6,7 +6,7 @@ import type { BotRecord } from '@/store/chat/types'
 import { keepValue, readKeptValue } from '@/utils/kept-values'
 import { asText } from '@/utils/records'
 
-/** After a rename, also by a colleague, a bot's former name still finds it: the history and other windows lead there. */
+/** The names by which bots were known here: after a rename, the history and other windows still lead to the former. */
 const nameKey = (name: string) => `bot-former-name:${name}`
 export function noteBotName(botId: string, name: string) {
   if (name !== botId && readKeptValue(nameKey(name)) !== botId) keepValue(nameKey(name), botId)

@@ -9,7 +9,7 @@ import Login from './login.vue'
 vi.mock('@/components/saas-page-shell/dot-matrix-bg/index.vue', () => ({ default: { render: () => null } }))
 afterEach(() => vi.unstubAllGlobals())
 
-it('leads on to another server, too, when the chosen one is not the own', async () => {
+it('leads to the choice of another server', async () => {
   vi.stubGlobal('fetch', async () => Response.json({}, { status: 401 }))
   await i18nReady
   const component = { render: () => null }

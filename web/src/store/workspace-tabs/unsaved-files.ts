@@ -12,6 +12,7 @@ export interface UnsavedText {
   baseRevision: string
 }
 
+/** By this the other windows know that this one has unsaved files. */
 const MARK = 'unsaved-files'
 
 /** Resolves to whether everything is saved. */
@@ -42,7 +43,7 @@ export function createUnsavedFiles({
     })
   })
 
-  /** As of the moment when this window got the focus: nobody edits in another one since. */
+  /** Whether other windows have unsaved files. Asking when this one gets the focus is enough: nobody edits in them then. */
   const areOthersUnsaved = ref(false)
   async function askOtherWindows() {
     areOthersUnsaved.value = await isOtherWindowMarked(MARK)
@@ -108,7 +109,7 @@ export function createUnsavedFiles({
     fileDirty,
     dirtyFileCount: computed(() => Object.keys(fileDirty.value).length),
     hasUnsavedFiles,
-    /** Whether a sign-out would lose unsaved files. It ends all windows. */
+    /** Also in other windows: a sign-out ends them all. */
     hasUnsavedFilesAnywhere: computed(() => hasUnsavedFiles.value || areOthersUnsaved.value),
     closeQueue,
     markDirty,

@@ -2,7 +2,7 @@ import { promiseTimeout } from '@vueuse/core'
 import { injectSelectRootContext } from 'reka-ui'
 import { nextTick, readonly, ref, watch } from 'vue'
 
-/** Without a network, a font may never arrive. */
+/** How long a list waits for fonts, which may never arrive without a network. */
 const FONTS_LIMIT_MS = 1000
 const frame = () => new Promise(requestAnimationFrame)
 

@@ -21,7 +21,7 @@ export function useToastAttention(store: ReturnType<typeof createToastStore>) {
   watch(
     () => [...store.toasts],
     () => {
-      // A new countdown starts at once, and nobody would see its toast.
+      // The countdown of a new toast starts at once, but nobody sees the toast yet.
       if (document.hidden) store.pause()
       const lostPointer = pointedAt !== undefined && !isListed(pointedAt)
       const lostFocus = focused !== undefined && !isListed(focused)

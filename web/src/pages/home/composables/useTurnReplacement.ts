@@ -52,15 +52,22 @@ export function useTurnReplacement(deps: TurnReplacementDeps) {
   const isShowing = ({ botId, sessionId }: ChatViewTarget) =>
     isOpen && chat.currentBotId === botId && pane.target.sessionId === sessionId
 
-  /** Shows the failure in its own chat. If that is left, it waits there, unless the reply tells of it. */
+  /** Shows a failure in its own chat. When the pane shows another one, it waits there, unless the reply tells of it. */
   function showFailure(result: SendMessageResult, target: ChatViewTarget, composerScope: string) {
     const { ok, stage, error, isInputRemembered, requestId, traceId } = result
     if (ok || !error || isInputRemembered) return
     if (isShowing(target)) return composer.setErrorMessage(result, error)
     if (stage === 'stream') return
     const { botId, sessionId } = target
-    const reason = { error, requestId, traceId, restoreInput: '' }
-    chat.rememberStartupSendFailure({ botId, sessionId: sessionId ?? '', composerScope, ...reason })
+    chat.rememberStartupSendFailure({
+      botId,
+      sessionId: sessionId ?? '',
+      composerScope,
+      error,
+      requestId,
+      traceId,
+      restoreInput: '',
+    })
   }
 
   async function retry(turnId: string) {

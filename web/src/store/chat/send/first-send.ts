@@ -3,6 +3,7 @@ import type { ChatViewTarget } from '../types'
 
 /** The first message of a new chat, from its sending until the server confirmed it. */
 export interface FirstSendEntry {
+  /** The view of a bot that shows the message, or the invocation id once that view shows another chat. */
   key: string
   readonly invocationId: string
   accepted: boolean
@@ -37,7 +38,7 @@ export interface FirstSendTracker {
   finish: (invocationId: string) => void
   /** None for a session that the message has not made: the view shows another chat by now. */
   entryFor: (target: ViewOfBot & Partial<ChatViewTarget>) => FirstSendEntry | undefined
-  /** Call it when the view shows a new chat. A confirmed message has made a chat of its own, and isn't this one's. */
+  /** Call it when the view shows a new chat. A confirmed message belongs to the chat that it has made. */
   leaveView: (target: ViewOfBot) => void
   reset: () => void
 }

@@ -48,3 +48,13 @@ it('keeps the form for the next member open when a slow server has saved the one
   await flushPromises()
   expect(wrapper.text()).toContain('Cancel')
 })
+
+it('gives no permission back that a colleague has taken away meanwhile', async () => {
+  const grant = { id: 'eve', subject_type: 'user', permissions: ['chat', 'workspace_write'] }
+  const answers = { [LIST]: { items: [{ ...grant }] } }
+  const { wrapper, puts } = await mountWithAnswers(BotUserAccess, { botId: 'b' }, answers)
+  answers[LIST] = { items: [{ ...grant, permissions: ['chat'] }] }
+  await wrapper.get('[aria-label="Run commands"]').trigger('click')
+  await flushPromises()
+  expect(puts).toEqual([{ permissions: ['chat', 'workspace_exec'] }])
+})

@@ -222,7 +222,7 @@ it('shows no new memory again that was saved after its dialog was closed', async
 
 function openCompact() {
   const compact = mount(MemoryCompact, {
-    props: { botId: 'mira', known: [{ id: 'a' }, { id: 'b' }] },
+    props: { botId: 'mira', memories: [{ id: 'a' }, { id: 'b' }] },
     global: { plugins: [i18n, createPinia()] },
     attachTo: document.body,
   })

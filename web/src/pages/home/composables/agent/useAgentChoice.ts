@@ -62,7 +62,7 @@ export function useAgentChoice({ pane, composer, agent, defaultAgent, isConfigPe
 
     const { target } = pane
     const runtime = normalizeBotAgentRuntime(chosen.runtime) || 'acp'
-    agent.chatInChange = target
+    agent.preparingFor = target
     composer.clearError()
     try {
       chat.stageExternalAgentSession({ botAgentId, runtime, agentId }, {}, target)
@@ -72,7 +72,7 @@ export function useAgentChoice({ pane, composer, agent, defaultAgent, isConfigPe
       if (failure instanceof AgentSwitchTimeout) composer.errorMessage = t('chat.agentSwitchTimeout')
       else composer.setError(failure, t('chat.agentSwitchFailed'))
     } finally {
-      if (agent.chatInChange === target) agent.chatInChange = undefined
+      if (agent.preparingFor === target) agent.preparingFor = undefined
     }
   }
 

@@ -57,8 +57,8 @@ export function usePaneAgent(pane: ChatPane) {
     projectPath: activeACPProjectPath,
   })
 
-  /** The chat for which an agent was picked that is being prepared. The pane may show another one by now. */
-  const chatInChange = shallowRef<ChatViewTarget>()
+  /** The chat whose newly picked agent is being prepared. The pane may show another chat by now. */
+  const preparingFor = shallowRef<ChatViewTarget>()
 
   return proxyRefs({
     botAgents,
@@ -94,8 +94,8 @@ export function usePaneAgent(pane: ChatPane) {
     composerAgentName: computed(() =>
       composerAgent.value ? botAgentName(composerAgent.value) : t('chat.agentTavro'),
     ),
-    chatInChange,
+    preparingFor,
     /** True while the picked agent is being prepared. */
-    agentChanging: computed(() => isSameJson(chatInChange.value, pane.target)),
+    agentChanging: computed(() => isSameJson(preparingFor.value, pane.target)),
   })
 }

@@ -63,8 +63,8 @@ export function takeOverChoices(scope: string, { key, windowId: former }: Pick<D
 }
 
 /**
- * The choices of a composer when it was last in front, in this window or in one that is closed by now. There, a tab of
- * the same name may have shown another chat.
+ * The choices of a composer when it was last in front, in this window or in one that is closed by now. Those of a
+ * closed window are only for the same session, since its tab of that name may have shown another chat.
  */
 export async function readChoices(scope: string, sessionId: string): Promise<ComposerChoices | undefined> {
   const ofScope = readAll().filter((kept) => kept.scope === scope)

@@ -14,7 +14,7 @@ export interface HeldSendDeps {
 
 export function useHeldSend({ pane, composer, send }: HeldSendDeps) {
   const chat = useChatStore()
-  /** Also while another pane is the active one, since only that one sends. */
+  /** Only the active pane sends, so a message also waits while another one is active. */
   const isTooEarly = computed(() => !pane.isActive || send.button.busy || send.isShortWait)
 
   function submit() {

@@ -137,8 +137,8 @@ export function useMessageSend({ pane, composer, scroll, captureChoices }: Messa
       onTurnAppendAborted: () => rollBackScroll(),
     })
     choices.finish(result)
-    // A command that was carried out never appeared as a message, so it is still in the composer. A message that came
-    // back may be there too, while the tab shows another chat than the one for which it waits.
+    // A command that was carried out never appeared as a message, so it is still in the composer. So may be a message
+    // that came back and waits for its own chat, while the tab shows another one.
     if (result.ok || (result.isInputRemembered && !isShown(context))) takeOut()
     if (isInComposer) composer.isSendStarting = false
 

@@ -7,7 +7,7 @@ const MAX_TIMINGS = 2048
 type Timing = { startedAt: number } | { durationMs: number }
 type Block = Pick<ReasoningBlock, 'id' | 'type'>
 
-/** Not the time of day: that may be set meanwhile, and goes on while a laptop sleeps. */
+/** Thoughts aren't measured by the time of day, which may be set meanwhile and goes on while a laptop sleeps. */
 const elapsed = () => Math.round(performance.now())
 
 export function createReasoningTimingStore(now: () => number = elapsed, maximum = MAX_TIMINGS) {
@@ -24,7 +24,7 @@ export function createReasoningTimingStore(now: () => number = elapsed, maximum 
         timings.set(key, { durationMs: Math.max(1, now() - timing.startedAt) })
       }
     },
-    /** For a thought that is no longer watched: its end may go unseen. */
+    /** Gives up a thought that is no longer watched, since its end may go unseen. */
     abandon(turnId: string, block: Block) {
       const key = processBlockKey(turnId, block)
       if ('startedAt' in (timings.get(key) ?? {})) timings.delete(key)
