@@ -43,7 +43,7 @@ export function createUnsavedFiles({
     })
   })
 
-  /** Whether other windows have unsaved files. Asking when this one gets the focus is enough: nobody edits in them then. */
+  /** Whether other windows have unsaved files. To ask on each focus is enough: nobody edits in them meanwhile. */
   const areOthersUnsaved = ref(false)
   async function askOtherWindows() {
     areOthersUnsaved.value = await isOtherWindowMarked(MARK)
