@@ -103,6 +103,7 @@ export function useDeviceSignIn(
 
   const revoke = () =>
     step('revoking', 'provider.oauth.revokeFailed', async (isCurrent) => {
+      // Another provider may be shown by the second try.
       const deletion = request()
       await deletedOrGone(repeatIfUnanswered(() => deleteProvidersByIdOauthToken(deletion)))
       toast.success(t('provider.oauth.revokeSuccess'))

@@ -1,6 +1,5 @@
-import { client } from '@tavro/sdk'
 import { flushPromises } from '@vue/test-utils'
-import { expect, it, vi } from 'vitest'
+import { expect, it } from 'vitest'
 import { mountWithAnswers } from '@/lib/answering-server.fixtures'
 import ModelItem from './model-item.vue'
 
@@ -20,9 +19,8 @@ it("follows a colleague's switch after one's own", async () => {
 it('keeps an edit that is not in the list yet when the model is switched', async () => {
   const model = { id: 'm', model_id: 'swift', provider_id: 'p', type: 'chat', config: { context_window: 8 } }
   const edited = { ...model, config: { context_window: 200 } }
-  const { wrapper } = await mountWithAnswers(ModelItem, { model }, { 'GET /models/m': edited })
-  const put = vi.spyOn(client, 'put')
+  const { wrapper, puts } = await mountWithAnswers(ModelItem, { model }, { 'GET /models/m': edited })
   await wrapper.get('[role=switch]').trigger('click')
   await flushPromises()
-  expect(put.mock.lastCall?.[0].body).toMatchObject({ enable: false, config: edited.config })
+  expect(puts).toMatchObject([{ enable: false, config: edited.config }])
 })
