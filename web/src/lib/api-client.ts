@@ -176,6 +176,7 @@ export const platformFetchUnscoped = (path: string, init: RequestInit = {}) =>
 export async function requestWsTicket(signal?: AbortSignal): Promise<string> {
   const response = await platformFetch('/ws-tickets', { method: 'POST', signal })
   if (!response.ok) {
+    if (response.status === 401) confirmSession()
     throw await apiErrorFromResponse(response, `ws ticket request failed: ${response.status}`)
   }
   const body: unknown = await response.json()
