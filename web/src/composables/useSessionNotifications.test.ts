@@ -22,11 +22,14 @@ vi.mock('@/store/chat-list', () => ({ useChatStore: () => ({ bots: [{ id: 'b1', 
 vi.mock('vue-router', () => ({ useRouter: () => ({ push }) }))
 vi.mock('@/i18n', () => ({ i18n: { global: { t: (key: string) => key } } }))
 
-type Shown = { title: string; onclick?: () => void; close: () => void }
+type Shown = { title: string; options: object; onclick?: () => void; close: () => void }
 const shown: Shown[] = []
 class SystemNotification {
   close = vi.fn()
-  constructor(public title: string) {
+  constructor(
+    public title: string,
+    public options: object,
+  ) {
     shown.push(this)
   }
 }
@@ -87,4 +90,6 @@ it('shows an arrival that another tab has shown only when it is a newer one', as
   expect(await titles()).toEqual([])
   arrive({}, '2026-03-01T10:00:01Z')
   expect(await titles()).toHaveLength(1)
+  // It replaces the earlier one of its session, and has to be noticed all the same.
+  expect(shown[0]!.options).toMatchObject({ tag: 'tavro:s1', renotify: true })
 })

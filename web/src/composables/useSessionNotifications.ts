@@ -74,7 +74,9 @@ export function useSessionNotifications() {
 
   function showInBrowser(entry: UnreadEntry, { title, body }: { title: string; body: string }) {
     const { botId, sessionId, attentionAt } = entry
-    const notification = new Notification(title, { body, tag: `tavro:${sessionId}` })
+    // Browsers say nothing of a notification that replaces another, unless they are asked to.
+    const options = { body, tag: `tavro:${sessionId}`, renotify: true }
+    const notification = new Notification(title, options)
     notification.onclick = () => {
       notification.close()
       window.focus()
