@@ -21,6 +21,7 @@ function fakeSocket(botId: string, receive: (frame: ChatServerFrame) => void) {
     connected: false,
     onOpen: undefined as (() => void) | undefined,
     onClose: undefined as (() => void) | undefined,
+    onTrouble: undefined as ((kind: 'unreachable' | 'dead') => void) | undefined,
     send: (frame: { type: string }) => void sent.push(frame.type),
     abort: (runId: string) => void sent.push(`abort ${runId}`),
     forget() {},
@@ -152,4 +153,12 @@ it('tells whether the activity of a bot is covered, and ends its compactions wit
     'bot covered: false',
     'bot: session_compaction',
   ])
+})
+
+it('ends the compactions also when it follows the activity anew after a dead line', () => {
+  chat.startWebSocket('bot')
+  chat.startBotSessionsActivityStream('bot')
+  log = []
+  sockets[0]!.onTrouble?.('dead')
+  expect(log).toEqual(['bot covered: false', 'bot: session_compaction', 'bot covered: false'])
 })

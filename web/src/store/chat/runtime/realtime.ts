@@ -240,6 +240,12 @@ export function createChatRealtimeController(
   const reportCoverage = (botId: string, covered: boolean) =>
     callbacks.onActivityStreamCoverageChanged?.(botId, covered)
 
+  function reportEnd(botId: string) {
+    reportCoverage(botId, false)
+    // Without the stream, nothing reports the end of a compaction.
+    callbacks.onBotSessionsActivityEvent(botId, { type: 'session_compaction', session_ids: [] })
+  }
+
   function startBotSessionsActivityStream(botId: string) {
     stopActivityStream()
     const id = botId.trim()
@@ -259,11 +265,7 @@ export function createChatRealtimeController(
         })
       } finally {
         hasEnded = true
-        if (activity === own) {
-          reportCoverage(id, false)
-          // Without the stream, nothing reports the end of a compaction.
-          callbacks.onBotSessionsActivityEvent(id, { type: 'session_compaction', session_ids: [] })
-        }
+        if (activity === own) reportEnd(id)
       }
     })
   }
@@ -272,7 +274,7 @@ export function createChatRealtimeController(
     const stopped = activity
     activity = undefined
     activityStream.stop()
-    if (stopped) reportCoverage(stopped.botId, false)
+    if (stopped) reportEnd(stopped.botId)
   }
 
   return {
