@@ -11,6 +11,8 @@ import { apiErrorFromResponse, resolveApiErrorMessage } from './api-error-text'
 import { renderI18nMessage } from '@/i18n/catalogs'
 
 const BYTES_PER_TURN = 32 * 1024
+/** Servers send something well within this time; the desktop shell uses the same limit. */
+const SILENCE_LIMIT_MS = 120_000
 
 export type SSEErrorEvent = {
   type: 'error'
@@ -78,7 +80,7 @@ export async function* streamJsonSse<Event>(config: JsonSseConfig<Event>): Async
 
 export const fetchSSEProblem: typeof fetch = async (input, init) => {
   const response = await reportingFetch(input, init)
-  if (response.ok) return response
+  if (response.ok) return new Response(response.body?.pipeThrough(limitSilence()), response)
   const body: unknown = await response
     .clone()
     .json()
@@ -87,6 +89,23 @@ export const fetchSSEProblem: typeof fetch = async (input, init) => {
     throw withErrorResponse({ ...body, status: response.status }, response)
   }
   throw await apiErrorFromResponse(response, response.statusText)
+}
+
+/** Breaks off a stream that falls silent: a connection that was lost while the computer slept may never end by itself. */
+function limitSilence() {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  function restart(stream: TransformStreamDefaultController<Uint8Array>) {
+    clearTimeout(timer)
+    timer = setTimeout(() => stream.error(new TypeError('The stream fell silent')), SILENCE_LIMIT_MS)
+  }
+  return new TransformStream<Uint8Array, Uint8Array>({
+    start: restart,
+    transform(bytes, stream) {
+      restart(stream)
+      stream.enqueue(bytes)
+    },
+    flush: () => clearTimeout(timer),
+  })
 }
 
 /** Splits the stream into small pieces: a flood arrives in megabytes, each of which would be parsed in one task. */

@@ -9,10 +9,6 @@ type OpenOptions = {
   sseMaxRetryAttempts: number
 }
 
-/** Servers send something well within this time; the desktop shell uses the same limit. */
-const SILENCE_LIMIT_MS = 120_000
-const SILENCE_CHECK_MS = 10_000
-
 /**
  * Follows one connection to its end, for `useRetryingStream`. A connection that never came to an event fails, so that
  * each new try waits longer; one that was there and broke off ends like any other.
@@ -27,19 +23,6 @@ export async function followLiveEvents<Event extends { type: string }>(
   let failure: unknown = new Error('The stream ended before its first event')
   let isOpen = false
 
-  // Note when something arrives: a connection that was lost while the computer slept never ends by itself.
-  let heardAt = Date.now()
-  const noteBytes = () =>
-    new TransformStream<Uint8Array, Uint8Array>({
-      transform(bytes, controller) {
-        heardAt = Date.now()
-        controller.enqueue(bytes)
-      },
-    })
-  const silenceCheck = setInterval(() => {
-    if (Date.now() - heardAt >= SILENCE_LIMIT_MS) done.abort(new Error('The stream fell silent'))
-  }, SILENCE_CHECK_MS)
-
   try {
     const { stream } = await open({
       signal: AbortSignal.any([signal, done.signal]),
@@ -47,17 +30,13 @@ export async function followLiveEvents<Event extends { type: string }>(
       onSseError: (error) => {
         failure = error
       },
-      fetch: async (input, init) => {
-        const answer = await fetchSSEProblem(input, init)
-        return new Response(answer.body?.pipeThrough(noteBytes()), answer)
-      },
+      fetch: fetchSSEProblem,
     })
     for await (const event of stream) {
       isOpen = true
       if (isRecord(event) && typeof event.type === 'string') onEvent(event as Event)
     }
   } finally {
-    clearInterval(silenceCheck)
     done.abort()
   }
   if (!isOpen && !signal.aborted) throw failure

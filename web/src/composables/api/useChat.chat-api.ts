@@ -33,6 +33,7 @@ import {
   type SessionChange,
 } from '@tavro/sdk'
 import { changedOrFound, deletedOrGone } from '@/lib/api-error'
+import { fetchSSEProblem } from '@/lib/json-sse'
 import { asList, asText, isRecord, parseJson, trimmedText } from '@/utils/records'
 import { normalizeRequestedSkills } from '@/store/chat-list.normalize'
 import { DEFAULT_SESSION_TYPES } from '@/store/chat-list.utils'
@@ -353,6 +354,7 @@ export async function streamBotSessionsActivityEvents(
     const { stream } = await getBotsByBotIdSessionsEvents({
       path,
       signal: AbortSignal.any([signal, done.signal]),
+      fetch: fetchSSEProblem,
       sseMaxRetryAttempts: 1,
     })
     for await (const event of stream) if (isTypedEvent(event)) onEvent(event)
