@@ -13,6 +13,7 @@ import { renderI18nMessage } from '@/i18n/catalogs'
 const BYTES_PER_TURN = 32 * 1024
 /** Servers send something well within this time; the desktop shell uses the same limit. */
 const SILENCE_LIMIT_MS = 120_000
+const SILENCE_CHECK_MS = 10_000
 
 export type SSEErrorEvent = {
   type: 'error'
@@ -93,18 +94,22 @@ export const fetchSSEProblem: typeof fetch = async (input, init) => {
 
 /** Breaks off a stream that falls silent: a connection that was lost while the computer slept may never end by itself. */
 function limitSilence() {
-  let timer: ReturnType<typeof setTimeout> | undefined
-  function restart(stream: TransformStreamDefaultController<Uint8Array>) {
-    clearTimeout(timer)
-    timer = setTimeout(() => stream.error(new TypeError('The stream fell silent')), SILENCE_LIMIT_MS)
-  }
+  let heardAt = Date.now()
+  let check: ReturnType<typeof setInterval> | undefined
   return new TransformStream<Uint8Array, Uint8Array>({
-    start: restart,
+    start(stream) {
+      // A single timer would stand still during the sleep.
+      check = setInterval(() => {
+        if (Date.now() - heardAt < SILENCE_LIMIT_MS) return
+        clearInterval(check)
+        stream.error(new TypeError('The stream fell silent'))
+      }, SILENCE_CHECK_MS)
+    },
     transform(bytes, stream) {
-      restart(stream)
+      heardAt = Date.now()
       stream.enqueue(bytes)
     },
-    flush: () => clearTimeout(timer),
+    flush: () => clearInterval(check),
   })
 }
 

@@ -34,7 +34,7 @@ it('fails when refused, so that the next try waits longer', async () => {
 })
 
 it('breaks off a connection on which the server fell silent', async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] })
   let isOpen = false
   const ended = streamUserAttentionEvents(new AbortController().signal, () => (isOpen = true))
   await vi.waitFor(() => expect(isOpen).toBe(true))
