@@ -129,6 +129,7 @@ export function usePayment(options: PaymentOptions) {
   /** Called when the payment may go through from here on, whatever becomes of this dialog and its window. */
   function follow(intentId: string, { teamId }: Attempt) {
     if (!intentId) return
+    if (flow === 'topup') keepKey(lastSent.order, lastSent.key, { mayHaveCharged: true, intentId })
     followedIntentId = intentId
     openPayments.keep({ intentId, teamId, flow, isInForm: true })
   }
@@ -395,6 +396,7 @@ export function usePayment(options: PaymentOptions) {
     submitting,
     confirming,
     pay,
+    follow,
     beginStep,
     confirmOnSubscriptions,
     fail,

@@ -1,0 +1,35 @@
+import { flushPromises } from '@vue/test-utils'
+import { expect, it } from 'vitest'
+import { ref } from 'vue'
+import type { PaySelection } from '@/components/payment/pay-sheet-types'
+import { usePayment } from '@/components/payment/usePayment'
+import type { CheckoutResult } from '@/composables/api/billing/payment-types'
+import { runOnPage } from '../billing-page.fixtures'
+
+const CARD: PaySelection = {
+  kind: 'instrument',
+  key: 'instrument:c1',
+  instrument: { payment_instrument_id: 'c1' },
+}
+
+it('leads the same top-up back to the payment that the server was still processing', async () => {
+  const open = ref(true)
+  const { result: payment } = await runOnPage(() =>
+    usePayment({ open, flow: 'topup', confirm: async () => {} }),
+  )
+  const keys: (string | undefined)[] = []
+  for (let times = 1; times <= 2; times++) {
+    open.value = true
+    await flushPromises()
+    await payment.pay({
+      selection: CARD,
+      order: { amountCents: 2000 },
+      async call({ idempotencyKey }): Promise<CheckoutResult> {
+        keys.push(idempotencyKey)
+        return { status: 'PROCESSING', intent_id: 'i1' }
+      },
+      onAnswer: ({ intent_id: intentId }, attempt) => payment.closeUnconfirmed({ intentId, attempt }),
+    })
+  }
+  expect(keys).toEqual([expect.any(String), keys[0]])
+})
