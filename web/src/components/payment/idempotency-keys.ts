@@ -3,7 +3,7 @@
  * them.
  */
 import { createGlobalState, promiseTimeout } from '@vueuse/core'
-import { apiErrorStatus, shouldPreserveIdempotencyKeyOnError } from '@/lib/api-error'
+import { apiErrorReason, apiErrorStatus, shouldPreserveIdempotencyKeyOnError } from '@/lib/api-error'
 import { randomUUID } from '@/utils/random-uuid'
 import { isRecord, isSameJson, type OpenRecord } from '@/utils/records'
 import { useStoredJson } from '@/utils/stored-json'
@@ -125,14 +125,16 @@ export async function sendOnce<Answer>(
     forgetKey(order)
     return answer
   } catch (error) {
-    // A try that was turned away for its session or rights says nothing about the try before it.
-    const isEarlierTryOpen = !!earlier && [401, 403].includes(apiErrorStatus(error) ?? 0)
+    // A try that was turned away, also because the server is still at an earlier one, says nothing about that one.
+    const isTurnedAway =
+      [401, 403].includes(apiErrorStatus(error) ?? 0) ||
+      apiErrorReason(error) === 'PAYMENT_IN_PROGRESS_PLEASE_WAIT'
     if (shouldPreserveIdempotencyKeyOnError(error)) {
       const lostAt = Date.now()
       await promiseTimeout(LEAVING_MS)
       keepKey(order, key, { ...doubt, lostAt })
       await clearDoubt(order)
-    } else if (!isEarlierTryOpen) forgetKey(order)
+    } else if (!earlier || !isTurnedAway) forgetKey(order)
     throw error
   }
 }
