@@ -30,7 +30,7 @@ import {
 import { usePaymentMethods } from '@/composables/api/usePaymentMethods'
 import { getPaymentIntent, usePaymentOptions } from '@/composables/api/useWalletTopup'
 import { getCurrentTeamId } from '@/lib/api-client'
-import { shouldPreserveIdempotencyKeyOnError } from '@/lib/api-error'
+import { repeatIfUnanswered, shouldPreserveIdempotencyKeyOnError } from '@/lib/api-error'
 import { resolveApiErrorMessage } from '@/lib/api-error-text'
 import { createGeneration, type IsCurrent } from '@/utils/generation'
 import { buildBillingCheckoutReturnPath } from '@/utils/payment-return'
@@ -187,7 +187,9 @@ export function usePayment(options: PaymentOptions) {
         lastSent = Object.assign(sent, { key })
         return joinCall(key, () => request.call({ ...choice, idempotencyKey: key }))
       }
-      const answer = await sendOnce(order, send, { mayCharge })
+      const buy = () => sendOnce(order, send, { mayCharge })
+      // Often only the answer was lost, and the same key brings it again. A top-up in doubt is left to its payer.
+      const answer = await (flow === 'topup' ? buy() : repeatIfUnanswered(buy, attempt.isCurrent))
       if (attempt.isCurrent()) await request.onAnswer(answer, attempt)
       else if (answer.status !== 'SUCCEEDED') await leaveUnseen(answer.intent_id, attempt, sent)
     } catch (error) {

@@ -33,3 +33,22 @@ it('leads the same top-up back to the payment that the server was still processi
   }
   expect(keys).toEqual([expect.any(String), keys[0]])
 })
+
+it('does not call a plan unpaid when only the answer to its purchase was lost', async () => {
+  const { result: payment } = await runOnPage(() =>
+    usePayment({ open: ref(true), flow: 'subscription', confirm: async () => {} }),
+  )
+  const keys: (string | undefined)[] = []
+  const seen: CheckoutResult[] = []
+  await payment.pay({
+    selection: CARD,
+    order: { planId: 'pro' },
+    async call({ idempotencyKey }): Promise<CheckoutResult> {
+      if (keys.push(idempotencyKey) === 1) throw new TypeError('Failed to fetch')
+      return { status: 'ACTIVATED' }
+    },
+    onAnswer: (answer) => void seen.push(answer),
+  })
+  expect(keys).toEqual([expect.any(String), keys[0]])
+  expect([seen, payment.sheet.value.submitError]).toEqual([[{ status: 'ACTIVATED' }], undefined])
+})
