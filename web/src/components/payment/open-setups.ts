@@ -36,7 +36,7 @@ const isOpenSetup = (value: unknown): value is OpenSetup =>
   typeof value.leftAt === 'number'
 
 /** Whether a set-up is still open after a failure: the server was not reached, or the session has to be renewed. */
-export const isSetupStillOpen = (failure: unknown) =>
+const isSetupStillOpen = (failure: unknown) =>
   shouldPreserveIdempotencyKeyOnError(failure) || apiErrorStatus(failure) === 401
 
 export const useOpenSetups = defineStore('open-setups', () => {
@@ -58,6 +58,12 @@ export const useOpenSetups = defineStore('open-setups', () => {
   function keep(setup: SetupRequest) {
     forget(setup.mandateId)
     setups.value = [...setups.value, { ...setup, leftAt: Date.now() }]
+  }
+
+  /** Passes on why a confirmation has failed, and keeps its set-up if that is still open: the card was entered. */
+  function keepAfter(failure: unknown, setup: SetupRequest): never {
+    if (isSetupStillOpen(failure)) keep(setup)
+    throw failure
   }
 
   async function ask({ leftAt, ...setup }: OpenSetup) {
@@ -85,5 +91,5 @@ export const useOpenSetups = defineStore('open-setups', () => {
   useEventListener(window, 'focus', askAll)
   onPersonForgotten(() => (setups.value = []))
 
-  return { keep, forget, forgetOrders, askAll }
+  return { keep, keepAfter, forget, forgetOrders, askAll }
 })

@@ -44,6 +44,7 @@ import { rememberPayAfterSetup } from '@/utils/setup-consent'
 import { isHostedRedirectDescriptor } from './checkout-handoff'
 import { confirmPatiently, MANDATE_ERRORS, toastSetupOutcome } from './confirm-setup'
 import { sendOnce } from './idempotency-keys'
+import { useOpenSetups } from './open-setups'
 import { resolveProviderDisplayName } from './payment-instruments'
 import { useHostedCheckout } from './useHostedCheckout'
 import { productionPool } from './useTavroPayMethods'
@@ -70,6 +71,7 @@ export function usePaymentMethodSetupFlow(options: SetupFlowOptions) {
   const createSession = useCreatePaymentMethodSetupSession()
   const confirmSetup = useConfirmPaymentMethodSetup()
   const handOff = useHostedCheckout()
+  const openSetups = useOpenSetups()
   const generation = createGeneration()
 
   /** In "retry-action" the method is saved, and the bank asks to verify the invoice's payment. */
@@ -200,6 +202,8 @@ export function usePaymentMethodSetupFlow(options: SetupFlowOptions) {
       )
       if (!isCurrent()) return
       if (!session.mandate_id || !session.checkout) throw new Error('INVALID_PAYMENT_METHOD_SETUP_SESSION')
+      // The payer has begun anew after a failure.
+      openSetups.forget(mandateId)
       mandateId = session.mandate_id
       if (wish.value.retryOpenInvoice) rememberPayAfterSetup(mandateId)
       returnPath.value = buildPaymentMethodSetupReturnPath({ mandateId, ...wish.value })
@@ -222,7 +226,9 @@ export function usePaymentMethodSetupFlow(options: SetupFlowOptions) {
 
   async function confirmMandate(teamId: string, isCurrent: IsCurrent) {
     const request = { mandateId, ...wish.value, teamId }
-    const answer = await confirmPatiently(() => confirmSetup.mutateAsync(request), isCurrent)
+    const answer = await confirmPatiently(() => confirmSetup.mutateAsync(request), isCurrent).catch((error) =>
+      openSetups.keepAfter(error, request),
+    )
     if (!isCurrent()) return
     const retry = answer.retry_intent
     if (retry?.status !== 'PAYMENT_INTENT_STATUS_REQUIRES_ACTION' || !retry.checkout) return report(answer)
@@ -265,6 +271,7 @@ export function usePaymentMethodSetupFlow(options: SetupFlowOptions) {
     backToIdle()
     clearError()
     chosenCode.value = ''
+    mandateId = ''
     returnPath.value = BILLING_PAGE_PATH
   }
 

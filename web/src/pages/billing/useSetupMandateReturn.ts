@@ -4,7 +4,7 @@ import { useI18n } from 'vue-i18n'
 import { useRoute, useRouter } from 'vue-router'
 import { isHostedRedirectDescriptor } from '@/components/payment/checkout-handoff'
 import { confirmPatiently, toastSetupOutcome } from '@/components/payment/confirm-setup'
-import { isSetupStillOpen, useOpenSetups } from '@/components/payment/open-setups'
+import { useOpenSetups } from '@/components/payment/open-setups'
 import { useHostedCheckout } from '@/components/payment/useHostedCheckout'
 import { classifyConfirmPaymentMethodSetup } from '@/composables/api/billing/subscription-rules'
 import { useConfirmPaymentMethodSetup } from '@/composables/api/usePaymentMethods'
@@ -97,10 +97,9 @@ export function useSetupMandateReturn(
   async function finish(setup: SetupReturn, teamId: string) {
     const wasLeftByPayer = hasCancelHint(route.query)
     const request = { ...setup, teamId, retryOpenInvoice: await wantsToPay(setup, teamId) }
-    const answer = await confirmPatiently(() => confirmSetup(request), address.isShown).catch((error) => {
-      if (isSetupStillOpen(error)) openSetups.keep(request)
-      throw error
-    })
+    const answer = await confirmPatiently(() => confirmSetup(request), address.isShown).catch((error) =>
+      openSetups.keepAfter(error, request),
+    )
     const outcome = classifyConfirmPaymentMethodSetup(answer)
     if (outcome.kind === 'mandate-incomplete' && !wasLeftByPayer) openSetups.keep(request)
     if (outcome.kind === 'saved-and-paid') clearPurchaseReturn()
