@@ -23,6 +23,10 @@ export const buildBillingCheckoutReturnPath = (
     flow: payment.flow || undefined,
   })
 
+/** Names the team in a return address, since another one may be the current one by then. */
+export const withTeam = (path: string, teamId: string) =>
+  `${path}${path.includes('?') ? '&' : '?'}${new URLSearchParams({ team_id: teamId })}`
+
 const setupParameters = ({ setAsDefault, retryOpenInvoice, flow }: SetupOptions) => ({
   set_as_default: setAsDefault === false ? '0' : undefined,
   retry_open_invoice: retryOpenInvoice ? '1' : undefined,

@@ -3,8 +3,10 @@ import { nextTick, onScopeDispose, type Ref, ref, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { loadAirwallex, loadStripe } from '@/components/payment/provider-kits'
 import type { CheckoutDescriptor } from '@/composables/api/billing/payment-types'
+import { getCurrentTeamId } from '@/lib/api-client'
 import { createGeneration, type IsCurrent } from '@/utils/generation'
 import { resolvePaymentDeclineMessage } from '@/utils/payment-decline'
+import { withTeam } from '@/utils/payment-return'
 import { trimmedText } from '@/utils/records'
 import {
   buildAirwallexDropInOptions,
@@ -137,7 +139,7 @@ export function useCheckoutElement({
     onSent()
     const { error, paymentIntent, setupIntent } = await kit[isSetup ? 'confirmSetup' : 'confirmPayment']({
       elements,
-      confirmParams: { return_url: resolveCheckoutPathUrl(returnPath) },
+      confirmParams: { return_url: resolveCheckoutPathUrl(withTeam(returnPath, getCurrentTeamId())) },
       redirect: 'if_required',
     })
     if (!isCurrent()) return

@@ -5,7 +5,7 @@ import type { CheckoutDescriptor } from '@/composables/api/billing/payment-types
 import { getCurrentTeamId } from '@/lib/api-client'
 import { UserFacingError } from '@/lib/api-error'
 import { useDesktopShell } from '@/lib/desktop-shell'
-import { BILLING_CHECKOUT_RETURN_PATH } from '@/utils/payment-return'
+import { BILLING_CHECKOUT_RETURN_PATH, withTeam } from '@/utils/payment-return'
 import { clearPurchaseReturn } from '@/utils/purchase-intent'
 import { type HandOffOptions, performHostedCheckoutRedirect } from './checkout-handoff'
 import { useOpenPayments } from './open-payments'
@@ -34,10 +34,8 @@ export function useHostedCheckout() {
     const isPayment = path.startsWith(BILLING_CHECKOUT_RETURN_PATH)
     // A method that is added elsewhere has nothing to do with a purchase that was left at the plans.
     if (!isPayment && router.currentRoute.value.name !== 'plans') clearPurchaseReturn()
-    // Another team may be the current one by then, here and in the system's browser.
     const teamId = getCurrentTeamId()
-    const team = new URLSearchParams({ team_id: teamId })
-    const returnPath = `${path}${path.includes('?') ? '&' : '?'}${team}`
+    const returnPath = withTeam(path, teamId)
     const comeBack = () => router.push(returnPath)
 
     const { searchParams } = new URL(path, location.origin)
