@@ -111,6 +111,21 @@ it('charges nothing on a quote that has gone stale, and shows the new one', asyn
   expect(find('[data-pay-submit]')?.textContent).toContain('100.00')
 })
 
+it('tells that the card was declined for a change of plan that the server was still working on', async () => {
+  const { show, card, subscription, said } = await shopIn('paid', 'pro-monthly')
+  show(SubscriptionChangeDialog, { card, subscription })
+  await wait(100)
+  const { fetch } = globalThis
+  vi.stubGlobal('fetch', async (url: string, init: RequestInit) => {
+    if (url.endsWith(':change-plan')) return Response.json({ status: 'PROCESSING', intent_id: 'i' })
+    if (url.endsWith('/intents/i'))
+      return Response.json({ intent: { status: 'PAYMENT_INTENT_STATUS_FAILED' } })
+    return fetch(url, init)
+  })
+  await click('[data-pay-submit]', 20_000)
+  expect(said).toEqual(['info', 'error'])
+})
+
 it('gives up credit that an upgrade cannot use only after the payer has agreed', async () => {
   const { show, card, subscription, books } = await shopIn('paid', 'pro-monthly')
   Object.assign(books.subscription!, { interval: 'P1Y', periodEnd: '2027-03-01T00:00:00Z' })
