@@ -130,6 +130,16 @@ it.each([
   ])
 })
 
+it('waits for a rename that takes longer than the gateway does', async () => {
+  let looks = 0
+  const stat = async (path: string) => {
+    const isMoved = ++looks > 2
+    if (path.endsWith('new') !== isMoved) throw { status: 404 }
+  }
+  const { handleRename } = pane({}, { rename: () => Promise.reject({ status: 504 }), stat })
+  expect(await finish(handleRename('/data/old', 'new'))).toBe(true)
+})
+
 it('deletes a selection past a failure, and not what went with its folder', async () => {
   const { selection, handleBatchDelete } = pane()
   for (const path of ['/data/a', '/data/a/x', '/data/bad', '/data/ab']) {

@@ -5,7 +5,7 @@ import { computed, ref } from 'vue'
 import { isContainerFileNotFound, type WorkspaceFilesApi } from '@/composables/api/workspace-files-api'
 import { i18n } from '@/i18n'
 import { renderI18nMessage } from '@/i18n/catalogs'
-import { deletedOrGone, UserFacingError } from '@/lib/api-error'
+import { deletedOrGone, doneOrFound, UserFacingError } from '@/lib/api-error'
 import { resolveValueRefusal } from '@/lib/api-error-text'
 import { apiErrorBatchToastOptions, toastApiError } from '@/lib/api-error-toast'
 import { downloadBlob } from '@/lib/download'
@@ -119,11 +119,13 @@ export function useFileOperations({
 
   async function handleRename(path: string, name: string) {
     const target = joinPath(parentPath(path), name)
+    const hasMoved = async () => !(await exists(path)) && (await exists(target))
     onRenaming(path, target)
     const isRenamed = await change(
       'rename',
-      () => api.rename(path, target),
-      async () => !(await exists(path)) && (await exists(target)),
+      () => doneOrFound<unknown>(api.rename(path, target), async () => (await hasMoved()) || undefined),
+      // A late first try makes the next one fail, since nothing is at the old path any more.
+      hasMoved,
     )
     if (isRenamed) {
       onRenamed(path, target)
