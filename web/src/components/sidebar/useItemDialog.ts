@@ -1,8 +1,14 @@
 import { computed, shallowRef } from 'vue'
 import { toastApiError } from '@/lib/api-error-toast'
 
-/** A dialog about one item of a list. It stays open until its action has succeeded, and reports a failure. */
-export function useItemDialog<Item>(act: (item: Item) => Promise<unknown>, failureText: () => string) {
+/**
+ * A dialog about one item of a list. It stays open until its action has succeeded, and reports a failure. Another item
+ * may be in the dialog by then, so `failureText` should name the one that it gets.
+ */
+export function useItemDialog<Item>(
+  act: (item: Item) => Promise<unknown>,
+  failureText: (item: Item) => string,
+) {
   const open = shallowRef(false)
   /** Kept after closing: the dialog still names it while it fades. */
   const item = shallowRef<Item>()
@@ -19,7 +25,7 @@ export function useItemDialog<Item>(act: (item: Item) => Promise<unknown>, failu
       // The dialog may have been closed, and opened for another item, meanwhile.
       if (item.value === target) open.value = false
     } catch (failure) {
-      toastApiError(failure, failureText())
+      toastApiError(failure, failureText(target))
     } finally {
       if (running.value === target) running.value = undefined
     }

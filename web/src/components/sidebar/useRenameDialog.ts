@@ -10,7 +10,7 @@ interface HalfTyped {
 /** A dialog in which an item gets another name. What was typed is there again if the page ends before it is confirmed. */
 export function useRenameDialog<Item extends { id?: string }>(
   rename: (item: Item, name: string) => Promise<unknown>,
-  failureText: () => string,
+  failureText: (item: Item) => string,
 ) {
   const { show, ...dialog } = useItemDialog<Item>((item) => rename(item, name.value.trim()), failureText)
   const name = ref('')
