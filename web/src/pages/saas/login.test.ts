@@ -20,7 +20,7 @@ it('leads to the choice of another server', async () => {
       { path: '/connect', name: 'ConnectServer', component },
     ],
   })
-  await router.push('/login')
+  await router.push('/login?return_to=/bot/mira')
   const plugins = [createPinia(), i18n, router]
   const page = mount(Login, { global: { plugins, provide: { [DesktopShellKey]: true } } })
   await vi.waitFor(() => expect(page.find('form').exists()).toBe(true))
@@ -28,5 +28,5 @@ it('leads to the choice of another server', async () => {
     .findAll('button')
     .find((button) => button.text() === 'Server Connection')!
     .trigger('click')
-  await vi.waitFor(() => expect(router.currentRoute.value.path).toBe('/connect'))
+  await vi.waitFor(() => expect(router.currentRoute.value.fullPath).toBe('/connect?returnTo=/bot/mira'))
 })
