@@ -30,6 +30,9 @@ it('leaves the dialog alone that was opened for another session meanwhile', asyn
   dialog.show({ id: 'b' })
   // Otherwise its field would take no name until the slow server has answered.
   expect(dialog.isRunning.value).toBe(false)
+  // Two names for the same session could arrive in the wrong order.
+  dialog.show({ id: 'a' })
+  expect(dialog.isRunning.value).toBe(true)
   answer()
   await nextTick()
   await nextTick()

@@ -1,5 +1,8 @@
-import { computed, shallowRef } from 'vue'
+import { computed, shallowReactive, shallowRef } from 'vue'
 import { toastApiError } from '@/lib/api-error-toast'
+import { asRecord } from '@/utils/records'
+
+const identityOf = (item: unknown) => asRecord(item).id ?? item
 
 /**
  * A dialog about one item of a list. It stays open until its action has succeeded, and reports a failure. Another item
@@ -12,14 +15,14 @@ export function useItemDialog<Item>(
   const open = shallowRef(false)
   /** Kept after closing: the dialog still names it while it fades. */
   const item = shallowRef<Item>()
-  /** The item whose action runs. The dialog may show another one by then. */
-  const running = shallowRef<Item>()
-  const isRunning = computed(() => running.value !== undefined && running.value === item.value)
+  /** The items whose actions run. The dialog may show another one by then, but the same one has to wait. */
+  const running = shallowReactive(new Set<unknown>())
+  const isRunning = computed(() => running.has(identityOf(item.value)))
 
   async function confirm() {
     const target = item.value
     if (target === undefined || !open.value || isRunning.value) return
-    running.value = target
+    running.add(identityOf(target))
     try {
       await act(target)
       // The dialog may have been closed, and opened for another item, meanwhile.
@@ -27,7 +30,7 @@ export function useItemDialog<Item>(
     } catch (failure) {
       toastApiError(failure, failureText(target))
     } finally {
-      if (running.value === target) running.value = undefined
+      running.delete(identityOf(target))
     }
   }
 
