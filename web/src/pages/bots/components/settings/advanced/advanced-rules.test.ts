@@ -7,7 +7,9 @@ import {
   defaultToolApprovalConfig,
   normalizeToolApprovalConfig,
   parseToolApprovalRules,
+  withChanges,
   withMode,
+  withRules,
 } from './tool-approval-config'
 import ToolApprovalRules from './tool-approval-rules.vue'
 
@@ -108,4 +110,20 @@ it('shows the policy that the server has when only the answer to its change was 
   await wrapper.get('[role=switch]').trigger('click')
   await flushPromises()
   expect(wrapper.get('[role=switch]').attributes('aria-checked')).toBe('false')
+})
+
+it('keeps the rules that a colleague has changed meanwhile, also in the same list', () => {
+  const former = withRules(defaultToolApprovalConfig(), 'exec', 'force', ['rm *'])
+  const stored = withRules(withMode(former, 'exec', 'deny'), 'write', 'force', ['/etc/**'])
+  const edited = withRules(
+    withRules(withRules(former, 'write', 'force', ['/opt/**']), 'write', 'bypass', ['/tmp/**']),
+    'exec',
+    'force',
+    [],
+  )
+  expect(withChanges(stored, former, edited)).toEqual({
+    ...stored,
+    write: { ...stored.write, bypass_globs: ['/tmp/**'], force_review_globs: ['/etc/**', '/opt/**'] },
+    exec: { ...stored.exec, force_review_commands: [] },
+  })
 })

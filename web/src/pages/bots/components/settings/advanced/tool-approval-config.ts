@@ -124,3 +124,24 @@ export function withMode(config: ToolApprovalConfig, tool: ApprovalTool, mode: T
   Object.assign(next[tool], modeFields(mode))
   return next
 }
+
+/** What is stored by now, with the modes and single rules that were changed from `former` to `edited`. */
+export function withChanges(
+  stored: ToolApprovalConfig,
+  former: ToolApprovalConfig,
+  edited: ToolApprovalConfig,
+): ToolApprovalConfig {
+  let next = plainCopy(stored)
+  if (edited.enabled !== former.enabled) next.enabled = edited.enabled
+  for (const tool of APPROVAL_TOOLS) {
+    if (edited[tool].mode !== former[tool].mode) next = withMode(next, tool, edited[tool].mode)
+    for (const kind of RULE_KINDS) {
+      const before = rulesOf(former, tool, kind)
+      const after = rulesOf(edited, tool, kind)
+      const kept = rulesOf(next, tool, kind).filter((rule) => after.includes(rule) || !before.includes(rule))
+      const added = after.filter((rule) => !before.includes(rule))
+      next = withRules(next, tool, kind, mergeStringLists(kept, added))
+    }
+  }
+  return next
+}

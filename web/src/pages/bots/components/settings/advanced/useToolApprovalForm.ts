@@ -9,8 +9,7 @@ import { useWorkspaceTargetsQuery } from '@/composables/api/useWorkspaceTargets'
 import { type AutosaveJob, useAutosaveQueue } from '@/composables/use-autosave-queue'
 import { repeatIfUnanswered } from '@/lib/api-error'
 import { toastApiError } from '@/lib/api-error-toast'
-import { isSameJson } from '@/utils/records'
-import { normalizeToolApprovalConfig, toolApprovalConfigsEqual } from './tool-approval-config'
+import { normalizeToolApprovalConfig, toolApprovalConfigsEqual, withChanges } from './tool-approval-config'
 
 /** Policies by target id. They are replaced, never changed: a target is saved once both maps hold the same object. */
 type Configs = Record<string, ToolApprovalConfig>
@@ -51,10 +50,7 @@ export function useToolApprovalForm(botId: string) {
   async function withOthersChanges(targetId: string, config: ToolApprovalConfig) {
     const former = synced[targetId]
     const target = (await refetch()).data?.find((each) => each.target_id === targetId)
-    const isChanged = ([part, value]: [string, unknown]) =>
-      !isSameJson(value, former?.[part as keyof ToolApprovalConfig])
-    const changed = Object.fromEntries(Object.entries(config).filter(isChanged))
-    return target ? { ...storedConfig(target), ...changed } : config
+    return target && former ? withChanges(storedConfig(target), former, config) : config
   }
 
   const jobFor = (targetId: string, edited: ToolApprovalConfig): AutosaveJob<Configs> => ({
