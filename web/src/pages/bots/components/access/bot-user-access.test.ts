@@ -58,3 +58,14 @@ it('gives no permission back that a colleague has taken away meanwhile', async (
   await flushPromises()
   expect(puts).toEqual([{ permissions: ['chat', 'workspace_exec'] }])
 })
+
+it('shows what a colleague has left of the permissions, and takes the last one from nobody', async () => {
+  const grant = { id: 'eve', subject_type: 'user', permissions: ['chat', 'workspace_read'] }
+  const answers = { [LIST]: { items: [{ ...grant }] } }
+  const { wrapper, puts } = await mountWithAnswers(BotUserAccess, { botId: 'b' }, answers)
+  answers[LIST] = { items: [{ ...grant, permissions: ['chat'] }] }
+  await wrapper.get('[aria-label="Can chat"]').trigger('click')
+  await flushPromises()
+  expect(puts).toEqual([])
+  expect(wrapper.get('[aria-label="Read files"]').attributes('aria-checked')).toBe('false')
+})
