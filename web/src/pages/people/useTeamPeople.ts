@@ -5,6 +5,7 @@ import { useI18n } from 'vue-i18n'
 import { useApiErrorState } from '@/composables/useApiErrorState'
 import { useDialogMutation } from '@/composables/useDialogMutation'
 import { doneOrFound, shouldPreserveIdempotencyKeyOnError } from '@/lib/api-error'
+import { titleAbout } from '@/lib/api-error-text'
 import { toastApiError } from '@/lib/api-error-toast'
 import {
   cancelTeamInvitation,
@@ -173,7 +174,8 @@ export function useTeamPeople(teamId: string, canManage: () => boolean) {
         toast.success(t('people.inviteSent'))
         void loadWorkspaceData()
       },
-      fallbackMessage: t('people.inviteFailed'),
+      // Another colleague may be in the dialog by then.
+      fallbackMessage: titleAbout(email, t('people.inviteFailed')),
     })
   }
 
