@@ -15,9 +15,14 @@ export function installBackHistory(router: Router) {
   histories.set(router, { previous, next })
 
   const { history } = router.options
-  const entries: RouteLocationNormalized[] = []
+  const entries: (RouteLocationNormalized | undefined)[] = []
   let position = 0
-  const move = (delta: number) => (position = Math.max(0, position + delta))
+  function move(delta: number) {
+    position += delta
+    // After a reload, "back" leads to pages before the first that is known.
+    for (; position < 0; position++) entries.unshift(undefined)
+    return position
+  }
 
   // Wrap the history itself: a guard may turn one step back into several moves.
   const { push, go } = history
