@@ -1,9 +1,11 @@
+import { useQueryCache } from '@pinia/colada'
 import { Dialog, toast } from '@tavro/ui'
 import { flushPromises } from '@vue/test-utils'
 import { afterEach, expect, it, vi } from 'vitest'
 import { type Answers, lostOnce, mountWithAnswers } from '@/lib/answering-server.fixtures'
 import ComputerAccessList from './computer-access-list.vue'
 import ConnectComputerDialog from './connect-computer-dialog.vue'
+import { ACCOUNT_RUNTIMES_KEY } from './use-computer-access'
 
 const COMPUTERS = 'GET /users/me/runtimes'
 const GRANTS = 'GET /users/me/computer-access'
@@ -61,6 +63,22 @@ it('allows a computer, and takes back an unused key, though the first answer is 
   await expect.poll(() => later.filter((call) => call === takeBack)).toHaveLength(2)
   await flushPromises()
   expect(told).not.toHaveBeenCalled()
+})
+
+it('takes back an unused key while the page behind reads its list of computers', async () => {
+  let answer = (_: object[]) => {}
+  const answers: Answers = {
+    [COMPUTERS]: [{ id: 'r' }],
+    'DELETE /users/me/runtimes/r': {},
+  }
+  const props = { open: true, credential: { id: 'r', key: 'k' } }
+  const { wrapper, calls } = await mountWithAnswers(ConnectComputerDialog, props, answers)
+  answers[COMPUTERS] = new Promise<object[]>((resolve) => (answer = resolve))
+  wrapper.getComponent(Dialog).vm.$emit('update:open', false)
+  const cache = useQueryCache(wrapper.vm.$pinia)
+  for (const entry of cache.getEntries({ key: ACCOUNT_RUNTIMES_KEY })) void cache.fetch(entry)
+  answer([{ id: 'r' }])
+  await expect.poll(() => calls).toContain('DELETE /users/me/runtimes/r')
 })
 
 it('does not show unread grants as "no access"', async () => {
