@@ -41,6 +41,7 @@ export async function mountWithAnswers(
       if (method === 'PUT') puts.push(parseJson(await request.text()))
       const given = answers[call]
       const answer = (await (given instanceof Function ? given() : given)) ?? 404
+      request.signal.throwIfAborted()
       if (answer instanceof Response) return answer
       return typeof answer === 'number' ? Response.json({}, { status: answer }) : Response.json(answer)
     },
