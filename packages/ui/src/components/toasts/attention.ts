@@ -21,8 +21,6 @@ export function useToastAttention(store: ReturnType<typeof createToastStore>) {
   watch(
     () => [...store.toasts],
     () => {
-      // The countdown of a new toast starts at once, but nobody sees the toast yet.
-      if (document.hidden) store.pause()
       const lostPointer = pointedAt !== undefined && !isListed(pointedAt)
       const lostFocus = focused !== undefined && !isListed(focused)
       if (lostPointer) pointedAt = undefined
@@ -30,7 +28,8 @@ export function useToastAttention(store: ReturnType<typeof createToastStore>) {
         focused = undefined
         returnFocusTo?.focus()
       }
-      if (lostPointer || lostFocus) settle()
+      // The countdown of a new toast starts at once, also while the others stand still.
+      settle()
     },
   )
   useEventListener(document, 'visibilitychange', settle)

@@ -89,6 +89,21 @@ describe('countdown', () => {
     expect(shown()).toEqual([])
   })
 
+  it('stands still while the pointer is on another toast, also for a new one', async () => {
+    mount(Toaster)
+    toast('a')
+    await nextTick()
+    const read = document.querySelector('.tavro-toast')!
+    read.dispatchEvent(new Event('pointerenter'))
+    toast('b')
+    await nextTick()
+    vi.advanceTimersByTime(60_000)
+    expect(shown()).toHaveLength(2)
+    read.dispatchEvent(new Event('pointerleave'))
+    vi.advanceTimersByTime(4000)
+    expect(shown()).toEqual([])
+  })
+
   it('stands still while the page is hidden', async () => {
     mount(Toaster)
     toast('a')
