@@ -66,7 +66,7 @@ it('allows a computer, and takes back an unused key, though the first answer is 
 })
 
 it('takes back an unused key while the page behind reads its list of computers', async () => {
-  let answer = (_: object[]) => {}
+  let answer = (_computers: object[]) => {}
   const answers: Answers = {
     [COMPUTERS]: [{ id: 'r' }],
     'DELETE /users/me/runtimes/r': {},
