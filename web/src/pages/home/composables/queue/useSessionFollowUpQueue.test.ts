@@ -82,6 +82,14 @@ it.each<[string, (first: SessionQueueItem) => Promise<void>, SessionQueues]>([
   await expect(change(queue.items.value[1]!)).resolves.toBeUndefined()
 })
 
+it('does not call a steer a failure that the browser repeated after the connection broke', async () => {
+  vi.mocked(api.promoteFollowUpQueueItemToSteer).mockRejectedValue({ status: 409 })
+  const [, first] = queue.items.value
+  await expect(queue.steer(first!)).rejects.toEqual({ status: 409 })
+  vi.mocked(api.fetchSessionQueues).mockResolvedValue({ steer: listOf('first') })
+  await expect(queue.steer(first!)).resolves.toBeUndefined()
+})
+
 it('says that a text could not be removed because it was sent', async () => {
   const refusal = { status: 409 }
   vi.mocked(api.deleteFollowUpQueueItem).mockRejectedValue(refusal)

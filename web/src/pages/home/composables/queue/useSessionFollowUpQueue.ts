@@ -11,7 +11,7 @@ import {
   watch,
 } from 'vue'
 import * as api from '@/composables/api/useChat.chat-api'
-import { isApiErrorAnswered } from '@/lib/api-error'
+import { apiErrorStatus, isApiErrorAnswered } from '@/lib/api-error'
 import type { QueueItem } from '@/store/chat/types'
 import { createGeneration } from '@/utils/generation'
 import { isSameJson } from '@/utils/records'
@@ -115,8 +115,10 @@ export function useSessionFollowUpQueue(
       if (loading.value) refreshQuietly()
     } catch (failure) {
       if (isCurrent()) await refresh()
-      const isLost = !isApiErrorAnswered(failure) && isDone(items.value.find(({ item_id }) => item_id === id))
-      if (isCurrent() && !isLost) throw failure
+      const found = items.value.find(({ item_id }) => item_id === id)
+      // A browser repeats a request whose connection broke, and that is refused if the first one got through.
+      const isOpen = !isApiErrorAnswered(failure) || (found && apiErrorStatus(failure) === 409)
+      if (isCurrent() && !(isOpen && isDone(found))) throw failure
     } finally {
       if (isCurrent()) busy.delete(id)
     }
