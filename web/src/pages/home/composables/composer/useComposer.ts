@@ -49,6 +49,7 @@ export function useComposer({ pane }: { pane: ChatPane }) {
     botId: () => pane.botId,
     tabId: () => pane.target.viewId,
     sessionId: () => pane.target.sessionId ?? '',
+    isReadOnly: () => pane.composerReadOnly,
     inputText: draft,
     holdsReturnedInput: () => holdsReturnedInput.value,
     hasOpenTab({ key, botId, sessionId, windowId: writtenIn }) {

@@ -29,20 +29,21 @@ beforeEach(() => {
 })
 
 function composer({ botId = 'mira', tabId = 'chat:1', sessionId = 'harbour' } = {}) {
-  const [bot, inputText] = [ref(botId), ref('')]
+  const [bot, session, inputText] = [ref(botId), ref(sessionId), ref('')]
   const scope = effectScope()
   scope.run(() =>
     useComposerDrafts({
       botId: () => bot.value,
       tabId: () => tabId,
-      sessionId: () => sessionId,
+      sessionId: () => session.value,
+      isReadOnly: () => session.value === 'read-only',
       inputText,
       holdsReturnedInput: () => false,
       hasOpenTab: ({ key }) => key === openTab,
       openDraftBehind: () => `chat:${(lastTab += 1)}`,
     }),
   )
-  return { bot, inputText, close: () => scope.stop() }
+  return { bot, session, inputText, close: () => scope.stop() }
 }
 
 function type(text: string, place?: Parameters<typeof composer>[0]) {
@@ -115,6 +116,15 @@ it('has what was typed in a tab that is gone in the next tab with that chat', as
   expect(await textOnOpening({ ...newChat, tabId: 'chat:2' })).toBe('Half a thought')
   openTab = 'mira:chat:2'
   expect(await textOnOpening(newChat)).toBe('')
+})
+
+it('leaves a text to its chat while the tab shows one that takes no messages', async () => {
+  const { inputText, session, close } = composer({ sessionId: '' })
+  inputText.value = 'Half a thought'
+  session.value = 'read-only'
+  await flushPromises()
+  close()
+  expect(await textOnOpening({ tabId: 'chat:2', sessionId: '' })).toBe('Half a thought')
 })
 
 it('gives a chat of its own to what another window wrote in its new chat, with its choices', async () => {

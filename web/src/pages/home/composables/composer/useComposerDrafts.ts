@@ -15,6 +15,8 @@ export interface ComposerDraftsOptions {
   tabId: () => string
   /** Empty for a new chat. */
   sessionId: () => string
+  /** The chat takes no messages, so a text that its tab holds is not for it. */
+  isReadOnly?: () => boolean
   inputText: Ref<string>
   /** The text, or its beginning, was sent from here and has come back. */
   holdsReturnedInput: () => boolean
@@ -29,6 +31,7 @@ export function useComposerDrafts({
   botId,
   tabId,
   sessionId,
+  isReadOnly = () => false,
   inputText,
   holdsReturnedInput,
   hasOpenTab,
@@ -71,7 +74,7 @@ export function useComposerDrafts({
   watch(
     [inputDraftKey, sessionId],
     async ([key]) => {
-      if (!key) return
+      if (!key || isReadOnly()) return
       save()
       let isShown = true
       onWatcherCleanup(() => (isShown = false))
