@@ -133,6 +133,14 @@ describe('the newest page', () => {
     transcript.replaceMessages(stored(page), { keepEarlier: true })
     expect(keys(transcript.messages)).toEqual(stored(expected).map(({ id }) => id))
   })
+
+  it('shows no turn twice that stood before it', () => {
+    const { transcript } = openTranscript()
+    const [question, answer, report] = exchanges(1, 2)
+    transcript.replaceMessages([report!, question!, answer!])
+    transcript.replaceMessages([question!, answer!, report!], { keepEarlier: true })
+    expect(keys(transcript.messages)).toEqual(['u1', 'a1', 'u2'])
+  })
 })
 
 it('keeps what only the live run told of an error', () => {

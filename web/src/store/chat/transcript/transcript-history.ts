@@ -60,11 +60,12 @@ export function createTranscriptHistory(deps: TranscriptHistoryDeps): Transcript
     replaceMessages(turns, { preserveLive = true, keepEarlier = false } = {}) {
       const page = turnsForPage(turns)
       const start = keepEarlier ? list.turns.findIndex(({ id }) => id === page[0]?.id) : -1
-      const earlier = list.turns.slice(0, Math.max(0, start))
+      const pageIds = new Set(page.map(({ id }) => id))
+      const earlier = list.turns.slice(0, Math.max(0, start)).filter(({ id }) => !pageIds.has(id))
       const inPage = new Set(page.map(turnIdentityKey).filter(Boolean))
       const retained = preserveLive
         ? list.turns
-            .slice(earlier.length)
+            .slice(Math.max(0, start))
             .filter((turn) => isLiveBoundaryTurn(turn) && !inPage.has(turnIdentityKey(turn)))
         : []
       showPage(page, mergeRetainedByPosition([...earlier, ...page], retained))
