@@ -88,8 +88,10 @@ it('saves no half-typed rule when one looks at another window', async () => {
   expect(field.element.value).toBe('/data/**\n/')
   expect(list.emitted('commit')).toBeUndefined()
   await field.setValue('/data/**\n/tmp/**')
+  // A colleague's rule arrives meanwhile.
+  await list.setProps({ rules: ['/data/**', '/etc/**'] })
   field.element.blur()
-  expect(list.emitted('commit')).toEqual([[['/data/**', '/tmp/**']]])
+  expect(list.emitted('commit')).toEqual([[['/data/**', '/etc/**', '/tmp/**']]])
 })
 
 it('shows the policy that the server has when only the answer to its change was lost', async () => {
