@@ -22,7 +22,6 @@ async function openInvoice(answer: () => Response) {
   const wrapper = mount(InvoiceDocument, { global: { plugins: [createPinia(), PiniaColada, i18n, router] } })
   onTestFinished(() => {
     wrapper.unmount()
-    vi.useRealTimers()
     vi.unstubAllGlobals()
   })
   await flushPromises()
@@ -43,7 +42,6 @@ it("edits the buyer's details that a colleague has saved since the invoice was o
     Response.json({ invoice: { invoice_no: 'INV-1', billing_address: { name } } }),
   )
   name = 'New Ltd'
-  vi.setSystemTime(Date.now() + 60_000)
   await wrapper.findAll('button').at(-2)!.trigger('click')
   await flushPromises()
   expect(document.querySelector<HTMLInputElement>('[role=dialog] input')?.value).toBe('New Ltd')

@@ -18,7 +18,6 @@ it('edits what a colleague has saved since the page was opened, and saves it tho
   const wrapper = mount(BillingProfileSection, { global: { plugins: [createPinia(), PiniaColada, i18n] } })
   await flushPromises()
   legal_name = 'New Ltd'
-  vi.setSystemTime(Date.now() + 60_000)
   await wrapper.get('button').trigger('click')
   await flushPromises()
   expect(document.querySelector<HTMLInputElement>('[role=dialog] input')?.value).toBe('New Ltd')
@@ -27,6 +26,5 @@ it('edits what a colleague has saved since the page was opened, and saves it tho
   await flushPromises()
   expect(document.querySelector('[role=alert]')).toBeNull()
   wrapper.unmount()
-  vi.useRealTimers()
   vi.unstubAllGlobals()
 })
