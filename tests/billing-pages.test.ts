@@ -137,6 +137,9 @@ it('corrects the buyer of an invoice, and prints a long one on A4 pages', async 
   await page.waitForURL('**/invoices/INV-1013')
   await button(page, 'Edit billing details').click()
   await page.getByLabel('Company or legal name').fill('Northwind Rail B.V.')
+  await control('fail', { call: 'PATCH /api/v1/finance/invoices/*', status: 503 })
+  await page.keyboard.press('Enter')
+  await page.getByText('Request ID').waitFor()
   await page.keyboard.press('Enter')
   await page.getByRole('article').getByText('Northwind Rail B.V.').waitFor()
 
