@@ -118,6 +118,15 @@ it('saves approval rules when their field is left, and returns to those in force
   await rules.blur()
   await errorToast(page).waitFor()
   await expect.poll(() => rules.inputValue()).toBe('/etc/**\n.env*')
+
+  await button(page, 'Bots').first().click()
+  await page.waitForURL(/settings\/bots$/)
+  await page.goBack()
+  await rules.fill('/srv/**')
+  await page.goForward()
+  await expect
+    .poll(() => writes.at(-1))
+    .toMatchObject({ tool_approval_config: { write: { force_review_globs: ['/srv/**'] } } })
 })
 
 it('shows no figures, limits or settings for reads that failed', async () => {

@@ -72,7 +72,7 @@ export function useToolApprovalForm(botId: string) {
     onError: (failure) => toastApiError(failure, t('bots.toolApproval.saveFailed')),
   })
 
-  useAutosaveQueue({
+  const { scheduleSync } = useAutosaveQueue({
     form,
     synced,
     buildJobs: (changed) =>
@@ -84,7 +84,10 @@ export function useToolApprovalForm(botId: string) {
 
   function change(targetId: string, config: ToolApprovalConfig) {
     const shown = form[targetId]
-    if (shown && !toolApprovalConfigsEqual(shown, config)) form[targetId] = config
+    if (!shown || toolApprovalConfigsEqual(shown, config)) return
+    form[targetId] = config
+    // A field is also left when one goes back from the page, which then watches the form no more.
+    scheduleSync()
   }
 
   return { targets, form, error, isLoading, refetch, change }
