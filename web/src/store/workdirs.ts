@@ -70,7 +70,7 @@ export const useWorkdirsStore = defineStore('workdirs', () => {
   const selection = useChatSelectionStore()
   useEventListener(window, 'focus', () => {
     const botId = trimmedText(selection.currentBotId)
-    if (!loadedBots.has(botId)) return
+    if (!workdirsByBot.value.has(botId)) return
     refreshWorkdirs(botId).catch((error: unknown) => console.warn('[workdirs] reading again failed', error))
   })
 

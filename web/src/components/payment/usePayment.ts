@@ -30,7 +30,7 @@ import {
 import { usePaymentMethods } from '@/composables/api/usePaymentMethods'
 import { getPaymentIntent, usePaymentOptions } from '@/composables/api/useWalletTopup'
 import { getCurrentTeamId } from '@/lib/api-client'
-import { repeatIfUnanswered, shouldPreserveIdempotencyKeyOnError } from '@/lib/api-error'
+import { repeatIfUnanswered } from '@/lib/api-error'
 import { resolveApiErrorMessage } from '@/lib/api-error-text'
 import { createGeneration, type IsCurrent } from '@/utils/generation'
 import { buildBillingCheckoutReturnPath } from '@/utils/payment-return'
@@ -114,8 +114,8 @@ export function usePayment(options: PaymentOptions) {
   const step = shallowRef<PaymentStep>()
   const failure = shallowRef<{ text: string; raw?: unknown }>()
   const selection = shallowRef<PaySelection | null>(null)
-  /** The team of a call whose answer was lost: its billing data may have changed. */
-  let uncertainTeamId = ''
+  /** The team of a payment that has failed: its billing data may have changed all the same. */
+  let failedTeamId = ''
   let lastSent = { order: {}, key: '' }
   /** A payment that may have been made here, until this dialog has reported how it ended. */
   let followedIntentId = ''
@@ -193,7 +193,7 @@ export function usePayment(options: PaymentOptions) {
       if (attempt.isCurrent()) await request.onAnswer(answer, attempt)
       else if (answer.status !== 'SUCCEEDED') await leaveUnseen(answer.intent_id, attempt, sent)
     } catch (error) {
-      if (shouldPreserveIdempotencyKeyOnError(error)) uncertainTeamId = attempt.teamId
+      failedTeamId = attempt.teamId
       if (attempt.isCurrent() && !request.onFailure?.(error)) failWith(error)
     } finally {
       if (attempt.isCurrent()) submitting.value = false
@@ -298,8 +298,8 @@ export function usePayment(options: PaymentOptions) {
     confirming.value = false
     step.value = undefined
     clearError()
-    schedulePostSettlementBillingRefresh(queryCache, uncertainTeamId)
-    uncertainTeamId = ''
+    schedulePostSettlementBillingRefresh(queryCache, failedTeamId)
+    failedTeamId = ''
     options.onReset?.()
     // A payment on its provider's page is followed since it was handed over.
     if (isHostedRedirectDescriptor(left?.checkout)) return

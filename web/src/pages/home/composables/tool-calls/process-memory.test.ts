@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest'
-import { effectScope, shallowRef } from 'vue'
+import { effectScope, nextTick, shallowRef } from 'vue'
 import { reasoning, tool } from '@/store/chat/chat.fixtures'
 import type { ChatAssistantTurn } from '@/store/chat/types'
 import {
@@ -66,14 +66,27 @@ it('does not count a change of the clock as thinking', () => {
   expect(store.getDuration('turn', reasoning(1))).toBe(2000)
 })
 
-it('does not count the time spent in another chat as thinking', () => {
-  vi.useFakeTimers()
-  const thinking = { id: 'left', streaming: true, messages: [reasoning(1)] } as unknown as ChatAssistantTurn
+/** Shows a thinking bot's turn for a while, at the end of which it may have an answer. */
+async function watchTurn(id: string, isThinking: boolean, ms: number, isThinkingAfter = isThinking) {
+  const turnOf = (streaming: boolean) =>
+    ({ id, streaming, messages: [reasoning(1)] }) as unknown as ChatAssistantTurn
+  const turn = shallowRef(turnOf(isThinking))
   const shown = effectScope()
-  shown.run(() => useReasoningTiming(shallowRef(thinking)))
+  shown.run(() => useReasoningTiming(turn))
+  vi.advanceTimersByTime(ms)
+  turn.value = turnOf(isThinkingAfter)
+  await nextTick()
   shown.stop()
+}
+
+it('measures a thought past a look at another chat, but not one that has ended meanwhile', async () => {
+  vi.useFakeTimers()
+  await watchTurn('long', true, 5000)
+  vi.advanceTimersByTime(10_000)
+  await watchTurn('long', true, 45_000, false)
+  await watchTurn('left', true, 5000)
   vi.advanceTimersByTime(3_600_000)
-  effectScope().run(() => useReasoningTiming(shallowRef({ ...thinking, streaming: false })))
+  await watchTurn('left', false, 0)
   vi.useRealTimers()
-  expect(getReasoningDuration('left', reasoning(1))).toBe(0)
+  expect(['long', 'left'].map((id) => getReasoningDuration(id, reasoning(1)))).toEqual([60_000, 0])
 })

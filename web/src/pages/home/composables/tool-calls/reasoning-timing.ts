@@ -24,7 +24,7 @@ export function createReasoningTimingStore(now: () => number = elapsed, maximum 
         timings.set(key, { durationMs: Math.max(1, now() - timing.startedAt) })
       }
     },
-    /** Gives up a thought that is no longer watched, since its end may go unseen. */
+    /** Gives up a thought whose end went unseen. */
     abandon(turnId: string, block: Block) {
       const key = processBlockKey(turnId, block)
       if ('startedAt' in (timings.get(key) ?? {})) timings.delete(key)

@@ -1,4 +1,4 @@
-import { onScopeDispose, type Ref, watch } from 'vue'
+import { type Ref, watch } from 'vue'
 import type { ChatAssistantTurn } from '@/store/chat/types'
 import { lastOutputIndex } from '../messages/message-render-nodes'
 import { abandonReasoning, finalizeReasoning, markReasoningSeen } from './reasoning-timing'
@@ -14,19 +14,17 @@ export function useReasoningTiming(turn: Readonly<Ref<ChatAssistantTurn>>) {
   // Runs before the blocks are drawn, since they read what is measured here.
   watch(
     () => turn.value.streaming && outputOf(turn.value),
-    (isStreaming) => {
+    (isStreaming, before) => {
       const { id, messages } = turn.value
+      // When the turn comes back on screen, nobody knows when a thought has ended meanwhile.
+      const end = before === undefined ? abandonReasoning : finalizeReasoning
       const last = lastOutputIndex(messages)
       messages.forEach((block, index) => {
         if (block.type !== 'reasoning') return
         if (isStreaming) markReasoningSeen(id, block)
-        if (!isStreaming || index < last) finalizeReasoning(id, block)
+        if (!isStreaming || index < last) end(id, block)
       })
     },
     { immediate: true },
   )
-  onScopeDispose(() => {
-    const { id, messages } = turn.value
-    for (const block of messages) if (block.type === 'reasoning') abandonReasoning(id, block)
-  })
 }
