@@ -13,7 +13,7 @@ import { parseArgs } from 'node:util'
 import { chromium } from 'playwright-core'
 import { build, preview } from 'vite'
 
-const { values } = parseArgs({ options: { runs: { type: 'string', default: '3' } } })
+const { values } = parseArgs({ options: { runs: { type: 'string', default: '3' } }, allowPositionals: true })
 const outDir = mkdtempSync(join(tmpdir(), 'rich-text-'))
 const site = {
   configFile: fileURLToPath(new URL('./vite.config.ts', import.meta.url)),
