@@ -14,8 +14,8 @@ import { useQuery } from '@/lib/query'
 export type WebProviderKind = 'search' | 'fetch'
 export type MediaDomain = 'speech' | 'transcription' | 'video'
 
-export const WEB_PROVIDERS = { search: getSearchProviders, fetch: getFetchProviders }
-export const MEDIA_PROVIDERS = {
+const WEB_PROVIDERS = { search: getSearchProviders, fetch: getFetchProviders }
+const MEDIA_PROVIDERS = {
   speech: getSpeechProviders,
   transcription: getTranscriptionProviders,
   video: getVideoProviders,

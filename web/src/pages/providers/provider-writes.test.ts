@@ -28,7 +28,6 @@ function openPage() {
       useProviderWrites<Entry>({
         listKey: 'providers',
         draftName: ({ vendor }) => vendor,
-        readList: async () => ({ data: onServer }),
         onReplaced,
       }),
     ),
@@ -56,36 +55,19 @@ it('creates a draft once, although the page is left and opened again meanwhile',
   expect(second.onReplaced).toHaveBeenCalledOnce()
 })
 
-it('creates a draft once, although the answer to its creation is lost', async () => {
+it('keeps a refused draft in place of the record that a colleague has made, until it is left', async () => {
   const { writes } = openPage()
-  const lost = save(writes, 'first', () => Promise.reject(new Error('line cut')))
-  const next = save(writes, 'last')
-  await expect(lost).rejects.toThrow('line cut')
-  await next
-  expect(onServer).toMatchObject([{ key: 'last' }])
+  const read = vi.spyOn(app.runWithContext(useQueryCache), 'invalidateQueries')
+  await expect(writes.run('save', () => Promise.reject(new Error('name taken')))).rejects.toThrow()
+  expect(read).not.toHaveBeenCalled()
+  writes.leave()
+  await vi.waitFor(() => expect(read).toHaveBeenCalledWith({ key: ['providers'] }))
 })
 
-it('goes on with a record whose creation lost its answer, and hears of any other failure', async () => {
-  const { writes } = openPage()
-  const refused = new Error('name taken')
-  const create = (isMade: boolean) =>
-    writes.create(() => {
-      if (isMade) onServer = [{ ...DRAFT, id: 'made' }]
-      return Promise.reject(refused)
-    })
-  await expect(create(false)).rejects.toBe(refused)
-  expect(await create(true)).toMatchObject({ id: 'made' })
-})
-
-it('drops the queue of a page that is left, unless a creation may have lost its answer', async () => {
+it('drops the queue of a page that is left', () => {
   const idle = openPage()
   idle.close()
-  const failed = openPage()
-  expect(failed.writes).not.toBe(idle.writes)
-  await expect(save(failed.writes, 'first', () => Promise.reject(new Error('line cut')))).rejects.toThrow()
-  failed.close()
-  await save(openPage().writes, 'last')
-  expect(onServer).toMatchObject([{ key: 'last' }])
+  expect(openPage().writes).not.toBe(idle.writes)
 })
 
 it.each([

@@ -6,10 +6,8 @@
 import { useQueryCache } from '@pinia/colada'
 import { defineStore } from 'pinia'
 import { markRaw, onScopeDispose, ref, shallowReactive } from 'vue'
-import { listOf } from '@/composables/api/useProviderLists'
 import { useRefresh } from '@/composables/api/useProviderModelCatalog'
 import { getCurrentTeamId, teamHeader } from '@/lib/api-client'
-import { doneOrFound } from '@/lib/api-error'
 import { onAuthSessionCleared } from '@/lib/auth-session'
 import type { ConfigValues } from './useConfigForm'
 
@@ -34,11 +32,11 @@ export interface ProviderWrites<Entry, Values = ConfigValues> {
   /** A write of the switch, which shows `value` until the write has ended. */
   runSwitch: (value: boolean, work: (stored: Stored<Entry> | undefined) => Promise<unknown>) => Promise<void>
   pendingEnable: () => boolean | undefined
-  /** Sends a creation and resolves to its record, also when the server made it and only the answer was lost. */
-  create: (send: () => Promise<{ data: Entry }>) => Promise<Entry>
   /** Shows the server's answer at once, before the list is read again. */
   show: (answer: Entry) => Stored<Entry>
   forget: () => void
+  /** To be called when the provider's pane closes. */
+  leave: () => void
 }
 export type Stored<Entry> = Entry & { id: string }
 
@@ -48,7 +46,6 @@ interface Options<Entry, Values> {
   alsoStale?: string[]
   /** The same for a draft and for the record made of it. */
   draftName: (entry: Entry) => string
-  readList: (request: TeamRequest) => Promise<{ data: Entry[] }>
   /** Called in the tick in which the list changes, so that the address can follow; with no record after a deletion. */
   onReplaced?: (writes: ProviderWrites<Entry, Values>, record: Entry | undefined) => void
 }
@@ -64,7 +61,7 @@ interface Queue<Entry, Values> {
   writes: ProviderWrites<Entry, Values>
   /** The page that asked for the queue last. */
   page?: Pick<Options<Entry, Values>, 'onReplaced'>
-  /** No write is under way or waits for another try, and no creation may have lost its answer. */
+  /** No write is under way or waits for another try. */
   isSettled: () => boolean
 }
 
@@ -72,7 +69,6 @@ export function useProviderWrites<Entry extends { id?: string }, Values = Config
   listKey,
   alsoStale = [],
   draftName,
-  readList,
   onReplaced,
 }: Options<Entry, Values>) {
   const cache = useQueryCache()
@@ -94,7 +90,6 @@ export function useProviderWrites<Entry extends { id?: string }, Values = Config
 
   function createQueue(teamId: string, first: Entry): Queue<Entry, Values> {
     let known = first
-    let hasFailed = false
     let lastFailed = false
     let typed: Values | undefined
     let tail: Promise<unknown> = Promise.resolve()
@@ -105,13 +100,8 @@ export function useProviderWrites<Entry extends { id?: string }, Values = Config
     /** The cached list is another one after a team switch or a sign-out. */
     const ownsList = () => teamId === getCurrentTeamId() && queues.get(nameOf(teamId, known)) === queue
 
-    /** A creation that failed may only have lost its answer. */
-    const mayHaveLostRecord = () => hasFailed && !known.id
-
-    async function findLostRecord() {
-      const records = listOf(await readList(writes.request))
-      return records.find((each) => draftName(each) === draftName(known))
-    }
+    const isRefusedDraft = () => lastFailed && !known.id
+    const refreshLists = () => refresh(listKey, ...alsoStale)
 
     const writes: ProviderWrites<Entry, Values> = {
       key: Symbol(),
@@ -122,19 +112,22 @@ export function useProviderWrites<Entry extends { id?: string }, Values = Config
         running.push(kind)
         const result = tail
           .then(async () => {
-            const lost = mayHaveLostRecord() && (await findLostRecord())
-            if (lost) writes.show(lost)
             const done = await work(stored())
             lastFailed = false
             typed = undefined
             return done
           })
+          .catch((failure: unknown) => {
+            lastFailed = true
+            throw failure
+          })
           .finally(() => {
             running.shift()
-            refresh(listKey, ...alsoStale)
+            // A colleague may have set the same one up. That record would take the place of the draft and its typed key.
+            if (!isRefusedDraft()) refreshLists()
           })
         // The caller hears of a failure; the next write runs all the same.
-        tail = result.catch(() => (hasFailed = lastFailed = true))
+        tail = result.catch(() => {})
         return result
       },
       keepTyped(values) {
@@ -149,11 +142,6 @@ export function useProviderWrites<Entry extends { id?: string }, Values = Config
           pendingEnable.value = undefined
         }
       },
-      create: (send) =>
-        doneOrFound(
-          send().then(({ data }) => data),
-          findLostRecord,
-        ),
       show(answer) {
         const { id } = answer
         if (!id) {
@@ -184,10 +172,11 @@ export function useProviderWrites<Entry extends { id?: string }, Values = Config
         )
         queue.page?.onReplaced?.(writes, undefined)
       },
+      leave: () => void tail.then(() => isRefusedDraft() && refreshLists()),
     }
     const queue: Queue<Entry, Values> = {
       writes,
-      isSettled: () => running.length === 0 && !lastFailed && !mayHaveLostRecord(),
+      isSettled: () => running.length === 0 && !lastFailed,
     }
     return queue
   }

@@ -1,10 +1,11 @@
+import { toast } from '@tavro/ui'
 import { expect, it, vi } from 'vitest'
 import { defineComponent, h, provide } from 'vue'
 import { routerKey } from 'vue-router'
 import { mountWithAnswers } from '@/lib/answering-server.fixtures'
 import ConnectProvider from './index.vue'
 
-it('opens the provider of an import link although the answer to its creation was lost', async () => {
+it("leaves the provider alone that has an import link's name, and tells of it", async () => {
   const link = {
     kind: 'tavro-provider-import',
     v: 1,
@@ -18,22 +19,11 @@ it('opens the provider of an import link although the answer to its creation was
     provide(routerKey, { replace } as never)
     return () => h(ConnectProvider)
   })
-  const stored: object[] = []
-  const { wrapper } = await mountWithAnswers(
-    page,
-    {},
-    {
-      get 'GET /providers'() {
-        return [...stored]
-      },
-      get 'POST /providers'() {
-        stored.push({ id: 'new', name: 'A' })
-        return 504
-      },
-    },
-  )
+  const answers = { 'GET /providers': [{ id: 'of-a-colleague', name: 'A' }], 'POST /providers': 409 }
+  const { wrapper, calls } = await mountWithAnswers(page, {}, answers)
+  const told = vi.spyOn(toast, 'error')
   await wrapper.findAll('button')[1]!.trigger('click')
-  await vi.waitFor(() =>
-    expect(replace).toHaveBeenCalledWith({ name: 'providers', query: { provider: 'new' } }),
-  )
+  await vi.waitFor(() => expect(told).toHaveBeenCalled())
+  expect(replace).not.toHaveBeenCalledWith(expect.objectContaining({ name: 'providers' }))
+  expect(calls).toEqual(['POST /providers'])
 })

@@ -7,7 +7,7 @@ import CreateModel from './create-model.vue'
 it('tells of a refused save by name, not at a field of the model that was opened meanwhile', async () => {
   let answer = (_refusal: Response) => {}
   const saving = new Promise<Response>((resolve) => (answer = resolve))
-  const props = { ensureProviderId: () => 'p', listed: [] }
+  const props = { ensureProviderId: () => 'p' }
   const { wrapper } = await mountWithAnswers(CreateModel, props, { 'PUT /models/a': saving })
   const refused = vi.spyOn(toast, 'error')
   const { edit } = wrapper.vm as unknown as { edit: (model: object) => void }
