@@ -9,12 +9,11 @@ import { configureRuntime, getCurrentTeamId, setupApiClient } from '@/lib/api-cl
 import { dismissFailures } from '@/lib/api-error-request'
 import { loadMissingStylesheets } from '@/lib/chunk-load-error'
 import { showBootFailure } from '@/lib/boot-splash'
-import { reportAfterProviderSignIn } from '@/store/auth/browser-timezone'
+import { reportAfterSignIn } from '@/store/auth/browser-timezone'
 import { DesktopServerManagedKey } from '@/lib/desktop-shell'
 import { KEYBOARD_REGISTRY } from '@/lib/keyboard-commands'
 import { followAuthSession } from '@/store/auth/person'
 import { configureProviderIconLoader } from '@/lib/provider-icon-cache'
-import { keepPreferences } from '@/lib/preference-copy'
 import {
   createQueryCachePersistencePlugin,
   readSavedQueryCache,
@@ -28,7 +27,6 @@ import {
 import { loadMainSection, standalonePages } from '@/routes/page-loaders'
 import { onTeamLoss } from '@/store/team'
 import { useWorkspaceTabsStore } from '@/store/workspace-tabs'
-import { restoreLocalStorage } from '@/utils/kept-storage'
 import { loadKeptValues, onKeptValuesRefused } from '@/utils/kept-values'
 import { withTimeLimit } from '@/utils/time-limit'
 import App from './App.vue'
@@ -54,7 +52,7 @@ async function bootstrap(shell: ShellApi | undefined) {
   installFileDropGuard()
   installSelectionPasteGuard()
   const openHeldAddresses = shell && followShellNavigation(shell, router)
-  const [server] = await Promise.all([shell?.desktop.getServerStatus(), readStoredValues(shell)])
+  const [server] = await Promise.all([shell?.desktop.getServerStatus(), readStoredValues()])
   if (server) configureRuntime({ publicOrigin: server.publicOrigin, wsAuthMode: 'ticket' })
   setupApiClient({ onUnauthorized: openSignIn })
 
@@ -87,7 +85,7 @@ async function bootstrap(shell: ShellApi | undefined) {
   await Promise.all([whenQueryCacheRestored(), i18nReady, stylesReady])
   app.mount('#app')
   openHeldAddresses?.()
-  if (shell) void reportAfterProviderSignIn(router)
+  void reportAfterSignIn(router)
 }
 
 /** Without the style sheets that the document names, the page would be drawn bare. */
@@ -100,13 +98,9 @@ async function readyStyles() {
   }
 }
 
-async function readStoredValues(shell: ShellApi | undefined) {
+async function readStoredValues() {
   onKeptValuesRefused(() => toast.warning(i18n.global.t('chat.inputNotStored')))
-  const read = () => {
-    const restored = restoreLocalStorage()
-    const preferences = shell && keepPreferences(shell, restored)
-    return Promise.allSettled([loadKeptValues(), readSavedQueryCache(), restored, preferences])
-  }
+  const read = () => Promise.allSettled([loadKeptValues(), readSavedQueryCache()])
   await withTimeLimit(STORED_VALUES_LIMIT_MS, read).catch((failure: unknown) =>
     console.warn('[start] the stored values come too late', failure),
   )

@@ -1,5 +1,4 @@
 import { effectScope } from 'vue'
-import { onPersonForgotten } from '@/lib/auth-session'
 import { readTexts, useStoredJson } from '@/utils/stored-json'
 
 let shared: ReturnType<typeof createPinnedBots> | undefined
@@ -9,9 +8,6 @@ export const usePinnedBots = () => (shared ??= effectScope(true).run(createPinne
 
 function createPinnedBots() {
   const pinnedBotIds = useStoredJson('pinned-bot-ids', readTexts)
-  onPersonForgotten(() => {
-    pinnedBotIds.value = []
-  })
   const isPinned = (botId: string) => pinnedBotIds.value.includes(botId)
 
   return {

@@ -32,5 +32,4 @@ export const useTerminalCache = () => ({
   writeTerminalSnapshot,
   deleteTerminalSnapshot,
   clearTerminalSnapshotsForBot,
-  clearTerminalSnapshots: () => snapshots.clear(),
 })

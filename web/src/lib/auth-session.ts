@@ -1,37 +1,22 @@
 /**
- * The end of a sign-in: every store, cache and stream that holds something of the user resets on it. When a sign-in has
- * only expired, what the user typed or arranged stays, since they come back to it.
+ * The end of a sign-in: every store, cache and stream that holds something from the server resets on it. When a sign-in
+ * has only expired, what the person typed or arranged stays, since they come back to it.
  */
-import { clearKeptValues } from '@/utils/kept-values'
-import { endStoring, storeLocal } from '@/utils/kept-storage'
-import { safeLocalGet, safeSessionRemove } from '@/utils/safe-storage'
+import { removePersonsValues } from '@/utils/device-values'
+import { clearKeptValues, onKeptValuesCleared } from '@/utils/kept-values'
+import { endStoring, safeLocalGet, safeLocalRemove, safeLocalSet } from '@/utils/safe-storage'
 
 export const AUTH_SESSION_CLEARED_EVENT = 'tavro:auth-session-cleared'
-/** "logout" also when another user has signed in: the former one is gone for good. */
+/** "logout" also when another person has signed in: the former one is gone for good. */
 export type AuthSessionCleared = { reason: 'logout' | 'unauthorized' }
-
-const USER_SCOPED_STORAGE_KEYS = [
-  'chat-bot-id',
-  'chat-bot-route',
-  'chat-session-id',
-  'chat-explicit-selection',
-  'chat-draft-intent',
-  'chat-input-drafts',
-  'chat-input-draft-owners',
-  'chat-unsent-inputs',
-  'chat-composer-choices',
-  'pinned-bot-ids',
-  'bot-order',
-  'workspace-working-workdir',
-  'tavro:workbench:v1',
-  'workspace-layout',
-  'tavro:query-cache',
-]
 
 const SIGN_OUT_OWED_KEY = 'tavro:sign-out-owed'
 
 /** Remembers whether the server has still to hear of a sign-out. */
-export const oweSignOut = (isOwed: boolean) => storeLocal(SIGN_OUT_OWED_KEY, isOwed ? '1' : null)
+export function oweSignOut(isOwed: boolean) {
+  if (isOwed) safeLocalSet(SIGN_OUT_OWED_KEY, '1')
+  else safeLocalRemove(SIGN_OUT_OWED_KEY)
+}
 
 /**
  * Until the server has heard of a sign-out, the old cookie must not sign the user in again. The desktop shell has
@@ -39,40 +24,10 @@ export const oweSignOut = (isOwed: boolean) => storeLocal(SIGN_OUT_OWED_KEY, isO
  */
 export const isSignOutOwed = () => !window.api && safeLocalGet(SIGN_OUT_OWED_KEY) !== null
 
-let otherWindows: BroadcastChannel | undefined
-
-export function notifyAuthSessionCleared(reason: AuthSessionCleared['reason']) {
-  if (reason === 'logout') {
-    for (const key of USER_SCOPED_STORAGE_KEYS) {
-      storeLocal(key, null)
-      safeSessionRemove(key)
-    }
-    clearKeptValues()
-    otherWindows?.postMessage(reason)
-  }
-  tellThisWindow(reason)
-}
-
-const tellThisWindow = (reason: AuthSessionCleared['reason']) =>
+export const notifyAuthSessionCleared = (reason: AuthSessionCleared['reason']) =>
   window.dispatchEvent(
     new CustomEvent<AuthSessionCleared>(AUTH_SESSION_CLEARED_EVENT, { detail: { reason } }),
   )
-
-/**
- * Ends a sign-in in all windows of a browser together: a window that still showed the former person's text would store
- * it again, for the next person to find. `leave` is called in each window that has only heard of it.
- */
-export function followOtherWindows(leave: () => void) {
-  otherWindows = new BroadcastChannel('tavro:person-forgotten')
-  otherWindows.addEventListener('message', () => {
-    // Remove only this window's own values. The shared ones are gone already, and may be the next person's by now: a
-    // window that was suspended hears of it late.
-    for (const key of USER_SCOPED_STORAGE_KEYS) safeSessionRemove(key)
-    endStoring()
-    tellThisWindow('logout')
-    leave()
-  })
-}
 
 export function onAuthSessionCleared(callback: (detail: AuthSessionCleared) => void): () => void {
   const listener = (event: Event) => callback((event as CustomEvent<AuthSessionCleared>).detail)
@@ -80,8 +35,23 @@ export function onAuthSessionCleared(callback: (detail: AuthSessionCleared) => v
   return () => window.removeEventListener(AUTH_SESSION_CLEARED_EVENT, listener)
 }
 
-/** Calls back when what a person typed or arranged on this device has to go. */
-export const onPersonForgotten = (callback: () => void) =>
-  onAuthSessionCleared(({ reason }) => {
-    if (reason === 'logout') callback()
-  })
+/**
+ * Removes all that is stored of the person, and loads `address` anew, so that nothing of them stays in memory either.
+ * The other windows follow. Never resolves, since the page goes.
+ */
+export function forgetPerson(address: string): Promise<never> {
+  removePersonsValues('local')
+  clearKeptValues()
+  leave(address)
+  return new Promise(() => {})
+}
+
+/** The shared values are gone by now, and may be the next person's: a window that was suspended hears of it late. */
+function leave(address: string) {
+  removePersonsValues('session')
+  endStoring()
+  notifyAuthSessionCleared('logout')
+  window.location.replace(address)
+}
+
+onKeptValuesCleared(() => leave('/'))

@@ -1,5 +1,4 @@
 /** What the first-run wizard carries across its steps and across reloads of the window. */
-import { useSessionStorage } from '@vueuse/core'
 import { ref } from 'vue'
 import { type DirectAgentRuntime, isDirectBotAgentRuntime } from '@/utils/bot-agent-runtimes'
 import {
@@ -10,6 +9,7 @@ import {
   safeSessionSet,
 } from '@/utils/safe-storage'
 import { asText, isRecord, trimmedText } from '@/utils/records'
+import { useTabScopedStorage } from '@/utils/tab-scoped-storage'
 import { AGENT_AUTHORIZATION_KEYS } from './agent-authorization-draft'
 import { CREATION_STORAGE_KEYS } from './created-bot-session'
 
@@ -31,15 +31,14 @@ const LEGACY_SESSION_KEYS = [
   ONBOARDING_KEYS.createdBotId,
   ONBOARDING_KEYS.providerAddedCount,
 ]
-/** Half-finished bots of one user, which must not steer the next one. */
-const PERSONAL_SESSION_KEYS = [
+/** The half-finished bot of the wizard. */
+const BOT_SESSION_KEYS = [
   ONBOARDING_KEYS.providerId,
   ONBOARDING_KEYS.botResult,
   ONBOARDING_KEYS.botDraft,
   ...Object.values(CREATION_STORAGE_KEYS.onboarding),
   AGENT_AUTHORIZATION_KEYS.onboarding,
 ]
-const NEW_BOT_SESSION_KEYS = [...Object.values(CREATION_STORAGE_KEYS.form), AGENT_AUTHORIZATION_KEYS.form]
 
 /** The selection value of the built-in agent. */
 export const TAVRO_AGENT_VALUE = 'tavro'
@@ -61,7 +60,7 @@ export type OnboardingBotDraft = {
 /** The wizard's own state, one per page. */
 export const onboardingStep = ref(0)
 /** The team whose wizard has reached that step, and whose bot is stored. */
-export const onboardingTeamId = useSessionStorage('tavro:onboarding:team-id', '')
+export const onboardingTeamId = useTabScopedStorage('tavro:onboarding:team-id', '')
 export const onboardingCompleting = ref(false)
 export const onboardingIntroTextVisible = ref(false)
 
@@ -125,7 +124,7 @@ export const isOnboardingForced = () => safeLocalGet(ONBOARDING_KEYS.forceOnboar
 
 export function resetOnboardingSession() {
   botResult = null
-  for (const key of [...PERSONAL_SESSION_KEYS, ...LEGACY_SESSION_KEYS]) safeSessionRemove(key)
+  for (const key of [...BOT_SESSION_KEYS, ...LEGACY_SESSION_KEYS]) safeSessionRemove(key)
 }
 
 export function resetOnboardingState() {
@@ -137,7 +136,6 @@ export function resetOnboardingState() {
 
 export function forgetOnboarding() {
   safeLocalRemove(ONBOARDING_KEYS.introSeen)
-  for (const key of NEW_BOT_SESSION_KEYS) safeSessionRemove(key)
   resetOnboardingSession()
   resetOnboardingState()
 }

@@ -17,8 +17,8 @@ export type DesktopRouteGuardDeps = {
   hasOnboardingInProgress: () => boolean
   /** Whether the server has still to hear of a sign-out. The sign-in page tells it. */
   isSignOutOwed: () => boolean
-  /** Makes sure that the stores hold the data of the user who is signed in now. */
-  confirmPerson: () => Promise<void>
+  /** Makes sure that the page belongs to the person who is signed in now. Another one's starts anew at the address. */
+  confirmPerson: (address: string) => Promise<void>
   fetchPlatformUser: () => Promise<PlatformUser>
   fetchRuntimeState: ReadRuntimeState
   resolveTeamRuntimeAccess: typeof resolveTeamRuntimeAccess
@@ -53,9 +53,7 @@ export function createDesktopRouteGuard(deps: DesktopRouteGuardDeps) {
     if (name === 'create-team') return guardTeamCreation(to, creationAllowed)
 
     const teamStore = deps.useTeamStore()
-    await Promise.all([deps.confirmPerson(), teamStore.ensureLoaded()])
-    // The same list, unless `confirmPerson` has found another user and reset it.
-    const teams = await teamStore.ensureLoaded()
+    const [teams] = await Promise.all([teamStore.ensureLoaded(), deps.confirmPerson(to.fullPath)])
     if (!teamStore.currentTeamId || teams.length === 0) return withoutTeam()
     if (OPEN_WHILE_PROVISIONING.includes(name)) return true
 

@@ -17,11 +17,7 @@ it.each([
   expect([id, username, timezone].join(' ')).toBe(expected)
 })
 
-it('remembers who is here, and who has gone', () => {
-  const user = useUserStore()
-  const stored = () => JSON.parse(localStorage.getItem('user')!).userInfo.id
-  user.patchUserInfo({ id: '7' })
-  expect(stored()).toBe('7')
-  user.clearUserInfo()
-  expect(stored()).toBe('')
+it('remembers who is here', () => {
+  useUserStore().patchUserInfo({ id: '7' })
+  expect(JSON.parse(localStorage.getItem('user')!).userInfo.id).toBe('7')
 })

@@ -2,12 +2,10 @@ import { putUsersMe } from '@tavro/sdk'
 import { defineStore } from 'pinia'
 import { ref, watch } from 'vue'
 import { sdkApiUrl, sdkRawFetch } from '@/lib/api-client'
-import { forgetOnboarding } from '@/lib/onboarding-session'
 import { startReadLimit } from '@/lib/platform-api'
 import { fetchPlatformUser, type PlatformUser } from '@/lib/platform-user'
 import { asRecord, isRecord, parseJson } from '@/utils/records'
-import { storeLocal } from '@/utils/kept-storage'
-import { safeLocalGet } from '@/utils/safe-storage'
+import { safeLocalGet, safeLocalSet } from '@/utils/safe-storage'
 import { createGeneration, type IsCurrent } from '@/utils/generation'
 
 export type UserInfo = {
@@ -19,14 +17,7 @@ export type UserInfo = {
   timezone: string
 }
 
-const nobody = (): UserInfo => ({
-  id: '',
-  username: '',
-  role: '',
-  displayName: '',
-  avatarUrl: '',
-  timezone: 'UTC',
-})
+const NOBODY: UserInfo = { id: '', username: '', role: '', displayName: '', avatarUrl: '', timezone: 'UTC' }
 
 const STORAGE_KEY = 'user'
 
@@ -36,8 +27,8 @@ const STORAGE_KEY = 'user'
  */
 function createStoredUserInfo() {
   const { userInfo: stored } = asRecord(parseJson(safeLocalGet(STORAGE_KEY)))
-  const userInfo = ref<UserInfo>({ ...nobody(), ...asRecord(stored) })
-  watch(userInfo, (next) => storeLocal(STORAGE_KEY, JSON.stringify({ userInfo: next })), { flush: 'sync' })
+  const userInfo = ref<UserInfo>({ ...NOBODY, ...asRecord(stored) })
+  watch(userInfo, (next) => safeLocalSet(STORAGE_KEY, JSON.stringify({ userInfo: next })), { flush: 'sync' })
   return userInfo
 }
 
@@ -52,7 +43,6 @@ export const useUserStore = defineStore('user', () => {
   const recordGeneration = createGeneration()
   let profileLoaded = false
   let pendingProfile: Promise<void> | undefined
-  const profileGeneration = createGeneration()
   const examplesSaves = createGeneration()
 
   /** Reads the user's record in the current team, once; false when it can't be read. */
@@ -91,18 +81,13 @@ export const useUserStore = defineStore('user', () => {
   function loadPlatformProfile(): Promise<void> {
     if (profileLoaded) return Promise.resolve()
     if (pendingProfile) return pendingProfile
-    const isCurrent = profileGeneration.begin()
-    const load = readProfile(isCurrent).finally(() => {
-      if (isCurrent()) pendingProfile = undefined
-    })
-    pendingProfile = load
-    return load
+    pendingProfile = readProfile().finally(() => (pendingProfile = undefined))
+    return pendingProfile
   }
 
-  async function readProfile(isCurrent: IsCurrent) {
+  async function readProfile() {
     try {
-      const user = await fetchPlatformUser()
-      if (isCurrent()) acceptPlatformUser(user)
+      acceptPlatformUser(await fetchPlatformUser())
     } catch (error) {
       console.error('Failed to fetch platform profile:', error)
     }
@@ -163,15 +148,6 @@ export const useUserStore = defineStore('user', () => {
     pendingRecord = undefined
   }
 
-  function clearUserInfo() {
-    profileGeneration.advance()
-    profileLoaded = false
-    pendingProfile = undefined
-    userInfo.value = nobody()
-    invalidateMe()
-    forgetOnboarding()
-  }
-
   return {
     userInfo,
     onboardingCompleted,
@@ -185,6 +161,5 @@ export const useUserStore = defineStore('user', () => {
     setChatExamplesSidebarEntryHidden,
     markOnboardingCompleted,
     invalidateMe,
-    clearUserInfo,
   }
 })

@@ -69,16 +69,13 @@ it('starts new chats in the chosen folder as long as it can be used', async () =
   expect(store.sessionWorkdirIdFor('atlas')).toBe('')
 })
 
-it('forgets everything at the sign-out, also what is still on its way', async () => {
+it('drops what is still on its way at the sign-out', async () => {
   const store = useWorkdirsStore()
   await store.ensureWorkdirs('atlas')
-  store.setWorkingWorkdir('atlas', 'harbour')
   const late = store.ensureWorkdirs('mira')
   notifyAuthSessionCleared('logout')
   await late
   expect([store.workdirsFor('atlas'), store.workdirsFor('mira')]).toEqual([[], []])
-  expect(store.workingWorkdirFor('atlas')).toBeUndefined()
-  expect(localStorage.getItem('workspace-working-workdir')).toBe('{}')
 })
 
 it('drops the former person’s late answer while the next person’s is on its way', async () => {

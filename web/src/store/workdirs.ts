@@ -2,7 +2,7 @@ import { useEventListener } from '@vueuse/core'
 import { defineStore } from 'pinia'
 import { onScopeDispose, shallowReactive, shallowRef } from 'vue'
 import { fetchWorkdirs } from '@/composables/api/useWorkdirs'
-import { onAuthSessionCleared, onPersonForgotten } from '@/lib/auth-session'
+import { onAuthSessionCleared } from '@/lib/auth-session'
 import { useStoredValue } from '@/utils/stored-value'
 import { parseJson, stringRecord, trimmedText } from '@/utils/records'
 import { createGeneration } from '@/utils/generation'
@@ -79,18 +79,15 @@ export const useWorkdirsStore = defineStore('workdirs', () => {
     return workdir?.archived ? undefined : workdir
   }
 
-  const stopListening = onAuthSessionCleared(() => {
-    signIn.advance()
-    workdirsByBot.value = new Map()
-    loadedBots.clear()
-    failures.clear()
-    pendingLoads.clear()
-  })
-  const stopForgetting = onPersonForgotten(() => (workingFolders.value = {}))
-  onScopeDispose(() => {
-    stopListening()
-    stopForgetting()
-  })
+  onScopeDispose(
+    onAuthSessionCleared(() => {
+      signIn.advance()
+      workdirsByBot.value = new Map()
+      loadedBots.clear()
+      failures.clear()
+      pendingLoads.clear()
+    }),
+  )
 
   return {
     workdirsByBot,

@@ -22,6 +22,7 @@ let retryTimer: ReturnType<typeof setTimeout> | undefined
 let otherWindows: BroadcastChannel | undefined
 let refusals = 0
 let tellRefused = () => {}
+let tellCleared = () => {}
 
 function take(key: string, value: unknown) {
   if (value === undefined) values.delete(key)
@@ -33,13 +34,19 @@ export function onKeptValuesRefused(onRefused: () => void) {
   tellRefused = onRefused
 }
 
+/** `onCleared` is called when another window has removed all values. */
+export function onKeptValuesCleared(onCleared: () => void) {
+  tellCleared = onCleared
+}
+
 /** Await it before anything is read. */
 export async function loadKeptValues() {
   if (typeof indexedDB === 'undefined') return
   otherWindows = new BroadcastChannel('tavro:kept-values')
   otherWindows.addEventListener('message', ({ data }: MessageEvent<[string, unknown][] | 'cleared'>) => {
-    if (data === 'cleared') forget()
-    else for (const [key, value] of data) take(key, value)
+    if (data !== 'cleared') return data.forEach(([key, value]) => take(key, value))
+    forget()
+    tellCleared()
   })
   window.addEventListener('pagehide', write)
   for (const [prefixed, value] of await readLargeValues(PREFIX)) {

@@ -2,6 +2,8 @@
  * The page's own database. It takes values that are too large for local storage, and has a value on the disk at once,
  * where local storage may take a minute. Like `safe-storage` it never fails: trouble reads as empty.
  */
+import { hasStoringEnded } from './safe-storage'
+
 const DATABASE = 'tavro-large-values'
 const STORE = 'values'
 /** A part of the browser's storage that can be deleted with its files; elsewhere, what was removed stays readable. */
@@ -82,6 +84,7 @@ export async function readLargeValues(prefix: string): Promise<[key: string, val
 
 /** Writes the values; `undefined` removes one. Resolves to whether all of them are on the disk. */
 export async function writeLargeValues(values: Iterable<readonly [key: string, value: unknown]>) {
+  if (hasStoringEnded()) return false
   const isWritten = await withStore('readwrite', (store) => {
     for (const [key, value] of values) {
       if (value === undefined) store.delete(key)

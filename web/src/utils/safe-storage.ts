@@ -20,7 +20,17 @@ function read(area: Area, key: string): string | null {
   }
 }
 
+let hasEnded = false
+
+/** Call it when the page is about to go with its person: what it stores now would be the next person's. */
+export function endStoring() {
+  hasEnded = true
+}
+
+export const hasStoringEnded = () => hasEnded
+
 function write(area: Area, key: string, value: string): boolean {
+  if (hasEnded) return false
   try {
     storageOf(area).setItem(key, value)
     return true
@@ -31,6 +41,7 @@ function write(area: Area, key: string, value: string): boolean {
 }
 
 function remove(area: Area, key: string) {
+  if (hasEnded) return
   try {
     storageOf(area).removeItem(key)
   } catch (error) {
@@ -38,12 +49,11 @@ function remove(area: Area, key: string) {
   }
 }
 
-export function safeLocalKeys(): string[] {
+export function removeAllBut(area: Area, kept: ReadonlySet<string>) {
   try {
-    return Object.keys(window.localStorage)
+    for (const key of Object.keys(storageOf(area))) if (!kept.has(key)) remove(area, key)
   } catch (error) {
-    warn('local', 'list', '*', error)
-    return []
+    warn(area, 'list', '*', error)
   }
 }
 

@@ -1,7 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 import { computed, shallowRef, type WritableComputedRef } from 'vue'
-import { storeLocal } from './kept-storage'
-import { safeLocalGet } from './safe-storage'
+import { safeLocalGet, safeLocalSet } from './safe-storage'
 
 /** A value that lives in local storage under one key. Each write is stored at once; other windows' writes arrive. */
 export function useStoredValue<Value>(
@@ -20,7 +19,7 @@ export function useStoredValue<Value>(
     get: () => value.value,
     set(next) {
       value.value = next
-      storeLocal(key, write(next))
+      safeLocalSet(key, write(next))
     },
   })
 }

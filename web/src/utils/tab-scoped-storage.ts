@@ -2,10 +2,18 @@
  * A value that belongs to one window, so that two windows never steer each other. With a seed, a fresh window
  * starts from what the last active one left.
  */
-import { type RemovableRef, useSessionStorage } from '@vueuse/core'
+import { type RemovableRef, useStorage } from '@vueuse/core'
 import { watch } from 'vue'
-import { storeLocal } from './kept-storage'
-import { safeLocalGet, safeSessionGet, safeSessionSet } from './safe-storage'
+import {
+  safeLocalGet,
+  safeLocalRemove,
+  safeLocalSet,
+  safeSessionGet,
+  safeSessionRemove,
+  safeSessionSet,
+} from './safe-storage'
+
+const ownStorage = { getItem: safeSessionGet, setItem: safeSessionSet, removeItem: safeSessionRemove }
 
 export function seedTabScopedRaw(key: string): string | null {
   const own = safeSessionGet(key)
@@ -27,12 +35,16 @@ export function useTabScopedStorage<Value>(
   { seed = false, seedFrom = (own) => own }: SeedOptions = {},
 ): RemovableRef<Value> {
   if (seed) seedTabScopedRaw(key)
-  const value = useSessionStorage<Value>(key, defaults, { listenToStorageChanges: false })
+  const value = useStorage<Value>(key, defaults, ownStorage, { listenToStorageChanges: false })
   if (seed) {
     watch(
       value,
       // The raw text, never decoded: it reads back identically whatever its type.
-      () => storeLocal(key, seedFrom(safeSessionGet(key))),
+      () => {
+        const next = seedFrom(safeSessionGet(key))
+        if (next === null) safeLocalRemove(key)
+        else safeLocalSet(key, next)
+      },
       { deep: true, flush: 'post' },
     )
   }

@@ -15,16 +15,3 @@ export function decidePostConnectNavigation(input: {
   if (input.changed) return { clearAuth: true, destination: { path: '/login' } }
   return { clearAuth: false, destination: buildLoginRedirect(input.returnTo) }
 }
-
-export type SessionCleanupDeps = {
-  clearUserInfo: () => void
-  localStorage: Pick<Storage, 'removeItem'>
-  sessionStorage: Pick<Storage, 'clear'>
-}
-
-export function applyPostConnectSessionCleanup(clearAuth: boolean, deps: SessionCleanupDeps) {
-  if (!clearAuth) return
-  deps.clearUserInfo()
-  deps.localStorage.removeItem('user')
-  deps.sessionStorage.clear()
-}

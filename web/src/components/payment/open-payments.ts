@@ -13,7 +13,6 @@ import { schedulePostSettlementBillingRefresh } from '@/composables/api/billing/
 import type { PaymentIntent } from '@/composables/api/billing/payment-types'
 import { isPaymentIntentSettled, pollPaymentIntentSettled } from '@/composables/api/billing/settlement-polls'
 import { renderI18nMessage } from '@/i18n/catalogs'
-import { onPersonForgotten } from '@/lib/auth-session'
 import { useTeamStore } from '@/store/team'
 import { createGeneration, type IsCurrent } from '@/utils/generation'
 import { resolvePaymentDeclineMessage } from '@/utils/payment-decline'
@@ -129,7 +128,6 @@ export const useOpenPayments = defineStore('open-payments', () => {
     await Promise.all(payments.value.map((payment) => ask(payment, isCurrent)))
   }
   useEventListener(window, 'focus', askAll)
-  onPersonForgotten(() => (payments.value = []))
 
   const isOpen = (id: string) => payments.value.some(({ intentId }) => intentId === id)
 

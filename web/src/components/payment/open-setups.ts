@@ -12,7 +12,6 @@ import { confirmPaymentMethodSetup } from '@/composables/api/usePaymentMethods'
 import { renderI18nMessage } from '@/i18n/catalogs'
 import { apiErrorStatus, shouldPreserveIdempotencyKeyOnError } from '@/lib/api-error'
 import { toastApiError } from '@/lib/api-error-toast'
-import { onPersonForgotten } from '@/lib/auth-session'
 import { clearPurchaseReturn } from '@/utils/purchase-intent'
 import { isRecord } from '@/utils/records'
 import { useStoredJson } from '@/utils/stored-json'
@@ -89,7 +88,6 @@ export const useOpenSetups = defineStore('open-setups', () => {
 
   const askAll = () => Promise.all(setups.value.map(ask))
   useEventListener(window, 'focus', askAll)
-  onPersonForgotten(() => (setups.value = []))
 
   return { keep, keepAfter, forget, forgetOrders, askAll }
 })

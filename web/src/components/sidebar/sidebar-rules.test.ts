@@ -1,6 +1,5 @@
 import { expect, it } from 'vitest'
 import { usePinnedBots } from '@/composables/usePinnedBots'
-import { notifyAuthSessionCleared } from '@/lib/auth-session'
 import type { SessionSummary } from '@/store/chat/types'
 import { switcherBots } from './bot-switcher-list'
 import { computeMarqueeMotion } from './marquee-motion'
@@ -20,13 +19,6 @@ it.each([
   const bots = [{ id: 'alpha' }, { id: 'beta' }, { id: 'gamma' }, { id: 'delta', status: 'deleting' }]
   expect(ids(switcherBots(bots, sortBots, order))).toBe(shown)
   togglePin('gamma')
-})
-
-it('forgets the pinned bots of somebody who signed out', () => {
-  const { pinnedBotIds, togglePin } = usePinnedBots()
-  togglePin('alpha')
-  notifyAuthSessionCleared('logout')
-  expect(pinnedBotIds.value).toEqual([])
 })
 
 it.each([

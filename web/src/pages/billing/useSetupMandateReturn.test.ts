@@ -1,7 +1,6 @@
 import { toast } from '@tavro/ui'
 import { flushPromises } from '@vue/test-utils'
 import { afterEach, expect, it, vi } from 'vitest'
-import { notifyAuthSessionCleared } from '@/lib/auth-session'
 import { readPurchaseReturn, rememberPurchaseReturn } from '@/utils/purchase-intent'
 import { rememberPayAfterSetup } from '@/utils/setup-consent'
 import { runOnPage } from './billing-page.fixtures'
@@ -19,8 +18,9 @@ const retried = (status: string) => ({
 afterEach(() => {
   vi.restoreAllMocks()
   sessionStorage.clear()
-  // Signing out forgets the set-ups that are still open.
-  notifyAuthSessionCleared('logout')
+  // The pages of earlier cases still listen, and would ask about their set-ups.
+  localStorage.clear()
+  window.dispatchEvent(new StorageEvent('storage', { storageArea: localStorage }))
 })
 
 async function comeBack(

@@ -6,9 +6,10 @@ afterEach(() => vi.unstubAllGlobals())
 
 it('ends a session later, and in another window, when the server has not heard of the sign-out', async () => {
   setActivePinia(createPinia())
-  vi.spyOn(window.location, 'replace').mockImplementation(() => {})
+  const leave = vi.spyOn(window.location, 'replace').mockImplementation(() => {})
   vi.stubGlobal('fetch', () => Promise.reject(new TypeError('Failed to fetch')))
-  await performLogout()
+  void performLogout()
+  await vi.waitFor(() => expect(leave).toHaveBeenCalledWith('/login'))
   // Another window has a session storage of its own.
   sessionStorage.clear()
 

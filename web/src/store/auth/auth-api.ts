@@ -1,7 +1,4 @@
 /** Sign-in and sign-out. The session itself lives in a cookie that the page never sees. */
-import { useTeamStore } from '@/store/team'
-import { useUserStore } from '@/store/user'
-import { safeLocalRemove } from '@/utils/safe-storage'
 import {
   getPublicOrigin,
   platformApiUrl,
@@ -9,9 +6,7 @@ import {
   resetUnauthorizedNotice,
 } from '@/lib/api-client'
 import { isRecord } from '@/utils/records'
-import { isSignOutOwed, notifyAuthSessionCleared, oweSignOut } from '@/lib/auth-session'
-import { expectAnotherPerson } from './person'
-import { ONBOARDING_KEYS } from '@/lib/onboarding-session'
+import { forgetPerson, isSignOutOwed, oweSignOut } from '@/lib/auth-session'
 import { jsonBody, platformApiErrorFromResponse } from '@/lib/platform-api'
 import {
   cancelPendingQueryCacheSave,
@@ -32,7 +27,6 @@ async function signIn(path: string, body: unknown): Promise<Response> {
     oweSignOut(false)
     resetUnauthorizedNotice()
     clearQueryCache()
-    expectAnotherPerson()
   }
   return response
 }
@@ -101,7 +95,6 @@ export async function fetchSaaSAuthConfig(): Promise<SaaSAuthConfig> {
 export function startOAuthSignIn(provider: string, returnTo = `${window.location.origin}/login`) {
   cancelPendingQueryCacheSave()
   removeQueryCacheFromDisk()
-  expectAnotherPerson()
   const path = platformApiUrl(`/auth/oauth/${encodeURIComponent(provider.toLowerCase())}/login`)
   const address = new URL(path, getPublicOrigin())
   address.searchParams.set('return_to', returnTo)
@@ -130,18 +123,8 @@ async function endSession(): Promise<boolean> {
   return heard
 }
 
-/** Signs out. Each step runs even if another one fails, and the page always ends on the sign-in page. */
+/** Signs out. The page always ends on the sign-in page, also when the server can't be told. */
 export async function performLogout(returnTo = '') {
   await endSession()
-  try {
-    useUserStore().clearUserInfo()
-    useTeamStore().reset({ preserveCurrentTeam: true })
-  } catch (error) {
-    console.warn('Stores were not reset at sign-out:', error)
-  }
-  safeLocalRemove(ONBOARDING_KEYS.forceOnboarding)
-  // Clear the cache in memory too: a page that is slow to leave would save it to the disk again.
-  clearQueryCache()
-  notifyAuthSessionCleared('logout')
-  window.location.replace(returnTo ? `/login?return_to=${encodeURIComponent(returnTo)}` : '/login')
+  await forgetPerson(returnTo ? `/login?return_to=${encodeURIComponent(returnTo)}` : '/login')
 }

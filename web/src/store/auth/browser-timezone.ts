@@ -10,7 +10,7 @@ import { confirmPerson } from './person'
 import { updatePlatformUserProfile } from '@/lib/platform-user'
 import { firstText } from '@/utils/records'
 
-/** "1" from the start of a provider sign-in until its result has been dealt with. */
+/** "1" from a sign-in, or its start at a provider, until its result has been dealt with. */
 export const OAUTH_SIGNIN_PENDING_KEY = 'tavro:oauth-signin-pending'
 const REQUEST_TIMEOUT_MS = 3000
 
@@ -51,8 +51,8 @@ async function syncPlatformProfile(timezone: string) {
   patchUserInfo({ timezone: saved.timezone || timezone })
 }
 
-/** In the desktop shell a provider sign-in ends with a reload that skips the sign-in page: report it here. */
-export async function reportAfterProviderSignIn(router: Router) {
+/** For a sign-in after which the page has started anew: through a provider in the shell, or as another person. */
+export async function reportAfterSignIn(router: Router) {
   if (safeSessionGet(OAUTH_SIGNIN_PENDING_KEY) !== '1') return
   try {
     await router.isReady()

@@ -197,7 +197,7 @@ export const useBotCreateProgressStore = defineStore('bot-create-progress', () =
     returned.value = undefined
   }
 
-  // What is stored stays for the same user's next sign-in; the user store removes it for anybody else.
+  // What is stored stays, for the same person's next sign-in.
   onScopeDispose(
     onAuthSessionCleared(() => {
       replace()

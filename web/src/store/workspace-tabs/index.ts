@@ -4,8 +4,6 @@
  * one commit step, which cleans up, keeps the chat's selection in step and stores the result.
  */
 import { defineStore } from 'pinia'
-import { onScopeDispose } from 'vue'
-import { onPersonForgotten } from '@/lib/auth-session'
 import { resolveWorkbenchTabTitle } from '@/workbench/titles'
 import { useChatStore } from '../chat-list'
 import { createChatAlignment } from './chat-alignment'
@@ -75,13 +73,6 @@ function createWorkspaceTabs(chat: WorkbenchChat) {
     if (layout.activeTab.value?.target.kind !== 'chat') chatTabs.activateChatPanel()
     focus.focusActiveComposer()
   }
-
-  onScopeDispose(
-    onPersonForgotten(() => {
-      sidebar.forgetFiles()
-      restore.resetAll()
-    }),
-  )
 
   return {
     ready: layout.ready,

@@ -109,15 +109,14 @@ describe('a window', () => {
     expect(workbench.panelDragging).toBe(false)
   })
 
-  it('forgets everything at the sign-out', async () => {
+  it('drops unsaved edits with their person, since the browser would ask the next one about them', () => {
     const workbench = createTestWorkbench(createTestChat())
-    workbench.openTerminal()
-    workbench.panelDragging = true
-    workbench.splitGroup(workbench.activeGroupId!, 'right')
+    const text = { content: 'Salaries', originalContent: '', baseRevision: '1' }
+    workbench.keepUnsavedText('mira', 'file:1', text)
+    notifyAuthSessionCleared('unauthorized')
+    expect(workbench.hasUnsavedFiles).toBe(true)
     notifyAuthSessionCleared('logout')
-    await nextTick()
-    expect([stored(), stored(window.localStorage)]).toEqual([{}, {}])
-    expect(draw(workbench.workbench)).toBe('-')
+    expect(workbench.hasUnsavedFiles).toBe(false)
   })
 
   it('removes layouts of older versions with the drafts written in them', () => {

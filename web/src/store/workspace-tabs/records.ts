@@ -105,11 +105,7 @@ export function createBotRecords() {
     records.value = others
   }
 
-  function clear() {
-    records.value = {}
-  }
-
-  return { ensureBotRecord, patchBotRecord, allocateTabNumber, removeBotRecord, clear }
+  return { ensureBotRecord, patchBotRecord, allocateTabNumber, removeBotRecord }
 }
 
 export type BotRecords = ReturnType<typeof createBotRecords>

@@ -144,13 +144,6 @@ export function createRestore({
     void nextTick(() => terminals.clearTerminalSnapshotsForBot(id))
   }
 
-  function resetAll() {
-    clearRuntimeState()
-    files.dropUnsavedTexts()
-    records.clear()
-    void nextTick(terminals.clearTerminalSnapshots)
-  }
-
   function enterWideShell() {
     const botId = loadedBotId.value
     if (!phase.mobileColdStart) return persistWorkbench()
@@ -182,5 +175,5 @@ export function createRestore({
   watch(() => [chat.currentBotId, granted.value?.join('|')], pruneDisallowedTabs)
   watch(isMobile, (isCompact) => (isCompact ? cancelActiveWorkbenchDrag() : enterWideShell()))
 
-  return { mountWorkspace, unmountWorkspace, resetBot, resetAll }
+  return { mountWorkspace, unmountWorkspace, resetBot }
 }

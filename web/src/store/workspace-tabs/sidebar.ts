@@ -70,11 +70,6 @@ export function createSidebar(
     return place
   }
 
-  function forgetFiles() {
-    pendingFilesPath.value = null
-    fileTreePlaces.clear()
-  }
-
   return {
     sidebarView,
     sidebarWidth,
@@ -85,7 +80,6 @@ export function createSidebar(
     openFilesAt,
     consumePendingFilesPath,
     fileTreePlaceOf,
-    forgetFiles,
     toggleWorkbench() {
       workbenchOpen.value = !workbenchOpen.value
     },

@@ -1,6 +1,7 @@
 /** Which file tabs hold edits that are not saved, who can save them, and which of them wait for a decision. */
 import { useEventListener } from '@vueuse/core'
-import { computed, ref, shallowReactive, shallowRef, watch } from 'vue'
+import { computed, onScopeDispose, ref, shallowReactive, shallowRef, watch } from 'vue'
+import { onAuthSessionCleared } from '@/lib/auth-session'
 import { isOtherWindowMarked, markWindow } from '@/utils/window-identity'
 import type { LayoutState } from './layout-state'
 
@@ -99,11 +100,18 @@ export function createUnsavedFiles({
     )
   }
 
-  function dropUnsavedTexts(botId?: string) {
-    for (const key of unsavedTexts.keys()) {
-      if (botId === undefined || key.startsWith(botPrefix(botId))) unsavedTexts.delete(key)
-    }
+  function dropUnsavedTexts(botId: string) {
+    for (const key of unsavedTexts.keys()) if (key.startsWith(botPrefix(botId))) unsavedTexts.delete(key)
   }
+
+  // Otherwise the browser would ask the next person whether to leave the edits of the former one.
+  onScopeDispose(
+    onAuthSessionCleared(({ reason }) => {
+      if (reason !== 'logout') return
+      unsavedTexts.clear()
+      fileDirty.value = {}
+    }),
+  )
 
   return {
     fileDirty,

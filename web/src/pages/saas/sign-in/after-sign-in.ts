@@ -1,10 +1,10 @@
 import { useRoute, useRouter } from 'vue-router'
 import { toReturnToParam } from '@/lib/return-address'
 import { OAUTH_SIGNIN_PENDING_KEY, syncBrowserTimezone } from '@/store/auth/browser-timezone'
-import { confirmPerson, expectAnotherPerson } from '@/store/auth/person'
+import { confirmPerson, expectPerson } from '@/store/auth/person'
 import { useTeamStore } from '@/store/team'
 import { useUserStore } from '@/store/user'
-import { safeSessionRemove } from '@/utils/safe-storage'
+import { safeSessionRemove, safeSessionSet } from '@/utils/safe-storage'
 import { usePageExit } from '../page-exit'
 import { reportFailure } from './failures'
 
@@ -15,14 +15,6 @@ export function useAfterSignIn() {
   const teamStore = useTeamStore()
   const userStore = useUserStore()
   const { exiting, exitClass, leaveTo } = usePageExit()
-
-  /** Tells whether somebody else was here before. */
-  async function refreshPlatformUser() {
-    const former = userStore.userInfo.id
-    expectAnotherPerson()
-    await confirmPerson()
-    return former !== '' && former !== userStore.userInfo.id
-  }
 
   /** Such an address was left behind by an expired sign-in; a link to a chat names the chat too. */
   function namesOnlyBot(address: string) {
@@ -39,15 +31,18 @@ export function useAfterSignIn() {
     reportTimezone = false,
     onFailure = (failure: unknown) => reportFailure(failure, 'auth.loginFailed'),
   }) {
-    safeSessionRemove(OAUTH_SIGNIN_PENDING_KEY)
+    // For another person the page starts anew, and reports the time zone then.
+    if (reportTimezone) safeSessionSet(OAUTH_SIGNIN_PENDING_KEY, '1')
     const report = async (includeTeamAccount: boolean) => {
       if (reportTimezone) await syncBrowserTimezone({ includeTeamAccount })
     }
     try {
-      const isAnother = await refreshPlatformUser()
       const returnTo = toReturnToParam(route.query.return_to)
+      expectPerson()
       // Each person comes back to their own bot.
-      if (returnTo && !(isAnother && namesOnlyBot(returnTo))) {
+      await confirmPerson(returnTo && !namesOnlyBot(returnTo) ? returnTo : '/')
+      safeSessionRemove(OAUTH_SIGNIN_PENDING_KEY)
+      if (returnTo) {
         await report(reportTimezone && (await hasTeam().catch(() => false)))
         await leaveTo(returnTo)
         return

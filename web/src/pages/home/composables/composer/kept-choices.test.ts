@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { notifyAuthSessionCleared } from '@/lib/auth-session'
+import { clearKeptValues, keptValues } from '@/utils/kept-values'
 import { keepChoices, readChoices, takeOverChoices } from './kept-choices'
 
 const windows = vi.hoisted(() => ({ own: 'a', open: ['a'] }))
@@ -13,7 +13,7 @@ const swift = { sessionId: '', model: { id: 'swift', effort: 'low' } }
 const codex = { sessionId: '', agent: { agentId: 'codex', runtime: 'codex' } }
 
 beforeEach(() => {
-  localStorage.clear()
+  clearKeptValues()
   goTo('a')
   keepChoices('atlas:chat:1', codex)
 })
@@ -55,12 +55,15 @@ it('moves them with a draft that another tab has taken over, but not over a choi
   expect(await readChoices('atlas:chat:1', '')).toBeUndefined()
 })
 
-it('forgets what is no longer chosen, and everything at a sign-out', async () => {
+it('forgets what is no longer chosen', () => {
   keepChoices('atlas:chat:1', { sessionId: '', files: [] })
-  expect(localStorage.getItem('chat-composer-choices')).toBeNull()
-  keepChoices('atlas:chat:1', codex)
-  notifyAuthSessionCleared('logout')
-  expect(localStorage.getItem('chat-composer-choices')).toBeNull()
-  localStorage.setItem('chat-composer-choices', '[null, {"scope": 1}]')
-  expect(await readChoices('atlas:chat:1', '')).toBeUndefined()
+  expect(keptValues('')).toEqual([])
+})
+
+it('takes over what an earlier version has left in local storage', async () => {
+  const former = { scope: 'atlas:chat:2', windowId: 'gone', ...swift }
+  localStorage.setItem('chat-composer-choices', JSON.stringify([null, { scope: 1 }, former]))
+  expect(await readChoices('atlas:chat:2', '')).toMatchObject(swift)
+  expect(await readChoices('atlas:chat:1', '')).toMatchObject(codex)
+  expect(localStorage.length).toBe(0)
 })

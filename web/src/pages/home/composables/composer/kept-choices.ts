@@ -4,12 +4,14 @@
  */
 import type { Draft } from '@/store/chat/input-drafts'
 import type { ExternalAgentInput, WorkspaceTargetSummary } from '@/store/chat/types'
-import { asRecord, asText, isSameJson, parseJson } from '@/utils/records'
-import { storeLocal } from '@/utils/kept-storage'
-import { safeLocalGet } from '@/utils/safe-storage'
+import { keepValue, keptValues, readKeptValue } from '@/utils/kept-values'
+import { asList, asRecord, asText, isSameJson, parseJson } from '@/utils/records'
+import { safeLocalGet, safeLocalRemove } from '@/utils/safe-storage'
 import { openWindowIds, windowId } from '@/utils/window-identity'
 
-const CHOICES_KEY = 'chat-composer-choices'
+const CHOICES = 'composer-choices:'
+/** Former versions stored the choices of all composers here, as one list. */
+const FORMER_KEY = 'chat-composer-choices'
 
 export interface ComposerChoices {
   /** Empty for a new chat. */
@@ -30,36 +32,32 @@ interface KeptChoices extends ComposerChoices {
   windowId: string
 }
 
-function readAll(): KeptChoices[] {
-  const stored = parseJson(safeLocalGet(CHOICES_KEY))
-  const all = Array.isArray(stored) ? stored.map(asRecord) : []
-  return all.filter((kept) => asText(kept.scope) && asText(kept.windowId)) as unknown as KeptChoices[]
+const nameOf = (scope: string, window = windowId()) => `${CHOICES}${window}:${scope}`
+const read = (name: string) => readKeptValue(name) as KeptChoices | undefined
+
+/** Stores the choices of a composer, in place of its earlier ones. */
+export function keepChoices(scope: string, choices: ComposerChoices) {
+  const { agent, model, computer, files } = choices
+  const isChosen = agent !== undefined || !!model || !!computer || !!files?.length
+  const own = isChosen ? { ...choices, scope, windowId: windowId() } : undefined
+  if (!isSameJson(read(nameOf(scope)), own)) keepValue(nameOf(scope), own)
 }
 
-const writeAll = (all: readonly KeptChoices[]) =>
-  storeLocal(CHOICES_KEY, all.length > 0 ? JSON.stringify(all) : null)
-
-/** Stores the choices of a composer, in place of its earlier ones and of those that it had in the window `former`. */
-export function keepChoices(
-  scope: string,
-  { sessionId, agent, model, computer, files, filesKey }: ComposerChoices,
-  former = '',
-) {
-  const all = readAll()
-  const isOwn = (kept: KeptChoices) => kept.scope === scope && [windowId(), former].includes(kept.windowId)
-  const isChosen = agent !== undefined || !!model || !!computer || !!files?.length
-  const own = isChosen
-    ? [{ scope, windowId: windowId(), sessionId, agent, model, computer, files, filesKey }]
-    : []
-  if (!isSameJson(all.filter(isOwn), own)) writeAll([...all.filter((kept) => !isOwn(kept)), ...own])
+function move(left: KeptChoices, scope: string) {
+  keepChoices(scope, left)
+  keepValue(nameOf(left.scope, left.windowId), undefined)
 }
 
 /** Moves what was chosen for a draft into the composer that has taken it over, unless something is chosen there. */
 export function takeOverChoices(scope: string, { key, windowId: former }: Pick<Draft, 'key' | 'windowId'>) {
-  const all = readAll()
-  const left = all.find((kept) => kept.scope === key && kept.windowId === former)
-  if (!left || all.some((kept) => kept.scope === scope && kept.windowId === windowId())) return
-  writeAll(all.map((kept) => (kept === left ? { ...left, scope, windowId: windowId() } : kept)))
+  const left = read(nameOf(key, former))
+  if (left && !read(nameOf(scope))) move(left, scope)
+}
+
+function takeOverFormerChoices() {
+  for (const kept of asList(parseJson(safeLocalGet(FORMER_KEY))).map(asRecord))
+    keepValue(nameOf(asText(kept.scope), asText(kept.windowId)), kept)
+  safeLocalRemove(FORMER_KEY)
 }
 
 /**
@@ -67,11 +65,15 @@ export function takeOverChoices(scope: string, { key, windowId: former }: Pick<D
  * closed window are only for the same session, since its tab of that name may have shown another chat.
  */
 export async function readChoices(scope: string, sessionId: string): Promise<ComposerChoices | undefined> {
-  const ofScope = readAll().filter((kept) => kept.scope === scope)
-  const own = ofScope.find((kept) => kept.windowId === windowId())
-  if (own || ofScope.length === 0) return own
+  if (safeLocalGet(FORMER_KEY) !== null) takeOverFormerChoices()
+  const ofOthers = () =>
+    (keptValues(CHOICES) as KeptChoices[]).filter(
+      (kept) => kept.scope === scope && kept.sessionId === sessionId,
+    )
+  const own = read(nameOf(scope))
+  if (own || ofOthers().length === 0) return own
   const open = await openWindowIds()
-  const left = ofScope.findLast((kept) => !open.has(kept.windowId) && kept.sessionId === sessionId)
-  if (left) keepChoices(scope, left, left.windowId)
+  const left = ofOthers().findLast((kept) => !open.has(kept.windowId))
+  if (left) move(left, scope)
   return left
 }

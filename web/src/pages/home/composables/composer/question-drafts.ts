@@ -1,6 +1,5 @@
 /** What the user has chosen and typed so far in answer to a bot's questions, and the answers that this makes. */
 import { shallowReactive } from 'vue'
-import { onPersonForgotten } from '@/lib/auth-session'
 import type { OutgoingAnswer, UserInputQuestion } from '@/store/chat/types'
 import { keepValue, readKeptValue } from '@/utils/kept-values'
 
@@ -20,7 +19,6 @@ const HALF_ANSWERED = 'half-answered:'
 
 /** The answers that were begun, by request. They are kept here, since a form ends when its pane shows another chat. */
 const begun = new Map<string, Map<string, QuestionDraft>>()
-onPersonForgotten(() => begun.clear())
 
 /** The drafts for a request's questions. */
 export function questionDrafts(userInputId: string): Map<string, QuestionDraft> {

@@ -2,7 +2,6 @@
 import { useWindowFocus } from '@vueuse/core'
 import { computed, nextTick, onScopeDispose, proxyRefs, ref, shallowReactive, shallowRef, watch } from 'vue'
 import { useApiErrorState } from '@/composables/useApiErrorState'
-import { onPersonForgotten } from '@/lib/auth-session'
 import { useChatStore } from '@/store/chat-list'
 import { normalizeRequestedSkills } from '@/store/chat-list.normalize'
 import { discardInputDraft } from '@/store/chat/input-drafts'
@@ -155,12 +154,6 @@ export function useComposer({ pane }: { pane: ChatPane }) {
 
   // Closing a new chat throws away what was typed there, but not what was entered and has not gone out.
   onScopeDispose(() => (isTextWaiting.value || pane.firstSend || holdsReturnedInput.value) && saveDraft())
-  onScopeDispose(
-    onPersonForgotten(() => {
-      attachments.clear()
-      skills.value = []
-    }),
-  )
 
   return proxyRefs({
     text,

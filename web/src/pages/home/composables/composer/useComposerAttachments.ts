@@ -10,7 +10,6 @@ import {
   watch,
 } from 'vue'
 import type { MediaGalleryItem } from '@/components/media-gallery-lightbox/gallery-item'
-import { onPersonForgotten } from '@/lib/auth-session'
 import type { OutgoingAttachment } from '@/store/chat/types'
 import { fileExtension } from '@/utils/paths'
 import { attachmentToFile, fileToAttachment, isMediaFile, isTextLike, isVideoFile } from './attachment-files'
@@ -50,7 +49,6 @@ export type ComposerAttachments = ReturnType<typeof useComposerAttachments>
 const pastedTexts = new WeakMap<File, string>()
 /** The files of each composer. They are kept here with its text, since a pane ends with each change of bot. */
 const filesByComposer = new Map<string, ShallowRef<readonly File[]>>()
-onPersonForgotten(() => filesByComposer.clear())
 
 function filesOf(scope: string) {
   const files = filesByComposer.get(scope) ?? shallowRef<readonly File[]>([])

@@ -1,8 +1,7 @@
 import { flushPromises } from '@vue/test-utils'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { effectScope, ref } from 'vue'
-import { notifyAuthSessionCleared } from '@/lib/auth-session'
-import { clearKeptValues, keptValues } from '@/utils/kept-values'
+import { clearKeptValues } from '@/utils/kept-values'
 import { keepChoices, readChoices } from './kept-choices'
 import { useComposerDrafts } from './useComposerDrafts'
 import { withTextsReturned } from './useReturnedInputs'
@@ -151,15 +150,6 @@ it('takes over what an earlier version has left in local storage', async () => {
   expect(localStorage.length).toBe(0)
   localStorage.setItem('chat-input-drafts', '["broken"')
   expect(await textOnOpening()).toBe('From before')
-})
-
-it('forgets everything at a sign-out', () => {
-  const { inputText, close } = composer()
-  inputText.value = 'Private'
-  notifyAuthSessionCleared('logout')
-  expect(inputText.value).toBe('')
-  expect(keptValues('')).toEqual([])
-  close()
 })
 
 describe('a returned text', () => {

@@ -1,5 +1,4 @@
-import { computed, onScopeDispose, onWatcherCleanup, type Ref, shallowRef, watch } from 'vue'
-import { onPersonForgotten } from '@/lib/auth-session'
+import { computed, onWatcherCleanup, type Ref, shallowRef, watch } from 'vue'
 import {
   type Draft,
   type DraftPlace,
@@ -90,6 +89,5 @@ export function useComposerDrafts({
     { immediate: true },
   )
 
-  onScopeDispose(onPersonForgotten(() => (inputText.value = '')))
   return { inputDraftKey, adoptedDraft, saveDraft: save }
 }

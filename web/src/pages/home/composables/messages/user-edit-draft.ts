@@ -2,8 +2,7 @@
  * The message that is being edited in a pane, and what was typed so far. It outlives the drawing of the message, a look
  * at another chat and a restart, and the pane puts an edit back here that did not start.
  */
-import { inject, type InjectionKey, onScopeDispose, provide, type Ref, ref, watch } from 'vue'
-import { onPersonForgotten } from '@/lib/auth-session'
+import { inject, type InjectionKey, provide, type Ref, ref, watch } from 'vue'
 import { keepValue, keptValues } from '@/utils/kept-values'
 import { openWindowIds, windowId } from '@/utils/window-identity'
 
@@ -63,7 +62,6 @@ export function provideUserEditDraft(sessionId: () => string | null): UserEditDr
     },
     { deep: true, flush: 'sync' },
   )
-  onScopeDispose(onPersonForgotten(() => (slot.value = null)))
   return slot
 }
 

@@ -1,17 +1,14 @@
 /** The model and effort that were last chosen for a bot's new chats on this device. */
 import { shallowRef } from 'vue'
-import { onPersonForgotten } from '@/lib/auth-session'
-import { storeLocal } from '@/utils/kept-storage'
 import { asRecord, asText, parseJson } from '@/utils/records'
-import { safeLocalGet, safeLocalKeys } from '@/utils/safe-storage'
+import { safeLocalGet, safeLocalRemove, safeLocalSet } from '@/utils/safe-storage'
 
 export interface ComposerPairDraft {
   model_id: string
   reasoning_effort: string
 }
 
-const KEY_PREFIX = 'tavro:composer-pair:'
-export const composerPairDraftKey = (botId: string) => KEY_PREFIX + botId.trim()
+export const composerPairDraftKey = (botId: string) => `tavro:composer-pair:${botId.trim()}`
 
 export function readComposerPairDraft(botId: string): ComposerPairDraft | undefined {
   const stored = asRecord(parseJson(safeLocalGet(composerPairDraftKey(botId))))
@@ -23,13 +20,8 @@ export function readComposerPairDraft(botId: string): ComposerPairDraft | undefi
 export const newestComposerPair = shallowRef<ComposerPairDraft>()
 
 export function writeComposerPairDraft(botId: string, draft: ComposerPairDraft) {
-  storeLocal(composerPairDraftKey(botId), JSON.stringify(draft))
+  safeLocalSet(composerPairDraftKey(botId), JSON.stringify(draft))
   newestComposerPair.value = draft
 }
 
-export const clearComposerPairDraft = (botId: string) => storeLocal(composerPairDraftKey(botId), null)
-
-onPersonForgotten(() => {
-  for (const key of safeLocalKeys()) if (key.startsWith(KEY_PREFIX)) storeLocal(key, null)
-  newestComposerPair.value = undefined
-})
+export const clearComposerPairDraft = (botId: string) => safeLocalRemove(composerPairDraftKey(botId))

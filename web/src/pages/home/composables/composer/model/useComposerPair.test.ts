@@ -3,7 +3,6 @@ import { flushPromises } from '@vue/test-utils'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { effectScope, ref, shallowReactive } from 'vue'
 import { externalCatalog, type RuntimeKind } from '@/composables/useAgentModelCatalog'
-import { notifyAuthSessionCleared } from '@/lib/auth-session'
 import { createComposerPairSync } from '@/store/chat/send/composer-pair-sync'
 import { composerPairDraftKey, readComposerPairDraft } from './composer-pair-draft'
 import { type PairView, useComposerPair } from './useComposerPair'
@@ -88,14 +87,6 @@ it("prefers the device's choice for a new chat, unless it is damaged", async () 
   expect(server.fetchModelPreferenceSeed).not.toHaveBeenCalled()
   localStorage.setItem(composerPairDraftKey('bot'), '{"model_id')
   expect(start().shown()).toBe('bots-own high default')
-})
-
-it("forgets a person's choices with the person", () => {
-  localStorage.setItem(composerPairDraftKey('bot'), '{"model_id":"mine"}')
-  notifyAuthSessionCleared('unauthorized')
-  expect(readComposerPairDraft('bot')).toBeDefined()
-  notifyAuthSessionCleared('logout')
-  expect(readComposerPairDraft('bot')).toBeUndefined()
 })
 
 it('drops a suggestion that comes after the user has chosen', async () => {
