@@ -177,6 +177,15 @@ it.each([
   }
 })
 
+it('keeps its number when what was typed is none', async () => {
+  const field = mount(NumberField, { props: { modelValue: 7, locale: 'en-US' } })
+  const input = field.find('input')
+  typeInto(input.element, '1.2.3')
+  await input.trigger('blur')
+  expect(field.emitted('update:modelValue')).toBeUndefined()
+  expect(input.element.value).toBe('7')
+})
+
 it('draws a code into its slots, and nothing beyond them', () => {
   const code = mount({
     components: { InputOTP, InputOTPSlot },
