@@ -82,7 +82,7 @@ router.beforeEach(
   ),
 )
 tellOfSlowPages(router)
-router.afterEach(resumeInterruptedCreation)
+router.afterEach(resumeInterruptedCreation(router))
 router.afterEach(() => toast.dismiss(UNLOADED))
 
 /** The shell routes in memory: the window keeps one URL, and a start always opens "/". */
