@@ -5,6 +5,7 @@ import { type Ref, ref, watch } from 'vue'
 import { captureDisplaySnapshot } from '@/composables/display/display-snapshot'
 import { useBotDisplayConnection } from '@/composables/display/useBotDisplayConnection'
 import { renderI18nMessage } from '@/i18n/catalogs'
+import { resolveApiErrorMessage } from '@/lib/api-error-text'
 import { apiErrorToastOptions } from '@/lib/api-error-toast'
 import type { DisplayTransport, TransportOptions } from './transport'
 
@@ -29,8 +30,9 @@ export function useWebrtcTransport(
   watch([connection.stream, connection.status, video, viewing], bindStream, { flush: 'post' })
   useEventListener(video, 'playing', () => (videoReady.value = true))
   watch(connection.clipboardError, (error) => {
-    if (error && viewing.value)
-      toast.error(renderI18nMessage('errors.workspace.display_clipboard_failed'), apiErrorToastOptions(error))
+    if (!error || !viewing.value) return
+    const fallback = renderI18nMessage('errors.workspace.display_clipboard_failed')
+    toast.error(resolveApiErrorMessage(error, fallback), apiErrorToastOptions(error))
   })
 
   return {
