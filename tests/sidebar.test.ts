@@ -134,25 +134,3 @@ it('is out of reach while it is hidden, and comes back as it was', async () => {
   await page.keyboard.press('Control+b')
   await column(page).getByRole('button', { name: 'Recents', expanded: false }).waitFor()
 })
-
-/** Records in `window.tops` where the first recent session stands each time that it is drawn elsewhere. */
-const FOLLOW_FIRST_ROW = `
-  window.tops = []
-  requestAnimationFrame(function look() {
-    const row = document.querySelector('[data-slot=sidebar-session-row]')
-    const top = row?.checkVisibility({ visibilityProperty: true }) && Math.round(row.getBoundingClientRect().top)
-    if (top && window.tops.at(-1) !== top) window.tops.push(top)
-    requestAnimationFrame(look)
-  })`
-
-it('leaves the recent sessions where they first appear while folders and inbox arrive late', async () => {
-  const page = await openWorkspace({ path: '/api/ping' })
-  await page.addInitScript(FOLLOW_FIRST_ROW)
-  await control('fail', { call: 'GET /api/tavro/bots/*/workdirs*', delay: 400 })
-  await control('fail', { call: 'GET /api/tavro/*attention*', delay: 200, times: 2 })
-  await page.goto(`${server.url}/bot/atlas`)
-  await page.getByRole('group', { name: 'Harbour' }).waitFor()
-  await page.getByText('Needs you').waitFor()
-  await page.locator('[data-slot=sidebar-session-row]').first().waitFor()
-  expect(await page.evaluate('window.tops')).toHaveLength(1)
-})

@@ -66,8 +66,6 @@ const readingOf = ({ sessionId, readThrough }: UnreadEntry) => ({
 export const useUnreadStore = defineStore('unread', () => {
   /** Replaced as a whole by every change. */
   const entries = shallowRef<ReadonlyMap<string, UnreadEntry>>(new Map())
-  /** Whether the summary has been read, or couldn't be. */
-  const isSettled = shallowRef(false)
   const listeners = new Set<(entry: UnreadEntry) => void>()
   const stream = useRetryingStream()
 
@@ -117,7 +115,6 @@ export const useUnreadStore = defineStore('unread', () => {
   function reset() {
     stop()
     entries.value = new Map()
-    isSettled.value = false
     for (const memory of [seen, reads, reading, arrivals, gone]) memory.clear()
   }
 
@@ -154,7 +151,6 @@ export const useUnreadStore = defineStore('unread', () => {
       }, waitMs)
     } finally {
       if (changesMeanwhile === changes) changesMeanwhile = undefined
-      if (isCurrent()) isSettled.value = true
     }
   }
 
@@ -322,7 +318,6 @@ export const useUnreadStore = defineStore('unread', () => {
 
   return {
     entries,
-    isSettled,
     total: computed(() => shown.value.size),
     countByBot,
     inbox,

@@ -93,8 +93,6 @@ export const useWorkdirsStore = defineStore('workdirs', () => {
     workdirsByBot,
     workdirsFor,
     workdirById,
-    /** Whether a bot's folders have been read, or couldn't be. */
-    isSettledFor: (botId: string) => workdirsByBot.value.has(botId) || failures.has(botId),
     /** Why a bot's folders are unknown; nothing once they have been read. */
     loadFailureFor: (botId: string) => (workdirsByBot.value.has(botId) ? undefined : failures.get(botId)),
     ensureWorkdirs,
