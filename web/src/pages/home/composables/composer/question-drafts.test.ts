@@ -1,14 +1,11 @@
-import { describe, expect, it, vi } from 'vitest'
+import { describe, expect, it } from 'vitest'
 import type { UserInputQuestion } from '@/store/chat/types'
-import * as keptValues from '@/utils/kept-values'
 import {
   answerOf,
   answersOf,
-  changeQuestionDraft,
   chooseCustom,
   chooseOption,
   EMPTY_DRAFT,
-  forgetQuestionDrafts,
   type QuestionDraft,
   typeAnswer,
 } from './question-drafts'
@@ -98,18 +95,4 @@ it('is complete when every question is answered, and never without questions', (
     { question_id: 'second', skipped: true },
   ])
   expect(answersOf([], drafts)).toBeUndefined()
-})
-
-it('has a half-typed answer again after a reload, until it is given', async () => {
-  async function draftsAfterReload() {
-    vi.resetModules()
-    vi.doMock('@/utils/kept-values', () => keptValues)
-    const page = await import('./question-drafts')
-    return [...page.questionDrafts('asked')]
-  }
-  const draft = { ...EMPTY_DRAFT, text: 'Harbour' }
-  changeQuestionDraft('asked', 'q', draft)
-  expect(await draftsAfterReload()).toEqual([['q', draft]])
-  forgetQuestionDrafts('asked')
-  expect(await draftsAfterReload()).toEqual([])
 })

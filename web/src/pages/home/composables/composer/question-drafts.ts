@@ -1,7 +1,6 @@
 /** What the user has chosen and typed so far in answer to a bot's questions, and the answers that this makes. */
 import { shallowReactive } from 'vue'
 import type { OutgoingAnswer, UserInputQuestion } from '@/store/chat/types'
-import { keepValue, readKeptValue } from '@/utils/kept-values'
 
 export interface QuestionDraft {
   /** In the order in which they were chosen. */
@@ -15,29 +14,17 @@ export interface QuestionDraft {
 
 export const EMPTY_DRAFT: QuestionDraft = { optionIds: [], customSelected: false, customText: '', text: '' }
 
-const HALF_ANSWERED = 'half-answered:'
-
 /** The answers that were begun, by request. They are kept here, since a form ends when its pane shows another chat. */
 const begun = new Map<string, Map<string, QuestionDraft>>()
 
 /** The drafts for a request's questions. */
 export function questionDrafts(userInputId: string): Map<string, QuestionDraft> {
-  const kept = readKeptValue(HALF_ANSWERED + userInputId) as [string, QuestionDraft][] | undefined
-  const drafts = begun.get(userInputId) ?? shallowReactive(new Map(kept))
+  const drafts = begun.get(userInputId) ?? shallowReactive(new Map())
   begun.set(userInputId, drafts)
   return drafts
 }
 
-/** Changes the draft for one question, also on the device, so that it outlives the page. */
-export function changeQuestionDraft(userInputId: string, questionId: string, draft: QuestionDraft) {
-  const drafts = questionDrafts(userInputId).set(questionId, draft)
-  keepValue(HALF_ANSWERED + userInputId, [...drafts])
-}
-
-export function forgetQuestionDrafts(userInputId: string) {
-  begun.delete(userInputId)
-  keepValue(HALF_ANSWERED + userInputId, undefined)
-}
+export const forgetQuestionDrafts = (userInputId: string) => void begun.delete(userInputId)
 
 export function chooseOption(question: UserInputQuestion, draft: QuestionDraft, id: string): QuestionDraft {
   const { optionIds } = draft

@@ -30,22 +30,6 @@ async function setUp() {
   return { world, store, ports, openPane }
 }
 
-it('has a half-typed address again after a look at another bot, but not in another tab', async () => {
-  const { world, store, ports, openPane } = await setUp()
-  const { pane, field } = await openPane()
-  await field.setValue('localhost:30')
-  await world.selectBot('juno')
-  pane.unmount()
-  await world.selectBot('mira')
-
-  const again = await openPane()
-  expect(again.field.element.value).toBe('localhost:30')
-  expect(ports).toEqual([5173, 5173])
-  store.closeTab('browser:1')
-  again.pane.unmount()
-  expect((await openPane()).field.element.value).toBe('localhost:5173/')
-})
-
 /** The browser submits a form by Enter unless its submit button is disabled. */
 async function pressEnter(field: HTMLInputElement) {
   const submit = field.form!.querySelector<HTMLButtonElement>('[type=submit]')
