@@ -403,7 +403,6 @@ export function createChat(surroundings: ChatSurroundings) {
     knownSessions: sessions.knownSessions,
     knownSessionSummary: sessions.knownSessionSummary,
     ensureVisibleSessionSummary: activity.ensureVisibleSessionSummary,
-    rereadSession: activity.rereadSession,
     visibleSessionSummaryFailed: activity.visibleSessionSummaryFailed,
     workdirSessionsFor: workdirSessions.workdirSessionsFor,
     workdirSessionsState: workdirSessions.workdirSessionsState,

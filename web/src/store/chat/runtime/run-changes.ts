@@ -1,12 +1,12 @@
 /** Follows the runs of the shown sessions: puts their output into the transcripts, and ends the sends that wait. */
 import type { AssistantStream } from '../send/assistant-streams'
-import { apiErrorStatus } from '@/lib/api-error'
 import { keepTrying } from '../send/keep-trying'
 import { trimmedText } from '@/utils/records'
 import type { RuntimeIntegration, RuntimeIntegrationDeps } from './integration-types'
 import { isRuntimeRunActive } from './run-status'
 import type { RuntimeProjectionChange } from './runtime-client'
 import { failureStage, StopError, StreamFailureError } from '../send/send-failures'
+import { isSessionGone } from '../sessions/session-gone'
 import type { RunView, RuntimeProjection } from '../types'
 import type { ChatView } from '../views/chat-view'
 
@@ -117,7 +117,7 @@ export function createRunChanges(deps: RuntimeIntegrationDeps): RunChanges {
     try {
       await deps.loadInitialMessages(bot, session, commit)
     } catch (failure) {
-      if (apiErrorStatus(failure) !== 404) throw failure
+      if (!isSessionGone(failure)) throw failure
       deps.leaveDeletedSession(bot, session)
     } finally {
       reattachSends(bot, session)

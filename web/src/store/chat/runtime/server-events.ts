@@ -14,6 +14,7 @@ import {
   StreamFailureError,
   unansweredFailure,
 } from '../send/send-failures'
+import { isSessionGone } from '../sessions/session-gone'
 import type {
   ChatEventFrame,
   CommandErrorEvent,
@@ -23,8 +24,6 @@ import type {
   RunRejectedFrame,
   SessionCreatedFrame,
 } from '../types'
-
-const SESSION_NOT_FOUND = 'session.not_found'
 
 export type HandleWebSocketEvent = (frame: ChatEventFrame, sourceBotId?: string) => void
 
@@ -104,7 +103,7 @@ export function createServerEvents(
     if (!showsOutput && !hasBegun) deps.removeTurnFromSession(botId, sessionId, assistantTurn)
     const message = deps.resolveErrorMessage(frame, deps.sendFailedMessage())
     reject(stream, new StreamFailureError(message, stage, frame))
-    if (sessionId && trimmedText(frame.code) === SESSION_NOT_FOUND) deps.leaveDeletedSession(botId, sessionId)
+    if (sessionId && isSessionGone(frame)) deps.leaveDeletedSession(botId, sessionId)
   }
 
   /** Ends the sends of a session that was deleted elsewhere: the server reports nothing more of their runs. */
@@ -120,7 +119,7 @@ export function createServerEvents(
   function onError(frame: ErrorFrame, sourceBotId: string) {
     const stream = assistantStreams.getAssistantStream(assistantStreams.invocationIdForEvent(frame))
     if (stream) return onRefusal(stream, frame)
-    if (trimmedText(frame.code) === SESSION_NOT_FOUND) {
+    if (isSessionGone(frame)) {
       return onSessionGone(sourceBotId, trimmedText(frame.session_id), frame)
     }
     // The send has ended already: add the details of this error to its reply.

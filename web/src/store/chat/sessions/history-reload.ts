@@ -1,9 +1,9 @@
 import { renderI18nMessage } from '@/i18n/catalogs'
-import { apiErrorStatus } from '@/lib/api-error'
 import type { ChatApi } from '../limited-reads'
 import type { ChatSelection, ReportApiError, UserScopeGeneration } from '../types'
 import type { ChatViewRegistry } from '../views/view-registry'
 import type { SessionActions } from './session-actions'
+import { isSessionGone } from './session-gone'
 import type { SessionList } from './session-list'
 import type { WorkdirSessions } from './workdir-sessions'
 
@@ -27,7 +27,7 @@ export function createHistoryReload(deps: HistoryReloadDeps) {
       await api.fetchSession(botId, sessionId)
       return false
     } catch (failure) {
-      return apiErrorStatus(failure) === 404
+      return isSessionGone(failure)
     }
   }
 

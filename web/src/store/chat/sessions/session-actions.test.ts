@@ -82,7 +82,7 @@ describe('deleting', () => {
     expect([ids(), sessionId.value, actions.deletedSession.value]).toEqual([['a', 'b'], 'a', null])
   })
 
-  const missing = Object.assign(new Error('gone'), { status: 404 })
+  const missing = Object.assign(new Error('gone'), { code: 'session.not_found', status: 404 })
   it.each([
     ['its answer was lost', new TypeError('offline'), missing],
     ['somebody else was faster', missing, new TypeError('offline')],

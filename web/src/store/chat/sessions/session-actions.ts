@@ -1,11 +1,12 @@
 import type { CommandEventRegistry } from '../send/command-events'
-import { apiErrorStatus, doneOrFound } from '@/lib/api-error'
+import { doneOrFound, isApiErrorAnswered } from '@/lib/api-error'
 import { asRecord, trimmedText } from '@/utils/records'
 import type { ExternalAgentController } from '../external-agent-controller'
 import type { SelectionWriter } from '../selection-writer'
 import type { ChatApi } from '../limited-reads'
 import type { RuntimeAbortController } from '../runtime/runtime-abort'
 import type { ChatRefreshCoordinator } from './list-refresh'
+import { isSessionGone } from './session-gone'
 import type { SessionList } from './session-list'
 import { createSignal } from '../signal'
 import type {
@@ -138,12 +139,8 @@ export function createSessionActions(deps: SessionActionsDeps): SessionActions {
 
   /** Whether the session is gone although its deletion failed: the answer was lost, or another user was faster. */
   async function isGone(botId: string, id: string, failure: unknown): Promise<boolean> {
-    const status = apiErrorStatus(failure)
-    if (status !== undefined) return status === 404
-    return api.fetchSession(botId, id).then(
-      () => false,
-      (refusal: unknown) => apiErrorStatus(refusal) === 404,
-    )
+    if (isApiErrorAnswered(failure)) return isSessionGone(failure)
+    return api.fetchSession(botId, id).then(() => false, isSessionGone)
   }
 
   async function removeSession(session: string, bot?: string | null) {

@@ -195,6 +195,15 @@ describe('the summary', () => {
     expect(['a', 'b'].map((id) => list.knownSessionSummary(id)?.id)).toEqual(['a', undefined])
   })
 
+  it.each([
+    ['the server says that it was deleted', { status: 404, code: 'session.not_found' }, ['gone bot a']],
+    ['a gateway knows no such address', { status: 404 }, []],
+  ])('leaves the session only when %s', async (_case, failure, expected) => {
+    fetchSession.mockRejectedValue(failure)
+    await activity.ensureVisibleSessionSummary('bot', 'a')
+    expect(takeCalls()).toEqual(expected)
+  })
+
   it('says when it could not be read, until it could', async () => {
     const hasFailed = computed(() => activity.visibleSessionSummaryFailed('bot', 'a'))
     fetchSession.mockRejectedValueOnce(new Error('gone'))
@@ -210,27 +219,6 @@ describe('the summary', () => {
     await activity.ensureVisibleSessionSummary('bot', 'b')
     activity.reset({ userScope: true })
     expect(activity.visibleSessionSummaryFailed('bot', 'b')).toBe(false)
-  })
-})
-
-describe('a session that is read again', () => {
-  beforeEach(() => list.replaceSessions([{ id: 'a', title: 'Old' }, { id: 'b' }]))
-  const ids = () => list.sessions.value.map(({ id }) => id)
-
-  it('brings what has changed elsewhere, unless it changed here meanwhile', async () => {
-    fetchSession.mockResolvedValue({ id: 'a', title: 'New' })
-    const late = activity.rereadSession('bot', 'a')
-    list.updateKnownSessionTitle('a', 'Newest')
-    await late
-    expect(list.knownSessionSummary('a')?.title).toBe('Newest')
-    await activity.rereadSession('bot', 'a')
-    expect([list.knownSessionSummary('a')?.title, ids()]).toEqual(['New', ['a', 'b']])
-  })
-
-  it('is left when it was deleted', async () => {
-    fetchSession.mockRejectedValue({ status: 404 })
-    await expect(activity.rereadSession('bot', 'a')).rejects.toEqual({ status: 404 })
-    expect(takeCalls()).toEqual(['gone bot a'])
   })
 })
 

@@ -1,10 +1,10 @@
 import { shallowReactive, type ShallowRef, shallowRef } from 'vue'
 import { renderI18nMessage } from '@/i18n/catalogs'
-import { apiErrorStatus } from '@/lib/api-error'
 import { trimmedText } from '@/utils/records'
 import { createGeneration, type IsCurrent } from '@/utils/generation'
 import type { ChatApi } from '../limited-reads'
 import type { ChatRefreshCoordinator } from './list-refresh'
+import { isSessionGone } from './session-gone'
 import type { SessionList } from './session-list'
 import type {
   ChatSelection,
@@ -22,7 +22,6 @@ export interface SessionActivityDeps {
     SessionList,
     | 'knownSessionSummary'
     | 'rememberSession'
-    | 'renewKnownSession'
     | 'appendSessions'
     | 'hasListedSession'
     | 'touchKnownSession'
@@ -60,8 +59,6 @@ export interface SessionActivity {
     isNewestSelection?: IsCurrent,
   ) => Promise<SessionSummary | undefined>
   ensureVisibleSessionSummary: (botId: string, sessionId: string) => Promise<SessionSummary | undefined>
-  /** Reads a known session again, since another window may have changed it. Fails when the read does. */
-  rereadSession: (botId: string, sessionId: string) => Promise<SessionSummary>
   visibleSessionSummaryFailed: (botId: string, sessionId: string) => boolean
   loadMoreSessions: () => Promise<void>
   isSessionCompacting: (botId: string, sessionId: string) => boolean
@@ -188,7 +185,7 @@ export function createSessionActivity(deps: SessionActivityDeps): SessionActivit
       return summary
     } catch (failure) {
       if (!isCurrent()) return undefined
-      if (apiErrorStatus(failure) === 404) deps.leaveDeletedSession(botId, session)
+      if (isSessionGone(failure)) deps.leaveDeletedSession(botId, session)
       else failedSummaries.add(key)
       return undefined
     }
@@ -223,21 +220,6 @@ export function createSessionActivity(deps: SessionActivityDeps): SessionActivit
     const summary = await request
     if (summaryRequests.get(key) === request) summaryRequests.delete(key)
     return summary
-  }
-
-  async function rereadSession(botId: string, session: string) {
-    const isSameUser = userScopeGeneration.begin()
-    const isCurrent = () => isSameUser() && isSelectedBot(botId)
-    const revision = sessions.currentSessionListRevision()
-    try {
-      const summary = await api.fetchSession(botId, session)
-      if (isCurrent() && revision === sessions.currentSessionListRevision())
-        sessions.renewKnownSession(summary)
-      return summary
-    } catch (failure) {
-      if (isCurrent() && apiErrorStatus(failure) === 404) deps.leaveDeletedSession(botId, session)
-      throw failure
-    }
   }
 
   async function loadMoreSessions() {
@@ -293,7 +275,6 @@ export function createSessionActivity(deps: SessionActivityDeps): SessionActivit
       reconcile(botId, session, !hasActiveRun && !alreadyRefreshedMessages),
     ensureSessionSummary,
     ensureVisibleSessionSummary,
-    rereadSession,
     visibleSessionSummaryFailed: (botId, session) => failedSummaries.has(summaryKey(botId, session)),
     loadMoreSessions,
     isSessionCompacting,

@@ -1,7 +1,7 @@
 import { computed, type ComputedRef, type Ref, ref, shallowRef } from 'vue'
 import { messageIdentityId } from '../../chat-list.normalize'
 import { DEFAULT_SESSION_TYPES, isReadOnlySession } from '../../chat-list.utils'
-import { asRecord, isSameJson, trimmedText } from '@/utils/records'
+import { asRecord, trimmedText } from '@/utils/records'
 import type { ChatMessage, ChatSelection, SessionSummary } from '../types'
 
 export interface SessionListDeps extends Readonly<Pick<ChatSelection, 'currentBotId' | 'sessionId'>> {
@@ -34,8 +34,6 @@ export interface SessionList {
   appendSessions: (page: readonly SessionSummary[]) => void
   upsertSession: (session: SessionSummary) => void
   rememberSession: (session: SessionSummary) => void
-  /** Updates a known session with what the server says now. */
-  renewKnownSession: (session: SessionSummary) => void
   knownSessionSummary: (sessionId: string | null | undefined) => SessionSummary | undefined
   hasListedSession: (sessionId: string) => boolean
   patchSessionInList: (sessionId: string, fields: Partial<SessionSummary>) => void
@@ -125,12 +123,6 @@ export function createSessionList({ currentBotId, sessionId, messages }: Session
     if (session && !isDeletedSession(session)) update([{ ...session, ...fields }])
   }
 
-  function renewKnownSession(session: SessionSummary) {
-    const before = known(session.id)
-    if (before && !isSameJson(before, session))
-      patchKnownSession(session.id, preserveSessionSummary(session, before))
-  }
-
   function patchSessionInList(id: string, fields: Partial<SessionSummary>) {
     if (listedIds.value.has(id)) patchKnownSession(id, fields)
   }
@@ -218,7 +210,6 @@ export function createSessionList({ currentBotId, sessionId, messages }: Session
     appendSessions,
     upsertSession,
     rememberSession,
-    renewKnownSession,
     knownSessionSummary: (id) => known(trimmedText(id)),
     hasListedSession: (id) => listedIds.value.has(id.trim()),
     patchSessionInList,

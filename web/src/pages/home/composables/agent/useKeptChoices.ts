@@ -22,10 +22,13 @@ export function useKeptChoices({ pane, composer, agent, place }: KeptChoicesDeps
   const { t } = useI18n()
   const chat = useChatStore()
   const sessionId = () => pane.target.sessionId ?? ''
-  const isFocused = () => pane.isActive && pane.botId !== '' && pane.botId === chat.currentBotId
+  const isOfCurrentBot = () => pane.botId !== '' && pane.botId === chat.currentBotId
+  const isFocused = () => pane.isActive && isOfCurrentBot()
 
   /** The stored choices: undefined while they are being read, null once they are restored. */
   const left = shallowRef<ComposerChoices | null>()
+  /** Who answers, as it was when the chat was last in front: of the others it isn't known. */
+  let chosenAgent: ComposerChoices['agent']
   watch(
     [() => composer.scope, () => composer.adoptedDraft],
     async ([scope, draft], [, draftBefore]) => {
@@ -34,7 +37,9 @@ export function useKeptChoices({ pane, composer, agent, place }: KeptChoicesDeps
       if (draft && draft !== draftBefore) takeOverChoices(scope, draft)
       left.value = undefined
       const choices = await readChoices(scope, sessionId())
-      if (isSame) left.value = choices ?? null
+      if (!isSame) return
+      chosenAgent = choices?.agent
+      left.value = choices ?? null
     },
     { immediate: true },
   )
@@ -110,12 +115,16 @@ export function useKeptChoices({ pane, composer, agent, place }: KeptChoicesDeps
     },
   )
   const isDecided = () => !sessionId() && chat.hasExplicitSessionSelection
+  function currentAgent() {
+    if (isFocused()) chosenAgent = isDecided() ? (agent.stagedInput ?? null) : undefined
+    return sessionId() ? undefined : chosenAgent
+  }
   watch(
     () =>
-      left.value === null && isFocused()
+      left.value === null && isOfCurrentBot()
         ? {
             sessionId: sessionId(),
-            agent: isDecided() ? (agent.stagedInput ?? null) : undefined,
+            agent: currentAgent(),
             model: model.value,
             computer: computer.value,
             files: files.value.map(({ name }) => name),

@@ -16,7 +16,7 @@ export function readComposerPairDraft(botId: string): ComposerPairDraft | undefi
   return model_id ? { model_id, reasoning_effort: asText(stored.reasoning_effort) } : undefined
 }
 
-/** The last choice in any chat of this window. The other new chats suggest it from then on. */
+/** The last choice in a new chat of this window. */
 export const newestComposerPair = shallowRef<ComposerPairDraft>()
 
 export function writeComposerPairDraft(botId: string, draft: ComposerPairDraft) {

@@ -29,10 +29,8 @@ function start(given: Partial<typeof defaults> & { sessionId?: string } = {}) {
   const pair = effectScope().run(() =>
     useComposerPair({
       view: () => pane.view,
-      isVisible: () => true,
-      isWindowFocused: () => pane.isWindowFocused,
+      isVisible: () => pane.isVisible,
       session: () => null,
-      rereadSession: server.fetchSession,
       botSettings: () => pane.settings,
       platformModelId: () => 'platform',
       pinnedSubagentModelId: () => pane.pinned,
@@ -54,7 +52,7 @@ const defaults = {
   kind: 'native' as RuntimeKind,
   pinned: '',
   configured: '',
-  isWindowFocused: true,
+  isVisible: true,
 }
 const stored = {
   id: 's',
@@ -98,42 +96,21 @@ it('drops a suggestion that comes after the user has chosen', async () => {
   expect(readComposerPairDraft('bot')).toEqual({ model_id: 'mine', reasoning_effort: 'high' })
 })
 
-it('shows the new choice in the new chats beside it, but not where one was chosen already', async () => {
-  const [chosen, other, session] = [start(), start(), start({ sessionId: 's' })]
+it('keeps what it shows when a model is chosen in the new chat beside it, also when it is loaded again', async () => {
+  const [chosen, other] = [start(), start()]
+  await flushPromises()
   chosen.pair.selectModel('mine')
   await chosen.pair.persist()
   await flushPromises()
-  other.pair.selectModel('another')
-  await other.pair.persist()
+  other.pane.isVisible = false
   await flushPromises()
-  expect([chosen, other, start(), session].map(({ shown }) => shown())).toEqual([
+  other.pane.isVisible = true
+  await flushPromises()
+  expect([chosen, other, start()].map(({ shown }) => shown())).toEqual([
     'mine high user',
-    'another high user',
-    'another high user',
-    'bots-own high default',
+    'bots-own high user',
+    'mine high user',
   ])
-})
-
-it('suggests in a new chat what was chosen last in a chat beside it', async () => {
-  const [session, other] = [start({ sessionId: 's', stored }), start()]
-  await flushPromises()
-  other.pane.seed = { model_id: 'mine', reasoning_effort: 'low' }
-  session.pair.selectModel('mine')
-  await session.pair.persist()
-  await flushPromises()
-  expect(other.shown()).toBe('mine low session')
-})
-
-it('reads again what another window may have chosen, when this one gets the focus', async () => {
-  const { pane, pair, shown } = start({ sessionId: 's' })
-  await flushPromises()
-  pane.isWindowFocused = false
-  pane.stored = stored
-  await flushPromises()
-  expect(shown()).toBe('bots-own high default')
-  pane.isWindowFocused = true
-  await flushPromises()
-  expect([shown(), pair.carried.value.modelId]).toEqual(['kept low session', 'kept'])
 })
 
 it('sends what is shown while the session is still being read, and keeps it', async () => {

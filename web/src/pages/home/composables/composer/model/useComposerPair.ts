@@ -29,9 +29,7 @@ const SERVER = { fetchSession, fetchModelPreferenceSeed, updateSessionModelPrefe
 export interface ComposerPairDeps {
   view: () => PairView
   isVisible: () => boolean
-  isWindowFocused: () => boolean
   session: () => SessionSummary | null | undefined
-  rereadSession: (botId: string, sessionId: string) => Promise<SessionSummary>
   botSettings: () => BotSettings | undefined
   /** The team's id of the platform's default model, for a bot that names none. */
   platformModelId: () => string
@@ -117,7 +115,7 @@ export function useComposerPair(deps: ComposerPairDeps) {
 
   const readSession = (view: PairView, sessionId: string) =>
     view.pairSync.refresh(
-      () => deps.rereadSession(view.botId, sessionId),
+      () => server.fetchSession(view.botId, sessionId),
       (session) => {
         if (isShown(view) && runtimeKind() !== 'acp') applySessionPair(session)
       },
@@ -175,10 +173,7 @@ export function useComposerPair(deps: ComposerPairDeps) {
           effort,
           current.model_preference_revision ?? '',
         ),
-      (saved) => {
-        setPair(saved[field] || modelId, saved.preferred_reasoning_effort ?? '', 'session', view)
-        newestComposerPair.value = { model_id: modelId, reasoning_effort: effort }
-      },
+      (saved) => setPair(saved[field] || modelId, saved.preferred_reasoning_effort ?? '', 'session', view),
       (failure) => {
         // After any other failure the choice stays on screen, and the next message carries it.
         if (!isApiErrorCode(failure, 'session.model_preference_conflict')) return
@@ -230,12 +225,11 @@ export function useComposerPair(deps: ComposerPairDeps) {
     { immediate: true },
   )
 
-  function reloadShown() {
-    if (deps.isVisible() && !deps.isPromotionPending()) void reload(deps.view())
-  }
-  // Another window may have changed the choice meanwhile.
-  watch(deps.isWindowFocused, (isFocused) => isFocused && reloadShown())
-  watch(newestComposerPair, () => deps.view().sessionId || reloadShown())
+  // A choice is for its own chat and for later ones: a new chat that stands beside it keeps what it shows.
+  watch(newestComposerPair, () => {
+    const { sessionId, pairModelId, pairSource } = deps.view()
+    if (!sessionId && isNative() && pairModelId.value) pairSource.value = 'user'
+  })
 
   const snapshot = () => {
     const { pairModelId, pairEffort, pairSource } = deps.view()
