@@ -139,12 +139,13 @@ function pickStreamEventMessage(failure: unknown): string | undefined {
 }
 
 function pickNetworkErrorMessage(failure: unknown): string {
+  // A write may have been done. A sign-in can simply be tried again.
+  if (failure instanceof NoAnswerError && failure.request && !/^GET |\/auth\//.test(failure.request))
+    return renderI18nMessage('common.unansweredWrite')
   if (failure instanceof NoAnswerError || isChunkLoadError(failure))
     return renderI18nMessage('common.networkError')
   if (failure instanceof DOMException && failure.name === 'TimeoutError')
     return renderI18nMessage('desktopConnection.errors.timeout')
-  // Only reading an answer throws this: the answer came from something else than the server.
-  if (failure instanceof SyntaxError) return renderI18nMessage('desktopConnection.errors.invalid-response')
   return ''
 }
 

@@ -6,6 +6,7 @@ import {
   changedOrFound,
   doneOrFound,
   isApiErrorAnswered,
+  madeOnce,
   parsePlatformError,
   parseTavroError,
   repeatIfUnanswered,
@@ -58,11 +59,7 @@ describe('the text to show', () => {
     ],
     ['a slip in our own code', new TypeError('x is undefined'), 'Fallback'],
     ['a silent server', new DOMException('', 'TimeoutError'), 'The server took too long to respond'],
-    [
-      'an answer of somebody else',
-      new SyntaxError('Unexpected token <'),
-      'This address did not return a Tavro server response',
-    ],
+    ['an answer of somebody else', new SyntaxError('Unexpected token <'), 'Fallback'],
     ['nothing that can be read', undefined, 'Fallback'],
   ])('%s', (_name, failure, expected) => expect(resolveApiErrorMessage(failure, 'Fallback')).toBe(expected))
 
@@ -137,6 +134,26 @@ it('looks for what a failed creation has made all the same', async () => {
   await expect(create(async () => undefined)).rejects.toBe(conflict)
   await expect(create(() => Promise.reject(new Error('offline')))).rejects.toBe(conflict)
 })
+
+it.each([
+  ['no answer', new TypeError(), ['1'], 'made'],
+  ['a conflict', { status: 409 }, ['1'], 'made'],
+  ['a refusal', { status: 500 }, ['1'], 'failed'],
+  ['a conflict with a record that was there', { status: 409 }, ['1', '2'], 'failed'],
+  ['no answer, and no former list', new TypeError(), undefined, 'failed'],
+])(
+  'after %s, a new record that equals what was sent is the answer',
+  async (_case, failure, former, outcome) => {
+    const read = async () => [{ id: '1' }, { id: '2' }]
+    const creation = madeOnce(Promise.reject(failure), { former, read, isSame: () => true })
+    expect(
+      await creation.then(
+        ({ id }) => id === '2' && 'made',
+        (problem: unknown) => problem === failure && 'failed',
+      ),
+    ).toBe(outcome)
+  },
+)
 
 describe('a call that failed', () => {
   beforeEach(() => vi.useFakeTimers())

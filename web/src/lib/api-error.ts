@@ -290,6 +290,32 @@ export async function doneOrFound<Made>(
   }
 }
 
+/**
+ * Waits for a creation that the server would do twice, if its person tried again. If nothing answered it, or a conflict
+ * with what a first try may have made, the list is read once: a record that is new there, and equals all that was sent,
+ * is the answer. `former` has the ids from before the first try, or undefined if that list is not known.
+ */
+export async function madeOnce<Made extends { id?: string }>(
+  creation: Promise<{ data: Made }>,
+  look: {
+    former: readonly (string | undefined)[] | undefined
+    read: () => Promise<readonly Made[] | undefined>
+    isSame: (record: Made) => boolean
+  },
+): Promise<Made> {
+  try {
+    return (await creation).data
+  } catch (failure) {
+    const { former } = look
+    const isOpen = failure instanceof TypeError || apiErrorStatus(failure) === 409
+    // Without an answer to this either, the first failure is all that is known.
+    const records = isOpen && former ? await look.read().catch(() => undefined) : undefined
+    const made = records?.find((record) => !former?.includes(record.id) && look.isSame(record))
+    if (!made) throw failure
+    return made
+  }
+}
+
 /** Waits for a change of a record. When only the answer was lost, `read` brings the record with the new values. */
 export const changedOrFound = <Entry extends object>(
   change: Promise<Entry>,

@@ -42,7 +42,7 @@ export async function platformJson<Answer = unknown>(
   init: RequestInit = {},
   options: PlatformRequestOptions = {},
 ): Promise<Answer> {
-  return readAnswer<Answer>(await send(path, init, options), options)
+  return readAnswer<Answer>(await send(path, init, options), init, options)
 }
 
 /** As `platformJson`, with null for what does not exist yet. */
@@ -52,7 +52,7 @@ export async function platformJsonOrNull<Answer = unknown>(
   options: PlatformRequestOptions = {},
 ): Promise<Answer | null> {
   const response = await send(path, init, options)
-  return response.status === 404 ? null : readAnswer<Answer>(response, options)
+  return response.status === 404 ? null : readAnswer<Answer>(response, init, options)
 }
 
 /** Request settings of a JSON body. */
@@ -76,12 +76,17 @@ export const jsonBodyForTeam = (method: string, body: unknown, teamId: string): 
 const send = (path: string, init: RequestInit, { unscoped }: PlatformRequestOptions) =>
   (unscoped ? platformFetchUnscoped : platformFetch)(path, init)
 
-async function readAnswer<Answer>(response: Response, { fallback }: PlatformRequestOptions): Promise<Answer> {
+async function readAnswer<Answer>(
+  response: Response,
+  { method }: RequestInit,
+  { fallback }: PlatformRequestOptions,
+): Promise<Answer> {
   if (!response.ok) throw await platformApiErrorFromResponse(response, fallback)
   const answer: unknown = response.status === 204 ? {} : await response.json()
+  if (answer !== null && typeof answer === 'object') return answer as Answer
   // Read as an empty record, it would say that a person has no team.
-  if (answer === null || typeof answer !== 'object') throw new SyntaxError('The answer is no record')
-  return answer as Answer
+  if (!method) throw new SyntaxError('The answer is no record')
+  return {} as Answer
 }
 
 export async function readErrorBody(response: Response): Promise<unknown> {

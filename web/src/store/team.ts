@@ -7,7 +7,7 @@ import {
   onTeamRefused,
   platformFetchUnscoped,
 } from '@/lib/api-client'
-import { apiErrorReason, changedOrFound, deletedOrGone } from '@/lib/api-error'
+import { apiErrorReason } from '@/lib/api-error'
 import { apiErrorFromResponse } from '@/lib/api-error-text'
 import {
   clientPlatformError,
@@ -183,16 +183,13 @@ export const useTeamStore = defineStore('team', () => {
   async function updateTeamProfile({ teamId, ...profile }: TeamProfile & { teamId: string }) {
     const given = Object.fromEntries(Object.entries(profile).filter(([, value]) => value !== undefined))
     if (Object.keys(given).length === 0) throw clientPlatformError(400)
-    const find = () => teams.value.find((team) => team.team_id === teamId)
-    async function save() {
-      const response = await platformFetchUnscoped(teamPath(teamId), {
-        ...jsonBody('PATCH', given),
-        signal: AbortSignal.timeout(PROFILE_SAVE_TIMEOUT_MS),
-      })
-      if (!response.ok) throw await platformApiErrorFromResponse(response)
-      return summaryOf(asRecord(await response.json()).team, find()?.role)
-    }
-    const saved = await changedOrFound<TeamSummary>(save(), given, () => ensureLoaded(true).then(find))
+    const response = await platformFetchUnscoped(teamPath(teamId), {
+      ...jsonBody('PATCH', given),
+      signal: AbortSignal.timeout(PROFILE_SAVE_TIMEOUT_MS),
+    })
+    if (!response.ok) throw await platformApiErrorFromResponse(response)
+    const role = teams.value.find((team) => team.team_id === teamId)?.role
+    const saved = summaryOf(asRecord(await response.json()).team, role)
     dropPendingLoad()
     const team = { ...saved, team_id: saved.team_id || teamId }
     teams.value = teams.value.map((each) => (each.team_id === teamId ? team : each))
@@ -205,12 +202,9 @@ export const useTeamStore = defineStore('team', () => {
 
   async function endMembership(teamId: string, path: string) {
     leavingId = teamId
-    async function end() {
-      const response = await platformFetchUnscoped(path, { method: 'DELETE' })
-      if (!response.ok) throw await platformApiErrorFromResponse(response)
-    }
     try {
-      await deletedOrGone(end(), () => ensureLoaded(true).then(() => isMine(teamId)))
+      const response = await platformFetchUnscoped(path, { method: 'DELETE' })
+      if (!response.ok && response.status !== 404) throw await platformApiErrorFromResponse(response)
     } catch (error) {
       // The membership has ended already: another user was faster, or the answer to an earlier try was lost.
       if (apiErrorReason(error) !== 'NOT_TEAM_MEMBER') {

@@ -14,13 +14,14 @@ import {
 } from '@tavro/sdk'
 import { type MaybeRefOrGetter, toValue } from 'vue'
 import { renderI18nMessage } from '@/i18n/catalogs'
+import { NoAnswerError } from '@/lib/api-error-request'
 import { apiErrorCorrelation, UserFacingError } from '@/lib/api-error'
 import { useQuery } from '@/lib/query'
 import { refreshQueries } from '@/lib/refresh-queries'
 
 const BOT_APPS_QUERY_KEY = 'bot-apps'
 const APP_CATEGORIES_QUERY_KEY = 'zindra-categories'
-const gatewayTimeoutStatuses = new Set([504, 524])
+const gatewayTimeoutStatuses = new Set<number | undefined>([504, 524])
 
 export const botAppsQueryKey = (botId: string) => [BOT_APPS_QUERY_KEY, botId]
 
@@ -62,7 +63,8 @@ export async function fetchCatalogApp(registryId: string, appId: string, revisio
 export async function checkAppUpdates(botId: string): Promise<BotAppList> {
   const { data, error, response } = await postBotsByBotIdAppsCheckUpdates({ path: { bot_id: botId } })
   if (data) return data
-  if (!response || !gatewayTimeoutStatuses.has(response.status)) throw error
+  const status = error instanceof NoAnswerError ? error.gatewayStatus : response?.status
+  if (!gatewayTimeoutStatuses.has(status)) throw error
   throw Object.assign(
     new UserFacingError(renderI18nMessage('apps.checkUpdatesTimedOut')),
     apiErrorCorrelation(error),
