@@ -10,7 +10,7 @@ beforeAll(() => loadLocaleMessages('en'))
 
 it.each([
   [refusal('config.base_url'), 'Base URL is invalid.'],
-  [{ status: 400, code: 'INVALID_ARGUMENT', args: { field: 'base_url' } }, 'Some of the information entered'],
+  [{ status: 400, code: 'INVALID_ARGUMENT', args: { field: 'base_url' } }, 'Base URL is invalid.'],
 ])('says at the field what the server refuses, until the value changes', (failure, text) => {
   const value = ref('one')
   const { take, problemOf } = effectScope().run(() => useRefusedField(() => value.value))!

@@ -90,7 +90,9 @@ export function resolveFieldRefusal(failure: unknown, labels: Record<string, str
   const label = labels[field]
   if (!refusal || !label) return undefined
   const code = 'code' in refusal ? refusal.code : refusal.reason
-  const text = resolveApiErrorMessage({ code, args: { ...refusal.args, field: label } }, '')
+  // This reason's own text doesn't say which field is meant.
+  const isVague = code === 'INVALID_ARGUMENT'
+  const text = isVague ? '' : resolveApiErrorMessage({ code, args: { ...refusal.args, field: label } }, '')
   return { field, text: text || errorText('request.field_invalid', { field: label }) }
 }
 

@@ -35,6 +35,7 @@ export function useInvitation() {
   const accepting = ref(false)
   const needsLogin = ref(false)
   const canRetry = ref(false)
+  const canAccept = ref(false)
 
   const addressed = trimmedText(readQueryValue(route.query, 'token'))
   const token = addressed || trimmedText(safeSessionGet(INVITE_TOKEN_STORAGE_KEY))
@@ -57,6 +58,7 @@ export function useInvitation() {
         expiresAt: firstText(answer.expires_at, answer.expiresAt),
       }
       needsLogin.value = !(await isPlatformSessionValid())
+      canAccept.value = true
     } catch (error) {
       if (isPlatformApiUnauthorizedError(error)) needsLogin.value = true
       else showFailure(error, () => t('inviteAccept.resolveFailed'))
@@ -113,6 +115,7 @@ export function useInvitation() {
   async function acceptInvite() {
     if (!token || accepting.value) return
     accepting.value = true
+    failure.message.value = ''
     let joined
     try {
       joined = await accept()
@@ -135,6 +138,7 @@ export function useInvitation() {
     accepting,
     needsLogin,
     canRetry,
+    canAccept,
     retry,
     goToLogin,
     acceptInvite,

@@ -1,6 +1,7 @@
 import { toast } from '@tavro/ui'
 import { renderI18nMessage } from '@/i18n/catalogs'
-import { apiErrorToastOptions, toastApiError } from '@/lib/api-error-toast'
+import { resolveApiErrorMessage } from '@/lib/api-error-text'
+import { apiErrorToastOptions } from '@/lib/api-error-toast'
 import { platformApiErrorFromResponse } from '@/lib/platform-api'
 import { asRecord } from '@/utils/records'
 
@@ -22,5 +23,6 @@ export function showFailure(message: string, failure?: unknown, description?: st
 }
 
 export function reportFailure(failure: unknown, fallbackKey: string, description?: string) {
-  toastApiError(failure, renderI18nMessage(fallbackKey), { id: TOAST_ID, description })
+  const message = resolveApiErrorMessage(failure, renderI18nMessage(fallbackKey))
+  if (message) showFailure(message, failure, description)
 }
