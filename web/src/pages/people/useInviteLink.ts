@@ -39,8 +39,13 @@ export function useInviteLink(teamId: string) {
     return isDone
   }
 
+  const readAgain = () =>
+    read().catch((error: unknown) => console.warn('[people] reading the link again failed', error))
+
   /** Looks for the link before making one: a colleague may have made one, and have ended the one that is known. */
   async function ensureWorkspaceInviteLink() {
+    if (link.value) await readAgain()
+    if (link.value) return
     await mutate(
       'generate',
       async () => (await getTeamInviteLink(teamId)) ?? regenerateTeamInviteLink(teamId),
@@ -51,7 +56,7 @@ export function useInviteLink(teamId: string) {
     const isDone = await mutate('regenerate', () => regenerateTeamInviteLink(teamId))
     if (isDone) toast.success(t('people.inviteLinkRegenerated'))
     // If only the answer was lost, the shown link has ended.
-    else await read().catch((error: unknown) => console.warn('[people] reading the link again failed', error))
+    else await readAgain()
   }
 
   return { link, url, mutation, read, ensureWorkspaceInviteLink, regenerateInviteLink }
