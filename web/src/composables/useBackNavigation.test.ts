@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest'
 import { createApp } from 'vue'
 import { createMemoryHistory, createRouter, type RouteLocationNormalized, type Router } from 'vue-router'
 import { i18n } from '@/i18n'
-import { installBackHistory, useBackAffordance, useNextRoute, usePreviousRoute } from './useBackNavigation'
+import { installBackHistory, useBackAffordance, usePreviousRoute } from './useBackNavigation'
 
 const settled = (router: Router) => new Promise((resolve) => router.afterEach(() => setTimeout(resolve)))
 
@@ -71,18 +71,4 @@ it.each([
   expect(shown.value).toBe(label)
   onBack()
   await vi.waitFor(() => expect(router.currentRoute.value.path).toBe('/plans'))
-})
-
-it('names the page that was left for one from before a reload', async () => {
-  const history = createMemoryHistory()
-  for (const page of ['/a', '/b']) history.push(page)
-  const router = createRouter({ history, routes: [{ path: '/:page', component: {} }] })
-  installBackHistory(router)
-  const app = createApp({}).use(router)
-  await router.replace('/b')
-
-  router.back()
-  await settled(router)
-  expect(router.currentRoute.value.path).toBe('/a')
-  expect(app.runWithContext(() => useNextRoute().value?.path)).toBe('/b')
 })

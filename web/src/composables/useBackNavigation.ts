@@ -3,26 +3,19 @@ import { computed, type Ref, shallowRef, unref } from 'vue'
 import { type RouteLocationNormalized, type RouteLocationRaw, type Router, useRouter } from 'vue-router'
 import { i18nRef } from '@/i18n'
 
-type Neighbour = Ref<RouteLocationNormalized | undefined>
-type BackHistory = { previous: Neighbour; next: Neighbour }
+type BackHistory = { previous: Ref<RouteLocationNormalized | undefined> }
 const histories = new WeakMap<Router, BackHistory>()
 
 /** Call once for each router, before its first navigation. */
 export function installBackHistory(router: Router) {
   if (histories.has(router)) return
   const previous = shallowRef<RouteLocationNormalized>()
-  const next = shallowRef<RouteLocationNormalized>()
-  histories.set(router, { previous, next })
+  histories.set(router, { previous })
 
   const { history } = router.options
-  const entries: (RouteLocationNormalized | undefined)[] = []
+  const entries: RouteLocationNormalized[] = []
   let position = 0
-  function move(delta: number) {
-    position += delta
-    // After a reload, "back" leads to pages before the first that is known.
-    for (; position < 0; position++) entries.unshift(undefined)
-    return position
-  }
+  const move = (delta: number) => (position = Math.max(0, position + delta))
 
   // Wrap the history itself: a guard may turn one step back into several moves.
   const { push, go } = history
@@ -40,13 +33,10 @@ export function installBackHistory(router: Router) {
     if (failure) return
     entries[position] = to
     previous.value = entries[position - 1]
-    next.value = entries[position + 1]
   })
 }
 
 export const usePreviousRoute = () => histories.get(useRouter())?.previous ?? shallowRef()
-/** The page from which "back" has led here. */
-export const useNextRoute = () => histories.get(useRouter())?.next ?? shallowRef()
 
 export function useBackOr(fallback: RouteLocationRaw): () => void {
   const router = useRouter()

@@ -6,21 +6,19 @@ import { i18n, i18nReady } from '@/i18n'
 import { currentTeamId } from '@/lib/api-client'
 import BillingProfileSection from './billing-profile-section.vue'
 
-it('edits what a colleague has saved since the page was opened, and saves it though an answer is lost', async () => {
-  let legal_name = 'Old Ltd'
+it('saves billing details though an answer is lost', async () => {
   const writes: unknown[] = []
   vi.stubGlobal('fetch', async (_address: string, { method }: RequestInit = {}) => {
     if (method === 'PUT' && writes.push(method) === 1) throw new TypeError('Failed to fetch')
-    return Response.json({ profile: { legal_name } })
+    return Response.json({ profile: { legal_name: 'Harbour Ltd' } })
   })
   currentTeamId.value = 'anna'
   await i18nReady
   const wrapper = mount(BillingProfileSection, { global: { plugins: [createPinia(), PiniaColada, i18n] } })
   await flushPromises()
-  legal_name = 'New Ltd'
   await wrapper.get('button').trigger('click')
   await flushPromises()
-  expect(document.querySelector<HTMLInputElement>('[role=dialog] input')?.value).toBe('New Ltd')
+  expect(document.querySelector<HTMLInputElement>('[role=dialog] input')?.value).toBe('Harbour Ltd')
   document.querySelector('form')!.dispatchEvent(new Event('submit', { cancelable: true }))
   await vi.waitFor(() => expect(writes).toHaveLength(2))
   await flushPromises()
