@@ -50,11 +50,8 @@ it('moves the address of the chat to a URL name that is saved after the return t
   await page.waitForURL('**/bot/mira-two')
 })
 
-it('leads back to the chat after a change of the URL name, and finds the bot in a window that has the old one', async () => {
+it('leads back to the chat after a change of the URL name', async () => {
   const page = await openWorkspace({ path: '/bot/mira' })
-  const other = await page.context().newPage()
-  await other.goto(`${server.url}/bot/mira`)
-  await composer(other).waitFor()
   await button(page, 'Bot Settings').click()
   await button(page, 'General').click()
   await page.getByRole('textbox', { name: 'URL Name' }).fill('mira-two')
@@ -62,8 +59,6 @@ it('leads back to the chat after a change of the URL name, and finds the bot in 
   await button(page, 'Chat').last().click()
   await page.waitForURL('**/bot/mira-two')
   await composer(page).waitFor()
-  await other.reload()
-  await other.waitForURL('**/bot/mira-two')
 })
 
 it('sends only what changed, takes a refusal back, and keeps the field through a rename', async () => {

@@ -48,7 +48,6 @@ it('shows no workspace after a recreation that failed halfway, and still restore
   await button(page, 'Bots').first().click()
   await page.getByRole('heading', { name: 'Bots', level: 1 }).waitFor()
   await page.goBack()
-  await page.reload()
   await createWorkspace(page)
   await told(page, 'Workspace created and data restored')
   expect(readFileSync(keptFile, 'utf8')).toBe('kept')

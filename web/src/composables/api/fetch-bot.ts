@@ -3,25 +3,18 @@ import { type MaybeRefOrGetter, toValue } from 'vue'
 import { apiErrorStatus, withErrorResponse } from '@/lib/api-error'
 import { useQuery } from '@/lib/query'
 import type { BotRecord } from '@/store/chat/types'
-import { keepValue, readKeptValue } from '@/utils/kept-values'
-import { asText } from '@/utils/records'
 
-/** The names by which bots were known here: after a rename, the history and other windows still lead to the former. */
-const nameKey = (name: string) => `bot-former-name:${name}`
-export function noteBotName(botId: string, name: string) {
-  if (name !== botId && readKeptValue(nameKey(name)) !== botId) keepValue(nameKey(name), botId)
-}
+/** The ids of bots that were renamed here, by their former names: this window's history still leads there. */
+const formerNames = new Map<string, string>()
+export const noteFormerName = (botId: string, name: string) => void formerNames.set(name, botId)
 
 /** The bot with that id or name, or null when there is none. */
 export async function fetchBot(idOrName: string): Promise<BotRecord | null> {
   const { data, error, response } = await getBotsById({ path: { id: idOrName } })
-  if (error === undefined) {
-    if (data?.name === idOrName) noteBotName(data.id, idOrName)
-    return data ?? null
-  }
+  if (error === undefined) return data ?? null
   const status = response?.status ?? apiErrorStatus(error)
   if (status === 404) {
-    const renamedId = asText(readKeptValue(nameKey(idOrName)))
+    const renamedId = formerNames.get(idOrName)
     return renamedId ? fetchBot(renamedId) : null
   }
   throw withErrorResponse(error, response)

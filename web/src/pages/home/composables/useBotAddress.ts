@@ -5,7 +5,7 @@
 import { useIntervalFn } from '@vueuse/core'
 import { nextTick, proxyRefs, ref, watch } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
-import { fetchBot, noteBotName } from '@/composables/api/fetch-bot'
+import { fetchBot } from '@/composables/api/fetch-bot'
 import { CHAT_ROUTE_NAMES } from '@/constants/chat-routes'
 import { pageAddressOf } from '@/lib/page-address'
 import { useChatStore } from '@/store/chat-list'
@@ -40,9 +40,7 @@ export function useBotAddress() {
     [selectedId, () => chat.bots],
     ([botId]) => {
       const name = listedName(botId)
-      if (!name) return
-      currentBotRoute.value = `${botId}\n${name}`
-      noteBotName(botId, name)
+      if (name) currentBotRoute.value = `${botId}\n${name}`
     },
     { immediate: true },
   )

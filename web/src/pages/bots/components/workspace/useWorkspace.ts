@@ -18,10 +18,12 @@ const LATE_BUILD_POLL_INTERVAL_MS = 5000
 
 const WorkspaceKey: InjectionKey<Workspace> = Symbol('workspace')
 
-/** Workspaces by bot id whose tab was closed during an action or a removal. A tab that opens later takes them over. */
+/** By bot id: workspaces whose tab was closed before they were done. A tab that opens later takes them over. */
 const leftUnfinished = new Map<string, Workspace>()
 
-const isUnfinished = ({ state }: Workspace) => state.action.value !== '' || state.isRemoving.value
+/** Something is under way, or has left data behind that the next workspace is to take back. */
+const isUnfinished = ({ state, form }: Workspace) =>
+  state.action.value !== '' || state.isRemoving.value || form.fields.restoresData
 
 function takeUnfinished(botId: string): Workspace | undefined {
   const workspace = leftUnfinished.get(botId)

@@ -4,7 +4,7 @@ import { toast } from '@tavro/ui'
 import { nextTick } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useRouter } from 'vue-router'
-import { botQueryKey, noteBotName } from '@/composables/api/fetch-bot'
+import { botQueryKey, noteFormerName } from '@/composables/api/fetch-bot'
 import { useDeleteBot } from '@/composables/api/useDeleteBot'
 import { useAddressQuery } from '@/composables/useAddressQuery'
 import { toastApiError } from '@/lib/api-error-toast'
@@ -25,7 +25,7 @@ export function useBotMoves(botId: string) {
 
   async function followRename(saved: BotRecord, formerName: string) {
     const botName = saved.name || botId
-    noteBotName(botId, formerName)
+    noteFormerName(botId, formerName)
     // Without this entry the page would have no bot for a moment, and remove the field in which the user is typing.
     cache.setQueryData(botQueryKey(botName), saved)
     const { name, params } = router.currentRoute.value

@@ -14,7 +14,6 @@ import { ref } from 'vue'
 import { doneOrFound } from '@/lib/api-error'
 import { titleAbout } from '@/lib/api-error-text'
 import { toastApiError } from '@/lib/api-error-toast'
-import { noteKeptData } from './kept-data'
 import { canRollbackSnapshot, snapshotDisplayName, snapshotKey } from './snapshot-rules'
 import type { ContainerAction, WorkspaceContext, WorkspaceState } from './workspace-state'
 
@@ -73,8 +72,6 @@ export function createWorkspaceActions({ request, t }: WorkspaceContext, state: 
 
   async function requestRemoval(preserveData: boolean): Promise<undefined> {
     const query = preserveData ? { preserve_data: true } : undefined
-    // Before the call, since the person may close the window while it runs. A workspace that stays takes the note back.
-    if (preserveData) noteKeptData(request.path.bot_id, true)
     await unlessDone(
       deleteBotsByBotIdContainer({ ...request, query }),
       () => state.isRemoving.value || state.isMissing.value,

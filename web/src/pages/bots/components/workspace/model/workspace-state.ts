@@ -15,7 +15,6 @@ import { apiErrorStatus } from '@/lib/api-error'
 import { toastApiError } from '@/lib/api-error-toast'
 import type { useCapabilitiesStore } from '@/store/capabilities'
 import { createGeneration } from '@/utils/generation'
-import { noteKeptData } from './kept-data'
 
 export const REMOVAL_POLL_INTERVAL_MS = 1500
 
@@ -77,7 +76,7 @@ export function createWorkspaceState(
     try {
       const { data } = await getBotsByBotIdContainer(request)
       if (!isCurrent()) return
-      show(data)
+      container.value = data
       isMissing.value = false
       if (isRemoving.value) void followRemoval()
     } catch (failure) {
@@ -85,11 +84,6 @@ export function createWorkspaceState(
       if (apiErrorStatus(failure) !== 404) throw failure
       containerGone()
     }
-  }
-
-  function show(next: ContainerInfo) {
-    container.value = next
-    noteKeptData(request.path.bot_id, isRemoving.value && next.removal?.preserve_data === true)
   }
 
   function containerGone() {
@@ -118,7 +112,7 @@ export function createWorkspaceState(
   function markRemoving(preserveData: boolean) {
     if (!container.value) return
     containerReads.advance()
-    show({ ...container.value, removal: { state: 'removing', preserve_data: preserveData } })
+    container.value = { ...container.value, removal: { state: 'removing', preserve_data: preserveData } }
     void followRemoval()
   }
 

@@ -116,16 +116,6 @@ describe('a recreation', () => {
     expect(await creation.handleRecreateContainer()).toBe(false)
     expect(state.container.value).toBeUndefined()
     expect(form.toRequest()).toEqual({ restore_data: true, image: 'debian:12' })
-    const afterReload = await openWorkspace([404, NEW], [COMPLETE])
-    expect(afterReload.form.fields.restoresData).toBe(true)
-    await afterReload.creation.handleCreateContainer()
-    expect((await openWorkspace([404], [])).form.fields.restoresData).toBe(false)
-  })
-
-  it('leaves the data to the next workspace, even if the window closes before the removal is accepted', async () => {
-    const { actions } = await openWorkspace([OLD], [])
-    void actions.handleDeleteContainer(true)
-    expect((await openWorkspace([404], [])).form.fields.restoresData).toBe(true)
   })
 })
 

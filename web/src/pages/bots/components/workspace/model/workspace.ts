@@ -1,5 +1,4 @@
 import { createCreateForm } from './create-form'
-import { hasKeptData } from './kept-data'
 import { createWorkspaceActions } from './workspace-actions'
 import { createWorkspaceCreation } from './workspace-creation'
 import { createWorkspaceState, type WorkspaceContext } from './workspace-state'
@@ -9,7 +8,6 @@ export type Workspace = ReturnType<typeof createWorkspace>
 /** One bot's workspace. It belongs to no component: a recreation goes on when its page is left. */
 export function createWorkspace(context: WorkspaceContext, onCreated: () => void) {
   const form = createCreateForm()
-  form.fields.restoresData = hasKeptData(context.request.path.bot_id)
   const state = createWorkspaceState(context, ({ preserve_data }, image) =>
     form.presetAfterRemoval(image, preserve_data === true && !context.capabilities.cloudRuntime),
   )
