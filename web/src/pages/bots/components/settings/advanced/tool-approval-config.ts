@@ -125,17 +125,7 @@ export function withMode(config: ToolApprovalConfig, tool: ApprovalTool, mode: T
   return next
 }
 
-/** What is stored by now, with the rules that were added and removed from `before` to `after`. */
-export function withEditedRules(stored: string[], before: string[], after: string[]): string[] {
-  if (isSameJson(stored, before)) return after
-  const kept = stored.filter((rule) => after.includes(rule) || !before.includes(rule))
-  return mergeStringLists(
-    kept,
-    after.filter((rule) => !before.includes(rule)),
-  )
-}
-
-/** What is stored by now, with the modes and single rules that were changed from `former` to `edited`. */
+/** What is stored by now, with the modes and lists that were changed from `former` to `edited`. */
 export function withChanges(
   stored: ToolApprovalConfig,
   former: ToolApprovalConfig,
@@ -146,8 +136,8 @@ export function withChanges(
   for (const tool of APPROVAL_TOOLS) {
     if (edited[tool].mode !== former[tool].mode) next = withMode(next, tool, edited[tool].mode)
     for (const kind of RULE_KINDS) {
-      const [present, before, after] = [next, former, edited].map((config) => rulesOf(config, tool, kind))
-      next = withRules(next, tool, kind, withEditedRules(present!, before!, after!))
+      const rules = rulesOf(edited, tool, kind)
+      if (!isSameJson(rules, rulesOf(former, tool, kind))) next = withRules(next, tool, kind, rules)
     }
   }
   return next
