@@ -15,7 +15,7 @@ import { randomUUID } from '@/utils/random-uuid'
 
 const FOLLOW_UP_MS = 3000
 const ENDED_STATES = new Set(['SUCCEEDED', 'CANCELLED', 'FAILED'])
-const MAX_DISK_GIB = 100
+export const MAX_DISK_GIB = 100
 
 export type RebuildStep = 'start' | 'activate' | 'cancel' | 'cleanup'
 
@@ -24,8 +24,7 @@ export function useWorkspaceRebuild(botId: string, onActivated: () => void) {
   const record = shallowRef<WorkspaceRebuild>()
   const options = shallowRef<WorkspaceRebuildOptions>()
   const classCode = ref('')
-  /** The disk size as typed. */
-  const diskGiB = ref<number | ''>(20)
+  const diskGiB = ref(20)
   const isBusy = ref(false)
   const loadFailure = shallowRef<unknown>()
   const failedStep = shallowRef<{ step: RebuildStep; failure: unknown }>()
@@ -40,7 +39,7 @@ export function useWorkspaceRebuild(botId: string, onActivated: () => void) {
   )
   const isOffered = computed(() => !!options.value?.available && !isPending.value)
   const canStart = computed(() => {
-    const size = Number(diskGiB.value)
+    const size = diskGiB.value
     const isSizeValid = Number.isInteger(size) && size >= 1 && size <= MAX_DISK_GIB
     return isOffered.value && !!target.value?.provider_id && !!classCode.value && isSizeValid && !isBusy.value
   })
@@ -85,7 +84,7 @@ export function useWorkspaceRebuild(botId: string, onActivated: () => void) {
       request_id: requestId,
       target_provider_id: target.value?.provider_id ?? '',
       class_code: classCode.value,
-      volume_capacity_bytes: Number(diskGiB.value) * bytesPerGiB,
+      volume_capacity_bytes: diskGiB.value * bytesPerGiB,
     }
     return postBotsByBotIdContainerRebuild({ ...request, body })
   }
