@@ -74,7 +74,7 @@ it('keeps a new schedule and changes of a stored one, until they are saved or gi
   expect(await command(page).inputValue()).toContain('And the tides. In one page.')
 })
 
-it('saves a schedule once, and keeps what is typed meanwhile, also past a look at another bot', async () => {
+it('saves a schedule once, and keeps what is typed meanwhile', async () => {
   const page = await openWorkspace({ path: '/bot/mira' })
   const tides = page.getByRole('group', { name: /^Tides/ })
   await button(page, 'Schedule').click()
@@ -85,8 +85,6 @@ it('saves a schedule once, and keeps what is typed meanwhile, also past a look a
   await button(page, 'Create').click()
   await command(page).press('End')
   await page.keyboard.type(' all')
-  // On a busy computer the task is there before one leaves, and its tab has its name.
-  await lookAtAnotherBot(page, /^(Schedule|Tides)/)
   await button(page, 'Confirm').waitFor()
   expect(await command(page).inputValue()).toBe('Read them all')
   await tides.first().waitFor()
@@ -100,6 +98,20 @@ it('saves a schedule once, and keeps what is typed meanwhile, also past a look a
   await page.getByRole('tab', { name: 'Tides!' }).waitFor()
   expect(await taskName(page).inputValue()).toBe('Tides')
   expect(await tides.count()).toBe(1)
+})
+
+it('tells of a new schedule whose form was left meanwhile, and keeps nothing that would create it once more', async () => {
+  const page = await openWorkspace({ path: '/bot/mira' })
+  await button(page, 'Schedule').click()
+  await button(page, 'New Task').click()
+  await taskName(page).fill('Berths')
+  await command(page).fill('Count them')
+  await control('fail', { call: 'POST /api/tavro/bots/*/schedule', delay: 5000 })
+  await button(page, 'Create').click()
+  await lookAtAnotherBot(page, 'Schedule')
+  expect(await taskName(page).inputValue()).toBe('')
+  await page.getByText('Task saved').waitFor()
+  await page.getByRole('group', { name: 'Berths' }).waitFor()
 })
 
 it('keeps a half-changed message until it is sent or given up, and leaves the focus in the composer', async () => {

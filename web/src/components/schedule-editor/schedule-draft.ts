@@ -15,6 +15,7 @@ import {
   type ScheduleMode,
   toCron,
 } from '@/utils/cron-pattern'
+import { isSameJson } from '@/utils/records'
 
 export type RunTarget = 'new_session' | 'existing_session'
 
@@ -81,6 +82,12 @@ export function draftOf(stored?: ScheduleRecord): ScheduleDraft {
     pattern: stored ? fromCron(stored.pattern ?? '') : defaultScheduleFormState(),
     execution: executionFormOf(record),
   }
+}
+
+/** The fields in which the draft differs from the server's record, or from a new schedule. */
+export function changedFields(draft: ScheduleDraft, stored?: ScheduleRecord): Partial<ScheduleDraft> {
+  const former: Record<string, unknown> = { ...draftOf(stored) }
+  return Object.fromEntries(Object.entries(draft).filter(([key, value]) => !isSameJson(value, former[key])))
 }
 
 /** What changed on the server between two readings, without the fields that were edited in the form meanwhile. */
