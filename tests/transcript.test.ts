@@ -1,5 +1,5 @@
 /** Moving through a chat and out of it: forks, the rail, pictures, and tasks that are out of sight. */
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { control, openWorkspace } from './support/world'
 
@@ -78,6 +78,47 @@ it('jumps by the rail, and steps through the pictures of a chat', async () => {
   await expect
     .poll(async () => (await page.locator('[data-role=user]').first().boundingBox())?.y)
     .toBeGreaterThan(0)
+})
+
+it('comes back to the line that was read, and to the message that a question is about', async () => {
+  await control('pace', { factor: 0 })
+  const page = await openWorkspace({ path: '/bot/mira' })
+  const top = async (place: Locator) => Math.round((await place.boundingBox())?.y ?? NaN)
+  async function lookAway() {
+    await page.keyboard.press('Alt+Shift+X')
+    await page.getByRole('tab', { name: /^mira/, selected: true }).waitFor()
+    await page.getByRole('tab', { name: 'Begin' }).click()
+    await composer(page)
+      .or(page.getByRole('button', { name: 'Submit' }))
+      .first()
+      .waitFor()
+  }
+  async function lookAtAnotherBot() {
+    for (const name of ['Atlas', 'Mira']) {
+      await page.getByRole('button', { name: /^Switch bot/ }).click()
+      await page.getByRole('menuitem', { name }).click()
+    }
+  }
+
+  for (const prompt of ['Begin', 'markdown', 'markdown', 'plain']) await say(page, prompt)
+  const line = page.getByRole('heading', { name: 'The estimate' }).first()
+  await replies(page).last().hover()
+  while (!((await top(line)) > 100)) await page.mouse.wheel(0, -100)
+  // The place is noted when the scrolling has ended.
+  await page.waitForTimeout(300)
+  const read = await top(line)
+  for (const leave of [lookAway, lookAtAnotherBot]) {
+    await leave()
+    await expect.poll(() => top(line)).toBe(read)
+  }
+
+  await composer(page).fill('question')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Submit' }).waitFor()
+  const asked = page.locator('[data-role=user]').last()
+  const parked = await top(asked)
+  await lookAway()
+  await expect.poll(() => top(asked)).toBe(parked)
 })
 
 it('parks a message of many lines where it parks every other, and brings a queued one into view', async () => {

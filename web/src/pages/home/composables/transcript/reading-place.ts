@@ -1,32 +1,65 @@
-/** Remembers the reading position of a pane that is hidden and shown again. */
+/** Remembers where each chat was read, for when it is shown again. */
 import { findMessageElement } from './transcript-places'
 
-export function createReadingPlace(root: () => HTMLElement | null) {
-  /** The messages on screen, with how far below the top of the view each begins. */
-  const places = new Map<string, number>()
+/** What is nearest to the top of the view, and how far below the top it begins. */
+interface ReadingPlace {
+  messageId: string
+  /** The paragraph, list or table of a message; 0 is the message itself. */
+  block: number
+  offset: number
+}
 
-  function measure(messageId: string) {
-    const view = root()
-    const message = view && findMessageElement(view, messageId)
-    if (message) {
-      places.set(messageId, message.getBoundingClientRect().top - view.getBoundingClientRect().top)
-    }
-  }
+/** Where each chat was left. A pane that shows it anew begins there. */
+const lastPlaces = new Map<string, ReadingPlace>()
+
+/** A long reply is found by its paragraph, since a diagram above that may not be drawn yet. */
+const blocksOf = (message: HTMLElement) => [
+  message,
+  ...message.querySelectorAll<HTMLElement>('.markdown > *'),
+]
+
+export function createReadingPlace(root: () => HTMLElement | null, firstChatId: string) {
+  const onScreen = new Set<string>()
+  let chatId = firstChatId
+  let place = lastPlaces.get(chatId)
+
+  const offsetOf = (view: HTMLElement, block: HTMLElement) =>
+    block.getBoundingClientRect().top - view.getBoundingClientRect().top
 
   return {
     note(messageId: string, isVisible: boolean) {
-      if (isVisible) measure(messageId)
-      else places.delete(messageId)
+      if (isVisible) onScreen.add(messageId)
+      else onScreen.delete(messageId)
     },
-    measureAgain: () => [...places.keys()].forEach(measure),
-    forget: () => places.clear(),
-    /** Shows the message again that was nearest to the top. Returns false if there is none. */
+    measure() {
+      const view = root()
+      if (!view) return
+      const places = [...onScreen].flatMap((messageId) => {
+        const message = findMessageElement(view, messageId)
+        const blocks = message ? blocksOf(message) : []
+        return blocks.map((element, block) => ({ messageId, block, offset: offsetOf(view, element) }))
+      })
+      const [nearest] = places.toSorted((a, b) => Math.abs(a.offset) - Math.abs(b.offset))
+      if (!nearest) return
+      place = nearest
+      lastPlaces.set(chatId, nearest)
+    },
+    forget() {
+      place = undefined
+      lastPlaces.delete(chatId)
+    },
+    /** Goes on with another chat, from where that was left. */
+    turnTo(nextChatId: string) {
+      chatId = nextChatId
+      place = lastPlaces.get(chatId)
+    },
+    isKnown: () => !!place,
+    /** Shows the remembered place again. Returns false if there is none. */
     restore(): boolean {
       const view = root()
-      const [messageId, offset] = [...places].toSorted(([, a], [, b]) => Math.abs(a) - Math.abs(b))[0] ?? []
-      const message = view && messageId && findMessageElement(view, messageId)
-      if (!message || offset === undefined) return false
-      view.scrollTop += message.getBoundingClientRect().top - view.getBoundingClientRect().top - offset
+      const message = view && place && findMessageElement(view, place.messageId)
+      if (!message) return false
+      view.scrollTop += offsetOf(view, blocksOf(message)[place!.block] ?? message) - place!.offset
       return true
     },
   }

@@ -55,10 +55,10 @@ export function createTurnPins({ scroller, messages, dockHeight }: TurnPinsOptio
   const lastUserMessageId = () => messages().findLast(({ role }) => role === 'user')?.id
 
   /**
-   * The composer shrinks after a send, as its lines and files go. The reserve takes that room, or the message would
-   * sink.
+   * The composer shrinks after a send, as its lines and files go, and grows when it asks something. The reserve takes or
+   * gives that room, or the message would move.
    */
-  const minHeightOf = (reserve: number) => `${reserve + Math.max(0, dockHeightAtPin.value - dockHeight())}px`
+  const minHeightOf = (reserve: number) => `${Math.max(0, reserve + dockHeightAtPin.value - dockHeight())}px`
 
   function setReserve(turnId: string, height: number, turn?: HTMLElement) {
     turnReserves.set(turnId, height)

@@ -34,6 +34,8 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, dockHei
   const highlightedMessageId = ref('')
   /** Set until a pane that was hidden has its former position again. Until then nothing that scrolls counts. */
   let isLocked = true
+  /** Set from then on until something scrolls: the turns are laid out bit by bit, and the place has to outlast that. */
+  let isReturning = false
   let isOwnScroll = false
   let isScrollingSmoothly = false
   let lastScrollTop = 0
@@ -47,7 +49,7 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, dockHei
   let highlightTimer: ReturnType<typeof setTimeout> | undefined
   let idleTimer: ReturnType<typeof setTimeout> | undefined
 
-  const reading = createReadingPlace(() => scrollEl.value)
+  const reading = createReadingPlace(() => scrollEl.value, sessionId())
   const scroller: Scroller = {
     root: () => scrollEl.value,
     isFollowing: true,
@@ -61,6 +63,7 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, dockHei
       }
     },
     scrollAtOnce(root, top) {
+      leaveReading()
       isOwnScroll = true
       root.scrollTop = top
       lastScrollTop = root.scrollTop
@@ -81,7 +84,8 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, dockHei
   /** The room that is kept for a reply doesn't count, since it holds nothing to scroll down to. */
   function refreshAtBottom() {
     const root = scrollEl.value
-    if (root && !isScrollingSmoothly) isAtBottom.value = isNearBottom(root, pins.emptyReserve(root))
+    if (root && isWatching() && !isScrollingSmoothly)
+      isAtBottom.value = isNearBottom(root, pins.emptyReserve(root))
   }
 
   function refreshAtBottomSoon() {
@@ -102,6 +106,7 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, dockHei
   const gestures = createScrollGestures({
     onTakeOver() {
       isOwnScroll = false
+      isReturning = false
       wheel = undefined
       pins.leaveToReader()
     },
@@ -113,7 +118,16 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, dockHei
 
   function measureReadingSoon() {
     clearTimeout(idleTimer)
-    idleTimer = setTimeout(() => isWatching() && reading.measureAgain(), SCROLL_IDLE_MS)
+    idleTimer = setTimeout(() => {
+      if (isWatching() && !isReturning && !isScrollingSmoothly) reading.measure()
+    }, SCROLL_IDLE_MS)
+  }
+
+  /** The page scrolls on: a chat that is left before it rests there comes back at its end. */
+  function leaveReading() {
+    isReturning = false
+    reading.forget()
+    measureReadingSoon()
   }
 
   function onScroll(root: HTMLElement) {
@@ -134,6 +148,7 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, dockHei
     if (!root || !isWatching()) return
     recentEnds = [...recentEnds.filter(isRecent), { at: performance.now(), top: lowestScrollTop(root) }]
     if (pins.tryApply()) return
+    if (isReturning) reading.restore()
     if (!scroller.isFollowing && !isScrollingSmoothly) pins.stayParked(root)
     if (scroller.isFollowing) scroller.stickToBottom()
     else refreshAtBottom()
@@ -141,6 +156,7 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, dockHei
 
   function startSmoothScroll(root: HTMLElement, target: () => number, onRelease = () => {}) {
     cancelMotion()
+    leaveReading()
     isScrollingSmoothly = true
     isOwnScroll = true
     let isCancelled = false
@@ -187,18 +203,15 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, dockHei
   function onActivatedRestoreScroll(isLoading: () => boolean) {
     if (!isActive()) return
     stopRestoring = watch(
-      [isLoading, scrollEl],
+      [isLoading, scrollEl, sessionId, () => messages().length === 0],
       ([isStillLoading, root]) => {
-        if (isStillLoading || !root || !isLocked) return
-        scroller.isFollowing = !reading.restore()
+        if (!isLocked || isStillLoading || !root) return
+        if (messages().length === 0 && reading.isKnown()) return
         isLocked = false
-        if (scroller.isFollowing) return scroller.stickToBottom()
-        // What lies above the view is laid out only now, and may turn out to be higher than estimated.
-        requestAnimationFrame(() => {
-          reading.restore()
-          scroller.isFollowing = isNearBottom(root)
-          refreshAtBottom()
-        })
+        isReturning = reading.restore()
+        scroller.isFollowing = !isReturning
+        if (isReturning) refreshAtBottom()
+        else scroller.stickToBottom()
       },
       { immediate: true, flush: 'post' },
     )
@@ -236,10 +249,12 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, dockHei
   )
   watch(sessionId, (next, previous) => {
     const isFirstSend = previous.startsWith('draft:') && !next.startsWith('draft:')
+    if (isAtBottom.value) reading.forget()
+    reading.turnTo(next)
     if (isFirstSend && pins.hasPin()) return
     cancelMotion()
-    reading.forget()
     pins.forget()
+    isLocked = true
     scroller.isFollowing = true
   })
   onScopeDispose(() => {
@@ -283,9 +298,10 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, dockHei
     },
     markEscaped() {
       scroller.isFollowing = false
+      isReturning = false
     },
     onMessageActive(isVisible: boolean, { id }: { id: string }) {
-      if (!isLocked) reading.note(id, isVisible)
+      reading.note(id, isVisible)
     },
     onActivatedRestoreScroll,
     onDeactivatedResetScroll,
