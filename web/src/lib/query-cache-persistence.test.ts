@@ -25,7 +25,7 @@ async function startPage() {
   app.use(pinia).use(PiniaColada, { plugins: [createQueryCachePersistencePlugin()] })
   return app.runWithContext(() => useQueryCache(pinia))
 }
-const saved = () => device.get(QUERY_CACHE_STORAGE_KEY) as { build: string; entries: string } | undefined
+const saved = () => device.get(QUERY_CACHE_STORAGE_KEY) as string | undefined
 
 beforeEach(() => {
   cancelPendingQueryCacheSave()
@@ -38,14 +38,11 @@ it('shows the last known data at the next start, and nothing of what must not be
   cache.setQueryData(['bot', 'b1'], { name: 'Mira', config: { apiKey: 'sk-1', base_url: 'x' } })
   cache.setQueryData(['bot-settings', 'b1'], { secretly: 'large' })
   vi.advanceTimersByTime(1000)
-  expect(saved()?.entries).not.toMatch(/sk-1|secretly/)
+  expect(saved()).not.toMatch(/sk-1|secretly/)
 
   const next = await startPage()
   expect(next.getQueryData(['bot', 'b1'])).toEqual({ name: 'Mira', config: { base_url: 'x' } })
   expect(next.getEntries({ key: ['bot', 'b1'] })[0]?.stale).toBe(true)
-
-  device.set(QUERY_CACHE_STORAGE_KEY, { ...saved(), build: 'former' })
-  expect((await startPage()).getEntries()).toEqual([])
 })
 
 it('writes nothing while only what is never saved changes', async () => {
@@ -58,7 +55,7 @@ it('writes nothing while only what is never saved changes', async () => {
 
 it('saves once a second while changes go on', async () => {
   const cache = await startPage()
-  const savedCount = () => Object.keys(JSON.parse(saved()?.entries ?? '{}')).length
+  const savedCount = () => Object.keys(JSON.parse(saved() ?? '{}')).length
   const counts = Array.from({ length: 6 }, (_, i) => {
     cache.setQueryData(['bot', i], { i })
     vi.advanceTimersByTime(400)
@@ -71,7 +68,7 @@ it('starts with a copy that can not be read', async () => {
   const cache = await startPage()
   cache.setQueryData(['bot', 'b1'], { name: 'Mira' })
   vi.advanceTimersByTime(1000)
-  device.set(QUERY_CACHE_STORAGE_KEY, { ...saved(), entries: '{broken' })
+  device.set(QUERY_CACHE_STORAGE_KEY, '{broken')
   expect((await startPage()).getEntries()).toEqual([])
 })
 

@@ -1,6 +1,7 @@
 /**
  * Stores the query cache, without secrets, so that a start has something to draw before the first answer.
- * What is restored is marked stale and refetched on use.
+ * What is restored is marked stale and refetched on use. An earlier build may have saved it: give a query whose data
+ * changes its shape another key.
  */
 import {
   type EntryKey,
@@ -10,13 +11,11 @@ import {
   serializeQueryCache,
 } from '@pinia/colada'
 import { readLargeValue, writeLargeValue } from '@/utils/large-values'
-import { asRecord, asText } from '@/utils/records'
+import { asText } from '@/utils/records'
 import { safeLocalRemove } from '@/utils/safe-storage'
 
 export const QUERY_CACHE_STORAGE_KEY = 'tavro:query-cache'
 const SAVE_TO_DISK_DEBOUNCE_MS = 1000
-/** The address of this script names its build, and another build may expect answers of another shape. */
-const BUILD = import.meta.url
 
 /** The first key of queries that aren't saved, since they are volatile, large or hold credentials. */
 export const EXCLUDED_QUERY_KEY_HEADS = new Set([
@@ -94,10 +93,8 @@ export function createQueryCachePersistencePlugin(): PiniaColadaPlugin {
 
 function restore(queryCache: QueryCache) {
   try {
-    const { build, entries } = asRecord(savedCopy)
+    hydrateQueryCache(queryCache, JSON.parse(asText(savedCopy)))
     savedCopy = undefined
-    if (build !== BUILD) return
-    hydrateQueryCache(queryCache, JSON.parse(asText(entries)))
     for (const entry of queryCache.getEntries()) queryCache.invalidate(entry)
   } catch {
     // A copy that can't be read restores nothing; the next save replaces it.
@@ -122,11 +119,10 @@ function scheduleSave() {
 export function saveQueryCacheToDiskNow(queryCache: QueryCache) {
   if (isPaused) return
   const copy = displaySafeCopy(queryCache)
-  const isEmpty = Object.keys(copy).length === 0
-  void store(isEmpty ? undefined : { build: BUILD, entries: JSON.stringify(copy) })
+  void store(Object.keys(copy).length === 0 ? undefined : JSON.stringify(copy))
 }
 
-async function store(copy: { build: string; entries: string } | undefined) {
+async function store(copy: string | undefined) {
   if (await writeLargeValue(QUERY_CACHE_STORAGE_KEY, copy)) return
   isPaused = true
   console.warn('[query-cache] storage failed; persistence paused for this page session')
