@@ -22,7 +22,7 @@ function parseSettings(value: unknown): UpdateSettings {
   }
 }
 
-/** The settings of updates, which are kept from one start to the next. */
+/** The settings of updates. A damaged file counts as none, and `onInvalid` hears of it. */
 export function loadUpdateSettings(path: string, onInvalid: (error: unknown) => void) {
   let saved = DEFAULTS
   try {

@@ -55,7 +55,6 @@ export async function platformJsonOrNull<Answer = unknown>(
   return response.status === 404 ? null : readAnswer<Answer>(response, init, options)
 }
 
-/** Request settings of a JSON body. */
 export const jsonBody = (method: string, body: unknown): RequestInit => ({
   method,
   headers: { 'Content-Type': 'application/json' },

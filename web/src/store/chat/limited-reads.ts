@@ -3,7 +3,6 @@ import type * as messageApi from '@/composables/api/useChat.message-api'
 import { withTimeLimit } from '@/utils/time-limit'
 import type { ExternalAgentApi } from './external-agent-controller'
 
-/** The calls that the chat makes to the server. */
 export type ChatApi = Pick<
   typeof chatApi,
   | 'fetchBots'

@@ -37,7 +37,6 @@ export function followChatSignals({
   chatTabs: { newChatTab, openSessionChatFromView },
   alignment,
 }: ChatSignalsDeps) {
-  /** The chat tab that a signal names. */
   function tabOf(signal: { botId: string; viewId: string }): TabOf<'chat'> | null {
     const tab = workbench.value.tabs[signal.viewId]
     return signal.botId === activeBotId() && tab?.target.kind === 'chat' ? (tab as TabOf<'chat'>) : null

@@ -15,7 +15,6 @@ export const menuChromeClass = `${shell} flex min-h-0 flex-col overflow-hidden`
 export const menuAnchoredMotionClass =
   'origin-(--reka-popper-transform-origin) [--motion-scale:0.95] data-[state=open]:animate-enter data-[state=open]:[--motion-duration:150ms] data-[state=open]:[--motion-ease:var(--ease-out-expo)] data-[state=closed]:animate-exit data-[state=closed]:[--motion-duration:120ms] motion-reduce:animate-none!'
 
-/** A short slide in from the side of the anchor. */
 export const menuSlideClass =
   'data-[side=bottom]:[--motion-y:-0.25rem] data-[side=top]:[--motion-y:0.25rem] data-[side=left]:[--motion-x:0.25rem] data-[side=right]:[--motion-x:-0.25rem]'
 

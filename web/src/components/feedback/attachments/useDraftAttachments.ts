@@ -12,7 +12,7 @@ export interface DraftAttachment {
   previewUrl?: string
 }
 
-/** The files of a message that is not sent yet. */
+/** The files of a message that is not sent yet. Those that are too large or too many are refused with a toast. */
 export function useDraftAttachments() {
   const { t } = i18n.global
   const items = shallowRef<DraftAttachment[]>([])

@@ -62,7 +62,6 @@ export function cloneRunView(run: RunView): RunView {
 
 const NO_TURNS: readonly UITurn[] = []
 
-/** The user turns that belong to a run. */
 export function userTurnsForRun(run: RunView): readonly UITurn[] {
   if (run.user_turns?.length) return run.user_turns
   const request = run.request_user_turn ?? run.operation?.replacement_user_turn

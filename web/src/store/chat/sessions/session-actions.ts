@@ -85,7 +85,6 @@ export interface SessionActionsDeps {
   reportApiError: ReportApiError
 }
 
-/** Deletes, renames and forks sessions. */
 export interface SessionActions {
   /** Without a bot, the session belongs to the selected one. */
   removeSession: (sessionId: string, botId?: string | null) => Promise<void>

@@ -83,6 +83,7 @@ interface ChatTurnBase {
   /** The id of an exchange: a message, its reply and its events share it. */
   turnId?: string
   turnPosition?: number
+  /** This computer's time at first, then what the run reports, and in the end what the history says. */
   timestamp: string
   platform?: string
   /** A reply that still receives output; false on every other turn. */

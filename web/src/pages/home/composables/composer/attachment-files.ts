@@ -1,4 +1,7 @@
-/** Files as the composer holds them, and as a message carries them. */
+/**
+ * Files as the composer holds them, and as a message carries them. Every kind of file can be attached; only the server
+ * refuses one.
+ */
 import type { OutgoingAttachment } from '@/store/chat/types'
 import { fileExtension } from '@/utils/paths'
 
