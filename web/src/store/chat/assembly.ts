@@ -403,6 +403,7 @@ export function createChat(surroundings: ChatSurroundings) {
     knownSessions: sessions.knownSessions,
     knownSessionSummary: sessions.knownSessionSummary,
     ensureVisibleSessionSummary: activity.ensureVisibleSessionSummary,
+    fetchSession: activity.fetchSession,
     visibleSessionSummaryFailed: activity.visibleSessionSummaryFailed,
     workdirSessionsFor: workdirSessions.workdirSessionsFor,
     workdirSessionsState: workdirSessions.workdirSessionsState,

@@ -59,6 +59,8 @@ export interface SessionActivity {
     isNewestSelection?: IsCurrent,
   ) => Promise<SessionSummary | undefined>
   ensureVisibleSessionSummary: (botId: string, sessionId: string) => Promise<SessionSummary | undefined>
+  /** Reads a session's record anew. */
+  fetchSession: ChatApi['fetchSession']
   visibleSessionSummaryFailed: (botId: string, sessionId: string) => boolean
   loadMoreSessions: () => Promise<void>
   isSessionCompacting: (botId: string, sessionId: string) => boolean
@@ -92,6 +94,20 @@ export function createSessionActivity(deps: SessionActivityDeps): SessionActivit
     scheduleActivityRevisions.value = { ...revisions, [botId]: (revisions[botId] ?? 0) + 1 }
   }
 
+  /** A session that was deleted elsewhere gives way as soon as a read of it says so. */
+  async function leaveIfGone<Answer>(botId: string, session: string, read: Promise<Answer>) {
+    const isSameUser = userScopeGeneration.begin()
+    try {
+      return await read
+    } catch (failure) {
+      if (isSameUser() && isSelectedBot(botId) && isSessionGone(failure))
+        deps.leaveDeletedSession(botId, session)
+      throw failure
+    }
+  }
+  const fetchSession = (botId: string, session: string) =>
+    leaveIfGone(botId, session, api.fetchSession(botId, session))
+
   async function refreshMessages(botId: string, session: string) {
     const key = summaryKey(botId, session)
     const running = messageRefreshes.get(key)
@@ -104,9 +120,9 @@ export function createSessionActivity(deps: SessionActivityDeps): SessionActivit
     messageRefreshes.set(key, own)
     do {
       own.isAskedAgain = false
-      await deps
-        .refreshSessionMessages(botId, session)
-        .catch((failure: unknown) => console.error('Failed to refresh persisted session:', failure))
+      await leaveIfGone(botId, session, deps.refreshSessionMessages(botId, session)).catch(
+        (failure: unknown) => console.error('Failed to refresh persisted session:', failure),
+      )
     } while (own.isAskedAgain && isSameUser())
     if (messageRefreshes.get(key) === own) messageRefreshes.delete(key)
   }
@@ -178,15 +194,13 @@ export function createSessionActivity(deps: SessionActivityDeps): SessionActivit
   async function readSummary(botId: string, session: string, isCurrent: () => boolean) {
     const key = summaryKey(botId, session)
     try {
-      const summary = await api.fetchSession(botId, session)
+      const summary = await fetchSession(botId, session)
       if (!isCurrent()) return undefined
       sessions.rememberSession(summary)
       failedSummaries.delete(key)
       return summary
-    } catch (failure) {
-      if (!isCurrent()) return undefined
-      if (isSessionGone(failure)) deps.leaveDeletedSession(botId, session)
-      else failedSummaries.add(key)
+    } catch {
+      if (isCurrent()) failedSummaries.add(key)
       return undefined
     }
   }
@@ -275,6 +289,7 @@ export function createSessionActivity(deps: SessionActivityDeps): SessionActivit
       reconcile(botId, session, !hasActiveRun && !alreadyRefreshedMessages),
     ensureSessionSummary,
     ensureVisibleSessionSummary,
+    fetchSession,
     visibleSessionSummaryFailed: (botId, session) => failedSummaries.has(summaryKey(botId, session)),
     loadMoreSessions,
     isSessionCompacting,

@@ -91,6 +91,7 @@ export function useComposerModel({ pane, agent, place, composer }: ComposerModel
           ]),
     directCatalog: () => catalog.value,
     isPromotionPending: () => isPromotionPending,
+    server: { fetchSession: chat.fetchSession },
     onConflict: (failure) => composer.setError(failure, t('errors.session.model_preference_conflict')),
   })
   const acpConfig = useAcpModelConfig({

@@ -41,7 +41,7 @@ export interface ComposerPairDeps {
   /** A direct agent's new chat is becoming its session, and keeps its pair. */
   isPromotionPending: () => boolean
   onConflict: (failure: unknown) => void
-  server?: typeof SERVER
+  server?: Partial<typeof SERVER>
 }
 
 const isChosen = (source: ChoiceSource) => source === 'user' || source === 'session'
@@ -53,7 +53,8 @@ export const carriedPairForSource = (source: ChoiceSource, modelId: string, effo
     : { modelId: '', reasoningEffort: '' }
 
 export function useComposerPair(deps: ComposerPairDeps) {
-  const { runtimeKind, botSettings, directCatalog, server = SERVER } = deps
+  const { runtimeKind, botSettings, directCatalog } = deps
+  const server = { ...SERVER, ...deps.server }
   const isNative = () => runtimeKind() === 'native'
   const isShown = (view: PairView) => deps.view() === view && deps.isVisible()
   const nativeDefault = () =>
