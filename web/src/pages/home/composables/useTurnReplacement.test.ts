@@ -42,41 +42,34 @@ it('keeps the reason of a failed retry for its own chat when the tab shows anoth
   )
 })
 
-it.each([true, false])(
-  'leaves the focus where one types by the time an edit is refused: %s',
-  async (isTyping) => {
-    const refused: SendMessageResult = {
-      ok: false,
-      stage: 'startup',
-      error: 'Too busy',
-      isInputRemembered: true,
-    }
-    store.chat = {
-      currentBotId: 'mira',
-      async editLatestUser(
-        _turnId: string,
-        _text: string,
-        { reopenEditor }: { reopenEditor: () => boolean },
-      ) {
-        await Promise.resolve()
-        reopenEditor()
-        return refused
-      },
-    }
-    const transcript = { latestUserMessage() {}, editDraft: null }
-    const deps = {
-      pane: { target: { botId: 'mira', sessionId: 'tides', viewId: 'tab' }, isVisible: true, messages: [] },
-      composer: { clearError() {} },
-      transcript,
-      captureChoices: () => ({ finish() {} }),
-      isConfigPending: () => false,
-    } as unknown as TurnReplacementDeps
-    const field = document.body.appendChild(document.createElement('textarea'))
-    const { edit } = effectScope().run(() => useTurnReplacement(deps))!
-    const edited = edit('turn', 'High tide at noon')
-    if (isTyping) field.focus()
-    await edited
-    expect(transcript.editDraft).toMatchObject({ draft: 'High tide at noon', isFound: isTyping })
-    field.remove()
-  },
-)
+it.each([
+  ['has the focus again after a refusal', '', true, false],
+  ['leaves it to a message that was begun meanwhile', 'And', true, true],
+  ['leaves it to another tab', '', false, true],
+])('an edit %s', async (_case, text, isActive, isFound) => {
+  const refused: SendMessageResult = {
+    ok: false,
+    stage: 'startup',
+    error: 'Too busy',
+    isInputRemembered: true,
+  }
+  store.chat = {
+    currentBotId: 'mira',
+    async editLatestUser(_turnId: string, _text: string, { reopenEditor }: { reopenEditor: () => boolean }) {
+      await Promise.resolve()
+      reopenEditor()
+      return refused
+    },
+  }
+  const transcript = { latestUserMessage() {}, editDraft: null }
+  const deps = {
+    pane: { target: { botId: 'mira', sessionId: 'tides', viewId: 'tab' }, isActive, messages: [] },
+    composer: { clearError() {}, text },
+    transcript,
+    captureChoices: () => ({ finish() {} }),
+    isConfigPending: () => false,
+  } as unknown as TurnReplacementDeps
+  const { edit } = effectScope().run(() => useTurnReplacement(deps))!
+  await edit('turn', 'High tide at noon')
+  expect(transcript.editDraft).toMatchObject({ draft: 'High tide at noon', isFound })
+})

@@ -14,8 +14,6 @@ export type TurnReplacement = ReturnType<typeof useTurnReplacement>
 const isSettled = ({ streaming, __optimistic }: ChatMessage) => !streaming && !__optimistic
 const hasBegun = ({ ok, stage }: SendMessageResult) => ok || stage === 'stream'
 
-const isTyping = () => document.activeElement?.matches('input, textarea, [contenteditable="true"]') === true
-
 export interface TurnReplacementDeps {
   pane: ChatPane
   transcript: MessageTurns
@@ -102,10 +100,10 @@ export function useTurnReplacement(deps: TurnReplacementDeps) {
       ...choices.options,
       target,
       reopenEditor() {
-        const isShown = pane.isVisible && isShowing(target)
-        // After a slow refusal the person may have begun the next message, whose text must not end up in this one.
-        if (isShown) transcript.editDraft = { turnId, draft: text, isFound: isTyping() }
-        return isShown
+        if (!isShowing(target)) return false
+        // After a slow refusal the person may type the next message, or elsewhere. That must not end up in this one.
+        transcript.editDraft = { turnId, draft: text, isFound: composer.text !== '' || !pane.isActive }
+        return true
       },
     })
     const replacement = transcript.latestUserMessage()
