@@ -12,16 +12,23 @@ async function chooseMethod(page: Page, name: RegExp) {
   await page.getByRole('radio', { name }).click()
 }
 
-/** The server handles the next such call, but its answer gets lost. */
-const loseAnswer = (page: Page, url: string) =>
+/** The server handles the next such calls, but their answers get lost. */
+const loseAnswers = (page: Page, url: string, times: number) =>
   page.route(
     url,
     async (route) => {
       await route.fetch()
       await route.abort()
     },
-    { times: 1 },
+    { times },
   )
+
+async function topUp(page: Page, amount: number, method?: RegExp) {
+  await page.getByRole('button', { name: 'Top up' }).click()
+  if (method) await chooseMethod(page, method)
+  await page.getByRole('spinbutton').fill(String(amount))
+  await page.locator('[data-pay-submit]:enabled', { hasText: `$${amount}.00` }).click()
+}
 
 it('subscribes with a promotion code, after a declined card with another, up to the confetti', async () => {
   await control('books', { situation: 'free' })
@@ -65,69 +72,42 @@ it.for([
   },
 )
 
-it('charges a top-up once when its answer is lost and the page is reloaded', async () => {
+it('charges a top-up once when no try got an answer, and the same follows after a reload', async () => {
   const page = await openWorkspace({ path: '/settings/billing' })
-  await loseAnswer(page, '**/wallet/topup')
-  await page.getByRole('button', { name: 'Top up' }).click()
-  await page.getByRole('button', { name: '$20', exact: true }).click()
-  await page.getByRole('button', { name: 'Confirm & pay $20.00' }).click()
-  await page.getByText('may have been charged').waitFor()
+  // The browser repeats a call itself when its connection breaks.
+  await loseAnswers(page, '**/wallet/topup', 2)
+  await topUp(page, 20)
+  await page.getByText('$20.00 may have been charged').waitFor()
 
   await page.reload()
-  await page.getByRole('button', { name: 'Top up' }).click()
-  await page.getByRole('button', { name: 'Confirm & pay $20.00' }).click()
+  await topUp(page, 20)
   await page.getByText('Payment received.').waitFor()
   expect(await charged()).toMatchObject([{ amount: 2000 }])
 })
 
-it('sells no other top-up while the server may still work on one that was sent before a reload', async () => {
+it('charges a top-up once when the page is reloaded while the server is at it, and the same follows', async () => {
   const page = await openWorkspace({ path: '/settings/billing' })
-  await control('fail', { call: 'POST /api/v1/finance/wallet/topup', delay: 30_000 })
-  await page.getByRole('button', { name: 'Top up' }).click()
-  await page.getByRole('button', { name: '$20', exact: true }).click()
+  await control('fail', { call: 'POST /api/v1/finance/wallet/topup', delay: 3000 })
   const sent = page.waitForRequest('**/wallet/topup')
-  await page.getByRole('button', { name: 'Confirm & pay $20.00' }).click()
+  await topUp(page, 20)
   await sent
   await page.reload()
-  // By then the ledger would have been asked, and have shown nothing.
-  await page.waitForTimeout(4000)
-  await page.getByRole('button', { name: 'Top up' }).click()
-  await page.getByText('may have been charged').waitFor()
-  await page.getByRole('spinbutton').fill('25')
-  expect(await page.locator('[data-pay-submit]').isDisabled()).toBe(true)
+  await topUp(page, 20)
+  await page.getByText('Payment received.').waitFor()
+  await page.waitForTimeout(3000)
+  expect(await charged()).toMatchObject([{ amount: 2000 }])
 })
 
-it.for([
-  { road: 'on its provider’s page', method: /Airwallex payment page/ },
-  { road: 'by a second try after its answer was lost', method: undefined },
-])(
-  'does not leave a top-up ready to be made again in a window when another one pays it $road',
-  async (open) => {
-    const first = await openWorkspace({ path: '/settings/billing' })
-    const second = await first.context().newPage()
-    await second.goto(`${server.url}/settings/billing`)
-    await first.getByRole('button', { name: 'Top up' }).click()
-    if (open.method) await chooseMethod(first, open.method)
-    else await loseAnswer(first, '**/wallet/topup')
-    await first.getByRole('button', { name: '$20', exact: true }).click()
-    await first.locator('[data-pay-submit]').click()
-    const asked = open.method
-      ? first.getByRole('heading', { name: 'Stand-in payment page' })
-      : first.getByText('may have been charged')
-    await asked.waitFor()
-
-    await second.getByRole('button', { name: 'Top up' }).click()
-    await second.locator('[data-topup-doubt]', { hasText: '$20.00' }).waitFor()
-    expect(await second.getByRole('spinbutton').inputValue()).toBe('20')
-    await first.getByRole('button', { name: open.method ? 'Pay' : 'Confirm & pay $20.00' }).click()
-    await first.getByText('Payment received.').waitFor()
-
-    await second.getByText('Your last payment is no longer open.').waitFor()
-    expect(await second.getByRole('spinbutton').inputValue()).toBe('')
-    expect(await second.locator('[data-pay-submit]').isDisabled()).toBe(true)
-    expect(await charged()).toMatchObject([{ amount: 2000 }])
-  },
-)
+it('sells another top-up at once after one that was cancelled on its page', async () => {
+  const page = await openWorkspace({ path: '/settings/billing' })
+  await topUp(page, 25, /Airwallex payment page/)
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  await page.getByText('Nothing was charged.').waitFor()
+  await page.getByRole('button', { name: 'Billing' }).click()
+  await topUp(page, 50)
+  await page.getByText('Payment received.').waitFor()
+  expect(await charged()).toMatchObject([{ amount: 5000 }])
+})
 
 it('pays from the desktop window on a page in the browser, and shows the result on coming back', async () => {
   const shell = await startTestShell({ serverUrl: server.url, page: PAGE_FOLDER })

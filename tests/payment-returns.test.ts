@@ -98,7 +98,7 @@ it.for([
   },
 )
 
-it('asks in a browser that is signed in, too, whether to activate the plan, and not whether to pay', async () => {
+it('asks in another browser whether to activate the plan, and not whether to pay', async () => {
   await control('books', { situation: 'free' })
   const page = await openWorkspace({ path: '/plans?plan=go-monthly' })
   await page.getByRole('button', { name: 'Add promotion code' }).click()
@@ -107,7 +107,7 @@ it('asks in a browser that is signed in, too, whether to activate the plan, and 
   await page.getByRole('button', { name: 'Save payment method & activate' }).click()
   await page.getByRole('heading', { name: 'Stand-in payment page' }).waitFor()
 
-  const other = await page.context().newPage()
+  const other = await openWorkspace()
   await other.goto(page.url())
   await other.getByRole('button', { name: 'Pay' }).click()
   await other.getByRole('dialog', { name: 'Activate the subscription?' }).waitFor()

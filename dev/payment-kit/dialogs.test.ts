@@ -1,10 +1,12 @@
 /** The paths through the payment dialogs that `random-orders.test.ts` doesn't take. */
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { reactive } from 'vue'
 import type { Storefront, Subscription } from '@/composables/api/billing/billing-types'
 import { currentTeamId } from '@/lib/api-client'
 import CheckoutReturn from '@/pages/billing/checkout-return/index.vue'
 import PastDuePayDialog from '@/components/billing/past-due-pay-dialog.vue'
 import PaymentMethodSetupDialog from '@/components/billing/payment-method-setup-dialog.vue'
+import SubscriptionCancelDialog from '@/components/billing/subscription-cancel-dialog.vue'
 import TopUpDialog from '@/pages/billing/components/top-up-dialog.vue'
 import SubscriptionChangeDialog from '@/pages/plans/components/subscription-change-dialog.vue'
 import SubscriptionCheckoutDialog from '@/pages/plans/components/subscription-checkout-dialog.vue'
@@ -67,8 +69,9 @@ it('saves a card and activates when a code leaves nothing to pay, though the con
 
 it('says nothing of a set-up that a new order has closed', async () => {
   const { show, card, own, said } = await shopIn('free')
-  const earlier = { mandateId: 'm', teamId: own.team.id, retryOpenInvoice: true, leftAt: Date.now() }
-  localStorage.setItem('tavro.billing.open-setups', JSON.stringify([earlier]))
+  const order = { flow: 'subscription', teamId: own.team.id }
+  const earlier = { order, mandateId: 'm', key: 'k', userId: '', state: 'away', at: Date.now() }
+  localStorage.setItem('tavro.billing.payments', JSON.stringify([earlier]))
   show(SubscriptionCheckoutDialog, { card })
   await wait(100)
   await click('[data-pay-submit]', 100)
@@ -154,17 +157,16 @@ it('asks for no further quote once the plan has changed', async () => {
 it.for([
   { next: 'is repeated', typed: '20', charged: [2000] },
   { next: 'is repeated after a refused session', typed: '20', refusal: 401, charged: [2000] },
-  { next: 'gets another amount', typed: '25', charged: [2000] },
-  { next: 'gets another card', typed: '20', switches: true, charged: [2000] },
-  { next: 'is followed by a further one', typed: '20', isFurther: true, charged: [2000, 2000] },
+  { next: 'gets another amount', typed: '25', charged: [2000, 2500] },
+  { next: 'gets another card', typed: '20', switches: true, charged: [2000, 2000] },
 ])('charges what was meant when a top-up has lost its answer, and hours later $next', async (road) => {
-  const { show, books, line } = await shopIn('paid')
+  const { show, books, line, said } = await shopIn('paid')
   show(TopUpDialog, {})
   await click('[aria-haspopup="dialog"]', 100)
   await fill('[role="spinbutton"]', '20')
   line.fateOf = (call) => (call.endsWith('/topup') ? { outcome: 'lost' } : {})
   await click('[data-pay-submit]', 3 * 3600_000)
-  expect(find('[data-topup-doubt]')?.textContent).toMatch(/\$20\.00 with Visa.*4242/)
+  expect(find('[data-earlier-payment]')?.textContent).toContain('$20.00 may have been charged')
 
   if (road.refusal) {
     line.fateOf = (call) => (call.endsWith('/topup') ? { outcome: road.refusal } : {})
@@ -177,108 +179,97 @@ it.for([
     await click('[data-usable-instrument][aria-checked="false"]')
     expect(find('[data-selected-method]')?.textContent).toContain('4444')
   }
-  if (road.isFurther) await click('[role="checkbox"]')
   await click('[data-pay-submit]', 1000)
-  expect(books.charges.map(({ amount }) => amount)).toEqual(road.charged)
+  expect([books.charges.map(({ amount }) => amount), said]).toEqual([road.charged, ['success']])
 })
 
-/** Goes to the hosted page, looks back at the window too early, and leaves the page with the result. */
-async function lookBackEarly({ router, outside }: Awaited<ReturnType<typeof shopIn>>) {
+async function topUpBy(channel: string) {
+  await click('[aria-haspopup="dialog"]', 100)
+  await fill('[role="spinbutton"]', '20')
   await click('[data-pay-method-trigger]')
-  await click('[data-channel-provider="airwallex-hosted"]', 1000)
-  await click('[data-pay-submit]', 1000)
+  await click(`[data-channel-provider="${channel}"]`, 1000)
+  await click('[data-pay-submit]', 3000)
+}
+
+/** Looks back at the window too early, and leaves the page with the result. */
+async function lookBackEarly({ router, outside }: Awaited<ReturnType<typeof shopIn>>) {
   window.dispatchEvent(new Event('focus'))
   await wait(1000)
   expect(find('[data-outcome]')?.dataset.outcome).toBe('action-incomplete')
   await router.push('/')
   await wait(15_000)
-  return outside[0]!
+  return outside.at(-1)!
 }
 
-it('tells of a top-up that is paid on its page after an early look back, and until then sells no other', async () => {
+it('leads the same top-up back to its page after an early look back, and tells once that it is paid', async () => {
   const shop = await shopIn('paid')
   shop.show(TopUpDialog, {})
-  await click('[aria-haspopup="dialog"]', 100)
-  await fill('[role="spinbutton"]', '20')
+  await topUpBy('airwallex-hosted')
   const page = await lookBackEarly(shop)
+  await topUpBy('airwallex-hosted')
+  expect(await lookBackEarly(shop)).toBe(page)
 
   await click('[aria-haspopup="dialog"]', 1000)
-  expect(find('[data-topup-doubt]')?.textContent).toContain('$20.00 with Airwallex payment page')
-  await fill('[role="spinbutton"]', '25')
-  expect(find('[data-pay-submit]')?.disabled).toBe(true)
-
+  expect([find('[data-earlier-payment]'), find('[role="spinbutton"]')?.value]).toEqual([null, ''])
   await shop.payOutside(page, '4242424242424242')
-  window.dispatchEvent(new Event('focus'))
-  await wait(5000)
-  window.dispatchEvent(new Event('focus'))
-  await wait(5000)
-  expect([shop.said, find('[data-topup-doubt]')]).toEqual([['success'], null])
+  for (let look = 1; look <= 2; look++) {
+    window.dispatchEvent(new Event('focus'))
+    await wait(5000)
+  }
+  expect(shop.said).toEqual(['success'])
   expect(shop.books.charges).toHaveLength(1)
 })
 
-it('tells of a plan that is paid on its page after an early look back, and before another order', async () => {
+it('takes a top-up that was paid on its page meanwhile for the answer to the same one', async () => {
+  const shop = await shopIn('paid')
+  shop.show(TopUpDialog, {})
+  await topUpBy('airwallex-hosted')
+  const page = await lookBackEarly(shop)
+  await shop.payOutside(page, '4242424242424242')
+  await topUpBy('airwallex-hosted')
+  expect([shop.said, shop.books.charges.length, shop.outside.length]).toEqual([['success'], 1, 1])
+})
+
+it('tells of a plan that is paid on its page after an early look back', async () => {
   const shop = await shopIn('free')
   shop.show(SubscriptionCheckoutDialog, { card: shop.card })
   await wait(100)
+  await click('[data-pay-method-trigger]')
+  await click('[data-channel-provider="airwallex-hosted"]', 1000)
+  await click('[data-pay-submit]', 1000)
   const page = await lookBackEarly(shop)
   shop.open.value = true
   await wait(1000)
-  expect(find('[data-earlier-payment]')?.textContent).toContain("hasn't arrived yet")
+  expect(find('[data-earlier-payment]')).toBeNull()
   await shop.payOutside(page, '4242424242424242')
   window.dispatchEvent(new Event('focus'))
   await wait(5000)
   expect(shop.said).toEqual(['success'])
-  expect(find('[data-earlier-payment]')?.textContent).toContain('no longer open')
 })
 
 it.for([
   { channel: 'stripe', button: '[data-payment-checkout-mount] [type="submit"]' },
   { channel: 'airwallex', button: '[data-airwallex-container] button' },
-])('keeps in mind a top-up whose $channel form was closed while it sent the card', async (road) => {
+])('tells of a top-up whose $channel form was closed while it sent the card', async (road) => {
   const { show, books, line, said } = await shopIn('paid')
   show(TopUpDialog, {})
-  await click('[aria-haspopup="dialog"]', 100)
-  await fill('[role="spinbutton"]', '20')
-  await click('[data-pay-method-trigger]')
-  await click(`[data-channel-provider="${road.channel}"]`, 1000)
-  await click('[data-pay-submit]', 1000)
+  await topUpBy(road.channel)
   line.fateOf = (call) => (call.endsWith('/confirm') ? { delayMs: 60_000 } : {})
   await click(road.button, 100)
-  await click('[data-slot="dialog-view-header"] > button:last-child', 15_000)
-
-  await click('[aria-haspopup="dialog"]', 1000)
-  expect(find('[data-topup-doubt]')?.textContent).toContain('$20.00')
-  await fill('[role="spinbutton"]', '25')
-  expect(find('[data-pay-submit]')?.disabled).toBe(true)
-
-  await wait(60_000)
-  expect([said.filter((word) => word !== 'info'), find('[data-topup-doubt]')]).toEqual([['success'], null])
-  expect(books.charges).toHaveLength(1)
+  await click('[data-slot="dialog-view-header"] > button:last-child', 60_000)
+  window.dispatchEvent(new Event('focus'))
+  await wait(5000)
+  expect([said.filter((word) => word !== 'info'), books.charges.length]).toEqual([['success'], 1])
 })
 
-it.for([
-  { found: 'at once', ledgerStatus: undefined },
-  { found: 'at the next opening', ledgerStatus: 503 },
-])('lets another amount be paid when a failed top-up turns out not to exist $found', async (road) => {
-  const { show, books, line } = await shopIn('paid')
-  show(TopUpDialog, {})
-  await click('[aria-haspopup="dialog"]', 100)
-  await fill('[role="spinbutton"]', '20')
-  line.fateOf = (call) => {
-    if (call.endsWith('/topup')) return { outcome: 503 }
-    return call.endsWith('/transactions') ? { outcome: road.ledgerStatus } : {}
-  }
-  await click('[data-pay-submit]', 10_000)
-  const notice = road.ledgerStatus ? '[data-topup-doubt]' : '[data-pay-review-view] [role="alert"]'
-  expect(find(notice)).not.toBeNull()
-
-  line.fateOf = () => ({})
-  await click('[data-slot="dialog-view-header"] > button:last-child', 1000)
-  await click('[aria-haspopup="dialog"]', 1000)
-  expect(find('[data-topup-doubt]')).toBeNull()
-  await fill('[role="spinbutton"]', '25')
-  await click('[data-pay-submit]', 1000)
-  expect(books.charges).toMatchObject([{ amount: 2500 }])
+it('closes the cancel dialog without a word when somebody else replaces the subscription', async () => {
+  const { show, subscription, said, open } = await shopIn('past-due')
+  const props = reactive({ subscription })
+  show(SubscriptionCancelDialog, props)
+  await wait(100)
+  props.subscription = { subscription_id: 'another', status: 'SUBSCRIPTION_STATUS_ACTIVE' }
+  await wait(100)
+  expect([open.value, said]).toEqual([false, []])
 })
 
 it.for([

@@ -12,7 +12,6 @@ import TopUpDialog from '@/pages/billing/components/top-up-dialog.vue'
 import SubscriptionChangeDialog from '@/pages/plans/components/subscription-change-dialog.vue'
 import SubscriptionCheckoutDialog from '@/pages/plans/components/subscription-checkout-dialog.vue'
 import { balanceOf } from '../server/world/billing/books'
-import { CHANNELS } from '../server/world/billing/catalog'
 import { click, type Fate, fill, find, openShop, type, wait } from './shop.fixtures'
 
 const [FIRST_SEED = 1, LAST_SEED = 200] = process.env.TAVRO_PAY_SEEDS?.split('-').map(Number) ?? []
@@ -147,10 +146,6 @@ it.for(orders)(
       if (find('[data-retry-methods]')) await click('[data-retry-methods]', 1000)
       const selected = find('[data-selected-method]')?.dataset.selectedMethod
       if (selected === undefined) return closeSheet()
-      // After a notice that a top-up may have been charged, the user can try any method, but returns to the one it
-      // names.
-      const doubt = find('[data-topup-doubt]')?.textContent
-      if (doubt && !isLineBad) channel = CHANNELS.findLast((each) => doubt.includes(each.name))?.code ?? ''
       if (channel ? selected !== `provider:${channel}` : !selected.startsWith('instrument:')) {
         const isOffered = !find('[data-pay-review-view] [role="alert"]')
         return isOffered ? click('[data-pay-method-trigger]') : closeSheet()
@@ -184,7 +179,8 @@ it.for(orders)(
       if (whim === 'on') await goOn(pick('4242424242424242', '4242424242424242', '4000000000009995'))
       if (whim === 'close') await closeSheet()
       if (whim === 'back' && view() === 'action') await click('[data-slot="dialog-view-header"] button')
-      if (whim === 'method') channel = pickChannel()
+      // A top-up by another method is a further one.
+      if (whim === 'method' && (name !== 'top-up' || labelsClicked.size === 0)) channel = pickChannel()
       if (whim === 'team') currentTeamId.value = other.team.id
       await wait(pick(0, 50, 700, 700, 5000))
       if (said.includes('success')) expect(own.books.charges, '"paid" was said').toHaveLength(1)

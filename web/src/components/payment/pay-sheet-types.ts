@@ -87,8 +87,6 @@ export interface PaySheetProps extends OrderSummary {
   submitting?: boolean
   confirming?: boolean
   canSubmit?: boolean
-  /** The order that the host's notice names as open. */
-  openOrderKey?: string
   zeroDueCtaLabel?: string
   ctaLabelOverride?: string
   footerNotice?: string

@@ -1,7 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import { ref } from 'vue'
 import type { PaymentInstrument, PaymentProviderOption } from '@/composables/api/billing/payment-types'
-import { clientPlatformError } from '@/lib/platform-api'
 import { normalizeDeclineReason } from '@/utils/payment-decline'
 import {
   buildPaymentMethodSetupReturnPath,
@@ -9,7 +8,6 @@ import {
   parsePaymentMethodSetupReturnQuery,
 } from '@/utils/payment-return'
 import { buildAirwallexDropInOptions, performHostedCheckoutRedirect } from './checkout-handoff'
-import { sendOnce } from './idempotency-keys'
 import {
   formatInstrumentTitle,
   isCardNaturallyExpired,
@@ -131,17 +129,4 @@ it('finds the reason of a decline however it is spelt', () => {
     'INVALID_CVC',
     'GENERIC_DECLINE',
   ])
-})
-
-it('repeats an order under its key as long as the server is still at the first try', async () => {
-  const keys: string[] = []
-  const inProgress = clientPlatformError(409, 'PAYMENT_IN_PROGRESS_PLEASE_WAIT')
-  for (const failure of [new TypeError('Failed to fetch'), inProgress, undefined]) {
-    const sent = sendOnce({ amountCents: 2000 }, async (key) => {
-      keys.push(key)
-      if (failure) throw failure
-    })
-    await sent.catch(() => {})
-  }
-  expect(keys).toEqual(Array(3).fill(keys[0]))
 })

@@ -1,4 +1,5 @@
 import { promiseTimeout } from '@vueuse/core'
+import { nextTick } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useRouter } from 'vue-router'
 import type { CheckoutDescriptor } from '@/composables/api/billing/payment-types'
@@ -8,7 +9,7 @@ import { useDesktopShell } from '@/lib/desktop-shell'
 import { BILLING_CHECKOUT_RETURN_PATH, withTeam } from '@/utils/payment-return'
 import { clearPurchaseReturn } from '@/utils/purchase-intent'
 import { type HandOffOptions, performHostedCheckoutRedirect } from './checkout-handoff'
-import { useOpenPayments } from './open-payments'
+import { usePayments } from './payments'
 
 const STAYING_MS = 100
 
@@ -27,7 +28,7 @@ export function useHostedCheckout() {
   const router = useRouter()
   const { t, locale } = useI18n()
   const isDesktop = useDesktopShell()
-  const openPayments = useOpenPayments()
+  const payments = usePayments()
 
   return async function handOff(descriptor: CheckoutDescriptor, options: HandOffOptions): Promise<boolean> {
     const path = options.returnPath || BILLING_CHECKOUT_RETURN_PATH
@@ -36,17 +37,15 @@ export function useHostedCheckout() {
     if (!isPayment && router.currentRoute.value.name !== 'plans') clearPurchaseReturn()
     const teamId = getCurrentTeamId()
     const returnPath = withTeam(path, teamId)
-    const comeBack = () => router.push(returnPath)
+    /** The page that opens tells what it sees. The store hears the same `focus`, and would tell it, too. */
+    async function comeBack() {
+      await router.push(returnPath)
+      await nextTick()
+    }
 
     const { searchParams } = new URL(path, location.origin)
-    const intentId = (isPayment && searchParams.get('intent_id')) || ''
-    const flow = searchParams.get('flow') ?? ''
-    const keepPayment = () => intentId && openPayments.keep({ intentId, flow, teamId })
-    /** Opens the page with the result first, since that page reports what it sees. */
-    async function comeBackToResult() {
-      await comeBack()
-      await openPayments.letGo(intentId)
-    }
+    const parameter = (name: string) => searchParams.get(name) ?? undefined
+    const ids = { intentId: parameter('intent_id'), mandateId: parameter('setup_mandate_id') }
 
     const stayed = next(window.navigation, 'navigateerror')
     const hasLeft = await performHostedCheckoutRedirect(descriptor, {
@@ -55,20 +54,19 @@ export function useHostedCheckout() {
       returnPath,
     })
     if (!hasLeft) return false
-    keepPayment()
+    payments.leave({ flow: parameter('flow') ?? 'setup', teamId }, ids)
     if (isDesktop) {
-      void next(window, 'focus').then(comeBackToResult)
+      void next(window, 'focus').then(comeBack).finally(payments.tellMyself())
       return true
     }
     // A page that does leave reports the same error as its last act, and no timer of it fires any more.
     const hasStayed = stayed.then(() => promiseTimeout(STAYING_MS)).then(() => true)
     if (await Promise.race([next(window, 'pageshow').then(() => false), hasStayed])) {
-      openPayments.forget(intentId)
       throw new UserFacingError(
         t(isPayment ? 'billing.checkoutReturn.actionIncomplete' : 'errors.PAYMENT_METHOD_SETUP_INCOMPLETE'),
       )
     }
-    await comeBackToResult()
+    await comeBack()
     return true
   }
 }

@@ -22,23 +22,18 @@ import type {
   CheckoutResult,
   PaymentChoice,
 } from '@/composables/api/billing/payment-types'
-import {
-  isPaymentIntentSettled,
-  pollPlatformSubscriptionSettled,
-  readOrNull,
-} from '@/composables/api/billing/settlement-polls'
+import { pollPlatformSubscriptionSettled, readOrNull } from '@/composables/api/billing/settlement-polls'
 import { usePaymentMethods } from '@/composables/api/usePaymentMethods'
 import { getPaymentIntent, usePaymentOptions } from '@/composables/api/useWalletTopup'
 import { getCurrentTeamId } from '@/lib/api-client'
-import { repeatIfUnanswered } from '@/lib/api-error'
 import { resolveApiErrorMessage } from '@/lib/api-error-text'
 import { createGeneration, type IsCurrent } from '@/utils/generation'
 import { buildBillingCheckoutReturnPath } from '@/utils/payment-return'
-import { firstText } from '@/utils/records'
+import { firstText, isSameJson } from '@/utils/records'
 import { isHostedRedirectDescriptor } from './checkout-handoff'
-import { joinCall, keepKey, markUncharged, sendOnce } from './idempotency-keys'
-import { useOpenPayments } from './open-payments'
 import type { CheckoutMountResult, PaySelection } from './pay-sheet-types'
+import type { PaymentOrder } from './payment-record'
+import { isUndecided, usePayments } from './payments'
 import { useUnknownOutcome } from './useUnknownOutcome'
 
 export type Payment = ReturnType<typeof usePayment>
@@ -91,7 +86,7 @@ export const asksForStep = (
 ): answer is CheckoutResult & { checkout: CheckoutDescriptor } =>
   !!answer.checkout && /^REQUIRES_(PAYMENT|ACTION|SETUP)$/.test(answer.status ?? '')
 
-export const choiceOf = (selection: PaySelection | null) => ({
+const choiceOf = (selection: PaySelection | null) => ({
   paymentInstrumentId:
     selection?.kind === 'instrument' ? selection.instrument.payment_instrument_id : undefined,
   providerCode: selection?.kind === 'provider' ? selection.provider.provider_code : undefined,
@@ -102,7 +97,7 @@ export function usePayment(options: PaymentOptions) {
   const { t } = useI18n()
   const queryCache = useQueryCache()
   const reportUnknownOutcome = useUnknownOutcome(() => flow === 'topup')
-  const openPayments = useOpenPayments()
+  const payments = usePayments()
   const generation = createGeneration()
 
   const offersMethods = () => open.value && (toValue(options.needsMethod) ?? true)
@@ -116,38 +111,25 @@ export function usePayment(options: PaymentOptions) {
   const selection = shallowRef<PaySelection | null>(null)
   /** The team of a payment that has failed: its billing data may have changed all the same. */
   let failedTeamId = ''
-  let lastSent = { order: {}, key: '' }
-  /** A payment that may have been made here, until this dialog has reported how it ended. */
-  let followedIntentId = ''
-  /** Whether a card that the form of the shown step has sent, now or in an earlier try, may still be charged. */
-  let doubt = { isOpen: false, wasOpen: false }
+  /** The try that has got no answer. While the dialog is open, its order keeps the key, however long that takes. */
+  let unanswered: { order: PaymentOrder; key: string } | undefined
+
+  const isPaying = computed(() => submitting.value || confirming.value || !!step.value)
+  let stopTelling: (() => void) | undefined
+  /** While the dialog pays, it tells how that ends; afterwards it may have left a payment that goes on. */
+  function takeTurns() {
+    stopTelling?.()
+    stopTelling = isPaying.value ? payments.tellMyself() : undefined
+    if (!isPaying.value) void payments.askAll()
+  }
+  watch(isPaying, takeTurns, { flush: 'sync' })
 
   function clearError() {
     failure.value = undefined
   }
 
-  /** Called when the payment may go through from here on, whatever becomes of this dialog and its window. */
-  function follow(intentId: string, { teamId }: Attempt) {
-    if (!intentId) return
-    if (flow === 'topup') keepKey(lastSent.order, lastSent.key, { mayHaveCharged: true, intentId })
-    followedIntentId = intentId
-    openPayments.keep({ intentId, teamId, flow, isInForm: true })
-  }
-
-  /** Leaves a payment to the store of open ones, since this dialog won't learn how it ends. */
-  async function letGo(intentId = followedIntentId) {
-    if (intentId === followedIntentId) followedIntentId = ''
-    if (intentId) await openPayments.letGo(intentId)
-  }
-
-  function stopFollowing() {
-    openPayments.forget(followedIntentId)
-    followedIntentId = ''
-  }
-
   /** Returns to the review, with this text. */
   function fail(text: string, raw?: unknown) {
-    stopFollowing()
     confirming.value = false
     step.value = undefined
     failure.value = { text, raw }
@@ -158,15 +140,13 @@ export function usePayment(options: PaymentOptions) {
   }
 
   function close() {
-    stopFollowing()
     step.value = undefined
     open.value = false
   }
 
-  function closeUnconfirmed({ attempt, intentId = '' }: Paid) {
+  /** Closes while the payment goes on. Later looks tell how it ends. */
+  function closeUnconfirmed({ attempt }: Paid) {
     reportUnknownOutcome(attempt.teamId)
-    follow(intentId, attempt)
-    void letGo()
     close()
   }
 
@@ -174,25 +154,22 @@ export function usePayment(options: PaymentOptions) {
     if (!open.value || submitting.value || confirming.value || step.value) return
     const attempt = { teamId: getCurrentTeamId(), isCurrent: generation.begin() }
     const choice = { teamId: attempt.teamId, ...choiceOf(request.selection) }
-    // Only a top-up can be sold twice, and only a saved method is charged by the call itself.
-    const mayCharge = flow === 'topup' && !!choice.paymentInstrumentId
     submitting.value = true
     clearError()
     try {
       await request.prepare?.(attempt)
       if (!attempt.isCurrent()) return
       const order = { flow, ...request.order, ...choice }
-      const sent = { order, key: '' }
-      const send = (key: string) => {
-        lastSent = Object.assign(sent, { key })
-        return joinCall(key, () => request.call({ ...choice, idempotencyKey: key }))
+      const formerKey = unanswered && isSameJson(unanswered.order, order) ? unanswered.key : undefined
+      const call = (idempotencyKey: string) => {
+        unanswered = { order, key: idempotencyKey }
+        return request.call({ ...choice, idempotencyKey })
       }
-      const buy = () => sendOnce(order, send, { mayCharge })
-      // Often only the answer was lost, and the same key brings it again. A top-up in doubt is left to its payer.
-      const answer = await (flow === 'topup' ? buy() : repeatIfUnanswered(buy, attempt.isCurrent))
+      const answer = await payments.send(order, call, formerKey)
+      unanswered = undefined
       if (attempt.isCurrent()) await request.onAnswer(answer, attempt)
-      else if (answer.status !== 'SUCCEEDED') await leaveUnseen(answer.intent_id, attempt, sent)
     } catch (error) {
+      if (!isUndecided(error)) unanswered = undefined
       failedTeamId = attempt.teamId
       if (attempt.isCurrent() && !request.onFailure?.(error)) failWith(error)
     } finally {
@@ -201,16 +178,11 @@ export function usePayment(options: PaymentOptions) {
   }
 
   function beginStep(answer: CheckoutResult & { checkout: CheckoutDescriptor }, attempt: Attempt) {
-    const intentId = firstText(answer.intent_id, answer.checkout.intent_id)
-    // The server refuses to sell a plan twice, but not to top up twice: the same top-up has to lead back to this payment.
-    const isOpen = openPayments.isOpen(intentId)
-    if (flow === 'topup') keepKey(lastSent.order, lastSent.key, { mayHaveCharged: isOpen, intentId })
-    doubt = { isOpen, wasOpen: isOpen }
     confirming.value = false
     step.value = {
       checkout: answer.checkout,
       status: answer.status ?? '',
-      intentId,
+      intentId: firstText(answer.intent_id, answer.checkout.intent_id),
       invoiceId: answer.invoice_id ?? '',
       mandateId: answer.mandate_id ?? '',
       attempt,
@@ -232,79 +204,32 @@ export function usePayment(options: PaymentOptions) {
       predicate,
       isCancelled: () => !isCurrent(),
     })
-    if (isCurrent() && !isSettled) closeUnconfirmed(paid)
-    return isCurrent() && isSettled
+    if (!isCurrent()) return false
+    if (isSettled) payments.end(intentId)
+    else closeUnconfirmed(paid)
+    return isSettled
   }
 
   async function confirmStep(done: PaymentStep) {
     confirming.value = true
     step.value = undefined
-    follow(done.intentId, done.attempt)
     try {
       await options.confirm(done)
     } catch (error) {
-      void letGo(done.intentId)
       if (done.attempt.isCurrent()) failWith(error, t('billing.checkoutReturn.confirmFailed'))
     }
   }
 
-  /**
-   * Whether a step that the payer has left took the money all the same: an element also reports a failure when only
-   * the provider's answer was lost. While that is open, the payment stays among the open ones.
-   */
-  async function hasTakenMoney(
-    { intentId, attempt }: Pick<PaymentStep, 'intentId' | 'attempt'>,
-    isOpen = doubt.isOpen,
-    { order, key } = lastSent,
-  ): Promise<boolean> {
-    if (!intentId) return false
-    if (flow === 'topup') keepKey(order, key, { mayHaveCharged: true, intentId })
-    openPayments.keep({ intentId, teamId: attempt.teamId, flow, isInForm: true })
-    const intent = await readOrNull((signal) => getPaymentIntent(intentId, attempt.teamId, signal))
-    if (/_(SUCCEEDED|PROCESSING)$/.test(intent?.status ?? '')) return true
-    const isSettled = isPaymentIntentSettled(intent?.status)
-    if (intent && (isSettled || !isOpen)) {
-      if (!isSettled) markUncharged(order)
-      openPayments.forget(intentId)
-    }
-    return false
-  }
-
-  /** Deals with a step that came after the payer had closed the dialog: an earlier try may have been paid by now. */
-  async function leaveUnseen(intentId = '', attempt: Attempt, sent: typeof lastSent) {
-    const isSentAgain = lastSent !== sent && lastSent.key === sent.key
-    if (isSentAgain) return
-    await hasTakenMoney({ intentId, attempt }, openPayments.isOpen(intentId), sent)
-    await letGo(intentId)
-  }
-
-  async function cancelStep() {
-    const left = step.value
-    if (!left) return
-    step.value = undefined
-    submitting.value = true
-    const isTaken = await hasTakenMoney(left)
-    const isCurrent = left.attempt.isCurrent()
-    if (isCurrent) submitting.value = false
-    if (isCurrent && isTaken) await confirmStep(left)
-    else await letGo(left.intentId)
-  }
-
-  async function reset() {
-    const left = step.value
-    const intentId = left?.intentId ?? followedIntentId
+  function reset() {
     generation.advance()
     submitting.value = false
     confirming.value = false
     step.value = undefined
+    unanswered = undefined
     clearError()
     schedulePostSettlementBillingRefresh(queryCache, failedTeamId)
     failedTeamId = ''
     options.onReset?.()
-    // A payment on its provider's page is followed since it was handed over.
-    if (isHostedRedirectDescriptor(left?.checkout)) return
-    if (left) await hasTakenMoney(left)
-    await letGo(intentId)
   }
 
   /** Closes the dialog without asking, whatever it is doing. */
@@ -320,7 +245,8 @@ export function usePayment(options: PaymentOptions) {
   onDeactivated(() => abandon(getCurrentTeamId()))
   onScopeDispose(() => {
     generation.advance()
-    void letGo()
+    stopTelling?.()
+    void payments.askAll()
   })
 
   const handlers = {
@@ -330,20 +256,20 @@ export function usePayment(options: PaymentOptions) {
       selection.value = next
     },
     onCheckoutSent() {
-      doubt.isOpen = true
-      if (step.value) follow(step.value.intentId, step.value.attempt)
+      if (!step.value) return
+      const { intentId, attempt } = step.value
+      payments.leave({ flow, teamId: attempt.teamId }, { intentId })
     },
     async onCheckoutSucceeded({ intentId }: CheckoutMountResult) {
       if (step.value) await confirmStep({ ...step.value, intentId: firstText(step.value.intentId, intentId) })
     },
     onCheckoutFailed(error: Error) {
-      doubt.isOpen = doubt.wasOpen
       // An embedded element shows its own error, and stays for another card.
-      if (!isHostedRedirectDescriptor(step.value?.checkout)) return
-      markUncharged(lastSent.order)
-      failWith(error)
+      if (isHostedRedirectDescriptor(step.value?.checkout)) failWith(error)
     },
-    onCheckoutCancelled: cancelStep,
+    onCheckoutCancelled() {
+      step.value = undefined
+    },
     onCheckoutHandedOff: close,
     onMethodAdded: clearError,
     onRetryMethods: () => Promise.all(failedReads.value.map(({ refetch }) => refetch())),
@@ -398,7 +324,6 @@ export function usePayment(options: PaymentOptions) {
     submitting,
     confirming,
     pay,
-    follow,
     beginStep,
     confirmOnSubscriptions,
     fail,

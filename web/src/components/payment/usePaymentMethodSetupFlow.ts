@@ -21,10 +21,7 @@ import type {
 } from '@/composables/api/billing/payment-types'
 import { pollPaymentIntentSettled } from '@/composables/api/billing/settlement-polls'
 import { classifyConfirmPaymentMethodSetup } from '@/composables/api/billing/subscription-rules'
-import {
-  useConfirmPaymentMethodSetup,
-  useCreatePaymentMethodSetupSession,
-} from '@/composables/api/usePaymentMethods'
+import { useCreatePaymentMethodSetupSession } from '@/composables/api/usePaymentMethods'
 import {
   filterSubscriptionProviders,
   pickDefaultSubscriptionProvider,
@@ -40,12 +37,10 @@ import {
   buildPaymentMethodSetupReturnPath,
 } from '@/utils/payment-return'
 import { trimmedText } from '@/utils/records'
-import { rememberPayAfterSetup } from '@/utils/setup-consent'
 import { isHostedRedirectDescriptor } from './checkout-handoff'
-import { confirmPatiently, MANDATE_ERRORS, toastSetupOutcome } from './confirm-setup'
-import { sendOnce } from './idempotency-keys'
-import { useOpenSetups } from './open-setups'
+import { MANDATE_ERRORS, toastSetupOutcome } from './confirm-setup'
 import { resolveProviderDisplayName } from './payment-instruments'
+import { usePayments } from './payments'
 import { useHostedCheckout } from './useHostedCheckout'
 import { productionPool } from './useTavroPayMethods'
 
@@ -69,9 +64,8 @@ export function usePaymentMethodSetupFlow(options: SetupFlowOptions) {
   const { t } = useI18n()
   const queryCache = useQueryCache()
   const createSession = useCreatePaymentMethodSetupSession()
-  const confirmSetup = useConfirmPaymentMethodSetup()
   const handOff = useHostedCheckout()
-  const openSetups = useOpenSetups()
+  const payments = usePayments()
   const generation = createGeneration()
 
   /** In "retry-action" the method is saved, and the bank asks to verify the invoice's payment. */
@@ -190,22 +184,20 @@ export function usePaymentMethodSetupFlow(options: SetupFlowOptions) {
     creatingSession.value = true
     clearError()
     await guarded(async (teamId, isCurrent) => {
-      const { setAsDefault } = wish.value
-      const request = {
+      const order = {
+        ...wish.value,
         providerCode,
-        setAsDefault,
         returnPath: buildPaymentMethodSetupBaseReturnPath(wish.value),
         teamId,
       }
-      const session = await sendOnce(request, (idempotencyKey) =>
-        createSession.mutateAsync({ ...request, idempotencyKey }),
+      const session = await payments.send(order, (idempotencyKey) =>
+        createSession.mutateAsync({ ...order, idempotencyKey }),
       )
       if (!isCurrent()) return
       if (!session.mandate_id || !session.checkout) throw new Error('INVALID_PAYMENT_METHOD_SETUP_SESSION')
       // The payer has begun anew after a failure.
-      openSetups.forget(mandateId)
+      payments.end(mandateId)
       mandateId = session.mandate_id
-      if (wish.value.retryOpenInvoice) rememberPayAfterSetup(mandateId)
       returnPath.value = buildPaymentMethodSetupReturnPath({ mandateId, ...wish.value })
       await present(session.checkout, 'setup', isCurrent)
     })
@@ -225,10 +217,7 @@ export function usePaymentMethodSetupFlow(options: SetupFlowOptions) {
   }
 
   async function confirmMandate(teamId: string, isCurrent: IsCurrent) {
-    const request = { mandateId, ...wish.value, teamId }
-    const answer = await confirmPatiently(() => confirmSetup.mutateAsync(request), isCurrent).catch((error) =>
-      openSetups.keepAfter(error, request),
-    )
+    const answer = await payments.confirmSetup({ mandateId, ...wish.value, teamId }, isCurrent)
     if (!isCurrent()) return
     const retry = answer.retry_intent
     if (retry?.status !== 'PAYMENT_INTENT_STATUS_REQUIRES_ACTION' || !retry.checkout) return report(answer)

@@ -5,7 +5,6 @@ import { doneOrFound, deletedOrGone } from '@/lib/api-error'
 import { forTeam, platformJson, platformJsonOrNull } from '@/lib/platform-api'
 import { useQuery } from '@/lib/query'
 import { refreshQueries } from '@/lib/refresh-queries'
-import { forgetPayAfterSetup } from '@/utils/setup-consent'
 import { requireTeam, scopedBillingPost, useBillingMutation } from './billing/billing-calls'
 import type {
   PaymentInstrument,
@@ -36,18 +35,15 @@ export const createPaymentMethodSetupSession = (
     teamId,
   )
 
-export function confirmPaymentMethodSetup(
+export const confirmPaymentMethodSetup = (
   input: { mandateId: string; setAsDefault?: boolean; retryOpenInvoice?: boolean },
   teamId?: string,
-) {
-  // The user's agreement to pay after the setup counts for one payment only.
-  forgetPayAfterSetup(input.mandateId)
-  return scopedBillingPost<PaymentMethodSetupConfirmation>(
+) =>
+  scopedBillingPost<PaymentMethodSetupConfirmation>(
     `${PATH}/setup-sessions/${encodeURIComponent(input.mandateId)}:confirm`,
     { set_as_default: input.setAsDefault ?? true, retry_open_invoice: input.retryOpenInvoice ?? false },
     teamId,
   )
-}
 
 const findPaymentMethod = async (id: string, teamId: string) =>
   (await listPaymentMethods(teamId)).find((method) => method.payment_instrument_id === id)

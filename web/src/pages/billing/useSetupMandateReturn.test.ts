@@ -2,7 +2,6 @@ import { toast } from '@tavro/ui'
 import { flushPromises } from '@vue/test-utils'
 import { afterEach, expect, it, vi } from 'vitest'
 import { readPurchaseReturn, rememberPurchaseReturn } from '@/utils/purchase-intent'
-import { rememberPayAfterSetup } from '@/utils/setup-consent'
 import { runOnPage } from './billing-page.fixtures'
 import { useSetupMandateReturn } from './useSetupMandateReturn'
 
@@ -23,6 +22,13 @@ afterEach(() => {
   window.dispatchEvent(new StorageEvent('storage', { storageArea: localStorage }))
 })
 
+/** Leaves a record of a set-up that was begun here in order to pay the open invoice. */
+function agreeToPay(mandateId: string) {
+  const order = { flow: 'past-due', teamId: 'anna' }
+  const record = { order, mandateId, key: 'k', userId: '', state: 'away', at: Date.now() }
+  localStorage.setItem('tavro.billing.payments', JSON.stringify([record]))
+}
+
 async function comeBack(
   answers: (object | number)[],
   { mayManage = true, address = RETURN, endsAt = CLEAN } = {},
@@ -31,7 +37,7 @@ async function comeBack(
   for (const tone of ['success', 'info', 'error'] as const) {
     vi.spyOn(toast, tone).mockImplementation((text) => String(said.push(`${tone}: ${text}`)))
   }
-  rememberPayAfterSetup('m1')
+  agreeToPay('m1')
   const page = await runOnPage(() => useSetupMandateReturn(undefined, mayManage), {
     address,
     answer: () => answers.shift()!,
@@ -80,7 +86,7 @@ it('asks about a set-up at every return to the window until it is done', async (
 })
 
 it.each([true, false])('pays nothing on an address alone, and then as the answer says: %s', async (pays) => {
-  rememberPayAfterSetup('another')
+  agreeToPay('another')
   const { result, calls } = await runOnPage(useSetupMandateReturn, { address: RETURN, answer: () => SAVED })
   expect([result.isAskingToPay.value, calls]).toEqual([true, []])
   result.answerToPay(pays)
@@ -114,7 +120,7 @@ it('leads from a cancelled purchase to the page that calls it so, and asks nothi
   const pending = { mandate_status: 'PAYMENT_MANDATE_STATUS_PENDING' }
   expect(await comeBack([pending], { address, endsAt })).toMatchObject({ said: [] })
 
-  rememberPayAfterSetup('another')
+  agreeToPay('another')
   const { result, calls } = await runOnPage(useSetupMandateReturn, { address, answer: () => pending })
   expect(result.isAskingToPay.value).toBe(false)
   expect(calls).toMatchObject([{ body: { retry_open_invoice: false } }])

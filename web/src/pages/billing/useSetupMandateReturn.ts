@@ -3,11 +3,10 @@ import { type MaybeRefOrGetter, onDeactivated, toValue, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useRoute, useRouter } from 'vue-router'
 import { isHostedRedirectDescriptor } from '@/components/payment/checkout-handoff'
-import { confirmPatiently, toastSetupOutcome } from '@/components/payment/confirm-setup'
-import { useOpenSetups } from '@/components/payment/open-setups'
+import { toastSetupOutcome } from '@/components/payment/confirm-setup'
+import { usePayments } from '@/components/payment/payments'
 import { useHostedCheckout } from '@/components/payment/useHostedCheckout'
 import { classifyConfirmPaymentMethodSetup } from '@/composables/api/billing/subscription-rules'
-import { useConfirmPaymentMethodSetup } from '@/composables/api/usePaymentMethods'
 import { useAddressQuery } from '@/composables/useAddressQuery'
 import { getCurrentTeamId } from '@/lib/api-client'
 import { toastApiError } from '@/lib/api-error-toast'
@@ -22,7 +21,6 @@ import {
 } from '@/utils/payment-return'
 import { clearPurchaseReturn, readPurchaseReturn } from '@/utils/purchase-intent'
 import { firstQueryValue } from '@/utils/query-values'
-import { hasAgreedToPayAfterSetup } from '@/utils/setup-consent'
 
 type SetupReturn = NonNullable<ReturnType<typeof parsePaymentMethodSetupReturnQuery>>
 
@@ -52,9 +50,8 @@ export function useSetupMandateReturn(
   const router = useRouter()
   const address = useAddressQuery()
   const teamStore = useTeamStore()
-  const { mutateAsync: confirmSetup } = useConfirmPaymentMethodSetup()
   const handOff = useHostedCheckout()
-  const openSetups = useOpenSetups()
+  const payments = usePayments()
   const question = useConfirmDialog<void, boolean>()
   const findTeam = (teamId: string) => teamStore.teams.find(({ team_id }) => team_id === teamId)
 
@@ -81,7 +78,7 @@ export function useSetupMandateReturn(
 
   async function wantsToPay({ retryOpenInvoice, mandateId }: SetupReturn, teamId: string): Promise<boolean> {
     if (!retryOpenInvoice) return false
-    if (hasAgreedToPayAfterSetup(mandateId)) return true
+    if (payments.hasAgreedToPay(mandateId)) return true
     // The page, and the amount in the question, are those of the current team.
     if (teamId !== getCurrentTeamId() || hasCancelHint(route.query)) return false
     const { data: pays } = await question.reveal()
@@ -97,11 +94,9 @@ export function useSetupMandateReturn(
   async function finish(setup: SetupReturn, teamId: string) {
     const wasLeftByPayer = hasCancelHint(route.query)
     const request = { ...setup, teamId, retryOpenInvoice: await wantsToPay(setup, teamId) }
-    const answer = await confirmPatiently(() => confirmSetup(request), address.isShown).catch((error) =>
-      openSetups.keepAfter(error, request),
-    )
+    const answer = await payments.confirmSetup(request, address.isShown)
     const outcome = classifyConfirmPaymentMethodSetup(answer)
-    if (outcome.kind === 'mandate-incomplete' && !wasLeftByPayer) openSetups.keep(request)
+    if (wasLeftByPayer) payments.end(setup.mandateId)
     if (outcome.kind === 'saved-and-paid') clearPurchaseReturn()
     const { checkout, intent_id: intentId } = answer.retry_intent ?? {}
     // Don't leave the page if the user has opened another one since.
@@ -132,12 +127,13 @@ export function useSetupMandateReturn(
   async function handle(setup: SetupReturn) {
     const teamId = returnTeamId()
     handled.add(setup.mandateId)
-    openSetups.forget(setup.mandateId)
+    const stopTelling = payments.tellMyself()
     try {
       if (mayConfirmFor(teamId)) await finish(setup, teamId)
     } catch (error) {
       toastApiError(error, t('billing.paymentMethods.setupFailed'))
     } finally {
+      stopTelling()
       for (const name of RETURN_PARAMETERS) address.write(name, undefined)
     }
   }

@@ -10,7 +10,6 @@ import { useStorefront } from '@/composables/api/useStorefront'
 import { useSubscriptionBilling } from '@/composables/api/useSubscriptionBilling'
 import { currentTeamId, getCurrentTeamId } from '@/lib/api-client'
 import { toastApiError } from '@/lib/api-error-toast'
-import { useOpenSetups } from '@/components/payment/open-setups'
 import { useUndoScheduledChange } from '@/components/billing/useUndoScheduledChange'
 import { createGeneration } from '@/utils/generation'
 import {
@@ -30,8 +29,6 @@ export function usePlansPage() {
   const canManage = useCanManageBilling()
   const { undo, isUndoing } = useUndoScheduledChange()
   const generation = createGeneration()
-  // A plan may be waiting for a payment method that was entered while this program was closed.
-  void useOpenSetups().askAll()
 
   const isForNewTeam = computed(() => route.query.flow === 'new-team')
   const requestedPlan = computed(() => (isForNewTeam.value ? '' : purchasePlan(route.query.plan)))

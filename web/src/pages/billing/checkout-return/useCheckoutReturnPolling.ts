@@ -7,7 +7,7 @@ import {
   invalidateTeamBillingCache,
   schedulePostSettlementBillingRefresh,
 } from '@/composables/api/billing/billing-cache'
-import { useOpenPayments } from '@/components/payment/open-payments'
+import { usePayments } from '@/components/payment/payments'
 import type { Subscription, WalletTransactionsPage } from '@/composables/api/billing/billing-types'
 import type { PaymentIntent } from '@/composables/api/billing/payment-types'
 import {
@@ -84,7 +84,7 @@ export function useCheckoutReturnPolling(
   const { t } = useI18n()
   const queryCache = useQueryCache()
   const teamStore = useTeamStore()
-  const openPayments = useOpenPayments()
+  const payments = usePayments()
   const runs = createGeneration()
 
   const outcome = shallowRef<Outcome>({ state: 'pending' })
@@ -218,11 +218,14 @@ export function useCheckoutReturnPolling(
       : { state: 'failed', message: t('billing.topUp.return.noWorkspace') }
     if (!teamId || !current.value.isIntentReturn) return
     const deadline = Date.now() + TOPUP_POLL_TIMEOUT_MS
+    const stopTelling = payments.tellMyself()
     const found = await poll({ back: current.value, teamId, deadline, isCancelled: () => !isCurrent() })
-    if (!found || !isCurrent()) return
-    outcome.value = found
-    if (found.state === 'confirmed' || (found.state === 'failed' && !found.error))
-      openPayments.forget(current.value.intentId)
+    if (found && isCurrent()) {
+      outcome.value = found
+      if (found.state === 'confirmed' || (found.state === 'failed' && !found.error))
+        payments.end(current.value.intentId)
+    }
+    stopTelling()
   }
 
   async function retryPollTopup() {
@@ -240,10 +243,7 @@ export function useCheckoutReturnPolling(
       if (['action-incomplete', 'still-processing'].includes(outcome.value.state)) await retryPollTopup()
     })
   }
-  onScopeDispose(() => {
-    runs.advance()
-    void openPayments.askAll()
-  })
+  onScopeDispose(runs.advance)
 
   return {
     outcome,

@@ -2,8 +2,10 @@ import { flushPromises } from '@vue/test-utils'
 import { expect, it } from 'vitest'
 import { ref } from 'vue'
 import type { PaySelection } from '@/components/payment/pay-sheet-types'
+import { usePayments } from '@/components/payment/payments'
 import { usePayment } from '@/components/payment/usePayment'
 import type { CheckoutResult } from '@/composables/api/billing/payment-types'
+import { clientPlatformError } from '@/lib/platform-api'
 import { runOnPage } from '../billing-page.fixtures'
 
 const CARD: PaySelection = {
@@ -51,4 +53,22 @@ it('does not call a plan unpaid when only the answer to its purchase was lost', 
   })
   expect(keys).toEqual([expect.any(String), keys[0]])
   expect([seen, payment.sheet.value.submitError]).toEqual([[{ status: 'ACTIVATED' }], undefined])
+})
+
+it('repeats an order under its key as long as the server is still at the first try', async () => {
+  const { result: payments } = await runOnPage(usePayments)
+  const keys: string[] = []
+  const inProgress = clientPlatformError(409, 'PAYMENT_IN_PROGRESS_PLEASE_WAIT')
+  const failures = [new TypeError('Failed to fetch'), inProgress, inProgress]
+  const send = () =>
+    payments.send({ flow: 'topup', teamId: 'anna', amountCents: 2000 }, async (key) => {
+      keys.push(key)
+      const failure = failures.shift()
+      if (failure) throw failure
+      return { status: 'SUCCEEDED' }
+    })
+  await expect(send()).rejects.toBe(inProgress)
+  await expect(send()).rejects.toBe(inProgress)
+  expect(await send()).toEqual({ status: 'SUCCEEDED' })
+  expect(keys).toEqual(Array(4).fill(keys[0]))
 })

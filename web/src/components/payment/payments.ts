@@ -1,0 +1,284 @@
+/**
+ * The payments and set-ups that are under way. It sends orders so that none is paid twice, also from another window or
+ * after a reload, and asks at every return to the window about those that may go through without it. A record waits on
+ * this device for the person who made it.
+ */
+import { useQueryCache } from '@pinia/colada'
+import { toast } from '@tavro/ui'
+import { useEventListener } from '@vueuse/core'
+import { defineStore } from 'pinia'
+import { watch } from 'vue'
+import { schedulePostSettlementBillingRefresh } from '@/composables/api/billing/billing-cache'
+import { formatMoney } from '@/composables/api/billing/billing-formatters'
+import type { CheckoutResult, PaymentIntent } from '@/composables/api/billing/payment-types'
+import { isPaymentIntentSettled, pollPaymentIntentSettled } from '@/composables/api/billing/settlement-polls'
+import { classifyConfirmPaymentMethodSetup } from '@/composables/api/billing/subscription-rules'
+import { useConfirmPaymentMethodSetup } from '@/composables/api/usePaymentMethods'
+import { renderI18nMessage } from '@/i18n/catalogs'
+import { getCurrentTeamId } from '@/lib/api-client'
+import { apiErrorReason, apiErrorStatus, shouldPreserveIdempotencyKeyOnError } from '@/lib/api-error'
+import { toastApiError } from '@/lib/api-error-toast'
+import { useTeamStore } from '@/store/team'
+import { useUserStore } from '@/store/user'
+import type { IsCurrent } from '@/utils/generation'
+import { resolvePaymentDeclineMessage } from '@/utils/payment-decline'
+import { clearPurchaseReturn } from '@/utils/purchase-intent'
+import { randomUUID } from '@/utils/random-uuid'
+import { useStoredJson } from '@/utils/stored-json'
+import type { Translate } from '@/utils/translate'
+import { confirmPatiently, toastSetupOutcome } from './confirm-setup'
+import {
+  isAway,
+  isLive,
+  isRepeated,
+  next,
+  type PaymentEvent,
+  type PaymentIds,
+  type PaymentOrder,
+  type PaymentRecord,
+  readPaymentRecords,
+} from './payment-record'
+
+/** How long a click waits to hear whether the payment that it repeats has gone through since. */
+const LOOK_MS = 1000
+
+export interface SetupRequest {
+  mandateId: string
+  teamId: string
+  setAsDefault: boolean
+  /** The payer has agreed to pay the open invoice with the new method. */
+  retryOpenInvoice: boolean
+}
+
+type Call = (idempotencyKey: string) => Promise<CheckoutResult>
+
+const paysInvoice = ({ flow }: PaymentOrder) => flow !== 'setup' && flow !== 'topup'
+
+/** Whether no answer has come, as opposed to one that tells of a failure. */
+const isUnanswered = (failure: unknown) =>
+  failure instanceof TypeError || [408, 502, 504].includes(apiErrorStatus(failure) ?? 0)
+
+/** Whether a try was turned away, also because the server is still at an earlier one: it says nothing of the order. */
+const isTurnedAway = (failure: unknown) =>
+  [401, 403].includes(apiErrorStatus(failure) ?? 0) ||
+  apiErrorReason(failure) === 'PAYMENT_IN_PROGRESS_PLEASE_WAIT'
+
+/** Whether the same order may still be paid by the try that has failed. */
+export const isUndecided = (failure: unknown) =>
+  shouldPreserveIdempotencyKeyOnError(failure) || isTurnedAway(failure)
+
+export const usePayments = defineStore('payments', () => {
+  const queryCache = useQueryCache()
+  const teams = useTeamStore()
+  const user = useUserStore()
+  const { mutateAsync: confirmMandate } = useConfirmPaymentMethodSetup()
+  const stored = useStoredJson('tavro.billing.payments', readPaymentRecords)
+  const callsUnderWay = new Map<string, Promise<CheckoutResult>>()
+  const asked = new Set<string>()
+  let tellers = 0
+
+  const find = (isWanted: (record: PaymentRecord) => boolean) =>
+    stored.value.find((each) => each.userId === user.userInfo.id && isLive(each) && isWanted(each))
+  const findById = (id: string) =>
+    find(({ intentId, mandateId }) => !!id && (intentId === id || mandateId === id))
+
+  function put(key: string, record: PaymentRecord | undefined) {
+    const others = stored.value.filter((each) => each.key !== key && isLive(each))
+    stored.value = record ? [...others, record] : others
+  }
+
+  function note(key: string, event: PaymentEvent) {
+    const record = find((each) => each.key === key)
+    if (record) put(key, next(record, event))
+  }
+
+  const newRecord = (order: PaymentOrder, key: string = randomUUID()): PaymentRecord => ({
+    order,
+    key,
+    userId: user.userInfo.id,
+    state: 'sent',
+    at: Date.now(),
+  })
+
+  /** Call it when a payment or set-up is over, and tell how it has ended. */
+  function end(id: string | undefined) {
+    const record = findById(id ?? '')
+    if (record) put(record.key, undefined)
+  }
+
+  /** Call it when a payment or set-up may go through from here on, whatever becomes of this window. */
+  function leave(order: PaymentOrder, ids: PaymentIds) {
+    const id = ids.intentId || ids.mandateId
+    if (!id) return
+    const record = findById(id) ?? { ...newRecord(order), ...ids }
+    put(record.key, next(record, { type: 'left' }))
+  }
+
+  /** Keeps this window's looks silent while a dialog or page tells how a payment ends. Call the result afterwards. */
+  function tellMyself() {
+    tellers += 1
+    return () => {
+      tellers -= 1
+    }
+  }
+
+  function tell({ flow, teamId }: PaymentOrder, { status, failure_code }: PaymentIntent) {
+    const t = renderI18nMessage
+    if (status === 'PAYMENT_INTENT_STATUS_FAILED') {
+      const hasReason = flow !== 'topup' || failure_code?.trim()
+      toast.error(
+        hasReason ? resolvePaymentDeclineMessage(failure_code, t) : t('billing.topUp.return.failed'),
+      )
+    }
+    if (status !== 'PAYMENT_INTENT_STATUS_SUCCEEDED') return
+    if (flow === 'topup') return void toast.success(t('billing.topUp.return.credited'))
+    clearPurchaseReturn()
+    const team = teams.teams.find(({ team_id }) => team_id === teamId)
+    const workspace = team?.name || team?.slug || teamId
+    toast.success(
+      flow === 'past-due'
+        ? t('billing.pastDue.paidToast')
+        : t('billing.checkoutReturn.confirmed', { workspace }),
+    )
+  }
+
+  async function look(
+    { key, order, intentId = '' }: PaymentRecord,
+    isOver: () => boolean,
+    timeoutMs?: number,
+  ) {
+    const { teamId } = order
+    const intent = await pollPaymentIntentSettled({ intentId, teamId, timeoutMs, isCancelled: isOver })
+    if (!intent || isOver()) return undefined
+    note(key, { type: 'seen', status: intent.status })
+    if (isPaymentIntentSettled(intent.status)) {
+      schedulePostSettlementBillingRefresh(queryCache, teamId)
+      tell(order, intent)
+    }
+    return intent.status?.replace('PAYMENT_INTENT_STATUS_', '')
+  }
+
+  async function lookAtSetup(record: PaymentRecord, isOver: () => boolean) {
+    const { order, mandateId = '' } = record
+    const setAsDefault = order.setAsDefault !== false
+    const setup = { mandateId, teamId: order.teamId, setAsDefault, retryOpenInvoice: paysInvoice(order) }
+    try {
+      const outcome = classifyConfirmPaymentMethodSetup(await confirmMandate(setup))
+      if (isOver() || outcome.kind === 'mandate-incomplete') return
+      end(mandateId)
+      if (outcome.kind === 'saved-and-paid') clearPurchaseReturn()
+      toastSetupOutcome(outcome, renderI18nMessage)
+    } catch (error) {
+      if (isOver() || isUndecided(error)) return
+      end(mandateId)
+      toastApiError(error, renderI18nMessage('billing.paymentMethods.setupFailed'))
+    }
+  }
+
+  async function ask(record: PaymentRecord) {
+    const { key, mandateId } = record
+    const isOver = () => tellers > 0 || !find((each) => each.key === key)
+    if (!isAway(record) || asked.has(key) || isOver()) return
+    asked.add(key)
+    await (mandateId ? lookAtSetup(record, isOver) : look(record, isOver))
+    asked.delete(key)
+  }
+
+  const askAll = () => Promise.all(stored.value.map(ask))
+  useEventListener(window, 'focus', askAll)
+  watch(() => user.userInfo.id, askAll)
+
+  /** Joins a call with the same key that has no answer yet: what it does is done, and told, once. */
+  function join(key: string, call: Call) {
+    const underWay = callsUnderWay.get(key) ?? call(key).finally(() => callsUnderWay.delete(key))
+    callsUnderWay.set(key, underWay)
+    return underWay
+  }
+
+  async function sendOnce(order: PaymentOrder, call: Call, formerKey?: string) {
+    const earlier = find((each) => isRepeated(each, order))
+    const record = earlier ?? newRecord(order, formerKey)
+    const { key } = record
+    put(key, next(record, { type: 'sent' }))
+    try {
+      const answer = await join(key, call)
+      note(key, { type: 'answered', answer })
+      return answer
+    } catch (failure) {
+      if (isTurnedAway(failure)) put(key, earlier)
+      else if (!isUndecided(failure)) note(key, { type: 'refused' })
+      throw failure
+    }
+  }
+
+  /**
+   * Sends an order under an idempotency key. Without an answer the same order keeps that key, and a top-up does so until
+   * it is over: it leads back to its form or page. `formerKey` is that of a try which the caller still remembers.
+   */
+  async function send(order: PaymentOrder, call: Call, formerKey?: string): Promise<CheckoutResult> {
+    const earlier = find((each) => isRepeated(each, order) && isAway(each))
+    const status = earlier && (await look(earlier, () => false, LOOK_MS))
+    if (status === 'SUCCEEDED' || status === 'PROCESSING') return { status, intent_id: earlier?.intentId }
+    const answer = await sendOnce(order, call, formerKey).catch((failure: unknown) => {
+      // Often only the answer was lost, and the same key brings it again.
+      if (isUnanswered(failure)) return sendOnce(order, call, formerKey)
+      throw failure
+    })
+    // The server closes the set-ups of earlier orders for the plan.
+    if (order.flow === 'subscription') {
+      stored.value = stored.value.filter(
+        (each) =>
+          !each.mandateId ||
+          each.mandateId === answer.mandate_id ||
+          each.order.teamId !== order.teamId ||
+          !paysInvoice(each.order),
+      )
+    }
+    return answer
+  }
+
+  /** Confirms a set-up for a dialog or page that tells what has come of it. While it is open, later looks go on. */
+  async function confirmSetup(setup: SetupRequest, isCurrent: IsCurrent) {
+    const { mandateId, teamId, setAsDefault, retryOpenInvoice } = setup
+    const stopTelling = tellMyself()
+    leave({ flow: retryOpenInvoice ? 'past-due' : 'setup', teamId, setAsDefault }, { mandateId })
+    try {
+      const answer = await confirmPatiently(() => confirmMandate(setup), isCurrent)
+      if (classifyConfirmPaymentMethodSetup(answer).kind !== 'mandate-incomplete') end(mandateId)
+      return answer
+    } catch (failure) {
+      if (!isUndecided(failure)) end(mandateId)
+      throw failure
+    } finally {
+      stopTelling()
+    }
+  }
+
+  /** Whether this person has begun the set-up here, in order to pay the open invoice with it. */
+  function hasAgreedToPay(mandateId: string) {
+    const record = findById(mandateId)
+    return !!record && paysInvoice(record.order)
+  }
+
+  /** What a pay sheet has to say of an earlier payment for the current team. */
+  function lineFor(isTopUp: boolean, t: Translate): string {
+    const findHere = (isWanted: (record: PaymentRecord) => boolean) =>
+      find(
+        (each) =>
+          each.order.teamId === getCurrentTeamId() &&
+          (each.order.flow === 'topup') === isTopUp &&
+          isWanted(each),
+      )
+    if (findHere(({ state }) => state === 'processing'))
+      return t(isTopUp ? 'billing.topUp.return.stillProcessing' : 'billing.checkoutReturn.stillProcessing')
+    // Only a top-up can be sold twice, and only a saved method is charged by the call itself.
+    const unanswered = findHere(
+      ({ state, order }) => isTopUp && state === 'sent' && !!order.paymentInstrumentId,
+    )
+    if (!unanswered) return ''
+    const { amountCents, currency } = unanswered.order
+    return t('billing.topUp.doubtDescription', { amount: formatMoney(Number(amountCents), String(currency)) })
+  }
+
+  return { send, leave, end, tellMyself, askAll, confirmSetup, hasAgreedToPay, lineFor }
+})
