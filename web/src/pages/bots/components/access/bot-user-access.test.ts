@@ -37,13 +37,16 @@ it('finds access that was granted when only the answer was lost', async () => {
   expect(wrapper.text()).not.toContain('Cancel')
 })
 
-it('keeps the form for the next member open when a slow server has saved the one before', async () => {
+it('lets the next member be chosen, but not saved yet, while a slow server saves the one before', async () => {
   let answer = (_grant: object) => {}
   const saving = new Promise<object>((resolve) => (answer = resolve))
   const { wrapper, press, admitEveryone } = await openAccess({ [LIST]: { items: [] }, [CREATE]: saving })
   await admitEveryone()
   await press('Cancel')
   await press('Add')
+  await press('Everyone')
+  const save = wrapper.findAll('button').find((button) => button.text() === 'Save')
+  expect(save!.attributes()).toHaveProperty('disabled')
   answer(EVERYONE)
   await flushPromises()
   expect(wrapper.text()).toContain('Cancel')
