@@ -108,7 +108,8 @@ it('creates an MCP server, and calls it authorized only after a sign-in', async 
   await signIn('Allow')
   await button(page, 'Revoke').press('Enter')
   await page.getByRole('dialog').getByRole('button', { name: 'Revoke' }).press('Enter')
-  await button(page, 'Authorize').and(page.locator(':focus')).waitFor()
+  // The row has the focus, and not the button that took the other's place.
+  await page.locator('[data-settings-row]:focus', { has: button(page, 'Authorize') }).waitFor()
 
   await page.getByPlaceholder('https://...').fill('https://unsaved.test')
   await page.getByRole('switch', { name: 'Enabled' }).press('Space')

@@ -112,7 +112,7 @@ it.each<[string, string, (keys: Keys, page: Page) => Promise<unknown>, (page: Pa
       await keys.confirm('Confirm')
       await session(page, 'Night shift Wismar').waitFor({ state: 'detached' })
     },
-    (page) => session(page, 'Our stand at the port days'),
+    (page) => page.locator('[data-row]', { has: session(page, 'Our stand at the port days') }),
   ],
   [
     'a dialog that a menu has opened',
@@ -205,7 +205,7 @@ it.each<[string, string, (keys: Keys, page: Page) => Promise<unknown>, (page: Pa
       await keys.confirm('Stop')
       await page.getByText('Something went wrong').waitFor()
     },
-    (page) => button(page, 'Stop'),
+    (page) => page.locator('[data-settings-row]', { has: button(page, 'Stop') }),
   ],
   [
     'a page that gives way to the next',

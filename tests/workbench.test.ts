@@ -1,6 +1,7 @@
 /** Dragging, pinning and closing tabs and sessions in the workbench with the mouse. */
 import type { Locator, Page } from 'playwright-core'
 import { expect, it } from 'vitest'
+import { button } from './support/locators'
 import { control, openWorkspace } from './support/world'
 
 const NIGHT = 'Night shift Wismar'
@@ -69,6 +70,36 @@ it('makes three groups by dragging, keeps what the moved pane held, and has them
   await control('restart')
   await page.reload()
   await expectStrips(page, [NIGHT], [STAND, LAUNCH], [PRICES])
+})
+
+it('keeps the keyboard in the group whose tab the mouse has closed', async () => {
+  const page = await openTabs(STAND, LAUNCH, PRICES)
+  const pane = (title: string) => page.getByRole('tabpanel', { name: title })
+  await grab(tab(page, PRICES))
+  await pointAt(slot(page, 0), 0.9)
+  await page.mouse.up()
+  await tab(page, LAUNCH).click()
+  await pane(LAUNCH).getByRole('textbox').click()
+  await page.locator('[data-workbench-tab-id]', { hasText: LAUNCH }).getByTitle('Close').click()
+  await expectStrips(page, [STAND], [PRICES])
+  await page.keyboard.type('Thanks, do that')
+  await expect.poll(() => pane(STAND).getByRole('textbox').inputValue()).toBe('Thanks, do that')
+  expect(await pane(PRICES).getByRole('textbox').inputValue()).toBe('')
+})
+
+it('types on in a terminal that was dragged to the side', async () => {
+  const page = await openTabs(NIGHT)
+  await button(page, 'New panel').click()
+  await page.getByRole('menuitem', { name: 'Terminal' }).click()
+  const shell = page.locator('.xterm-rows')
+  await shell.getByText('$').first().waitFor()
+  await grab(page.getByRole('tab', { selected: true }))
+  await pointAt(slot(page, 0), 0.9)
+  await page.mouse.up()
+  await expect.poll(() => page.locator('[data-workbench-header-group-id]').count()).toBe(2)
+  await page.keyboard.type('echo still $((40 + 2))')
+  await page.keyboard.press('Enter')
+  await shell.getByText('still 42').waitFor()
 })
 
 it('reorders while a tab slides, goes on over a frame, and puts everything back on Escape', async () => {

@@ -1,22 +1,23 @@
+import { takeFocus } from '@tavro/ui'
 import { useEventListener } from '@vueuse/core'
 import { nextTick, watch } from 'vue'
+import { activePane } from '@/composables/enter-active-tab'
+import { focusIsInTextInput } from '@/lib/text-input-owner'
 
-/**
- * When a layer over the page closes, the focus returns to where it was before. A button that only the mouse has pressed
- * is no such place, and neither is a menu, which closes when it leads to the layer.
- */
+/** When a layer over the workbench closes, one types on where one was: in the active tab, and there in the same field. */
 export function useFocusBelow(isCovered: () => boolean) {
-  let focused: HTMLElement | null = null
+  let field: HTMLElement | null = null
   useEventListener(document, 'focusin', ({ target }) => {
-    if (isCovered() || !(target instanceof HTMLElement)) return
-    if (target.matches(':focus-visible') && !target.closest('[role="menu"]')) focused = target
+    if (isCovered() || !(target instanceof HTMLElement) || !activePane()?.contains(target)) return
+    field = focusIsInTextInput() ? target : null
   })
   watch(
     isCovered,
     async (covers) => {
       if (covers) return
       await nextTick()
-      if (document.activeElement === document.body) focused?.focus({ preventScroll: true })
+      const pane = activePane()
+      if (!pane?.contains(field) || !takeFocus(field)) takeFocus(pane)
     },
     { flush: 'sync' },
   )

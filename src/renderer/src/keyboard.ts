@@ -2,6 +2,7 @@ import { watchEffect } from 'vue'
 import type { Router } from 'vue-router'
 import type { ShellApi } from '@shared/bridge'
 import { toMenuAccelerator } from '@shared/keyboard-combo'
+import { enterActiveTab } from '@/composables/enter-active-tab'
 import { type AppKeyboardCommand, createKeyboardCommandRegistry } from '@/lib/keyboard-commands'
 import { canDispatchKeyboardCommand, selectActiveKeyboardBindings } from '@/lib/keyboard-gate'
 import { connectBrowserKeyboardShortcutsLive, findKeyboardShortcut } from '@/lib/keyboard-listener'
@@ -25,6 +26,7 @@ export function startKeyboard(router: Router, tabs: WorkspaceTabs, shell?: Shell
   registry.register('close-current-workspace-tab', () => {
     if (!tabs.activeId) return false
     tabs.requestCloseTab(tabs.activeId)
+    enterActiveTab()
     return true
   })
   registry.register('open-settings', () => {

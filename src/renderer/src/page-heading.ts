@@ -1,4 +1,4 @@
-import { focusHeading, focusOnceDrawn } from '@tavro/ui'
+import { focusOnceDrawn, takeFocus } from '@tavro/ui'
 import { onScopeDispose } from 'vue'
 import type { RouteLocationNormalized, Router } from 'vue-router'
 import { activeKeyboardDialog } from '@/lib/keyboard-gate'
@@ -28,7 +28,7 @@ export function usePageHeading(router: Router) {
       // A page below an overlay has a heading, too, but can't take the focus.
       return [...document.querySelectorAll('h1')].some((heading) =>
         // The scroll position stays as it is.
-        focusHeading(heading, { preventScroll: true }),
+        takeFocus(heading, { preventScroll: true }),
       )
     })
   })

@@ -1,8 +1,5 @@
 import { computed, ref, watch } from 'vue'
 
-/** The event that asks a busy control to take the focus back, after the confirmation that had it meanwhile. */
-export const TAKE_FOCUS = 'takefocus'
-
 /**
  * Attributes that disable a control. The platform takes the focus from a disabled control, as many are while their work
  * runs. So a focused one is only marked as disabled, and ignores the user, until the focus is elsewhere.
@@ -13,9 +10,6 @@ export function useDisabling(isDisabled: () => boolean | undefined, kind: 'butto
   watch(isDisabled, (disabled) => (keepsFocus.value = disabled === true && hasFocus))
 
   const focus = {
-    onTakefocus() {
-      keepsFocus.value = isDisabled() === true
-    },
     onFocus() {
       hasFocus = true
     },

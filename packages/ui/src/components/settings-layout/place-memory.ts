@@ -1,4 +1,4 @@
-import { focusHeading, focusOnceDrawn } from '../../lib/focus-keeper'
+import { focusOnceDrawn, takeFocus } from '../../lib/focus-keeper'
 
 interface Place {
   scrollTop: number
@@ -50,7 +50,7 @@ export function createPlaceMemory(container: HTMLElement) {
       if (!control) {
         // Stop when the view has gone again, or the focus has moved on.
         const isOver = () => !view.isConnected || document.activeElement !== container
-        focusOnceDrawn(() => isOver() || focusHeading(view.querySelector<HTMLElement>('h1, h2, h3')))
+        focusOnceDrawn(() => isOver() || takeFocus(view.querySelector<HTMLElement>('h1, h2, h3')))
       }
     }
     left = undefined

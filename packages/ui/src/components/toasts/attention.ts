@@ -28,8 +28,8 @@ export function useToastAttention(store: ReturnType<typeof createToastStore>) {
         focused = undefined
         returnFocusTo?.focus()
       }
-      // The countdown of a new toast starts at once, also while the others stand still.
-      settle()
+      // A new toast counts down at once, also while the user reads another, but not while nobody sees it.
+      if (lostPointer || lostFocus || document.hidden) settle()
     },
   )
   useEventListener(document, 'visibilitychange', settle)

@@ -89,19 +89,15 @@ describe('countdown', () => {
     expect(shown()).toEqual([])
   })
 
-  it('stands still while the pointer is on another toast, also for a new one', async () => {
+  it('starts at once for a new toast, also while somebody points at another', async () => {
     mount(Toaster)
-    toast('a')
+    toast('a', { id: 'a' })
     await nextTick()
-    const read = document.querySelector('.tavro-toast')!
-    read.dispatchEvent(new Event('pointerenter'))
-    toast('b')
+    card('a').dispatchEvent(new Event('pointerenter'))
+    toast('b', { id: 'b' })
     await nextTick()
-    vi.advanceTimersByTime(60_000)
-    expect(shown()).toHaveLength(2)
-    read.dispatchEvent(new Event('pointerleave'))
     vi.advanceTimersByTime(4000)
-    expect(shown()).toEqual([])
+    expect(shown()).toEqual(['a'])
   })
 
   it('stands still while the page is hidden', async () => {
@@ -240,84 +236,21 @@ describe('Escape', () => {
   })
 })
 
-describe('place', () => {
-  const box =
-    (top: number, height: number, left = 900) =>
-    () =>
-      ({ top, height, bottom: top + height, left, right: 1260, width: 1260 - left }) as DOMRect
-  const controls: HTMLElement[] = []
-  function add(place: () => DOMRect, parent: HTMLElement = document.body) {
-    const control = parent.appendChild(document.createElement('button'))
-    control.getBoundingClientRect = place
-    control.checkVisibility = () => true
-    controls.push(control)
-    return control
-  }
-  async function placesFor(control: HTMLElement, height = 60) {
-    for (const each of cards()) each.getBoundingClientRect = box(0, height)
-    control.blur()
-    control.focus()
-    await flushPromises()
-    return cards().map((each) => each.style.marginTop)
-  }
-
-  beforeEach(() => {
-    mount(Toaster)
-    document.querySelector<HTMLElement>('[data-slot=toaster]')!.getBoundingClientRect = box(16, 60)
-  })
-  afterEach(() => {
-    for (const control of controls.splice(0)) control.remove()
-  })
-
-  it('is on no control, or at least not on the one that was used last', async () => {
-    const row = add(box(20, 40, 300))
-    const save = add(box(40, 32))
-    const next = add(box(90, 32))
-    toast('a')
-    await nextTick()
-    expect(await placesFor(save)).toEqual(['114px'])
-    next.getBoundingClientRect = box(160, 32)
-    toast('b')
-    await nextTick()
-    expect(await placesFor(save)).toEqual(['64px', '52px'])
-    next.getBoundingClientRect = box(90, 670)
-    expect(await placesFor(row)).toEqual(['64px', '52px'])
-  })
-
-  it('changes only for a control that comes under the toast, and never while the toast is in use', async () => {
-    const field = add(box(400, 32))
-    const late = add(box(500, 32))
-    toast('a')
-    await nextTick()
-    expect(await placesFor(field)).toEqual([''])
-    late.getBoundingClientRect = box(40, 32)
-    vi.advanceTimersByTime(500)
-    await nextTick()
-    expect(cards()[0]!.style.marginTop).toBe('64px')
-    late.getBoundingClientRect = box(500, 32)
-    expect(await placesFor(field)).toEqual(['64px'])
-
-    const close = cards()[0]!.querySelector('button')!
-    close.focus()
-    late.getBoundingClientRect = box(90, 32)
-    toast('b')
-    await flushPromises()
-    // The new one has no height here, and fits above.
-    expect(cards().map((each) => each.style.marginTop)).toEqual(['', '56px'])
-  })
-
-  it('is rather on what can be scrolled out from under it than on what stays there', async () => {
-    const scroller = document.body.appendChild(document.createElement('div'))
-    scroller.style.overflowY = 'auto'
-    scroller.getBoundingClientRect = box(100, 668)
-    const room = { scrollHeight: 1200, clientHeight: 668 }
-    for (const [name, value] of Object.entries(room)) Object.defineProperty(scroller, name, { value })
-    add(box(40, 32))
-    const rows = Array.from({ length: 13 }, (_, index) => add(box(110 + 50 * index, 32), scroller))
-    toast('a')
-    await nextTick()
-    // Below the first row, since the second can then be scrolled to above the toast.
-    expect(await placesFor(rows[12]!)).toEqual(['134px'])
-    scroller.remove()
-  })
+it.each([
+  ['over the control that was used last', 40, 32, 900, 'translateY(64px)'],
+  ['beside it', 40, 32, 200, ''],
+  ['above it', 400, 32, 900, ''],
+  ['over it, without room below', 20, 740, 900, ''],
+])('moves off a control only where it lies %s', async (_case, top, height, left, moved) => {
+  const box = (y: number, tall: number, x: number) => () => new DOMRect(x, y, 300, tall)
+  mount(Toaster)
+  const stack = document.querySelector<HTMLElement>('[data-slot=toaster]')!
+  stack.getBoundingClientRect = box(16, 60, 900)
+  const save = document.body.appendChild(document.createElement('button'))
+  save.getBoundingClientRect = box(top, height, left)
+  save.focus()
+  toast('a')
+  await flushPromises()
+  expect(stack.style.transform).toBe(moved)
+  save.remove()
 })

@@ -1,3 +1,4 @@
+import { enterActiveTab } from '@/composables/enter-active-tab'
 import type { AppKeyboardCommand, KeyboardCommandRegistry } from '@/lib/keyboard-commands'
 import type { SidebarView, useWorkspaceTabsStore } from '@/store/workspace-tabs'
 
@@ -20,8 +21,11 @@ export function registerWorkbenchCommands(
     if (workbench.isMobile) workbench.openMobileNav()
     if (workbench.sidebarView === view) enterSidebarView(view)
   }
-  function split(direction: 'right' | 'below') {
-    if (workbench.activeGroupId) workbench.splitGroup(workbench.activeGroupId, direction)
+  const split = (direction: 'right' | 'below') =>
+    workbench.activeGroupId && workbench.splitGroup(workbench.activeGroupId, direction)
+  const thenEnter = (act: () => unknown) => () => {
+    act()
+    enterActiveTab()
   }
 
   const actions: Record<Exclude<AppKeyboardCommand, AnsweredElsewhere>, () => unknown> = {
@@ -35,12 +39,12 @@ export function registerWorkbenchCommands(
     'show-schedule': () => show('schedule'),
     // The compact window has no place for the marketplace.
     'show-zindra': () => workbench.isMobile || show('zindra'),
-    'next-workspace-tab': () => workbench.focusAdjacentTab(1),
-    'previous-workspace-tab': () => workbench.focusAdjacentTab(-1),
-    'split-workspace-right': () => split('right'),
-    'split-workspace-below': () => split('below'),
-    'new-terminal': () => workbench.openTerminal(),
-    'new-browser': () => workbench.openBrowser(),
+    'next-workspace-tab': thenEnter(() => workbench.focusAdjacentTab(1)),
+    'previous-workspace-tab': thenEnter(() => workbench.focusAdjacentTab(-1)),
+    'split-workspace-right': thenEnter(() => split('right')),
+    'split-workspace-below': thenEnter(() => split('below')),
+    'new-terminal': thenEnter(() => workbench.openTerminal()),
+    'new-browser': thenEnter(() => workbench.openBrowser()),
   }
 
   const withdrawals = Object.entries(actions).map(([command, act]) =>
