@@ -54,7 +54,7 @@ it('connects a platform by token and one by QR code, and stores no secret', asyn
 
   await button(page, /^Delete/).press('Enter')
   await button(page.getByRole('dialog').or(page.getByRole('alertdialog')), 'Delete').press('Enter')
-  await button(page, 'Add Platform').and(page.locator(':focus')).waitFor()
+  await page.getByRole('heading', { name: 'Platforms' }).and(page.locator(':focus')).waitFor()
 
   await text(page, 'MCP').click()
   await button(page, /Berth database/).click()
