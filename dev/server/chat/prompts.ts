@@ -87,7 +87,9 @@ function reportLater({ state, chat, view }: Run, { seconds = 0, body }: Section)
   chat.dueReports = [...(chat.dueReports ?? []), report]
   state.after(paced(state, seconds * 1000), () => {
     chat.dueReports = chat.dueReports?.filter((due) => due !== report)
-    chat.turns.push({ ...report, timestamp: new Date().toISOString() })
+    const later = chat.turns.findIndex((turn) => turn.turn_position > turn_position)
+    const place = later < 0 ? chat.turns.length : later
+    chat.turns.splice(place, 0, { ...report, timestamp: new Date().toISOString() })
     touchSession(state, chat, 'background_task')
   })
 }
