@@ -281,7 +281,7 @@ it('connects to another server and forgets the former one, or says why not', asy
       { ok: false, baseUrl: '', error: 'http-error', status: 503 },
       { ok: true, baseUrl: 'https://tavro.test/api', changed: true },
     ]
-    const desktop = { connectServer: async () => answers.shift(), forgetPerson: async () => {} }
+    const desktop = { connectServer: async () => answers.shift() }
     Object.assign(window, { api: { desktop } })
   })
   const connect = page.getByRole('button', { name: 'Connect' })

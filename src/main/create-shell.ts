@@ -8,7 +8,6 @@ import { createQuitSequence } from './quit'
 import { openRoute } from './window/renderer-navigation'
 import { isTrustedRendererUrl, type RendererTrustOptions } from './renderer-trust'
 import { createServerConnection } from './server/server-connection'
-import { createStorageWipe } from './server/storage-wipe'
 import type { Shell } from './shell'
 import { createAppTray } from './window/tray'
 import { createUnsavedFiles } from './window/unsaved-files'
@@ -45,18 +44,13 @@ export function createShell(
     hostedOrigin: platform.pageOrigin,
   }
 
-  const storageWipe = createStorageWipe(platform, () => `${server.getDesktopApiBaseUrl()}/v1/auth/logout`)
   const server = createServerConnection({
     profilePath: join(userDataFolder, 'remote-profile.json'),
     packaged,
     buildBaseUrl,
     environment,
     mayChangeServer: () => unsavedFiles.mayDiscard(),
-    async onServerChanged() {
-      // The page forgets the former server's user a moment later, and a crash may come first.
-      storageWipe.schedule('')
-      await shell.runtime?.restore()
-    },
+    onServerChanged: async () => void (await shell.runtime?.restore()),
   })
   const unsavedFiles = createUnsavedFiles(platform)
   const quit = createQuitSequence({
@@ -71,7 +65,6 @@ export function createShell(
     windowStates: createWindowStates(join(userDataFolder, 'window-state.json')),
     entryUrl: devBaseUrl ? `${devBaseUrl.replace(/\/+$/, '')}/index.html` : `${platform.pageOrigin}/`,
     isQuitting: quit.isQuitting,
-    isClearingStorage: storageWipe.isUnderWay,
     onCreated: onWindowCreated,
   })
   const links = createExternalLinks({
@@ -94,7 +87,6 @@ export function createShell(
   const shell: Shell = {
     platform,
     server,
-    storageWipe,
     chat,
     channels: createPageChannels(platform, chat.current, trust),
     links,

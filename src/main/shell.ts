@@ -5,7 +5,6 @@ import type { PageChannels } from './page-channels'
 import type { AppWindow, Navigation, Platform } from './platform'
 import type { QuitSequence } from './quit'
 import type { ServerConnection } from './server/server-connection'
-import type { StorageWipe } from './server/storage-wipe'
 import type { AppTray } from './window/tray'
 import type { UnsavedFiles } from './window/unsaved-files'
 
@@ -13,7 +12,6 @@ import type { UnsavedFiles } from './window/unsaved-files'
 export interface Shell {
   readonly platform: Platform
   readonly server: ServerConnection
-  readonly storageWipe: StorageWipe
   readonly chat: ChatWindow
   readonly channels: PageChannels
   readonly links: ReturnType<typeof createExternalLinks>

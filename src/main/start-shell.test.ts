@@ -1,12 +1,9 @@
-import { writeFileSync } from 'node:fs'
-import { join } from 'node:path'
 import { expect, it, vi } from 'vitest'
 import { startShell } from './start-shell'
 import type { Platform } from './platform'
 import { fakePlatform } from './platform/platform.fixtures'
 import { fakeSecureStorage } from './platform/secure-storage.fixtures'
 import type { Shell } from './shell'
-import { temporaryFolder } from './temporary-folder.fixtures'
 import { registerDesktopUpdates } from './updates/updates'
 
 vi.mock('./updates/updates', () => ({ registerDesktopUpdates: vi.fn() }))
@@ -85,25 +82,6 @@ it('keeps links and launches that come during the start for the one window that 
   windows[0]!.finishLoading()
   await vi.waitFor(() => expect(handled).toEqual([LINK]))
   expect(windows[0]!.calls).toContain('focus')
-})
-
-it('opens a link on the page, not on the document that empties the storage before it', async () => {
-  const userDataFolder = temporaryFolder()
-  writeFileSync(join(userDataFolder, 'storage-wipe-due'), '')
-  let answer: Parameters<Platform['serve']>[0] = async () => new Response()
-  const serve = (handler: typeof answer) => void (answer = handler)
-  const { started, windows, handled } = start({
-    platform: { userDataFolder, serve, async clearPageStorage() {} },
-    argv: [LINK],
-  })
-  await started
-  await answer(new Request('tavro-app://app/'))
-  windows[0]!.finishLoading()
-  await answer(new Request('tavro-app://app/wipe-storage', { method: 'POST' }))
-  expect(handled).toEqual([])
-  await answer(new Request('tavro-app://app/'))
-  windows[0]!.finishLoading()
-  await vi.waitFor(() => expect(handled).toEqual([LINK]))
 })
 
 it('lets somebody who comes back from signing in go on, instead of restarting into an update', async () => {
@@ -192,37 +170,6 @@ it('answers the page of its own window, and nobody else', async () => {
   await expect(ask({ window, frame: { ...frame, isMainFrame: false } })).rejects.toThrow(refusal)
   await expect(ask({ window, frame: { ...frame, url: 'https://example.com/' } })).rejects.toThrow(refusal)
   await expect(ask({ window, frame: { ...frame, url: 'tavro-app://other/' } })).rejects.toThrow(refusal)
-})
-
-const never = () => new Promise<never>(() => {})
-
-it.each([
-  ['a sign-out that the server leaves unanswered', [['http://localhost:1/api/v1/auth/logout']]],
-  ['a change of server', []],
-])('after a kill during %s, the next start empties storage and cookies', async (name, clearedCookies) => {
-  vi.spyOn(globalThis, 'fetch').mockResolvedValue(Response.json({ status: 'ok' }))
-  let ask: Parameters<Platform['serve']>[0] = never
-  const platform: Partial<Platform> = {
-    userDataFolder: temporaryFolder(),
-    serve: (handler) => (ask = handler),
-    fetch: never,
-    clearCookies: vi.fn(async () => {}),
-    async clearPageStorage() {},
-  }
-  const killed = start({ platform })
-  await killed.started
-  const url = `${killed.platform.pageOrigin}/api/v1/auth/logout`
-  const sender = {
-    window: killed.windows[0]!.window,
-    frame: { url: `${killed.platform.pageOrigin}/`, isMainFrame: true },
-  }
-  if (name.startsWith('a sign-out')) void ask(new Request(url, { method: 'POST' }))
-  else await killed.request(sender, 'desktop:connect-server', 'http://localhost:2')
-
-  await start({ platform }).started
-  const page = await ask(new Request(`${killed.platform.pageOrigin}/`))
-  expect(await page.text()).toContain('kept = []')
-  expect(vi.mocked(platform.clearCookies!).mock.calls).toEqual(clearedCookies)
 })
 
 it('asks before a change of server drops unsaved files, and stays with them when it is not wanted', async () => {

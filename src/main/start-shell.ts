@@ -1,3 +1,5 @@
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
 import { createApiProxy } from './server/api-proxy'
 import { installAppProtocol } from './server/app-protocol'
 import { registerAttention } from './window/attention'
@@ -9,7 +11,6 @@ import { createDeepLinkQueue, deepLinkFromArgv, DESKTOP_PROTOCOL } from './serve
 import { registerMenuShortcuts } from './window/menu-shortcuts'
 import { maybePromptAppleSiliconBuild } from './updates/native-build'
 import type { Platform } from './platform'
-import { registerPreferenceCopy } from './preference-copy'
 import { registerRemoteIcons } from './remote-icon'
 import { registerRemoteRuntime } from './remote-runtime/remote-runtime'
 import { dispatchRendererNavigate } from './window/renderer-navigation'
@@ -24,15 +25,16 @@ import { registerShellChannels } from './shell-channels'
 import { registerSignIn } from './server/sign-in'
 import { registerDesktopUpdates } from './updates/updates'
 
+/** Files of former versions. */
+const SPENT_FILES = ['page-preferences.json', 'storage-wipe-due']
+
 /** Runs the shell for the life of the process: one instance, one window, one server. */
 export async function startShell(platform: Platform, options: ShellOptions) {
   const crashLog = createCrashLog(platform)
   installMainProcessErrorHandlers(crashLog)
   /** A deep link that came while an update was being installed. The next window opens it, before or after the restart. */
   const linkKeptForUpdate = createSealedText(platform, 'desktop-link-pending.bin', 'sign-in link')
-  const proxy = createApiProxy(platform, {
-    onSignOut: () => shell.storageWipe.schedule('/login', { isSignOut: true }),
-  })
+  const proxy = createApiProxy(platform)
   const { shell, trust } = createShell(platform, options, (window) => {
     window.onLeaveDocument(() => proxy.abortLiveUpstreamRequests())
     shell.menuShortcuts?.attach(window)
@@ -88,6 +90,11 @@ export async function startShell(platform: Platform, options: ShellOptions) {
   async function startUp() {
     if (await maybePromptAppleSiliconBuild(platform, options.updateFeedUrl ?? '')) return
     if (!deepLinks.hasPending() && maybeSelfInstallMacOS(platform)) return
+    for (const name of SPENT_FILES) {
+      rm(join(platform.userDataFolder, name), { force: true }).catch((error: unknown) =>
+        console.warn('[start] a former file stays', error),
+      )
+    }
     platform.registerDeepLinks?.(DESKTOP_PROTOCOL)
     // An address that can't be used must stop the start here, not every request later.
     server.upstreamBaseUrl()
@@ -95,7 +102,6 @@ export async function startShell(platform: Platform, options: ShellOptions) {
       baseUrl: server.upstreamBaseUrl,
       rendererDir: options.rendererDir,
       proxy,
-      storageWipe: shell.storageWipe,
     })
     platform.setPermissionRule(({ window, ...request }) =>
       isAllowedMainFramePermissionRequest(
@@ -111,11 +117,6 @@ export async function startShell(platform: Platform, options: ShellOptions) {
     await registerRemoteRuntime(shell)
     tray.show()
     registerShellChannels(shell)
-    registerPreferenceCopy(shell)
-    shell.channels.handle('desktop:forget-person', async (_window, nextPath) => {
-      shell.storageWipe.schedule(String(nextPath))
-      await platform.clearPageTraces?.()
-    })
     registerBrowserPreviews(shell)
     registerRemoteIcons(shell)
     registerMenuShortcuts(shell)

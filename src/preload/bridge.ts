@@ -26,8 +26,6 @@ export function createBridge(transport: ShellTransport, { childViews }: { childV
       notify: request('desktop:notify'),
       setBadgeCount: request('desktop:set-badge-count'),
       loadRemoteIcon: request('desktop:load-remote-icon'),
-      keepPreferences: request('desktop:keep-preferences'),
-      forgetPerson: request('desktop:forget-person'),
       getServerStatus: request('desktop:server-status'),
       probeServer: request('desktop:probe-server'),
       connectServer: request('desktop:connect-server'),

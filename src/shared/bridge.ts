@@ -1,5 +1,4 @@
 import type { AppKeyboardCommand } from './keyboard-commands'
-import type { OpenRecord } from './records'
 import type { DesktopUpdateState } from './updates'
 
 /** A session that needs the user, as shown in the system's notifications. */
@@ -103,9 +102,6 @@ export interface RequestChannels {
   'desktop:browser-preview:close': (id: string) => void
   'desktop:load-remote-icon': (url: string) => string
   'desktop:is-fullscreen': () => boolean
-  'desktop:keep-preferences': (preferences: OpenRecord | null) => OpenRecord
-  /** Deletes what the page has removed of a person, once it loads its next document, which has this path. */
-  'desktop:forget-person': (nextPath: string) => void
   'desktop:server-status': () => DesktopServerStatus
   'desktop:probe-server': () => ServerProbeResult
   'desktop:connect-server': (baseUrl: string) => ServerConnectResult
@@ -168,10 +164,6 @@ export interface DesktopBridge {
   notify: Request<'desktop:notify'>
   setBadgeCount: Request<'desktop:set-badge-count'>
   loadRemoteIcon: Request<'desktop:load-remote-icon'>
-  /** Saves a copy of the preferences. Called with null, it answers the saved copy. */
-  keepPreferences: Request<'desktop:keep-preferences'>
-  /** Removes from the disk what the page has removed from its storage, before the page's next document. */
-  forgetPerson: Request<'desktop:forget-person'>
   getServerStatus: Request<'desktop:server-status'>
   probeServer: Request<'desktop:probe-server'>
   connectServer: Request<'desktop:connect-server'>

@@ -286,8 +286,6 @@ export interface Platform {
   clearCookies(url: string): Promise<void>
   /** Deletes the page's data in the toolkit's own stores after a sign-out. Preferences stay. */
   clearPageTraces?(): Promise<void>
-  /** Empties local and session storage, preferences included, so that their files hold no former value either. */
-  clearPageStorage?(): Promise<void>
   appendUserAgent(text: string): void
 
   createWindow(options: WindowOptions): Promise<AppWindow>

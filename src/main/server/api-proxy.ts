@@ -51,7 +51,7 @@ export interface ApiProxy {
 /** Carries the page's API calls to the server and the answers back. The sign-in cookies stay on this side. */
 export function createApiProxy(
   platform: Pick<Platform, 'fetch' | 'clearCookies' | 'clearPageTraces'>,
-  { idleMs = UPSTREAM_IDLE_TIMEOUT_MS, onSignOut }: { idleMs?: number; onSignOut?: () => void } = {},
+  { idleMs = UPSTREAM_IDLE_TIMEOUT_MS }: { idleMs?: number } = {},
 ): ApiProxy {
   const liveUpstreamControllers = new Set<AbortController>()
 
@@ -85,8 +85,6 @@ export function createApiProxy(
     }
 
     const isSignOut = request.method === 'POST' && isLogout(baseUrl, target)
-    // Scheduled before the server answers: the page gives up on a slow one, and asks for its next document.
-    if (isSignOut) onSignOut?.()
     let answer: Response
     try {
       answer = await fetchDesktopAPI(platform, baseUrl, target, {

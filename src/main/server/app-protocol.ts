@@ -2,7 +2,6 @@ import { readFile } from 'node:fs/promises'
 import { extname, join, resolve, sep } from 'node:path'
 import { APP_ORIGIN, originOf, parseUrl } from '../addresses'
 import type { ApiProxy } from './api-proxy'
-import type { StorageWipe } from './storage-wipe'
 import { plainText } from '../plain-text'
 import type { PageRequest, Platform } from '../platform'
 
@@ -44,14 +43,10 @@ export interface AppProtocolOptions {
   baseUrl: () => string
   rendererDir: string
   proxy: ApiProxy
-  storageWipe?: StorageWipe
 }
 
 /** Serves the page's own origin: its files, and below "/api/" the server. */
-export function installAppProtocol(
-  platform: Platform,
-  { baseUrl, rendererDir, proxy, storageWipe }: AppProtocolOptions,
-) {
+export function installAppProtocol(platform: Platform, { baseUrl, rendererDir, proxy }: AppProtocolOptions) {
   const { pageOrigin } = platform
 
   async function answer(request: Request): Promise<Response> {
@@ -59,8 +54,6 @@ export function installAppProtocol(
     if (!address) return plainText(400, 'bad request')
     if (originOf(request.url) !== pageOrigin) return plainText(404, 'not found')
     if (address.pathname.startsWith('/api/')) return await proxy.forwardApiRequest(request, baseUrl())
-    const wipeAnswer = await storageWipe?.answer(request.method, address.pathname)
-    if (wipeAnswer) return wipeAnswer
     const wantsDocument = request.headers.get('accept')?.includes('text/html')
     if (wantsDocument && !DOCUMENT_ENTRY_PATHS.includes(address.pathname)) {
       const query = `${NOT_FOUND_QUERY}=${encodeURIComponent(decodedPath(address.pathname))}`

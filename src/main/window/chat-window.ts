@@ -20,8 +20,6 @@ export interface ChatWindowOptions {
   windowStates: ReturnType<typeof createWindowStates>
   entryUrl: string
   isQuitting: () => boolean
-  /** Whether the window shows the document that empties the page's storage. The page follows it. */
-  isClearingStorage: () => boolean
   /** Called for each new main window, before it loads anything. */
   onCreated: (window: AppWindow) => void
 }
@@ -34,7 +32,6 @@ export function createChatWindows({
   windowStates,
   entryUrl,
   isQuitting,
-  isClearingStorage,
   onCreated,
 }: ChatWindowOptions) {
   let chatWindow: AppWindow | undefined
@@ -87,7 +84,6 @@ export function createChatWindows({
 
   function loadRendererThen(window: AppWindow, load: () => void, afterLoad: () => void) {
     const stop = window.onLoaded(() => {
-      if (isClearingStorage()) return
       stop()
       if (!window.isDestroyed()) afterLoad()
     })

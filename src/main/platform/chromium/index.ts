@@ -155,9 +155,6 @@ export function createChromiumPlatform({
     async clearPageTraces() {
       await Promise.all([...windows].map((window) => window.clearTraces()))
     },
-    async clearPageStorage() {
-      await Promise.all([...windows].map((window) => window.clearStorage()))
-    },
     appendUserAgent: (text) => void (userAgentSuffix = text),
 
     async createWindow(options) {

@@ -40,10 +40,3 @@ export async function clearTraces(session: CDPSession) {
   await session.send('Network.clearBrowserCache')
   await session.send('Storage.clearDataForOrigin', { origin: PAGE_ORIGIN, storageTypes: 'indexeddb' })
 }
-
-/**
- * Clears local storage, and session storage with it. The browser rewrites the files only when it clears every origin.
- */
-export async function clearStorage(session: CDPSession) {
-  await session.send('Storage.clearDataForOrigin', { origin: '*', storageTypes: 'local_storage' })
-}

@@ -13,7 +13,7 @@ import { showNotification } from './notification'
 import { PAGE_ORIGIN, STARTING_PATH } from './page-address'
 import type { PageServer } from './page-server'
 import { followPlacement, refocusWhenRestored, reveal, setWindowState } from './placement'
-import { clearStorage, clearTraces, removeSpentRecords, TRACELESS_PREFERENCES } from './profile-traces'
+import { clearTraces, removeSpentRecords, TRACELESS_PREFERENCES } from './profile-traces'
 
 /** Permissions under the browser's names. */
 export type PermissionType = 'clipboardSanitizedWrite' | 'audioCapture' | 'notifications'
@@ -132,7 +132,6 @@ export interface ChromiumWindow extends AppWindow {
   readonly page: Page
   notify: NonNullable<Platform['notify']>
   clearTraces(): Promise<void>
-  clearStorage(): Promise<void>
   /** When the window began to close, in milliseconds since the epoch. */
   endingSince(): number | undefined
   /** Closes the window and waits until the browser has saved everything. */
@@ -203,7 +202,6 @@ export async function openChromiumWindow(options: ChromiumWindowOptions): Promis
     end,
     endingSince: () => endingSince,
     clearTraces: () => clearTraces(running.session),
-    clearStorage: () => clearStorage(running.session),
     contents: {
       isWindow: true,
       onNavigation: (listener) => void navigation.on(listener),

@@ -109,8 +109,6 @@ export function createElectronPlatform({ preload }: { preload: string }): Platfo
       await cookies.flushStore()
     },
     clearPageTraces: () => pages().clearData({ dataTypes: ['cache', 'indexedDB'] }),
-    // The storage's files are rewritten only when no origin is named.
-    clearPageStorage: () => pages().clearData({ dataTypes: ['localStorage'] }),
     appendUserAgent: (text) => pages().setUserAgent(`${pages().getUserAgent()} ${text}`),
 
     createWindow: async (options) => openElectronWindow(options, { preload, icon }),
