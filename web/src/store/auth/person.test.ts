@@ -2,6 +2,7 @@ import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { forgetPerson, notifyAuthSessionCleared } from '@/lib/auth-session'
 import { useUserStore } from '@/store/user'
+import { clearKeptValues } from '@/utils/kept-values'
 import { confirmPerson, expectPerson, followAuthSession } from './person'
 
 vi.mock('@/lib/auth-session', async (original) => ({
@@ -18,6 +19,7 @@ const answer = async (id: string) => {
 
 beforeEach(() => {
   localStorage.clear()
+  clearKeptValues()
   setActivePinia(createPinia())
   expectPerson()
   vi.stubGlobal('fetch', () => new Promise((resolve) => answers.push((id) => resolve(Response.json({ id })))))
@@ -44,4 +46,16 @@ it('asks again when the sign-in has expired meanwhile, and lets nobody else in',
   await vi.waitFor(() => expect(forgetPerson).toHaveBeenCalledWith('/settings'))
   expect(onConfirmed).not.toHaveBeenCalled()
   expect(useUserStore().userInfo.id).toBe('elena')
+})
+
+it('knows whose texts were kept, also when a killed browser has lost its local storage', async () => {
+  const first = confirmPerson()
+  await answer('elena')
+  await first
+  localStorage.clear()
+  setActivePinia(createPinia())
+  expectPerson()
+  void confirmPerson('/restarted')
+  await answer('tomas')
+  await vi.waitFor(() => expect(forgetPerson).toHaveBeenCalledWith('/restarted'))
 })

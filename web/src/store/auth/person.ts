@@ -5,6 +5,10 @@ import { useUserStore } from '@/store/user'
 import { forgetPerson, onAuthSessionCleared } from '@/lib/auth-session'
 import { fetchPlatformUser } from '@/lib/platform-user'
 import { createGeneration } from '@/utils/generation'
+import { keepValue, readKeptValue } from '@/utils/kept-values'
+
+/** Whose texts are kept. After a kill, the disk may have these texts, but not yet the `user` of local storage. */
+const OWNER = 'owner'
 
 const signIns = createGeneration()
 let confirming: Promise<void> | undefined
@@ -31,9 +35,12 @@ async function readPerson(address: string, isCurrent: () => boolean) {
   const person = await fetchPlatformUser()
   if (!isCurrent()) return confirmPerson(address)
   const user = useUserStore()
-  const former = user.userInfo.id
-  // The shell's window has one address only.
-  if (former && person.id && former !== person.id) await forgetPerson(window.api ? '/' : address)
+  const isAnother = (id: unknown) => !!id && !!person.id && id !== person.id
+  if (isAnother(user.userInfo.id) || isAnother(readKeptValue(OWNER))) {
+    // The shell's window has one address only.
+    await forgetPerson(window.api ? '/' : address)
+  }
+  keepValue(OWNER, person.id)
   user.acceptPlatformUser(person)
   useChatSelectionStore().restoreBot(person.id)
 }
