@@ -1,7 +1,13 @@
 export { ContextMenuRoot as ContextMenu, DropdownMenuRoot as DropdownMenu, DropdownMenuSub } from 'reka-ui'
 export * from './classes'
-export { ContextMenuItem, DropdownMenuItem } from './items'
-export { ContextMenuSeparator, ContextMenuTrigger, DropdownMenuSeparator, DropdownMenuTrigger } from './parts'
+export { ContextMenuItem, DropdownMenuItem, DropdownMenuRadioItem } from './items'
+export {
+  ContextMenuSeparator,
+  ContextMenuTrigger,
+  DropdownMenuRadioGroup,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+} from './parts'
 export { useSubmenuAlignment, type SubmenuAlignment } from './submenu-alignment'
 export { default as ContextMenuContent } from './ContextMenuContent.vue'
 export { default as DropdownMenuContent } from './DropdownMenuContent.vue'

@@ -1,8 +1,12 @@
+import { Check } from '@lucide/vue'
 import {
   ContextMenuItem as ContextItem,
   DropdownMenuItem as DropdownItem,
   type DropdownMenuItemEmits,
+  DropdownMenuItemIndicator,
   type DropdownMenuItemProps,
+  DropdownMenuRadioItem as DropdownRadioItem,
+  type DropdownMenuRadioItemProps,
 } from 'reka-ui'
 import { h, type Component, type FunctionalComponent } from 'vue'
 import { cn, type ClassValue } from '../../lib'
@@ -35,3 +39,17 @@ function menuItem(slot: string, item: Component) {
 
 export const ContextMenuItem = menuItem('context-menu-item', ContextItem)
 export const DropdownMenuItem = menuItem('dropdown-menu-item', DropdownItem)
+
+type RadioItemProps = DropdownMenuRadioItemProps & { class?: ClassValue }
+
+/** One of several choices, with a mark at its end while it is the value of its group. */
+export const DropdownMenuRadioItem: FunctionalComponent<RadioItemProps, DropdownMenuItemEmits> = (
+  props,
+  { slots },
+) =>
+  h(
+    DropdownRadioItem as Component,
+    { 'data-slot': 'dropdown-menu-radio-item', class: cn(menuItemClass, props.class) },
+    () => [slots.default?.(), h(DropdownMenuItemIndicator, { asChild: true }, () => h(Check))],
+  )
+DropdownMenuRadioItem.props = { class: null } as never
