@@ -203,6 +203,12 @@ export const usePayments = defineStore('payments', () => {
     try {
       const answer = await join(key, call)
       note(key, { type: 'answered', answer })
+      // The server has closed the team's earlier orders for its plan. The session of a set-up has no status.
+      if (answer.status && paysInvoice(order)) {
+        const isEarlier = (each: PaymentRecord) =>
+          each.key !== key && each.order.teamId === order.teamId && paysInvoice(each.order)
+        stored.value = stored.value.filter((each) => !isEarlier(each))
+      }
       return answer
     } catch (failure) {
       if (isTurnedAway(failure)) put(key, earlier)
@@ -215,26 +221,19 @@ export const usePayments = defineStore('payments', () => {
    * Sends an order under an idempotency key. Without an answer the same order keeps that key, and a top-up does so until
    * it is over: it leads back to its form or page. `formerKey` is that of a try which the caller still remembers.
    */
-  async function send(order: PaymentOrder, call: Call, formerKey?: string): Promise<CheckoutResult> {
+  async function send(
+    order: PaymentOrder,
+    call: Call,
+    { formerKey, isCurrent }: { formerKey?: string; isCurrent: IsCurrent },
+  ): Promise<CheckoutResult> {
     const earlier = find((each) => isRepeated(each, order) && isAway(each))
     const status = earlier && (await look(earlier, () => false, LOOK_MS))
     if (status === 'SUCCEEDED' || status === 'PROCESSING') return { status, intent_id: earlier?.intentId }
-    const answer = await sendOnce(order, call, formerKey).catch((failure: unknown) => {
-      // Often only the answer was lost, and the same key brings it again.
-      if (isUnanswered(failure)) return sendOnce(order, call, formerKey)
+    return sendOnce(order, call, formerKey).catch((failure: unknown) => {
+      // Often only the answer was lost, and the same key brings it again. An order that was left could close a newer one.
+      if (isUnanswered(failure) && isCurrent()) return sendOnce(order, call, formerKey)
       throw failure
     })
-    // The server closes the set-ups of earlier orders for the plan.
-    if (order.flow === 'subscription') {
-      stored.value = stored.value.filter(
-        (each) =>
-          !each.mandateId ||
-          each.mandateId === answer.mandate_id ||
-          each.order.teamId !== order.teamId ||
-          !paysInvoice(each.order),
-      )
-    }
-    return answer
   }
 
   /** Confirms a set-up for a dialog or page that tells what has come of it. While it is open, later looks go on. */

@@ -165,7 +165,7 @@ export function usePayment(options: PaymentOptions) {
         unanswered = { order, key: idempotencyKey }
         return request.call({ ...choice, idempotencyKey })
       }
-      const answer = await payments.send(order, call, formerKey)
+      const answer = await payments.send(order, call, { formerKey, isCurrent: attempt.isCurrent })
       unanswered = undefined
       if (attempt.isCurrent()) await request.onAnswer(answer, attempt)
     } catch (error) {

@@ -60,15 +60,36 @@ it('repeats an order under its key as long as the server is still at the first t
   const keys: string[] = []
   const inProgress = clientPlatformError(409, 'PAYMENT_IN_PROGRESS_PLEASE_WAIT')
   const failures = [new TypeError('Failed to fetch'), inProgress, inProgress]
-  const send = () =>
-    payments.send({ flow: 'topup', teamId: 'anna', amountCents: 2000 }, async (key) => {
-      keys.push(key)
-      const failure = failures.shift()
-      if (failure) throw failure
-      return { status: 'SUCCEEDED' }
-    })
+  async function call(key: string) {
+    keys.push(key)
+    const failure = failures.shift()
+    if (failure) throw failure
+    return { status: 'SUCCEEDED' }
+  }
+  const order = { flow: 'topup', teamId: 'anna', amountCents: 2000 }
+  const send = () => payments.send(order, call, { isCurrent: () => true })
   await expect(send()).rejects.toBe(inProgress)
   await expect(send()).rejects.toBe(inProgress)
   expect(await send()).toEqual({ status: 'SUCCEEDED' })
   expect(keys).toEqual(Array(4).fill(keys[0]))
+})
+
+it('orders a plan anew when another order has closed the first try, whose form would take no card', async () => {
+  const { result: payments } = await runOnPage(usePayments)
+  const order = { flow: 'subscription', teamId: 'anna', planId: 'pro' }
+  const keys: string[] = []
+  const send = (more: object, failure?: Error) =>
+    payments.send(
+      { ...order, ...more },
+      async (key) => {
+        keys.push(key)
+        if (failure) throw failure
+        return { status: 'REQUIRES_PAYMENT', intent_id: key, checkout: {} }
+      },
+      { isCurrent: () => true },
+    )
+  await expect(send({}, clientPlatformError(503))).rejects.toThrow()
+  await send({ promotionCode: 'HARBOUR25' })
+  await send({})
+  expect(new Set(keys).size).toBe(3)
 })
