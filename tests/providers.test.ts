@@ -142,7 +142,7 @@ it('signs in by device code', async () => {
 
   await button(page, 'Revoke').click()
   await button(page.getByRole('dialog'), 'Revoke').click()
-  await button(page, 'Connect').and(page.locator(':focus')).waitFor()
+  await page.locator('section:focus', { has: button(page, 'Connect') }).waitFor()
 })
 
 it("stores a search provider, keeps its key through an emptied field, and is a draft again once it's deleted", async () => {
