@@ -239,6 +239,7 @@ export function useTextBuffer({
     if (outcome !== 'proceed') return outcome === 'noop' && !isDirty.value
     if (!bypassConflictGuard && (state.observedExternalRevision || hasUnversionedConflict())) {
       announceConflict()
+      toast.error(text('externalChange.saveConflict'))
       return false
     }
     return write(bypassConflictGuard ? undefined : state.baseRevision || undefined)
