@@ -83,6 +83,7 @@ function admit(state: State, bot: Bot, user: User, invocation: Invocation) {
   const chat = isFirst ? newChat(state, bot, user, frame) : writableChat(state, bot, frame.session_id ?? '')
   const { record } = chat
   const request = requestOf(state, chat, frame)
+  if (frame.type !== 'retry_message') request.prompt.sender_user_id = user.id
   applyChoices(state, bot, record, frame)
 
   if (isFirst) {

@@ -3,19 +3,31 @@ import { Failure } from '../core/failure'
 import { limitOf } from '../core/paging'
 import { bytes } from '../core/reply'
 import { dataPlane, get } from '../core/route'
+import type { State } from '../core/state'
+import { users } from '../world/accounts'
 import { chatOf } from '../world/chats'
+import type { SessionRecord, Turn } from '../world/session'
 
 const PAGE_SIZE = 30
+
+/** Names who wrote a message here: whoever began the chat, unless it says otherwise. */
+function withAuthor(state: State, record: SessionRecord, turn: Turn): Turn {
+  if (turn.role !== 'user' || turn.platform) return turn
+  const sender_user_id = turn.sender_user_id ?? record.created_by_user_id
+  return { ...turn, sender_user_id, sender_display_name: users(state).get(sender_user_id)?.displayName }
+}
 
 export default dataPlane(
   /** The newest turns, or those before a message; oldest first. */
   get('/bots/{bot_id}/messages', { needs: 'chat' }, ({ state, bot, query }) => {
-    const { turns } = chatOf(state, bot, query.get('session_id') ?? '')
+    const { record, turns } = chatOf(state, bot, query.get('session_id') ?? '')
     const before = query.get('before_message_id') ?? query.get('before')
     const end = before ? turns.findIndex(({ id }) => id === before) : turns.length
     if (end < 0) throw new Failure(404, 'message.not_found')
     const limit = limitOf(query, PAGE_SIZE)
-    return { items: turns.slice(Math.max(0, end - limit), end) }
+    return {
+      items: turns.slice(Math.max(0, end - limit), end).map((turn) => withAuthor(state, record, turn)),
+    }
   }),
 
   /** The turns around a message of a channel. */

@@ -61,6 +61,8 @@ describe('times', () => {
 it.each([
   [{}, true],
   [{ platform: ' Local ' }, true],
+  [{ sender_user_id: 'me' }, true],
+  [{ sender_user_id: 'you' }, false],
   [{ platform: 'telegram' }, false],
   [{ platform: 'telegram', sender_user_id: ' me ' }, true],
   [{ platform: 'telegram', sender_user_id: 'you' }, false],

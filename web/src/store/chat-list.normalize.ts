@@ -41,14 +41,18 @@ export function normalizeTimestamp(text?: string): string {
   return (Number.isNaN(time.getTime()) ? new Date() : time).toISOString()
 }
 
-/** Whether the signed-in user wrote the turn, here or through a channel. */
+/**
+ * Whether the signed-in user wrote the turn, here or through a channel. A turn that was written here and names no author
+ * counts as theirs.
+ */
 export function resolveIsSelf(
   { platform, sender_user_id }: Pick<UITurn, 'platform' | 'sender_user_id'>,
   signedInUserId: string = useUserStore().userInfo.id,
 ): boolean {
   const channel = trimmedText(platform).toLowerCase()
-  if (!channel || channel === 'local') return true
+  const isFromHere = !channel || channel === 'local'
   const sender = trimmedText(sender_user_id)
+  if (isFromHere && (!sender || !signedInUserId)) return true
   return sender !== '' && sender === signedInUserId.trim()
 }
 
