@@ -9,7 +9,7 @@ export const capabilities = liveSlice(() => ({
   cloud_runtime: process.env.TAVRO_DEV_CLOUD_RUNTIME === '1',
   connectors: true,
   managed_title_model: false,
-  default_chat_model: '',
+  default_chat_model: 'swift',
   default_chat_effort: 'medium',
 }))
 
