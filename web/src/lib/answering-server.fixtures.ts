@@ -1,11 +1,11 @@
 /** Mounts a component over a server whose answers the test writes down, by "METHOD /path". */
 import { PiniaColada } from '@pinia/colada'
-import { client } from '@tavro/sdk'
 import { flushPromises, mount } from '@vue/test-utils'
 import { createPinia } from 'pinia'
 import { onTestFinished } from 'vitest'
 import type { Component } from 'vue'
 import { i18n, i18nReady } from '@/i18n'
+import { setupApiClient } from './api-client'
 import { parseJson } from '@/utils/records'
 
 /**
@@ -31,7 +31,7 @@ export async function mountWithAnswers(
 ) {
   const calls: string[] = []
   const puts: unknown[] = []
-  client.setConfig({
+  setupApiClient({
     baseUrl: 'http://server.test',
     async fetch(input) {
       const request = input as Request

@@ -1,17 +1,13 @@
-import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
+import { beforeAll, describe, expect, it } from 'vitest'
 import { loadLocaleMessages } from '@/i18n/catalogs'
 import {
   apiErrorCorrelation,
   apiErrorStatus,
-  changedOrFound,
-  doneOrFound,
   isApiErrorAnswered,
   madeOnce,
   parsePlatformError,
   parseTavroError,
-  repeatIfUnanswered,
   shouldPreserveIdempotencyKeyOnError,
-  deletedOrGone,
   UserFacingError,
 } from './api-error'
 import { NoAnswerError } from './api-error-request'
@@ -113,28 +109,6 @@ it.each([
   expect(shouldPreserveIdempotencyKeyOnError(failure)).toBe(expected),
 )
 
-it('takes a deletion that finds nothing for done', async () => {
-  await deletedOrGone(Promise.reject({ status: 404 }))
-  await expect(deletedOrGone(Promise.reject({ status: 409 }))).rejects.toEqual({ status: 409 })
-})
-
-it('looks whether a record is gone before it calls its deletion a failure', async () => {
-  const lost = { status: 500 }
-  const remove = (find: () => Promise<unknown>) => deletedOrGone(Promise.reject(lost), find)
-  await remove(() => Promise.reject({ status: 404 }))
-  await remove(async () => false)
-  await expect(remove(async () => ({ data: {} }))).rejects.toBe(lost)
-  await expect(remove(() => Promise.reject(new TypeError('Failed to fetch')))).rejects.toBe(lost)
-})
-
-it('looks for what a failed creation has made all the same', async () => {
-  const conflict = { status: 409 }
-  const create = (find: () => Promise<string | undefined>) => doneOrFound(Promise.reject(conflict), find)
-  expect(await create(async () => 'found')).toBe('found')
-  await expect(create(async () => undefined)).rejects.toBe(conflict)
-  await expect(create(() => Promise.reject(new Error('offline')))).rejects.toBe(conflict)
-})
-
 it.each([
   ['no answer', new TypeError(), ['1'], 'made'],
   ['a conflict', { status: 409 }, ['1'], 'made'],
@@ -155,54 +129,8 @@ it.each([
   },
 )
 
-describe('a call that failed', () => {
-  beforeEach(() => vi.useFakeTimers())
-  afterEach(() => vi.useRealTimers())
-  const failures = {
-    'was not answered': new TypeError('Failed to fetch'),
-    'got the answer of a gateway': { status: 504 },
-    'was answered': { status: 500 },
-    'was refused': { status: 403 },
-  }
-  it.each([
-    ['was not answered', 5000, 'made'],
-    ['got the answer of a gateway', 5000, 'made'],
-    ['was not answered', 60_000, 'failed'],
-    ['was answered', 5000, 'failed'],
-    ['was refused', 0, 'failed'],
-  ] as const)('and %s, with a result after %d ms, has %s', async (failure, doneAfter, outcome) => {
-    const start = Date.now()
-    const find = async () => (Date.now() - start >= doneAfter ? 'made' : Promise.reject({ status: 404 }))
-    const creation = doneOrFound(Promise.reject(failures[failure]), find).catch(() => 'failed')
-    await vi.advanceTimersByTimeAsync(10_000)
-    expect(await creation).toBe(outcome)
-  })
-})
-
-it.each([
-  ['once more after a lost answer', new TypeError('Failed to fetch'), 2],
-  ['only once when it is refused', { status: 400 }, 1],
-])('sends what may be repeated %s', async (_case, failure, times) => {
-  const send = vi.fn(() => Promise.reject(failure))
-  await expect(repeatIfUnanswered(send)).rejects.toBe(failure)
-  expect(send).toHaveBeenCalledTimes(times)
-})
-
 it('knows when the outcome is open', () => {
   expect(isApiErrorAnswered(new TypeError())).toBe(false)
   expect(isApiErrorAnswered({ status: 500, fault: 'canceled' })).toBe(false)
   expect(isApiErrorAnswered({ status: 400 })).toBe(true)
-})
-
-it.each([
-  [{ enabled: false }, 'done'],
-  [{ enabled: true }, 'failed'],
-])('takes a change whose answer is lost for done if the record is %o', async (record, outcome) => {
-  const change = changedOrFound(Promise.reject({ status: 500 }), { enabled: false }, async () => record)
-  expect(
-    await change.then(
-      () => 'done',
-      () => 'failed',
-    ),
-  ).toBe(outcome)
 })

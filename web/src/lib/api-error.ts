@@ -2,7 +2,7 @@
  * Reads what a failure says, wherever the parts of it are nested: the data plane's code or the control plane's
  * reason, arguments, status, fault and the ids to quote to support. `api-error-text` turns it into words.
  */
-import { asRecord, isRecord, isSameJson, trimmedText } from '@/utils/records'
+import { asRecord, isRecord, trimmedText } from '@/utils/records'
 
 export const apiErrorFaults = ['client', 'server', 'dependency', 'canceled'] as const
 export type ApiErrorFault = (typeof apiErrorFaults)[number]
@@ -195,100 +195,8 @@ export function withErrorResponse(failure: unknown, response?: Response): unknow
   return { ...fields, requestId, traceId }
 }
 
-/*
- * A write whose answer was lost may have been done, and must not be called a failure then. What fits which write:
- *
- * - `doneOrFound` for a creation, and for all else that a second try would do twice. It looks for the result.
- * - `changedOrFound` for a change of values that a read brings back as they were sent.
- * - `repeatIfUnanswered` for other changes that may be sent twice: the server hides a secret, stores a text otherwise, or
- *   has no read for it. It is also the simplest for a switch, but a colleague's change in between is lost.
- * - `deletedOrGone` for a deletion, with a `find`, or around `repeatIfUnanswered`, whose second try then gets 404.
- */
-
-const isMissing = (failure: unknown) => apiErrorStatus(failure) === 404
-
-/** The waits before each look for what was done. A slow server may still be at it. */
-const LOOKS_MS = [0, 1000, 2000, 3000]
-
-/** Whether nothing was done for certain. A conflict may be with what a first try has made, whose answer was lost. */
-function isRefused(failure: unknown) {
-  const status = apiErrorStatus(failure)
-  return status !== undefined && status >= 400 && status < 500 && status !== 408 && status !== 409
-}
-
-/** Answers of something in between, which does not know what the server has done. */
-const isFromGateway = (status = 0) => [408, 502, 504].includes(status)
-
-/**
- * Sends a change or a deletion once more when its answer was lost. Where a newer change may go out meanwhile, `isNewest`
- * keeps this one from replacing it.
- */
-export const repeatIfUnanswered = <Answer>(
-  send: () => Promise<Answer>,
-  isNewest = () => true,
-): Promise<Answer> =>
-  send().catch((failure: unknown) => {
-    const isUnanswered = failure instanceof TypeError || isFromGateway(apiErrorStatus(failure))
-    if (isUnanswered && isNewest()) return send()
-    throw failure
-  })
-
-/** Looks for the result of a call that failed, and more than once if the server has not answered at all. */
-async function findResult<Result>(failure: unknown, find: () => Promise<Result | undefined>) {
-  if (isRefused(failure)) return undefined
-  const status = apiErrorStatus(failure)
-  const isUnanswered = status === undefined || isFromGateway(status)
-  try {
-    for (const wait of isUnanswered ? LOOKS_MS : [0]) {
-      if (wait > 0) await new Promise((resolve) => setTimeout(resolve, wait))
-      const found = await find().catch((problem: unknown) => {
-        if (!isMissing(problem)) throw problem
-      })
-      if (found !== undefined) return found
-    }
-  } catch {
-    // Without an answer to this either, the first failure is all that is known.
-  }
-  return undefined
-}
-
-/**
- * Waits for a deletion. A record that is gone already counts as deleted: often this very request did it, and its answer
- * was lost. `find` looks for the record, or asks for it, which may be answered by 404.
- */
-export async function deletedOrGone(
-  deletion: Promise<unknown>,
-  find?: () => Promise<unknown>,
-): Promise<void> {
-  const isGone = (look: () => Promise<unknown>) =>
-    look().then(
-      (found) => !found || undefined,
-      (problem: unknown) => isMissing(problem) || Promise.reject(problem),
-    )
-  try {
-    await deletion
-  } catch (failure) {
-    if (isMissing(failure)) return
-    if (!find || !(await findResult(failure, () => isGone(find)))) throw failure
-  }
-}
-
-/**
- * Waits for a creation or a change. When only the answer was lost, `find` looks for the result. It must pass over a
- * record that was there before, that has not changed, or that somebody else has made.
- */
-export async function doneOrFound<Made>(
-  creation: Promise<Made>,
-  find: () => Promise<Made | undefined>,
-): Promise<Made> {
-  try {
-    return await creation
-  } catch (failure) {
-    const found = await findResult(failure, find)
-    if (found === undefined) throw failure
-    return found
-  }
-}
+/** Whether a failed write may have been done. A conflict may be with its own first try, which a browser repeats by itself. */
+export const mayBeDone = (failure: unknown) => failure instanceof TypeError || apiErrorStatus(failure) === 409
 
 /**
  * Waits for a creation that the server would do twice, if its person tried again. If nothing answered it, or a conflict
@@ -307,23 +215,10 @@ export async function madeOnce<Made extends { id?: string }>(
     return (await creation).data
   } catch (failure) {
     const { former } = look
-    const isOpen = failure instanceof TypeError || apiErrorStatus(failure) === 409
     // Without an answer to this either, the first failure is all that is known.
-    const records = isOpen && former ? await look.read().catch(() => undefined) : undefined
+    const records = mayBeDone(failure) && former ? await look.read().catch(() => undefined) : undefined
     const made = records?.find((record) => !former?.includes(record.id) && look.isSame(record))
     if (!made) throw failure
     return made
   }
 }
-
-/** Waits for a change of a record. When only the answer was lost, `read` brings the record with the new values. */
-export const changedOrFound = <Entry extends object>(
-  change: Promise<Entry>,
-  values: Partial<Entry>,
-  read: () => Promise<Entry | undefined>,
-): Promise<Entry> =>
-  doneOrFound(change, async () => {
-    const found = await read()
-    const isChanged = Object.entries(values).every(([key, value]) => isSameJson(asRecord(found)[key], value))
-    return isChanged ? found : undefined
-  })

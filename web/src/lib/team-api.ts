@@ -1,6 +1,5 @@
 /** Control-plane calls on one team: members, invitations, the invite link, ownership, seats and the runtime. */
 import { asList, asRecord, firstText } from '@/utils/records'
-import { doneOrFound, deletedOrGone } from './api-error'
 import { jsonBody, PlatformApiError, platformJson, platformJsonOrNull, startReadLimit } from './platform-api'
 
 export const TEAM_ROLE_OWNER = 'TEAM_ROLE_OWNER'
@@ -114,9 +113,6 @@ export async function listTeamMembers(teamId: string): Promise<TeamMember[]> {
   return asList(answer.members).map(normalizeTeamMember)
 }
 
-const findTeamMember = async (teamId: string, userId: string) =>
-  (await listTeamMembers(teamId)).find(({ user_id }) => user_id === userId)
-
 export const inviteTeamMember = (teamId: string, email: string, preferredLocale = '') =>
   platformJson(
     teamPath(teamId, '/invitations'),
@@ -155,8 +151,7 @@ export const acceptInvitationToken = (token: string) =>
   platformJson<Record<string, unknown>>('/invitations/accept', jsonBody('POST', { token }))
 
 export async function removeTeamMember(teamId: string, userId: string) {
-  const path = teamPath(teamId, `/members/${encodeURIComponent(userId)}`)
-  await deletedOrGone(platformJsonOrNull(path, { method: 'DELETE' }), () => findTeamMember(teamId, userId))
+  await platformJsonOrNull(teamPath(teamId, `/members/${encodeURIComponent(userId)}`), { method: 'DELETE' })
 }
 
 export async function updateTeamMemberRole(
@@ -165,17 +160,8 @@ export async function updateTeamMemberRole(
   role: TeamRole,
 ): Promise<TeamMember | undefined> {
   const path = teamPath(teamId, `/members/${encodeURIComponent(userId)}`)
-  const change = platformJson(path, jsonBody('PATCH', { role }))
-  return doneOrFound(
-    change.then((answer) => {
-      const { member } = asRecord(answer)
-      return member ? normalizeTeamMember(member) : undefined
-    }),
-    async () => {
-      const member = await findTeamMember(teamId, userId)
-      return normalizeTeamRole(member?.role) === role ? member : undefined
-    },
-  )
+  const { member } = asRecord(await platformJson(path, jsonBody('PATCH', { role })))
+  return member ? normalizeTeamMember(member) : undefined
 }
 
 export async function transferTeamOwnership(teamId: string, newOwnerUserId: string) {

@@ -10,7 +10,6 @@ import {
 } from '@tavro/sdk'
 import { computed, type MaybeRefOrGetter, toValue } from 'vue'
 import { workspaceTargetsQueryKey } from '@/composables/api/useWorkspaceTargets'
-import { deletedOrGone, repeatIfUnanswered } from '@/lib/api-error'
 import { useQuery } from '@/lib/query'
 import { asText } from '@/utils/records'
 
@@ -59,8 +58,7 @@ export function useComputerAccessActions() {
   async function grantAccess({ botId, runtimeId }: { botId: string; runtimeId: string }) {
     const path = { bot_id: botId, runtime_id: runtimeId }
     try {
-      const grant = () => putBotsByBotIdWorkspaceTargetsRemotesByRuntimeId({ path, throwOnError: true })
-      return (await repeatIfUnanswered(grant)).data
+      return (await putBotsByBotIdWorkspaceTargetsRemotesByRuntimeId({ path, throwOnError: true })).data
     } finally {
       await refreshLists(botId)
     }
@@ -69,9 +67,7 @@ export function useComputerAccessActions() {
   async function revokeAccess({ botId, targetId }: { botId: string; targetId: string }) {
     const path = { bot_id: botId, target_id: targetId }
     try {
-      await deletedOrGone(
-        repeatIfUnanswered(() => deleteBotsByBotIdWorkspaceTargetsByTargetId({ path, throwOnError: true })),
-      )
+      await deleteBotsByBotIdWorkspaceTargetsByTargetId({ path, throwOnError: true })
     } finally {
       await refreshLists(botId)
     }
@@ -80,9 +76,7 @@ export function useComputerAccessActions() {
   /** Revokes the computer's key, and with it every bot's access. */
   async function removeComputer(id: string) {
     try {
-      await deletedOrGone(
-        repeatIfUnanswered(() => deleteUsersMeRuntimesById({ path: { id }, throwOnError: true })),
-      )
+      await deleteUsersMeRuntimesById({ path: { id }, throwOnError: true })
     } finally {
       const everyBotsTargets = workspaceTargetsQueryKey('').slice(0, 1)
       const keys = [ACCOUNT_RUNTIMES_KEY, COMPUTER_ACCESS_GRANTS_KEY, everyBotsTargets]

@@ -4,7 +4,7 @@ import { getWorkspaceClasses, getWorkspaceResourceUsage } from '@tavro/sdk'
 import { getActivePinia } from 'pinia'
 import { computed, type MaybeRefOrGetter, toValue } from 'vue'
 import { currentTeamId, teamHeader } from '@/lib/api-client'
-import { doneOrFound } from '@/lib/api-error'
+import { mayBeDone } from '@/lib/api-error'
 import { forTeam, jsonBodyForTeam, platformJson, platformJsonOrNull } from '@/lib/platform-api'
 import { useQuery } from '@/lib/query'
 import { refreshQueries } from '@/lib/refresh-queries'
@@ -190,16 +190,16 @@ export function useUpdateBillingSettings() {
   const queryCache = useQueryCache()
   return useMutation({
     mutation: ({ teamId, settings }: { teamId: string; settings: BillingSettingsInput }) =>
-      doneOrFound(
-        platformJson<BillingSettings>('/llm/billing-settings', jsonBodyForTeam('PUT', settings, teamId)),
-        async () => {
-          const stored = await fetchBillingSettings(teamId)
-          const { expected_revision, overage_enabled, overage_cap_credit_micros: limit } = settings
+      platformJson<BillingSettings>('/llm/billing-settings', jsonBodyForTeam('PUT', settings, teamId)).catch(
+        async (failure: unknown) => {
+          // A repeated change conflicts with its own first try.
+          const stored = mayBeDone(failure) && (await fetchBillingSettings(teamId).catch(() => undefined))
           const isSaved =
-            stored.revision !== expected_revision &&
-            !!stored.overage_enabled === overage_enabled &&
-            String(stored.overage_cap_credit_micros ?? '0') === limit
-          return isSaved ? stored : undefined
+            stored &&
+            !!stored.overage_enabled === settings.overage_enabled &&
+            String(stored.overage_cap_credit_micros ?? '0') === settings.overage_cap_credit_micros
+          if (!isSaved) throw failure
+          return stored
         },
       ),
     onSuccess: (stored, { teamId }) => queryCache.setQueryData(['billing', teamId, 'llm-settings'], stored),

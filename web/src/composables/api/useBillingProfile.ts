@@ -2,7 +2,6 @@
 import { useMutation, useQueryCache } from '@pinia/colada'
 import { type MaybeRefOrGetter, toValue } from 'vue'
 import { getCurrentTeamId } from '@/lib/api-client'
-import { repeatIfUnanswered } from '@/lib/api-error'
 import { forTeam, jsonBodyForTeam, platformJson, platformJsonOrNull } from '@/lib/platform-api'
 import { useQuery } from '@/lib/query'
 import { refreshQueries } from '@/lib/refresh-queries'
@@ -50,9 +49,7 @@ export function useUpdateBillingProfile() {
   const cache = useQueryCache()
   return useMutation({
     mutation: ({ teamId, input }: { teamId: string; input: BillingProfile }) =>
-      repeatIfUnanswered(() =>
-        platformJson<BillingProfileAnswer>(PROFILE_PATH, teamWrite(teamId, 'PUT', input)),
-      ),
+      platformJson<BillingProfileAnswer>(PROFILE_PATH, teamWrite(teamId, 'PUT', input)),
     onSuccess: (answer, { teamId }) => cache.setQueryData(profileKey(teamId), answer),
     onSettled: (_answer, _error, { teamId }) => void refreshQueries(cache, profileKey(teamId)),
   })
@@ -77,9 +74,7 @@ export function useUpdateInvoiceBuyerInfo() {
   const cache = useQueryCache()
   return useMutation({
     mutation: ({ teamId, invoiceNo, input }: { teamId: string; invoiceNo: string; input: BuyerInfoUpdate }) =>
-      repeatIfUnanswered(() =>
-        platformJson(`${invoicePath(invoiceNo)}/buyer-info`, teamWrite(teamId, 'PATCH', input)),
-      ),
+      platformJson(`${invoicePath(invoiceNo)}/buyer-info`, teamWrite(teamId, 'PATCH', input)),
     onSettled(_answer, _error, { teamId, invoiceNo, input }) {
       void refreshQueries(cache, documentKey(teamId, invoiceNo), ['billing', teamId, 'invoices'])
       if (input.save_as_workspace_default) void refreshQueries(cache, profileKey(teamId))

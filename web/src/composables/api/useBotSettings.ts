@@ -6,7 +6,6 @@ import {
   putBotsByBotIdSettings,
 } from '@tavro/sdk'
 import { type MaybeRefOrGetter, toValue } from 'vue'
-import { changedOrFound } from '@/lib/api-error'
 import { useQuery } from '@/lib/query'
 
 export const botSettingsQueryKey = (botId: string) => ['bot-settings', botId]
@@ -24,11 +23,8 @@ export const useBotSettingsQuery = (
     }
   })
 
-export function changeBotSettings(botId: string, body: BotSettingsChange): Promise<BotSettings> {
-  const request = { path: { bot_id: botId }, throwOnError: true } as const
-  const change = putBotsByBotIdSettings({ ...request, body }).then(({ data }) => data)
-  return changedOrFound<BotSettings>(change, body, async () => (await getBotsByBotIdSettings(request)).data)
-}
+export const changeBotSettings = async (botId: string, body: BotSettingsChange): Promise<BotSettings> =>
+  (await putBotsByBotIdSettings({ path: { bot_id: botId }, body, throwOnError: true })).data
 
 /**
  * Puts saved values into the cache, so that every screen shows them at once. Cancels a read that began before the save,

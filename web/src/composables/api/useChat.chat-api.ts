@@ -32,7 +32,6 @@ import {
   putBotsByBotIdSessionsBySessionIdSteerQueueReorder,
   type SessionChange,
 } from '@tavro/sdk'
-import { changedOrFound, deletedOrGone } from '@/lib/api-error'
 import { fetchSSEProblem } from '@/lib/json-sse'
 import { asList, asText, isRecord, parseJson, trimmedText } from '@/utils/records'
 import { normalizeRequestedSkills } from '@/store/chat-list.normalize'
@@ -144,7 +143,7 @@ const updateSession = (botId: string, sessionId: string, body: SessionChange) =>
   )
 
 export const updateSessionTitle = (botId: string, sessionId: string, title: string) =>
-  changedOrFound(updateSession(botId, sessionId, { title }), { title }, () => fetchSession(botId, sessionId))
+  updateSession(botId, sessionId, { title })
 
 /** Refused when another client has changed the preference since this revision was read. */
 export const updateSessionModelPreference = (
@@ -164,10 +163,7 @@ export const fetchModelPreferenceSeed = (botId: string) =>
   answerOf(getBotsByBotIdSessionsModelPreferenceSeed({ path: botPath(botId), throwOnError: true }))
 
 export async function deleteSession(botId: string, sessionId: string): Promise<void> {
-  const request = { path: sessionPath(botId, sessionId), throwOnError: true as const }
-  await deletedOrGone(deleteBotsByBotIdSessionsBySessionId(request), () =>
-    getBotsByBotIdSessionsBySessionId(request),
-  )
+  await deleteBotsByBotIdSessionsBySessionId({ path: sessionPath(botId, sessionId), throwOnError: true })
 }
 
 export async function fetchBots(): Promise<BotRecord[]> {

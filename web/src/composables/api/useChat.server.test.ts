@@ -5,6 +5,7 @@ import { openChat } from '@dev/server/chat/testing'
 import { startTestServer } from '@dev/server/testing'
 import { openSession } from '@dev/server/world/accounts'
 import { botIds } from '@dev/server/world/bots'
+import { setupApiClient } from '@/lib/api-client'
 import { parseTavroError } from '@/lib/api-error'
 import type { SessionActivityEvent, SessionSummary } from '@/store/chat/types'
 import * as api from './useChat.chat-api'
@@ -24,8 +25,12 @@ afterAll(() => server.close())
 beforeEach(async () => {
   await server.control({ do: 'reseed' })
   const { user, teamId } = server.as('elena')
-  client.setConfig({
+  setupApiClient({
     baseUrl: `${server.url}/api/tavro`,
+    // The errors of Node's own `fetch` are no instances of the `TypeError` in here.
+    fetch: (...request) => fetch(...request).catch(() => Promise.reject(new TypeError('No answer'))),
+  })
+  client.setConfig({
     headers: { Cookie: `tavro_session=${openSession(server.state, user.id)}`, 'X-Team-ID': teamId },
   })
 })

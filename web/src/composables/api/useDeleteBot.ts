@@ -1,7 +1,6 @@
 import { useMutation, useQueryCache } from '@pinia/colada'
-import { deleteBotsById, getBotsById, getBotsQueryKey } from '@tavro/sdk'
+import { deleteBotsById, getBotsQueryKey } from '@tavro/sdk'
 import { getCurrentTeamId, teamHeader } from '@/lib/api-client'
-import { deletedOrGone } from '@/lib/api-error'
 import { refreshQueries } from '@/lib/refresh-queries'
 import { computerUsageQueryKey } from './useComputerClasses'
 
@@ -13,7 +12,7 @@ export function useDeleteBot(botId: string) {
       try {
         // The user may have changed teams by the time of the look.
         const request = { path: { id: botId }, headers: teamHeader(teamId), throwOnError: true as const }
-        await deletedOrGone(deleteBotsById(request), () => getBotsById(request))
+        await deleteBotsById(request)
       } finally {
         // A deletion may have begun although its answer is a failure.
         void refreshQueries(cache, getBotsQueryKey(), ['bot'])

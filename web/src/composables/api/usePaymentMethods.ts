@@ -1,7 +1,6 @@
 /** The payment methods that a team has saved. */
 import { type MaybeRefOrGetter, toValue } from 'vue'
 import { currentTeamId, getCurrentTeamId } from '@/lib/api-client'
-import { doneOrFound, deletedOrGone } from '@/lib/api-error'
 import { forTeam, platformJson, platformJsonOrNull } from '@/lib/platform-api'
 import { useQuery } from '@/lib/query'
 import { refreshQueries } from '@/lib/refresh-queries'
@@ -45,21 +44,13 @@ export const confirmPaymentMethodSetup = (
     teamId,
   )
 
-const findPaymentMethod = async (id: string, teamId: string) =>
-  (await listPaymentMethods(teamId)).find((method) => method.payment_instrument_id === id)
-
-export const setDefaultPaymentMethod = (paymentInstrumentId: string, teamId = getCurrentTeamId()) =>
-  doneOrFound<unknown>(
-    scopedBillingPost(`${PATH}/${encodeURIComponent(paymentInstrumentId)}:set-default`, {}, teamId),
-    async () => (await findPaymentMethod(paymentInstrumentId, teamId))?.is_team_default || undefined,
-  )
+export const setDefaultPaymentMethod = (paymentInstrumentId: string, teamId?: string) =>
+  scopedBillingPost(`${PATH}/${encodeURIComponent(paymentInstrumentId)}:set-default`, {}, teamId)
 
 export async function deletePaymentMethod(paymentInstrumentId: string, teamId = getCurrentTeamId()) {
   requireTeam(PATH, teamId)
   const path = `${PATH}/${encodeURIComponent(paymentInstrumentId)}`
-  await deletedOrGone(platformJsonOrNull(path, { ...forTeam(teamId), method: 'DELETE' }), () =>
-    findPaymentMethod(paymentInstrumentId, teamId),
-  )
+  await platformJsonOrNull(path, { ...forTeam(teamId), method: 'DELETE' })
 }
 
 export const usePaymentMethods = (enabled: MaybeRefOrGetter<boolean> = true) =>

@@ -1,8 +1,6 @@
 /** Starts, changes and ends a team's subscription. */
 import { computed, type MaybeRefOrGetter } from 'vue'
 import { useI18n } from 'vue-i18n'
-import { getCurrentTeamId } from '@/lib/api-client'
-import { doneOrFound } from '@/lib/api-error'
 import { paymentChoiceFields, scopedBillingPost, useBillingMutation } from './billing/billing-calls'
 import type {
   CheckoutPreview,
@@ -10,14 +8,13 @@ import type {
   PaymentChoice,
   SubscriptionChangePreview,
 } from './billing/payment-types'
-import { isSubscriptionPausedAtPeriodEnd, pickPrimarySubscription } from './billing/subscription-models'
+import { pickPrimarySubscription } from './billing/subscription-models'
 import {
-  isPastDueManageableSubscription,
   pickManagedSubscription,
   pickPlatformBillingSubscription,
   scheduleNoteOf,
 } from './billing/subscription-rules'
-import { fetchSubscriptions, TAVRO_NAMESPACE, useSubscriptions } from './useBilling'
+import { TAVRO_NAMESPACE, useSubscriptions } from './useBilling'
 
 type Order = { planId: string; billingInterval: string; promotionCode?: string }
 type Change = { subscriptionId: string; targetPlanId: string; targetBillingInterval: string }
@@ -71,35 +68,18 @@ export const changeSubscriptionPlan = (input: Change & QuoteBinding & PaymentCho
     teamId,
   )
 
-export const cancelScheduledSubscriptionChange = (subscriptionId: string, teamId = getCurrentTeamId()) =>
-  doneOrFound<unknown>(
-    scopedBillingPost(pathOf(subscriptionId, '/scheduled-change:cancel'), {}, teamId),
-    async () =>
-      (await fetchSubscriptions(teamId)).find(
-        (each) => each.subscription_id === subscriptionId && !each.pending_change,
-      ),
-  )
+export const cancelScheduledSubscriptionChange = (subscriptionId: string, teamId?: string) =>
+  scopedBillingPost(pathOf(subscriptionId, '/scheduled-change:cancel'), {}, teamId)
 
 /** Cancelling a subscription that is past due ends it at once. */
 export const setSubscriptionCancelAtPeriodEnd = (
   input: { subscriptionId: string; cancelAtPeriodEnd: boolean },
-  teamId = getCurrentTeamId(),
+  teamId?: string,
 ) =>
-  doneOrFound<unknown>(
-    scopedBillingPost(
-      pathOf(input.subscriptionId, ':cancel-at-period-end'),
-      { cancel_at_period_end: input.cancelAtPeriodEnd },
-      teamId,
-    ),
-    async () => {
-      const subscriptions = await fetchSubscriptions(teamId)
-      const found = subscriptions.find((each) => each.subscription_id === input.subscriptionId)
-      if (!found) return input.cancelAtPeriodEnd ? subscriptions : undefined
-      const isDone =
-        !isPastDueManageableSubscription(found) &&
-        isSubscriptionPausedAtPeriodEnd(found) === input.cancelAtPeriodEnd
-      return isDone ? found : undefined
-    },
+  scopedBillingPost(
+    pathOf(input.subscriptionId, ':cancel-at-period-end'),
+    { cancel_at_period_end: input.cancelAtPeriodEnd },
+    teamId,
   )
 
 export const payPastDueSubscriptionInvoice = (

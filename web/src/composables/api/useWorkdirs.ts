@@ -5,7 +5,7 @@ import {
   patchBotsByBotIdWorkdirsByWorkdirId,
   postBotsByBotIdWorkdirs,
 } from '@tavro/sdk'
-import { changedOrFound, deletedOrGone, doneOrFound, repeatIfUnanswered } from '@/lib/api-error'
+import { madeOnce } from '@/lib/api-error'
 import type { Workdir } from '@/store/chat/types'
 
 export interface NewWorkdir {
@@ -23,42 +23,31 @@ export async function fetchWorkdirs(botId: string, includeArchived = false): Pro
   return data.workdirs ?? []
 }
 
-/** `former` are the folders that the bot has already. If the answer is lost, the new one is not among them. */
+/** `former` are the folders that the bot has already. */
 export function createWorkdir(
   botId: string,
   { name, path, workspaceTargetId }: NewWorkdir,
   former: readonly Workdir[] = [],
 ): Promise<Workdir> {
-  const creation = postBotsByBotIdWorkdirs({
-    path: { bot_id: botId },
-    body: { name, path, workspace_target_id: workspaceTargetId?.trim() || undefined },
-    throwOnError: true,
+  const body = { name, path, workspace_target_id: workspaceTargetId?.trim() || undefined }
+  return madeOnce(postBotsByBotIdWorkdirs({ path: { bot_id: botId }, body, throwOnError: true }), {
+    former: former.map(({ id }) => id),
+    read: () => fetchWorkdirs(botId),
+    isSame: (workdir) =>
+      workdir.name === name &&
+      workdir.path === path &&
+      // The server fills in the bot's own computer.
+      (!body.workspace_target_id || workdir.workspace_target_id === body.workspace_target_id),
   })
-  const isMade = (workdir: Workdir) =>
-    workdir.name === name && workdir.path === path && !former.some(({ id }) => id === workdir.id)
-  return doneOrFound(
-    creation.then(({ data }) => data),
-    async () => (await fetchWorkdirs(botId)).find(isMade),
-  )
 }
 
-export function renameWorkdir(botId: string, workdirId: string, name: string): Promise<Workdir> {
-  const change = patchBotsByBotIdWorkdirsByWorkdirId({
-    path: { bot_id: botId, workdir_id: workdirId },
-    body: { name },
-    throwOnError: true,
-  })
-  return changedOrFound<Workdir>(
-    change.then(({ data }) => data),
-    { name },
-    async () => (await fetchWorkdirs(botId)).find(({ id }) => id === workdirId),
-  )
+export async function renameWorkdir(botId: string, workdirId: string, name: string): Promise<Workdir> {
+  const path = { bot_id: botId, workdir_id: workdirId }
+  return (await patchBotsByBotIdWorkdirsByWorkdirId({ path, body: { name }, throwOnError: true })).data
 }
 
 /** Archives a folder: no new session can work in it, but those that do go on. */
 export async function archiveWorkdir(botId: string, workdirId: string): Promise<void> {
   const path = { bot_id: botId, workdir_id: workdirId }
-  await deletedOrGone(
-    repeatIfUnanswered(() => deleteBotsByBotIdWorkdirsByWorkdirId({ path, throwOnError: true })),
-  )
+  await deleteBotsByBotIdWorkdirsByWorkdirId({ path, throwOnError: true })
 }

@@ -12,7 +12,7 @@ import {
 } from '@tavro/sdk'
 import { renderI18nMessage } from '@/i18n/catalogs'
 import { reportingFetch, sdkApiUrl } from '@/lib/api-client'
-import { apiErrorStatus, doneOrFound, isApiErrorCode, parseTavroError } from '@/lib/api-error'
+import { apiErrorStatus, isApiErrorCode, parseTavroError } from '@/lib/api-error'
 import { apiErrorFromResponse } from '@/lib/api-error-text'
 import { downloadAddress } from '@/lib/download'
 
@@ -30,20 +30,6 @@ export function isRevisionConflict(error: unknown): boolean {
   )
 }
 
-async function holdsSame({ body }: Response, file: File): Promise<boolean> {
-  let offset = 0
-  const reader = body?.getReader()
-  for (let part = await reader?.read(); part?.value; part = await reader?.read()) {
-    const own = new Uint8Array(await file.slice(offset, offset + part.value.length).arrayBuffer())
-    if (part.value.some((byte, index) => byte !== own[index])) {
-      void reader?.cancel()
-      return false
-    }
-    offset += part.value.length
-  }
-  return offset === file.size
-}
-
 export type WorkspaceFilesApi = ReturnType<typeof createWorkspaceFilesApi>
 
 /** The file calls of one bot, so that work begun for it never reaches the bot that is selected next. */
@@ -55,19 +41,11 @@ export function createWorkspaceFilesApi(botId: string) {
     query: { path },
   })
 
-  async function stat(path: string, signal?: AbortSignal) {
-    const { data } = await getBotsByBotIdContainerFs({ ...bot, query: { path }, signal })
-    return data
-  }
-
-  async function isStored(path: string, file: File) {
-    if ((await stat(path)).size !== file.size) return false
-    const response = await reportingFetch(sdkApiUrl(downloadRequest(path)), { credentials: 'include' })
-    return response.ok && holdsSame(response, file)
-  }
-
   return {
-    stat,
+    async stat(path: string, signal?: AbortSignal) {
+      const { data } = await getBotsByBotIdContainerFs({ ...bot, query: { path }, signal })
+      return data
+    },
     async list(path: string) {
       const { data } = await getBotsByBotIdContainerFsList({ ...bot, query: { path } })
       return data.entries ?? []
@@ -84,14 +62,8 @@ export function createWorkspaceFilesApi(botId: string) {
       })
       return data
     },
-    async mkdir(path: string) {
-      const creation = postBotsByBotIdContainerFsMkdir({ ...bot, body: { path } })
-      await doneOrFound<unknown>(creation, async () => (await stat(path)).isDir || undefined)
-    },
-    async upload(path: string, file: File) {
-      const upload = postBotsByBotIdContainerFsUpload({ ...bot, body: { path, file } })
-      await doneOrFound<unknown>(upload, async () => (await isStored(path, file)) || undefined)
-    },
+    mkdir: (path: string) => postBotsByBotIdContainerFsMkdir({ ...bot, body: { path } }),
+    upload: (path: string, file: File) => postBotsByBotIdContainerFsUpload({ ...bot, body: { path, file } }),
     rename: (oldPath: string, newPath: string) =>
       postBotsByBotIdContainerFsRename({ ...bot, body: { oldPath, newPath } }),
     remove: (path: string, recursive: boolean) =>

@@ -136,33 +136,22 @@ it.each([
   expect(people.pendingInvitations.value).toEqual([])
 })
 
-it.each([
-  { case: 'the answer is lost', answers: [504], sent: [true] },
-  { case: 'the browser has repeated the call', answers: [409], sent: [true] },
-  { case: 'the list can’t be read either', answers: [504, 409], isListLost: true, sent: [false, true] },
-  { case: 'a colleague was faster', answers: [409, 409], isInvited: true, sent: [false, false] },
-  {
-    case: 'a colleague was faster, and the answer is lost',
-    answers: [504, 409],
-    isInvited: true,
-    sent: [false, false],
-  },
-])('looks for the invitation when $case', async (road) => {
-  const invited = { invitations: [{ invitation_id: 'i', email: 'a@b.c', status: 'PENDING' }] }
-  const { answers } = serve()
-  const people = await usePeople()
-  await people.loadWorkspaceData()
-  if (road.isInvited) answers['GET invitations'] = invited
-  const sent = []
-  for (const [index, answer] of road.answers.entries()) {
+it.each([504, 409])(
+  'calls no invitation sent that was answered with %i, and reads what there is',
+  async (answer) => {
+    const invited = { invitations: [{ invitation_id: 'i', email: 'a@b.c', status: 'PENDING' }] }
+    const { answers } = serve()
+    const people = await usePeople()
+    await people.loadWorkspaceData()
     answers['POST invitations'] = () => {
-      answers['GET invitations'] = road.isListLost && index === 0 ? 504 : invited
+      answers['GET invitations'] = invited
       return answer
     }
-    sent.push(await people.submitInvite('A@b.c'))
-  }
-  expect([sent, people.pendingInvitations.value.length]).toEqual([road.sent, 1])
-})
+    expect(await people.submitInvite('A@b.c')).toBe(false)
+    await flushPromises()
+    expect(people.pendingInvitations.value).toHaveLength(1)
+  },
+)
 
 it('changes a row only when the server agrees', async () => {
   const { answers } = serve({ 'PATCH max': {}, 'DELETE max': 403 })

@@ -1,6 +1,6 @@
 import { beforeAll, describe, expect, it, vi } from 'vitest'
 import { loadLocaleMessages } from '@/i18n/catalogs'
-import { ref } from 'vue'
+import { computed, ref } from 'vue'
 import { createGeneration } from '@/utils/generation'
 import { createExternalAgentController, type ExternalAgentApi } from './external-agent-controller'
 import { createSelectionWriter } from './selection-writer'
@@ -66,6 +66,7 @@ function setUp() {
     },
     views,
     sessionList: {
+      knownSessions: computed(() => [...listed.values()]),
       upsertSession: (session) => listed.set(session.id, session),
       rememberSession() {},
       markSessionDeleted() {},
@@ -299,20 +300,16 @@ describe("a draft's session", () => {
     expect(drafts.pendingExternalAgentStateFor(left)).toBeUndefined()
   })
 
-  it('is the one that was created when only the answer was lost, also at the next try', async () => {
-    const { agents, drafts, creations, fetchSessions, deleteSession } = setUp()
+  it('is the one that was created when only the answer was lost', async () => {
+    const { agents, drafts, creations, fetchSessions, listed } = setUp()
+    listed.set('former', { ...session, id: 'former' })
     drafts.stageExternalAgentSession(codex, {}, left)
-    fetchSessions.mockRejectedValueOnce(new TypeError('Failed to fetch'))
-    const first = agents.sessions.ensureChatViewSession(left, 'Mend the tests')
-    creations.calls[0]?.reject(new TypeError('Failed to fetch'))
-    await expect(first).rejects.toThrow('Failed to fetch')
-
-    const { metadata } = creations.calls[0]!.args[1] as Pick<SessionSummary, 'metadata'>
-    const items = [{ id: 'foreign' }, { ...session, metadata }, { ...session, metadata, id: 'repeated' }]
+    const made = { ...session, bot_agent_id: 'record-codex', runtime_metadata: {} }
+    const items = [{ ...made, id: 'former' }, { ...made, id: 'foreign', bot_agent_id: 'record-pilot' }, made]
     fetchSessions.mockResolvedValue({ items, nextCursor: null })
-    expect((await agents.sessions.ensureChatViewSession(left, 'Mend the tests')).sessionId).toBe('made')
-    expect(creations.calls).toHaveLength(1)
-    await vi.waitFor(() => expect(deleteSession.mock.calls).toEqual([['atlas', 'repeated']]))
+    const making = agents.sessions.ensureChatViewSession(left, 'Mend the tests')
+    creations.calls[0]?.reject(new TypeError('Failed to fetch'))
+    expect((await making).sessionId).toBe('made')
   })
 
   it.each([

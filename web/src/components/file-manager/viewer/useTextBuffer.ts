@@ -8,7 +8,6 @@ import {
   isRevisionConflict,
 } from '@/composables/api/workspace-files-api'
 import { renderI18nMessage } from '@/i18n/catalogs'
-import { doneOrFound } from '@/lib/api-error'
 import { apiErrorToastOptions, toastApiError } from '@/lib/api-error-toast'
 import type { UnsavedText } from '@/store/workspace-tabs'
 import { utf8ByteLength } from '@/utils/format-bytes'
@@ -251,11 +250,7 @@ export function useTextBuffer({
     let isRefused = false
     state.savingContent = content
     try {
-      const api = createWorkspaceFilesApi(botId)
-      const answer = await doneOrFound(api.write(path, content, expectedRevision), async () => {
-        const found = await api.read(path)
-        return found.content === content ? found : undefined
-      })
+      const answer = await createWorkspaceFilesApi(botId).write(path, content, expectedRevision)
       const revision = answer.revision || baseRevision
       syncContainerTextFileCache(queryCache, botId, path, {
         content,

@@ -130,16 +130,6 @@ it.each([
   ])
 })
 
-it('waits for a rename that takes longer than the gateway does', async () => {
-  let looks = 0
-  const stat = async (path: string) => {
-    const isMoved = ++looks > 2
-    if (path.endsWith('new') !== isMoved) throw { status: 404 }
-  }
-  const { handleRename } = pane({}, { rename: () => Promise.reject({ status: 504 }), stat })
-  expect(await finish(handleRename('/data/old', 'new'))).toBe(true)
-})
-
 it('deletes a selection past a failure, and not what went with its folder', async () => {
   const { selection, handleBatchDelete } = pane()
   for (const path of ['/data/a', '/data/a/x', '/data/bad', '/data/ab']) {
@@ -176,7 +166,7 @@ it('waits for the deletion of a folder that takes longer than a gateway', async 
   const { handleDelete } = pane(
     {},
     {
-      remove: () => Promise.reject({ status: 504 }),
+      remove: () => Promise.reject(new TypeError('Failed to fetch')),
       stat: async () => {
         if (++looks > 2) throw { status: 404 }
         return {}

@@ -1,11 +1,12 @@
 /** The files pane's operations, apart from uploads. Those that a dialog waits for return whether it may close. */
 import type { ContainerFileEntry } from '@tavro/sdk'
 import { toast } from '@tavro/ui'
+import { promiseTimeout } from '@vueuse/core'
 import { computed, ref } from 'vue'
 import { isContainerFileNotFound, type WorkspaceFilesApi } from '@/composables/api/workspace-files-api'
 import { i18n } from '@/i18n'
 import { renderI18nMessage } from '@/i18n/catalogs'
-import { deletedOrGone, doneOrFound, UserFacingError } from '@/lib/api-error'
+import { UserFacingError } from '@/lib/api-error'
 import { resolveValueRefusal } from '@/lib/api-error-text'
 import { apiErrorBatchToastOptions, toastApiError } from '@/lib/api-error-toast'
 import { downloadBlob } from '@/lib/download'
@@ -121,12 +122,7 @@ export function useFileOperations({
     const target = joinPath(parentPath(path), name)
     const hasMoved = async () => !(await exists(path)) && (await exists(target))
     onRenaming(path, target)
-    const isRenamed = await change(
-      'rename',
-      () => doneOrFound<unknown>(api.rename(path, target), async () => (await hasMoved()) || undefined),
-      // A late first try makes the next one fail, since nothing is at the old path any more.
-      hasMoved,
-    )
+    const isRenamed = await change('rename', () => api.rename(path, target), hasMoved)
     if (isRenamed) {
       onRenamed(path, target)
       selection.forget(path)
@@ -135,11 +131,21 @@ export function useFileOperations({
     return isRenamed
   }
 
+  /** A large folder may take longer than a gateway waits, so without an answer this looks more than once. */
+  async function remove(path: string, isDir: boolean) {
+    try {
+      await api.remove(path, isDir)
+    } catch (error) {
+      for (const wait of error instanceof TypeError ? [0, 1000, 2000, 3000] : [0]) {
+        await promiseTimeout(wait)
+        if (!(await exists(path).catch(() => true))) return
+      }
+      throw error
+    }
+  }
+
   async function handleDelete({ path = '', isDir = false }: ContainerFileEntry) {
-    // A large folder may take longer than a gateway waits.
-    const isDeleted = await change('delete', () =>
-      deletedOrGone(api.remove(path, isDir), () => api.stat(path)),
-    )
+    const isDeleted = await change('delete', () => remove(path, isDir))
     if (isDeleted) selection.forget(path)
     return isDeleted
   }
@@ -176,7 +182,7 @@ export function useFileOperations({
     for (const [path, { isDir = false }] of chosen) {
       if (deletedFolders.some((folder) => path.startsWith(`${folder}/`))) continue
       try {
-        await deletedOrGone(api.remove(path, isDir), () => api.stat(path))
+        await remove(path, isDir)
         if (isDir) deletedFolders.push(path)
       } catch (error) {
         errors.push(error)

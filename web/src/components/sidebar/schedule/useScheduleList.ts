@@ -1,12 +1,6 @@
-import {
-  getBotsByBotIdSchedule,
-  getBotsByBotIdScheduleById,
-  putBotsByBotIdScheduleById,
-  type ScheduleRecord,
-} from '@tavro/sdk'
+import { getBotsByBotIdSchedule, putBotsByBotIdScheduleById, type ScheduleRecord } from '@tavro/sdk'
 import { computed, reactive, type Ref, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
-import { changedOrFound } from '@/lib/api-error'
 import { titleAbout } from '@/lib/api-error-text'
 import { toastApiError } from '@/lib/api-error-toast'
 import { useQuery } from '@/lib/query'
@@ -43,12 +37,8 @@ export function useScheduleList({ botId, isShown, revision }: Sources) {
     if (busyIds.has(id)) return
     busyIds.add(id)
     try {
-      const request = { path: { bot_id: botId.value, id }, throwOnError: true as const }
-      await changedOrFound<ScheduleRecord>(
-        putBotsByBotIdScheduleById({ ...request, body: { enabled } }).then((answer) => answer.data),
-        { enabled },
-        async () => (await getBotsByBotIdScheduleById(request)).data,
-      )
+      const path = { bot_id: botId.value, id }
+      await putBotsByBotIdScheduleById({ path, body: { enabled }, throwOnError: true })
       await fetchSchedules()
     } catch (failure) {
       toastApiError(failure, titleAbout(name, t('bots.schedule.saveFailed')))

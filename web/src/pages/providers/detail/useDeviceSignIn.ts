@@ -9,7 +9,7 @@ import { toast } from '@tavro/ui'
 import { onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useProviderModelCatalog } from '@/composables/api/useProviderModelCatalog'
-import { deletedOrGone, isApiErrorAnswered, repeatIfUnanswered } from '@/lib/api-error'
+import { isApiErrorAnswered } from '@/lib/api-error'
 import { toastApiError } from '@/lib/api-error-toast'
 import { expiryByOwnClock } from '@/lib/expiry'
 import { createGeneration, type IsCurrent } from '@/utils/generation'
@@ -105,7 +105,7 @@ export function useDeviceSignIn(
     step('revoking', 'provider.oauth.revokeFailed', async (isCurrent) => {
       // Another provider may be shown by the second try.
       const deletion = request()
-      await deletedOrGone(repeatIfUnanswered(() => deleteProvidersByIdOauthToken(deletion)))
+      await deleteProvidersByIdOauthToken(deletion)
       toast.success(t('provider.oauth.revokeSuccess'))
       if (isCurrent()) await load()
       return undefined

@@ -40,7 +40,6 @@ function openActions(changes: Changes<SessionActionsDeps> = {}) {
     runtimeRegistry: { clearACPRuntimeStatus() {} },
     commandEvents: { rescopeSessionCommandEventToComposer: () => '' },
     api: {
-      fetchSession: async (_bot, id) => ({ id }),
       fetchSessions: async () => ({ items: [], nextCursor: null }),
       deleteSession: note('delete'),
       updateSessionTitle: async (_bot, id, title) => ({ id, title, updated_at: '2024' }),
@@ -80,21 +79,6 @@ describe('deleting', () => {
     })
     await expect(actions.removeSession('a')).rejects.toThrow('no')
     expect([ids(), sessionId.value, actions.deletedSession.value]).toEqual([['a', 'b'], 'a', null])
-  })
-
-  const missing = Object.assign(new Error('gone'), { code: 'session.not_found', status: 404 })
-  it.each([
-    ['its answer was lost', new TypeError('offline'), missing],
-    ['somebody else was faster', missing, new TypeError('offline')],
-  ])('counts a session as deleted when %s', async (_case, refusal, nextRefusal) => {
-    const { actions, ids } = openActions({
-      api: {
-        deleteSession: () => Promise.reject(refusal),
-        fetchSession: () => Promise.reject(nextRefusal),
-      },
-    })
-    await actions.removeSession('a')
-    expect([ids(), actions.deletedSession.value?.id]).toEqual([['b'], 'a'])
   })
 
   it('leaves the sessions of another bot alone', async () => {

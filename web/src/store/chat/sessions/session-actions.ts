@@ -1,12 +1,11 @@
 import type { CommandEventRegistry } from '../send/command-events'
-import { doneOrFound, isApiErrorAnswered } from '@/lib/api-error'
+import { madeOnce } from '@/lib/api-error'
 import { asRecord, trimmedText } from '@/utils/records'
 import type { ExternalAgentController } from '../external-agent-controller'
 import type { SelectionWriter } from '../selection-writer'
 import type { ChatApi } from '../limited-reads'
 import type { RuntimeAbortController } from '../runtime/runtime-abort'
 import type { ChatRefreshCoordinator } from './list-refresh'
-import { isSessionGone } from './session-gone'
 import type { SessionList } from './session-list'
 import { createSignal } from '../signal'
 import type {
@@ -72,10 +71,7 @@ export interface SessionActionsDeps {
   integration: Pick<RuntimeAbortController, 'abort'>
   runtimeRegistry: Pick<ExternalAgentController['runtimeRegistry'], 'clearACPRuntimeStatus'>
   commandEvents: Pick<CommandEventRegistry, 'rescopeSessionCommandEventToComposer'>
-  api: Pick<
-    ChatApi,
-    'fetchSession' | 'fetchSessions' | 'deleteSession' | 'updateSessionTitle' | 'forkSessionFromTurn'
-  >
+  api: Pick<ChatApi, 'fetchSessions' | 'deleteSession' | 'updateSessionTitle' | 'forkSessionFromTurn'>
   unread: Pick<UnreadSessions, 'remove'>
   userScopeGeneration: UserScopeGeneration
   stopSessionRuntime: (botId: string, sessionId: string) => void
@@ -136,22 +132,12 @@ export function createSessionActions(deps: SessionActionsDeps): SessionActions {
     views.clearHistoryView()
   }
 
-  /** Whether the session is gone although its deletion failed: the answer was lost, or another user was faster. */
-  async function isGone(botId: string, id: string, failure: unknown): Promise<boolean> {
-    if (isApiErrorAnswered(failure)) return isSessionGone(failure)
-    return api.fetchSession(botId, id).then(() => false, isSessionGone)
-  }
-
   async function removeSession(session: string, bot?: string | null) {
     const id = session.trim()
     if (!id) return
     const botId = bot || selectedBot()
     abortSession(botId, id)
-    try {
-      await api.deleteSession(botId, id)
-    } catch (failure) {
-      if (!(await isGone(botId, id, failure))) throw failure
-    }
+    await api.deleteSession(botId, id)
     dropSession({ botId, id })
   }
 
@@ -200,15 +186,17 @@ export function createSessionActions(deps: SessionActionsDeps): SessionActions {
     const isSameUser = userScopeGeneration.begin()
     const hasMovedOn = () => !isSameUser() || trimmedText(currentBotId.value) !== botId
     const activate = views.isFocusedTarget(target)
-    const before = new Set(sessions.knownSessions.value.map(({ id }) => id))
-    const isNewFork = ({ id, metadata }: SessionSummary) =>
-      !before.has(id) && asRecord(metadata?.forked_from).session_id === source
+    const former = sessions.knownSessions.value.map(({ id }) => id)
     runningForks.add(key)
     try {
-      const fork = await doneOrFound(
-        api.forkSessionFromTurn(botId, source, turn, { title: options.title }),
-        async () => (await api.fetchSessions(botId)).items.find(isNewFork),
-      )
+      const creation = api.forkSessionFromTurn(botId, source, turn, { title: options.title })
+      const answer = creation.then((data) => ({ data }))
+      const fork = await madeOnce<SessionSummary>(answer, {
+        former,
+        read: async () => (await api.fetchSessions(botId)).items,
+        isSame: ({ title, metadata }) =>
+          asRecord(metadata?.forked_from).session_id === source && title === (options.title ?? title),
+      })
       if (hasMovedOn()) return true
       sessions.upsertSession(fork)
       sessions.rememberSession(fork)

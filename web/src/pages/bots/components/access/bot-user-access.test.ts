@@ -1,4 +1,3 @@
-import { toast } from '@tavro/ui'
 import { flushPromises } from '@vue/test-utils'
 import { afterEach, expect, it, vi } from 'vitest'
 import { type Answers, mountWithAnswers } from '@/lib/answering-server.fixtures'
@@ -26,16 +25,6 @@ async function openAccess(answers: Answers) {
   }
   return { wrapper, press, admitEveryone }
 }
-
-it('finds access that was granted when only the answer was lost', async () => {
-  const answers: Answers = { [LIST]: { items: [] }, [CREATE]: 502 }
-  const { wrapper, admitEveryone } = await openAccess(answers)
-  const refused = vi.spyOn(toast, 'error')
-  answers[LIST] = { items: [EVERYONE] }
-  await admitEveryone()
-  expect(refused).not.toHaveBeenCalled()
-  expect(wrapper.text()).not.toContain('Cancel')
-})
 
 it('lets the next member be chosen, but not saved yet, while a slow server saves the one before', async () => {
   let answer = (_grant: object) => {}

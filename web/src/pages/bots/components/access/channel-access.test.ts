@@ -4,7 +4,6 @@ import { flushPromises } from '@vue/test-utils'
 import { expect, it, vi } from 'vitest'
 import { defineComponent, h } from 'vue'
 import { type Answers, lostOnce, mountWithAnswers } from '@/lib/answering-server.fixtures'
-import type { AccessMemberRow } from './member-rows'
 import type { AccessCandidates } from './useAccessCandidates'
 import { useAccessMembers } from './useAccessMembers'
 import { useChannelAccess } from './useChannelAccess'
@@ -53,14 +52,12 @@ it('keeps the lists through a failed read, unless they were changed before it', 
 })
 
 it('sends a change once more when its answer was lost', async () => {
-  const { access, members } = await openAccess({
+  const { access } = await openAccess({
     'PUT /bots/b/acl/default-effect': lostOnce(),
     'PUT /bots/b/acl/rules/r': lostOnce({ id: 'r' }),
-    'POST /bots/b/channel-managers': lostOnce(),
   })
   const refused = vi.spyOn(toast, 'error')
   await access.handleSetDefaultEffect('deny')
-  await members.toggleManage({ key: 'kai' } as AccessMemberRow, true)
   expect(refused).not.toHaveBeenCalled()
   expect(await access.replaceRule({ id: 'r' }, { enabled: true, effect: 'deny' })).toMatchObject({
     data: { id: 'r' },
@@ -74,7 +71,7 @@ it('finds a rule whose answer was lost, and not that of another group', async ()
     subject_channel_type: 'slack',
     source_scope: { conversation_type: 'group', conversation_id },
   })
-  const answers: Answers = { [RULES]: { items: [] }, 'POST /bots/b/acl/rules': 500 }
+  const answers: Answers = { [RULES]: { items: [] }, 'POST /bots/b/acl/rules': 409 }
   const { access } = await openAccess(answers)
   answers[RULES] = { items: ['C1', 'C2'].map((id) => ({ id, ...blocked(id) })) }
   expect(await access.createRule(blocked('C2'))).toMatchObject({ id: 'C2' })

@@ -5,7 +5,6 @@ import {
 import { toast } from '@tavro/ui'
 import { computed, shallowReactive } from 'vue'
 import { useI18n } from 'vue-i18n'
-import { deletedOrGone, repeatIfUnanswered } from '@/lib/api-error'
 import { toastApiError } from '@/lib/api-error-toast'
 import { isRuleEnabled, switchedRule } from './access-rules'
 import { type AccessMemberRow, buildMemberRows, newRuleFor, type Subject } from './member-rows'
@@ -56,14 +55,10 @@ export function useAccessMembers(botId: string, access: ChannelAccess, candidate
   }
 
   const clearOverride = ({ key }: Subject) =>
-    deletedOrGone(
-      repeatIfUnanswered(() =>
-        deleteBotsByBotIdChannelManagersByChannelIdentityId({
-          path: { bot_id: botId, channel_identity_id: key },
-          throwOnError: true,
-        }),
-      ),
-    )
+    deleteBotsByBotIdChannelManagersByChannelIdentityId({
+      path: { bot_id: botId, channel_identity_id: key },
+      throwOnError: true,
+    })
 
   function confirmAddMember(added: Subject) {
     const texts = access.isBlacklist
@@ -86,13 +81,11 @@ export function useAccessMembers(botId: string, access: ChannelAccess, candidate
 
   const toggleManage = ({ key }: AccessMemberRow, granted: boolean) =>
     changeRow(key, { shown: { manage: granted }, failed: 'updateFailed' }, () =>
-      repeatIfUnanswered(() =>
-        postBotsByBotIdChannelManagers({
-          path: { bot_id: botId },
-          body: { channel_identity_id: key, granted },
-          throwOnError: true,
-        }),
-      ),
+      postBotsByBotIdChannelManagers({
+        path: { bot_id: botId },
+        body: { channel_identity_id: key, granted },
+        throwOnError: true,
+      }),
     )
 
   const recoverInherit = (row: AccessMemberRow) =>

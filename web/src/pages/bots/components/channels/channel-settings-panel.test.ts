@@ -102,7 +102,7 @@ it('offers no action until the credentials have arrived', async () => {
 
 it('shows a whole callback address, and saves no Feishu webhook without a secret', async () => {
   const { wrapper, calls } = await open(item('feishu', { token: 't', inbound_mode: ' Webhook' }))
-  expect(shownAddress()).toBe(`${location.origin}/api/tavro/channels/feishu/webhook/c%201`)
+  expect(shownAddress()).toBe('http://server.test/channels/feishu/webhook/c%201')
   await tokenField().setValue('other')
   await button('Save Settings').trigger('click')
   await flushPromises()

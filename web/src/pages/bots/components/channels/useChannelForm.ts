@@ -11,7 +11,6 @@ import type { BotChannelItem } from '@/composables/api/useBotChannels'
 import { useDialogMutation } from '@/composables/useDialogMutation'
 import { useRefusedField } from '@/composables/useRefusedField'
 import { useServerSyncedRecord } from '@/composables/useServerSynced'
-import { deletedOrGone, repeatIfUnanswered } from '@/lib/api-error'
 import { isSameJson } from '@/utils/records'
 import {
   type Credentials,
@@ -93,7 +92,7 @@ export function useChannelForm({ botId, item, onSaved, onDeleted }: ChannelFormO
     await run('save', 'bots.channels.saveFailed', async () => {
       const submitted = { ...credentials }
       const body = { credentials: credentialsToSend(submitted), disabled: disabled.value }
-      const { data } = await repeatIfUnanswered(() => putBotsByIdChannelByPlatform({ ...request, body }))
+      const { data } = await putBotsByIdChannelByPlatform({ ...request, body })
       configId.value = data.id?.trim() || configId.value
       markClean(submitted)
       toast.success(t('bots.channels.saveSuccess'))
@@ -104,9 +103,7 @@ export function useChannelForm({ botId, item, onSaved, onDeleted }: ChannelFormO
   const handleToggleDisabled = () =>
     run('toggle', 'bots.channels.saveFailed', async () => {
       const body = { disabled: !disabled.value }
-      const { data } = await repeatIfUnanswered(() =>
-        patchBotsByIdChannelByPlatformStatus({ ...request, body }),
-      )
+      const { data } = await patchBotsByIdChannelByPlatformStatus({ ...request, body })
       disabled.value = data.disabled ?? false
       toast.success(t('bots.channels.saveSuccess'))
       onSaved()
@@ -114,7 +111,7 @@ export function useChannelForm({ botId, item, onSaved, onDeleted }: ChannelFormO
 
   const handleDelete = () =>
     run('delete', 'bots.channels.deleteFailed', async () => {
-      await deletedOrGone(repeatIfUnanswered(() => deleteBotsByIdChannelByPlatform(request)))
+      await deleteBotsByIdChannelByPlatform(request)
       configId.value = ''
       toast.success(t('bots.channels.deleteSuccess'))
       onDeleted()

@@ -222,29 +222,20 @@ it('shows no new memory again that was saved after its dialog was closed', async
 
 function openCompact() {
   const compact = mount(MemoryCompact, {
-    props: { botId: 'mira', memories: [{ id: 'a' }, { id: 'b' }] },
+    props: { botId: 'mira' },
     global: { plugins: [i18n, createPinia()] },
     attachTo: document.body,
   })
-  async function confirm() {
+  return async function confirm() {
     await compact.get('button').trigger('click')
     const button = '[role=dialog] [data-variant=default]'
     await vi.waitFor(() => document.querySelector<HTMLElement>(button)!.click())
   }
-  return { compact, confirm }
 }
-
-it('finds memories compacted when only the answer was lost, so that nobody compacts them twice', async () => {
-  const { compact, confirm } = openCompact()
-  await confirm()
-  requests[0]!.fail(502)
-  await vi.waitFor(() => requests[1]!.answer({ results: [{ id: 'ab' }] }))
-  await vi.waitFor(() => expect(compact.emitted('compacted')).toHaveLength(1))
-})
 
 it('gives no memory a lower priority for its age when no day was chosen, after midnight either', async () => {
   vi.useFakeTimers({ toFake: ['Date', 'setInterval'], now: new Date('2026-05-10T23:59:30') })
-  const { confirm } = openCompact()
+  const confirm = openCompact()
   vi.advanceTimersByTime(60_000)
   await confirm()
   expect(requests.map(({ body }) => body)).toEqual([{ ratio: 0.5 }])

@@ -106,16 +106,6 @@ it('finds the present class in a late catalog, and saves only a confirmed class 
   expect(sent()).toEqual([{ resource_limits: size(6, 8, 30) }])
 })
 
-it('finds a size that was saved when only the answer was lost', async () => {
-  const found = { resource_limits: { desired: size(1, 1, 1) } }
-  const { wrapper } = await openDialog(false, size(1, 1, 1), {
-    [SAVE]: 502,
-    'GET /bots/b/container/metrics': found,
-  })
-  await page.get('form').trigger('submit')
-  await expect.poll(() => wrapper.emitted('saved')).toEqual([[found]])
-})
-
 it('drops the answer for a team that the user has left', async () => {
   let answer = (_metrics: object) => {}
   const slow = new Promise((resolve) => (answer = resolve))

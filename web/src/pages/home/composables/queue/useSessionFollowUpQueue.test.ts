@@ -5,7 +5,7 @@ import { effectScope, type EffectScope, ref, shallowRef } from 'vue'
 import * as api from '@/composables/api/useChat.chat-api'
 import type { ChatMessage, QueueItem } from '@/store/chat/types'
 import { useQueueTurnAnchors } from './useQueueTurnAnchors'
-import { type SessionQueueItem, useSessionFollowUpQueue } from './useSessionFollowUpQueue'
+import { useSessionFollowUpQueue } from './useSessionFollowUpQueue'
 
 vi.mock('@/composables/api/useChat.chat-api', async (original) => ({
   ...(await original<object>()),
@@ -59,35 +59,6 @@ it("shows the server's text again after a refused or emptied edit", async () => 
   await queue.update({ ...item, text: ' ' })
   expect(api.updateFollowUpQueueItem).toHaveBeenCalledTimes(1)
   expect([texts(), queue.busy.size]).toEqual([['steer', 'first', 'second'], 0])
-})
-
-const WRITES = [
-  api.updateFollowUpQueueItem,
-  api.deleteFollowUpQueueItem,
-  api.reorderFollowUpQueue,
-  api.promoteFollowUpQueueItemToSteer,
-]
-it.each<[string, (first: SessionQueueItem) => Promise<void>, SessionQueues]>([
-  [
-    'an edit',
-    (first) => queue.update({ ...first, text: 'new' }),
-    { follow_up: [{ item_id: 'first', text: 'new' }] },
-  ],
-  ['a removal', (first) => queue.remove(first), { follow_up: listOf('second') }],
-  ['a move', () => queue.reorder(1, 2), { follow_up: listOf('second', 'first') }],
-  ['a steer', (first) => queue.steer(first), { steer: listOf('first') }],
-])('does not call %s a failure when only the answer was lost', async (_, change, changed) => {
-  for (const call of WRITES) vi.mocked(call).mockRejectedValue(new TypeError('Failed to fetch'))
-  vi.mocked(api.fetchSessionQueues).mockResolvedValue(changed)
-  await expect(change(queue.items.value[1]!)).resolves.toBeUndefined()
-})
-
-it('does not call a steer a failure that the browser repeated after the connection broke', async () => {
-  vi.mocked(api.promoteFollowUpQueueItemToSteer).mockRejectedValue({ status: 409 })
-  const [, first] = queue.items.value
-  await expect(queue.steer(first!)).rejects.toEqual({ status: 409 })
-  vi.mocked(api.fetchSessionQueues).mockResolvedValue({ steer: listOf('first') })
-  await expect(queue.steer(first!)).resolves.toBeUndefined()
 })
 
 it('says that a text could not be removed because it was sent', async () => {

@@ -11,7 +11,6 @@ import {
   watch,
 } from 'vue'
 import * as api from '@/composables/api/useChat.chat-api'
-import { apiErrorStatus, isApiErrorAnswered } from '@/lib/api-error'
 import type { QueueItem } from '@/store/chat/types'
 import { createGeneration } from '@/utils/generation'
 import { isSameJson } from '@/utils/records'
@@ -93,15 +92,11 @@ export function useSessionFollowUpQueue(
     refresh().catch((failure: unknown) => console.warn('[queue] could not be read', failure))
   }
 
-  /**
-   * After a failure the server's list replaces whatever was shown ahead of it. `isDone` tells from the item in there
-   * whether only the answer was lost.
-   */
+  /** After a failure the server's list replaces whatever was shown ahead of it. */
   async function write<Answer>(
     { item_id: id }: SessionQueueItem,
     call: (botId: string, sessionId: string, id: string) => Promise<Answer>,
     apply: (answer: Answer) => unknown,
-    isDone: (item: SessionQueueItem | undefined) => boolean,
   ) {
     const target = currentTarget()
     if (!target || !id) return
@@ -115,10 +110,7 @@ export function useSessionFollowUpQueue(
       if (loading.value) refreshQuietly()
     } catch (failure) {
       if (isCurrent()) await refresh()
-      const found = items.value.find(({ item_id }) => item_id === id)
-      // A browser repeats a request whose connection broke, and that is refused if the first one got through.
-      const isOpen = !isApiErrorAnswered(failure) || (found && apiErrorStatus(failure) === 409)
-      if (isCurrent() && !(isOpen && isDone(found))) throw failure
+      if (isCurrent()) throw failure
     } finally {
       if (isCurrent()) busy.delete(id)
     }
@@ -136,28 +128,17 @@ export function useSessionFollowUpQueue(
       item,
       (...ids) => CALLS[item.queueKind].update(...ids, text),
       (saved) => replace(item, [itemOf(saved, item.queueKind)]),
-      (found) => found?.text === text,
     )
   }
 
   const remove = (item: SessionQueueItem) =>
-    write(
-      item,
-      CALLS[item.queueKind].remove,
-      () => replace(item, []),
-      (found) => !found,
-    )
+    write(item, CALLS[item.queueKind].remove, () => replace(item, []))
 
   const steer = (item: SessionQueueItem) =>
-    write(
-      item,
-      api.promoteFollowUpQueueItemToSteer,
-      () => {
-        replace(item, [{ ...item, queueKind: 'steer' }])
-        return refresh()
-      },
-      (found) => found?.queueKind === 'steer',
-    )
+    write(item, api.promoteFollowUpQueueItemToSteer, () => {
+      replace(item, [{ ...item, queueKind: 'steer' }])
+      return refresh()
+    })
 
   /** An item only ever moves within its own queue. */
   async function reorder(from: number, to: number) {
@@ -176,7 +157,6 @@ export function useSessionFollowUpQueue(
         const others = items.value.filter((item) => item.queueKind !== queueKind)
         items.value = queueKind === 'steer' ? [...reordered, ...others] : [...others, ...reordered]
       },
-      (found) => !!found && idAfter(found) === beforeId,
     )
   }
 

@@ -7,7 +7,6 @@ import { shallowReactive, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useWorkspaceTargetsQuery } from '@/composables/api/useWorkspaceTargets'
 import { type AutosaveJob, useAutosaveQueue } from '@/composables/use-autosave-queue'
-import { repeatIfUnanswered } from '@/lib/api-error'
 import { toastApiError } from '@/lib/api-error-toast'
 import { normalizeToolApprovalConfig, toolApprovalConfigsEqual, withChanges } from './tool-approval-config'
 
@@ -65,9 +64,7 @@ export function useToolApprovalForm(botId: string) {
         exec: config.exec.mode,
         tool_approval_config: config,
       }
-      await repeatIfUnanswered(() =>
-        putBotsByBotIdWorkspaceTargetsByTargetIdToolApproval({ path, body, throwOnError: true }),
-      )
+      await putBotsByBotIdWorkspaceTargetsByTargetIdToolApproval({ path, body, throwOnError: true })
     },
     onError: (failure) => toastApiError(failure, t('bots.toolApproval.saveFailed')),
   })

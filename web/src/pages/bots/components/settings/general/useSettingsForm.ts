@@ -9,7 +9,7 @@ import {
   changeBotSettings,
 } from '@/composables/api/useBotSettings'
 import { type AutosaveJob, useAutosaveQueue } from '@/composables/use-autosave-queue'
-import { apiErrorStatus, parseTavroError, repeatIfUnanswered } from '@/lib/api-error'
+import { apiErrorStatus, parseTavroError } from '@/lib/api-error'
 import { titleAbout } from '@/lib/api-error-text'
 import { toastApiError } from '@/lib/api-error-toast'
 import { saveQueryCacheToDiskNow } from '@/lib/query-cache-persistence'
@@ -72,7 +72,7 @@ export function useSettingsForm({ botId, bot, onRenamed }: SettingsFormOptions) 
   const reportFailure = (error: unknown) =>
     toastApiError(error, titleAbout(bot()?.display_name?.trim() || form.name, t('common.saveFailed')))
   const changeBot = (body: Partial<SettingsForm>) =>
-    repeatIfUnanswered(() => putBotsById({ path: { id: botId }, body, throwOnError: true }))
+    putBotsById({ path: { id: botId }, body, throwOnError: true })
   const changeSettings = (body: Partial<SettingsForm>) => changeBotSettings(botId, body)
 
   const job = (payload: Job['payload'], send: (body: Job['payload']) => Promise<unknown>): Job => ({

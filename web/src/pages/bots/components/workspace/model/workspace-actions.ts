@@ -11,10 +11,10 @@ import {
 } from '@tavro/sdk'
 import { toast } from '@tavro/ui'
 import { ref } from 'vue'
-import { doneOrFound } from '@/lib/api-error'
+import { mayBeDone } from '@/lib/api-error'
 import { titleAbout } from '@/lib/api-error-text'
 import { toastApiError } from '@/lib/api-error-toast'
-import { canRollbackSnapshot, snapshotDisplayName, snapshotKey } from './snapshot-rules'
+import { canRollbackSnapshot } from './snapshot-rules'
 import type { ContainerAction, WorkspaceContext, WorkspaceState } from './workspace-state'
 
 const ACTION_NAMES: Record<ContainerAction, string> = {
@@ -62,40 +62,21 @@ export function createWorkspaceActions({ request, t }: WorkspaceContext, state: 
       return successKey
     })
 
-  /** If only the answer was lost, the record shows that the action was done. */
-  const unlessDone = (call: Promise<unknown>, isDone: () => boolean) =>
-    doneOrFound(call, async () => {
-      await state.loadContainer()
-      return isDone() || undefined
-    })
-  const isRunning = () => state.container.value?.task_running === true
-
   async function requestRemoval(preserveData: boolean): Promise<undefined> {
     const query = preserveData ? { preserve_data: true } : undefined
-    await unlessDone(
-      deleteBotsByBotIdContainer({ ...request, query }),
-      () => state.isRemoving.value || state.isMissing.value,
-    )
-    state.markRemoving(preserveData)
-  }
-
-  /** If only the answer was lost, the call has left a new snapshot. */
-  function unlessTaken(call: Promise<unknown>, isMade: (snapshot: ContainerSnapshot) => boolean) {
-    const former = state.snapshots.value?.map(snapshotKey)
-    return doneOrFound(call, async () => {
-      await state.loadSnapshots()
-      const added = state.snapshots.value?.filter((each) => former?.includes(snapshotKey(each)) === false)
-      return added?.find(isMade)
+    await deleteBotsByBotIdContainer({ ...request, query }).catch(async (failure: unknown) => {
+      // A removal takes long, and refuses a repeated call as long as it does.
+      if (!mayBeDone(failure)) throw failure
+      await state.loadContainer().catch(() => {})
+      if (!state.isRemoving.value && !state.isMissing.value) throw failure
     })
+    state.markRemoving(preserveData)
   }
 
   const handleCreateSnapshot = () =>
     runContainerAction('snapshot', async () => {
-      const name = snapshotName.value.trim()
-      await unlessTaken(
-        postBotsByBotIdContainerSnapshots({ ...request, body: { snapshot_name: name } }),
-        (snapshot) => !name || snapshotDisplayName(snapshot) === name,
-      )
+      const snapshot_name = snapshotName.value.trim()
+      await postBotsByBotIdContainerSnapshots({ ...request, body: { snapshot_name } })
       snapshotName.value = ''
       await state.loadSnapshots()
       return 'bots.container.snapshotSuccess'
@@ -105,11 +86,7 @@ export function createWorkspaceActions({ request, t }: WorkspaceContext, state: 
     if (!canRollbackSnapshot(snapshot)) return
     const { version } = snapshot
     rollbackVersion.value = version
-    const rollBack = () =>
-      unlessTaken(
-        postBotsByBotIdContainerSnapshotsRollback({ ...request, body: { version } }),
-        ({ source }) => source === 'rollback',
-      )
+    const rollBack = () => postBotsByBotIdContainerSnapshotsRollback({ ...request, body: { version } })
     await runAndReload('rollback', rollBack, 'bots.container.rollbackSuccess')
     rollbackVersion.value = undefined
   }
@@ -122,28 +99,16 @@ export function createWorkspaceActions({ request, t }: WorkspaceContext, state: 
     handleCreateSnapshot,
     handleRollbackSnapshot,
     handleStartContainer: () =>
-      runAndReload(
-        'start',
-        () => unlessDone(postBotsByBotIdContainerStart(request), isRunning),
-        'bots.container.startSuccess',
-      ),
+      runAndReload('start', () => postBotsByBotIdContainerStart(request), 'bots.container.startSuccess'),
     handleStopContainer: () =>
-      runAndReload(
-        'stop',
-        () => unlessDone(postBotsByBotIdContainerStop(request), () => !isRunning()),
-        'bots.container.stopSuccess',
-      ),
+      runAndReload('stop', () => postBotsByBotIdContainerStop(request), 'bots.container.stopSuccess'),
     /** The success is announced when the server has finished the removal. */
     handleDeleteContainer: (preserveData: boolean) =>
       runContainerAction(preserveData ? 'delete-preserve' : 'delete', () => requestRemoval(preserveData)),
     handleCancelRemoval: () =>
       runAndReload(
         'cancel-removal',
-        () =>
-          unlessDone(
-            postBotsByBotIdContainerRemovalCancel(request),
-            () => !state.isRemoving.value && !state.isMissing.value,
-          ),
+        () => postBotsByBotIdContainerRemovalCancel(request),
         'bots.container.removal.cancelSuccess',
       ),
     handleRestorePreservedData: () =>

@@ -15,13 +15,17 @@ const OLD = { container_id: 'old', image: 'docker.io/library/debian:12' }
 const NEW = { container_id: 'new' }
 
 /** `reads` are the answers to the reads of the record, in turn; the last one repeats. A number is a refusal. */
-async function openWorkspace(reads: (object | number)[], events: object[], cloudRuntime = false) {
+async function openWorkspace(
+  reads: (object | number)[],
+  events: object[],
+  { cloudRuntime = false, removalStatus = 200 } = {},
+) {
   const builds: unknown[] = []
   setupApiClient({
     baseUrl: 'http://server.test',
     async fetch(input, init) {
       const request = new Request(input, init)
-      if (request.url.endsWith('/stop')) throw new TypeError('Failed to fetch')
+      if (request.method === 'DELETE') return Response.json({}, { status: removalStatus })
       if (request.method === 'POST') {
         builds.push(await request.json())
         const text = events.map((event) => `data: ${JSON.stringify(event)}\n\n`).join('')
@@ -92,7 +96,7 @@ describe('a recreation', () => {
     [true, false],
   ])('waits out the removal with no tab open (cloud: %s)', async (isCloud, restoresData) => {
     const reads = [OLD, removal('removing'), 503, 404, NEW]
-    const { creation, state, builds } = await openWorkspace(reads, [COMPLETE], isCloud)
+    const { creation, state, builds } = await openWorkspace(reads, [COMPLETE], { cloudRuntime: isCloud })
     expect(await creation.handleRecreateContainer()).toBe(true)
     expect(builds).toEqual([{ restore_data: restoresData }])
     expect(state.container.value).toEqual(NEW)
@@ -119,12 +123,14 @@ describe('a recreation', () => {
   })
 })
 
-it.each([false, true])('looks whether it still runs when a stop lost its answer: %s', async (isRunning) => {
-  const reads = [{ task_running: true }, { task_running: isRunning }]
-  const { actions, success, failure } = await openWorkspace(reads, [])
-  expect(await actions.handleStopContainer()).toBe(!isRunning)
-  expect([success, failure].map(({ mock }) => mock.calls.length)).toEqual(isRunning ? [0, 1] : [1, 0])
-})
+it.each([false, true])(
+  'takes a refused removal for done only if one is under way: %s',
+  async (isRemoving) => {
+    const removal = isRemoving ? { state: 'removing' } : undefined
+    const { actions } = await openWorkspace([OLD, { ...OLD, removal }, 404], [], { removalStatus: 409 })
+    expect(await actions.handleDeleteContainer(false)).toBe(isRemoving)
+  },
+)
 
 it('fills in what the bot remembers, but not over a choice', () => {
   const metadata = { workspace: { image: 'alpine', gpu: { devices: ['gpu=0', ' gpu=0 ', 'gpu=1'] } } }
