@@ -42,7 +42,8 @@ async function readPerson(address: string, isCurrent: () => boolean) {
   }
   keepValue(OWNER, person.id)
   user.acceptPlatformUser(person)
-  useChatSelectionStore().restoreBot(person.id)
+  // Without a team, the chat would ask for the bot forever.
+  if (useTeamStore().currentTeamId) useChatSelectionStore().restoreBot(person.id)
 }
 
 /** Call once, when the stores exist. */
