@@ -26,7 +26,7 @@ import { registerSignIn } from './server/sign-in'
 import { registerDesktopUpdates } from './updates/updates'
 
 /** Files of former versions. */
-const SPENT_FILES = ['page-preferences.json', 'storage-wipe-due']
+const SPENT_FILES = ['page-preferences.json', 'storage-wipe-due', 'instance.json']
 
 /** Runs the shell for the life of the process: one instance, one window, one server. */
 export async function startShell(platform: Platform, options: ShellOptions) {

@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { existsSync, mkdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { afterEach, expect, it } from 'vitest'
+import { afterEach, expect, it, vi } from 'vitest'
 import { acquireInstanceLock } from '../../src/main/platform/chromium/instance-lock'
 import { PAGE_FOLDER, startTestServer } from '../support/browser'
 import { startApiServer, startTestShell, temporaryFolder } from './support'
@@ -115,22 +115,18 @@ it('takes a sign-in link when nobody is signed in', async () => {
   await page.getByText('Sign-in was cancelled.').waitFor()
 })
 
-it('brings the page back after a crash', async () => {
-  const server = await startApiServer({ '/api/me': (_request, response) => response.end('me') })
-  cleanUps.push(server.close)
-  const { page, platform, close } = await startTestShell({ serverUrl: server.url })
-  cleanUps.push(close)
-  await page.evaluate(() => localStorage.setItem('draft', 'kept'))
-  page.goto('chrome://crash').catch(() => {})
-  const [window] = platform.windows()
-  await expect.poll(() => window!.page !== page).toBe(true)
-  await window!.page.waitForURL(`${platform.pageOrigin}/`)
-  const answers = await window!.page.evaluate(async () => [
-    localStorage.getItem('draft'),
-    await (await fetch('/api/me')).text(),
-    (await globalThis.window.api!.desktop.getServerStatus()).managed,
-  ])
-  expect(answers).toEqual(['kept', 'me', true])
+it('ends when its page crashes, and has everything again at the next start', async () => {
+  const folder = userDataFolder()
+  const first = await startTestShell({ serverUrl: 'http://localhost:1', userDataFolder: folder })
+  await first.page.evaluate(() => localStorage.setItem('draft', 'kept'))
+  const told = vi.spyOn(console, 'error').mockImplementation(() => {})
+  first.page.goto('chrome://crash').catch(() => {})
+  expect(await first.ended).toBe(0)
+  expect(told).toHaveBeenCalledWith(expect.stringContaining('Start Tavro again'))
+
+  const second = await startTestShell({ serverUrl: 'http://localhost:1', userDataFolder: folder })
+  cleanUps.push(second.close)
+  expect(await second.page.evaluate(() => localStorage.getItem('draft'))).toBe('kept')
 })
 
 it.each(['browser', 'browser/Default'])('starts over a file in the place of its folder %s', async (name) => {

@@ -1,8 +1,7 @@
 import { spawn, spawnSync } from 'node:child_process'
-import { once } from 'node:events'
-import { existsSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { acquireInstanceLock, type InstanceLockOptions } from './instance-lock'
 import { temporaryFolder } from '../../temporary-folder.fixtures'
 
@@ -41,23 +40,12 @@ it.skipIf(process.platform === 'win32')('takes over from an instance that crashe
   expect(locks.filter(Boolean)).toHaveLength(1)
 })
 
-it.skipIf(process.platform === 'win32')(
-  'ends an instance that hangs, but no process by mistake',
-  async () => {
-    const folder = newFolder()
-    const socket = join(folder, 'instance.sock')
-    const hanging = spawn(process.execPath, ['-e', listenAnd(socket, 'for (;;);')])
-    const ended = once(hanging, 'exit')
-    await expect.poll(() => existsSync(socket)).toBe(true)
-    vi.spyOn(console, 'warn').mockImplementation(() => {})
-    const holder = join(folder, 'instance.json')
-
-    writeFileSync(holder, JSON.stringify({ pid: hanging.pid, socket: 'another' }))
-    await expect(acquire(folder, { patienceMs: 300 })).rejects.toThrow('does not answer')
-
-    const { ino, ctimeNs } = statSync(socket, { bigint: true })
-    writeFileSync(holder, JSON.stringify({ pid: hanging.pid, socket: `${ino}:${ctimeNs}` }))
-    expect(await acquire(folder, { patienceMs: 300 })).toBeDefined()
-    expect((await ended)[1]).toBe('SIGKILL')
-  },
-)
+it.skipIf(process.platform === 'win32')('says that an instance hangs, and leaves it alone', async () => {
+  const folder = newFolder()
+  const socket = join(folder, 'instance.sock')
+  const hanging = spawn(process.execPath, ['-e', listenAnd(socket, 'for (;;);')])
+  onTestFinished(() => void hanging.kill('SIGKILL'))
+  await expect.poll(() => existsSync(socket)).toBe(true)
+  await expect(acquire(folder, { patienceMs: 300 })).rejects.toThrow('does not answer')
+  expect([hanging.exitCode, hanging.signalCode]).toEqual([null, null])
+})

@@ -3,8 +3,6 @@ import { createHash } from 'node:crypto'
 import { connect, createServer, type Server } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as setTimeoutAsync } from 'node:timers/promises'
-import { asRecord } from '../../../shared/records'
-import { readJsonFile, writeJsonFile } from '../../json-file'
 
 /** A launch sends little more than a deep link: a longer message comes from another program. */
 const MAX_MESSAGE_BYTES = 64 * 1024
@@ -38,14 +36,10 @@ export async function acquireInstanceLock({
   patienceMs = PATIENCE_MS,
 }: InstanceLockOptions): Promise<InstanceLock | undefined> {
   const address = socketAddress(userDataFolder)
-  const holderFile = join(userDataFolder, 'instance.json')
-  let deadline = Date.now() + patienceMs
+  const deadline = Date.now() + patienceMs
   for (;;) {
     const server = await listen(address, onSecondLaunch, isEnding)
-    if (server) {
-      nameHolder(holderFile, address)
-      return { release: () => server.close() }
-    }
+    if (server) return { release: () => server.close() }
     const seen = fileMark(address)
     const outcome = await handOver(address, argv, deadline - Date.now())
     if (outcome === 'taken') return undefined
@@ -55,29 +49,9 @@ export async function acquireInstanceLock({
     } else if (Date.now() < deadline) {
       await setTimeoutAsync(RETRY_MS)
     } else {
-      endHolder(holderFile, address)
-      deadline = Date.now() + patienceMs
+      throw new Error('Tavro is running already, but does not answer. End it, then start again.')
     }
   }
-}
-
-/** Saves which process holds the socket, so that a later launch can end it if it hangs. */
-function nameHolder(file: string, address: string) {
-  try {
-    writeJsonFile(file, { pid: process.pid, socket: fileMark(address) })
-  } catch (error) {
-    console.error('[instance] writing down the process failed', error)
-  }
-}
-
-/** Kills the instance that holds the socket, but doesn't answer. */
-function endHolder(file: string, address: string) {
-  const { pid, socket } = asRecord(readJsonFile(file))
-  if (typeof pid !== 'number' || pid === process.pid || socket !== fileMark(address)) {
-    throw new Error('Tavro is running already, but does not answer. End it, then start again.')
-  }
-  console.warn(`[instance] process ${pid} does not answer and is ended`)
-  process.kill(pid, 'SIGKILL')
 }
 
 function socketAddress(userDataFolder: string) {

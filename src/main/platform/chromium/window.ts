@@ -3,7 +3,7 @@ import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as setTimeoutAsync } from 'node:timers/promises'
 import { type BrowserContext, type CDPSession, chromium, type Page } from 'playwright-core'
-import type { AppWindow, Navigation, PageSender, Platform, WindowOptions, WindowPlacement } from '..'
+import type { AppWindow, Navigation, PageSender, Platform, WindowOptions } from '..'
 import { isRecord } from '../../../shared/records'
 import { readJsonFile, writeJsonFile } from '../../json-file'
 import { createSignal, emitPreventable } from '../signal'
@@ -37,8 +37,6 @@ const PREFERENCES = {
   translate: { enabled: false },
 }
 
-/** The shortest time between two starts of a page that crashes again and again. */
-const LEAST_LIFE_MS = 5000
 const FORMER_BROWSER_MS = 5000
 
 /**
@@ -138,9 +136,7 @@ export interface ChromiumWindow extends AppWindow {
   end(): Promise<void>
 }
 
-/** The browser and what belongs to its one window. After a crash of the page, both are replaced. */
-type Running = Awaited<ReturnType<typeof start>>
-
+/** Starts the browser with its one window. */
 async function start(options: ChromiumWindowOptions) {
   await prepareProfile(options.profileFolder)
   const context = await launch(options)
@@ -155,22 +151,18 @@ async function start(options: ChromiumWindowOptions) {
 export async function openChromiumWindow(options: ChromiumWindowOptions): Promise<ChromiumWindow> {
   const { profileFolder, server, bridge, permissions, headless, onRequest } = options
   if (!headless && !hasDisplay()) throw new Error('There is no display to open a window on.')
+  const { context, page, session, placement } = await start(options)
 
   const navigation = createSignal<[Navigation]>()
   const windowOpen = createSignal<[url: string]>()
   const loaded = createSignal()
   const leaveDocument = createSignal()
   const closed = createSignal()
-  const placementChanged = createSignal<[WindowPlacement]>()
-  const fullScreenChanged = createSignal<[boolean]>()
   let isLoading = false
-  let address = ''
-  let lastPlacement: WindowPlacement = { ...options, maximized: false }
-  placementChanged.on((placement) => (lastPlacement = placement))
 
   /** Gives the page these permissions and no others. Other origins have none. */
   const grant = (names: PermissionType[]) =>
-    running.session.send('Browser.grantPermissions', { origin: PAGE_ORIGIN, permissions: names })
+    session.send('Browser.grantPermissions', { origin: PAGE_ORIGIN, permissions: names })
 
   let notifying: Promise<unknown> = Promise.resolve()
   /** Permits notifications only while `act` runs, one call at a time: the page may not show any by itself. */
@@ -189,19 +181,17 @@ export async function openChromiumWindow(options: ChromiumWindowOptions): Promis
     (ending ??= (async () => {
       endingSince = Date.now()
       // When the browser itself is closed, it cuts off what the page still has to save.
-      await running.page.close().catch(() => {})
-      await running.context.close().catch(() => {})
+      await page.close().catch(() => {})
+      await context.close().catch(() => {})
       removeSpentRecords(profileFolder)
       closed.emit()
     })())
 
   const window: ChromiumWindow = {
-    get page() {
-      return running.page
-    },
+    page,
     end,
     endingSince: () => endingSince,
-    clearTraces: () => clearTraces(running.session),
+    clearTraces: () => clearTraces(session),
     contents: {
       isWindow: true,
       onNavigation: (listener) => void navigation.on(listener),
@@ -209,9 +199,8 @@ export async function openChromiumWindow(options: ChromiumWindowOptions): Promis
     },
     async load(url) {
       isLoading = true
-      address = url
       await grant(permissions(window))
-      await running.page.goto(url, { waitUntil: 'commit' }).catch((error: unknown) => {
+      await page.goto(url, { waitUntil: 'commit' }).catch((error: unknown) => {
         // The user may have kept the page because of unsaved files.
         isLoading = false
         throw error
@@ -219,104 +208,74 @@ export async function openChromiumWindow(options: ChromiumWindowOptions): Promis
     },
     isLoading: () => isLoading,
     send(channel, payload) {
-      running.page
+      page
         .evaluate(([name, value]) => globalThis.__tavroReceive?.(name, value), [channel, payload] as const)
         .catch(() => {}) // The document went away meanwhile.
     },
     show() {}, // The window was never hidden.
-    notify: (text, onClick) => showNotification(running.page, text, onClick, withNotifications),
-    focus: () => void reveal(running.session, running.page).catch(() => {}),
-    hide: () => void setWindowState(running.session, 'minimized').catch(() => {}),
-    maximize: () => void setWindowState(running.session, 'maximized').catch(() => {}),
+    notify: (text, onClick) => showNotification(page, text, onClick, withNotifications),
+    focus: () => void reveal(session, page).catch(() => {}),
+    hide: () => void setWindowState(session, 'minimized').catch(() => {}),
+    maximize: () => void setWindowState(session, 'maximized').catch(() => {}),
     close: () => void end(),
     isDestroyed: () => ending !== undefined,
-    isFullScreen: () => running.placement.isFullScreen(),
+    isFullScreen: () => placement.isFullScreen(),
     onReadyToShow: (listener) => queueMicrotask(listener),
     onLoaded: loaded.on,
     onLeaveDocument: (listener) => void leaveDocument.on(listener),
-    onPlacementChanged: (listener) => void placementChanged.on(listener),
-    onFullScreenChanged: (listener) => void fullScreenChanged.on(listener),
+    onPlacementChanged: (listener) => void placement.changed.on(listener),
+    onFullScreenChanged: (listener) => void placement.fullScreenChanged.on(listener),
     onClose() {}, // The browser's window can't be kept open.
     onClosed: (listener) => void closed.on(listener),
   }
 
-  async function follow({ context, page, session, placement }: Running) {
-    const endUnlessReplaced = () => void (isReplaced || end())
-    placement.changed.on(placementChanged.emit)
-    placement.fullScreenChanged.on(fullScreenChanged.emit)
-    page.on('load', () => {
-      // The empty page of the launch may load late. It isn't the application's.
-      if (page.url().endsWith(STARTING_PATH)) return
-      // "Back" would lead to the empty page of the launch.
-      if (isLoading) session.send('Page.resetNavigationHistory').catch(() => {})
-      isLoading = false
-      loaded.emit()
-    })
-    page.on('crash', () => void comeBack())
-    page.on('close', endUnlessReplaced)
-    context.on('close', endUnlessReplaced)
-    context.on('page', (popup) => {
-      windowOpen.emit(popup.url())
-      popup.close().catch(() => {})
-    })
-    if (!headless) await leaveToThePerson(context, page)
+  page.on('load', () => {
+    // The empty page of the launch may load late. It isn't the application's.
+    if (page.url().endsWith(STARTING_PATH)) return
+    // "Back" would lead to the empty page of the launch.
+    if (isLoading) session.send('Page.resetNavigationHistory').catch(() => {})
+    isLoading = false
+    loaded.emit()
+  })
+  page.on('crash', () => {
+    console.error('The page of Tavro has crashed, so its window closes. Start Tavro again.')
+    void end()
+  })
+  page.on('close', end)
+  context.on('close', end)
+  context.on('page', (popup) => {
+    windowOpen.emit(popup.url())
+    popup.close().catch(() => {})
+  })
+  if (!headless) await leaveToThePerson(context, page)
 
-    await context.addCookies([
-      { ...server.cookie, url: PAGE_ORIGIN, httpOnly: true, secure: true, sameSite: 'Strict' },
-    ])
-    await session.send('Browser.grantPermissions', { permissions: [] })
-    await page.exposeBinding('__tavroRequest', async ({ frame }, channel: string, args: unknown[]) => {
-      if (frame !== page.mainFrame()) return unanswered()
-      const sender = { window, frame: { url: frame.url(), isMainFrame: true } }
-      try {
-        return { value: await onRequest(sender, channel, args) }
-      } catch (error) {
-        return { error: error instanceof Error ? error.message : String(error) }
-      }
-    })
-    await page.exposeBinding('__tavroWindowOpen', ({ frame }, url: string) =>
-      frame === page.mainFrame() ? windowOpen.emit(url) : unanswered(),
-    )
-    await page.addInitScript(bridge)
-    await guardNavigations(context, page, session, (target) => {
-      if (emitPreventable(navigation, target)) return 'stay'
-      if (target.isMainFrame) leaveDocument.emit()
-      return 'go'
-    })
-    await session.send('Emulation.setFocusEmulationEnabled', { enabled: false })
-    if (!headless) followRealFocus(page, session)
-    if (!headless && process.platform === 'linux') {
-      refocusWhenRestored(session, page).catch(() => {}) // The window has closed.
-    }
-  }
-
-  let startedAt = Date.now()
-  let isReplaced = false
-  /** Starts the browser anew after a crash of the page: the crashed page answers nothing, not even after a reload. */
-  async function comeBack() {
-    console.error('[window] the page has crashed')
-    leaveDocument.emit()
-    // A page that crashes at every start must not keep the computer busy.
-    await setTimeoutAsync(Math.max(0, startedAt + LEAST_LIFE_MS - Date.now()), undefined, { ref: false })
-    if (ending) return
-    const { maximized, ...size } = lastPlacement
-    isReplaced = true
+  await context.addCookies([
+    { ...server.cookie, url: PAGE_ORIGIN, httpOnly: true, secure: true, sameSite: 'Strict' },
+  ])
+  await session.send('Browser.grantPermissions', { permissions: [] })
+  await page.exposeBinding('__tavroRequest', async ({ frame }, channel: string, args: unknown[]) => {
+    if (frame !== page.mainFrame()) return unanswered()
+    const sender = { window, frame: { url: frame.url(), isMainFrame: true } }
     try {
-      await running.context.close()
-      running = await start({ ...options, ...size })
-      startedAt = Date.now()
-      await follow(running)
-      isReplaced = false
-      await window.load(address)
-      if (maximized) window.maximize()
+      return { value: await onRequest(sender, channel, args) }
     } catch (error) {
-      console.error('[window] bringing the page back failed', error)
-      void end()
+      return { error: error instanceof Error ? error.message : String(error) }
     }
+  })
+  await page.exposeBinding('__tavroWindowOpen', ({ frame }, url: string) =>
+    frame === page.mainFrame() ? windowOpen.emit(url) : unanswered(),
+  )
+  await page.addInitScript(bridge)
+  await guardNavigations(context, page, session, (target) => {
+    if (emitPreventable(navigation, target)) return 'stay'
+    if (target.isMainFrame) leaveDocument.emit()
+    return 'go'
+  })
+  await session.send('Emulation.setFocusEmulationEnabled', { enabled: false })
+  if (!headless) followRealFocus(page, session)
+  if (!headless && process.platform === 'linux') {
+    refocusWhenRestored(session, page).catch(() => {}) // The window has closed.
   }
-
-  let running = await start(options)
-  await follow(running)
   return window
 }
 
