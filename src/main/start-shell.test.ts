@@ -2,7 +2,6 @@ import { expect, it, vi } from 'vitest'
 import { startShell } from './start-shell'
 import type { Platform } from './platform'
 import { fakePlatform } from './platform/platform.fixtures'
-import { fakeSecureStorage } from './platform/secure-storage.fixtures'
 import type { Shell } from './shell'
 import { registerDesktopUpdates } from './updates/updates'
 
@@ -92,40 +91,13 @@ it('lets somebody who comes back from signing in go on, instead of restarting in
   expect(windows).toHaveLength(1)
 })
 
-it('opens no window while an update installs, and keeps a link for the one after a failed install', async () => {
-  let recovered: (isInstalling: boolean) => void = () => {}
-  const recoverDesktopUpdate = vi.fn(() => new Promise<boolean>((resolve) => (recovered = resolve)))
-  const { started, windows, handled, launchAgain } = start({ updates: { recoverDesktopUpdate } })
-  await vi.waitFor(() => expect(recoverDesktopUpdate).toHaveBeenCalled())
-  launchAgain(['/app', LINK])
-  recovered(true)
+it('opens no window while an update installs, but one for a launch after a failed install', async () => {
+  const recoverDesktopUpdate = vi.fn(async () => true)
+  const { started, windows, launchAgain } = start({ updates: { recoverDesktopUpdate } })
   await started
   expect(windows).toEqual([])
-
   launchAgain([])
   await vi.waitFor(() => expect(windows).toHaveLength(1))
-  windows[0]!.finishLoading()
-  await vi.waitFor(() => expect(handled).toEqual([LINK]))
-})
-
-it('opens a link that came during an install after the restart, once', async () => {
-  const first = fakePlatform({ secureStorage: fakeSecureStorage() }).platform
-  const { userDataFolder, secureStorage } = first
-  let recovered: (isInstalling: boolean) => void = () => {}
-  const recoverDesktopUpdate = vi.fn(() => new Promise<boolean>((resolve) => (recovered = resolve)))
-  const before = start({ platform: { userDataFolder, secureStorage }, updates: { recoverDesktopUpdate } })
-  await vi.waitFor(() => expect(recoverDesktopUpdate).toHaveBeenCalled())
-  before.launchAgain(['/app', LINK])
-  recovered(true)
-  await before.started
-
-  for (const expected of [[LINK], []]) {
-    const { started, windows, handled } = start({ platform: { userDataFolder, secureStorage } })
-    await started
-    windows[0]!.finishLoading()
-    await new Promise((resolve) => setTimeout(resolve))
-    expect(handled).toEqual(expected)
-  }
 })
 
 it('says why it could not take its place as the only instance', async () => {

@@ -20,33 +20,22 @@ import {
   shouldPromptRunningInstall,
   showQuitRunningInstancePromptDetached,
 } from './updates/self-install'
-import { createSealedText } from './sealed-text'
 import { registerShellChannels } from './shell-channels'
 import { registerSignIn } from './server/sign-in'
 import { registerDesktopUpdates } from './updates/updates'
 
 /** Files of former versions. */
-const SPENT_FILES = ['page-preferences.json', 'storage-wipe-due', 'instance.json']
+const SPENT_FILES = ['page-preferences.json', 'storage-wipe-due', 'instance.json', 'desktop-link-pending.bin']
 
 /** Runs the shell for the life of the process: one instance, one window, one server. */
 export async function startShell(platform: Platform, options: ShellOptions) {
   const crashLog = createCrashLog(platform)
   installMainProcessErrorHandlers(crashLog)
-  /** A deep link that came while an update was being installed. The next window opens it, before or after the restart. */
-  const linkKeptForUpdate = createSealedText(platform, 'desktop-link-pending.bin', 'sign-in link')
   const proxy = createApiProxy(platform)
   const { shell, trust } = createShell(platform, options, (window) => {
     window.onLeaveDocument(() => proxy.abortLiveUpstreamRequests())
     shell.menuShortcuts?.attach(window)
     shell.unsavedFiles.attach(window, shell.quit.isQuitting)
-    const link = linkKeptForUpdate.load()
-    if (!link) return
-    linkKeptForUpdate.clear()
-    chat.loadRendererThen(
-      window,
-      () => {},
-      () => void dispatchDeepLink(link),
-    )
   })
   const { chat, links, quit, server, tray } = shell
 
@@ -130,15 +119,11 @@ export async function startShell(platform: Platform, options: ShellOptions) {
 
   async function openFirstWindow() {
     // A user who comes back from signing in wants the application now, not a restart into its update.
-    const linkWaits =
-      deepLinks.hasPending() || Boolean(deepLinkFromArgv(options.argv) ?? linkKeptForUpdate.load())
+    const linkWaits = deepLinks.hasPending() || deepLinkFromArgv(options.argv) !== undefined
     const isInstalling =
       !linkWaits && ((await shell.updates?.recoverDesktopUpdate(deepLinks.whenPending)) ?? false)
     const startupLink = deepLinks.open() ?? deepLinkFromArgv(options.argv)
-    if (isInstalling) {
-      if (startupLink) linkKeptForUpdate.save(startupLink)
-      return
-    }
+    if (isInstalling) return
     // An install that failed at once has brought the window up already.
     const window = chat.current() ?? (await chat.openChatWindow(!startupLink))
     if (!startupLink) return
