@@ -67,7 +67,8 @@ it('says what went wrong, keeps what was typed, and takes the next try', async (
   await password(page).fill('northwind')
   for (const [fault, text] of [
     [{ drop: 'before', times: 9 }, 'Network connection failed'],
-    [{ status: 502, ...html }, 'Something went wrong on the server'],
+    [{ status: 500, ...html }, 'Something went wrong on the server'],
+    [{ status: 502, ...html }, 'Network connection failed'],
     [{ status: 401, body: {} }, 'Sign in to continue.'],
     [{ status: 429, body: {} }, 'Too many requests.'],
   ] as const) {
@@ -90,14 +91,15 @@ it('tells who waits for approval, and lets somebody else sign in', async () => {
   await pathIs(page, '/')
 })
 
-it('names a server that is none of ours', async () => {
+it('lets nobody in by an answer that is not from our server', async () => {
   const page = await open('/login')
   await identifier(page).fill('elena')
   await page.keyboard.press('Enter')
   await password(page).fill('northwind')
   await control('fail', { call: 'GET /api/v1/users/me', status: 200, ...html })
   await page.keyboard.press('Enter')
-  await toast(page, 'This address did not return a Tavro server response')
+  await toast(page, 'Login Failed')
+  expect(new URL(page.url()).pathname).toBe('/login')
 })
 
 it('puts itself right when the server comes back', async () => {
