@@ -8,7 +8,7 @@ const open = () => openWorkspace({ path: '/bot/mira' })
 const prompts = (page: Page) => page.locator('[data-role=user] [data-slot=user-bubble]').allTextContents()
 
 it.each(['an existing', 'a new'])(
-  'sends what was typed offline in %s chat, once and in order',
+  'sends one message at a time from %s chat while offline, and keeps the next one in the composer',
   async (kind) => {
     const page = await open()
     const before = kind === 'a new' ? [] : ['Hello']
@@ -19,38 +19,70 @@ it.each(['an existing', 'a new'])(
     await control('fail', { call: 'SOCKET *', times: 1000 })
     await control('drop')
     await page.getByText('Connection lost. Reconnecting…').waitFor()
+    await page.locator('[aria-busy=false].send-button').waitFor({ state: 'attached' })
     await composer(page).focus()
-    const texts = ['one', 'two', 'three']
-    for (const text of texts) {
+    for (const text of ['one', 'two']) {
       await page.keyboard.type(text)
       await page.keyboard.press('Enter')
     }
-    await expect.poll(() => prompts(page)).toEqual([...before, ...texts])
-    expect(await composer(page).inputValue()).toBe('')
+    await page.locator('[aria-busy=true].send-button').waitFor()
+    expect([await prompts(page), await composer(page).inputValue()]).toEqual([[...before, 'one'], 'two'])
     await control('heal')
-    await expect
-      .poll(() => page.locator('[data-role=assistant]').allTextContents(), { timeout: 30_000 })
-      .toHaveLength(before.length + 3)
+    await page.locator('.send-button:enabled').waitFor({ timeout: 30_000 })
+    await page.keyboard.press('Enter')
+    await expect.poll(() => composer(page).inputValue()).toBe('')
+    await expect.poll(() => prompts(page)).toEqual([...before, 'one', 'two'])
     await finished(page)
     await page.reload()
-    await expect.poll(() => prompts(page)).toEqual([...before, ...texts])
+    await expect.poll(() => prompts(page)).toEqual([...before, 'one', 'two'])
   },
 )
 
-it('sends what was typed while the chat of an external agent was being made, in order', async () => {
+it('keeps what is typed while the chat of an external agent is being made', async () => {
   const page = await openWorkspace({ path: '/bot/atlas' })
   await button(page, /Tavro$/).click()
   await page.getByRole('menuitemradio', { name: 'Claude Code' }).click()
   await control('fail', { call: 'POST /api/tavro/bots/*/sessions', delay: 1000 })
   await composer(page).focus()
-  const texts = ['one', 'two', 'three']
-  for (const text of texts) {
-    await page.keyboard.type(text)
-    await page.keyboard.press('Enter')
-  }
-  await page.keyboard.type('four')
-  await expect.poll(() => prompts(page), { timeout: 30_000 }).toEqual(texts)
-  expect(await composer(page).inputValue()).toBe('four')
+  await page.keyboard.type('one')
+  await page.locator('.send-button:enabled').waitFor()
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('two')
+  await page.keyboard.press('Enter')
+  await finished(page)
+  expect([await prompts(page), await composer(page).inputValue()]).toEqual([['one'], 'two'])
+})
+
+it('sends only the correction when a message is stopped before its reply begins', async () => {
+  const page = await open()
+  await send(page, 'Hello')
+  await finished(page)
+  await send(page, 'silence')
+  await button(page, 'Stop generating response').click()
+  await page.keyboard.type('No, list them first please')
+  await page.locator('.send-button:enabled').waitFor()
+  await page.keyboard.press('Enter')
+  await finished(page)
+  await expect.poll(() => prompts(page)).toEqual(['Hello', 'No, list them first please'])
+})
+
+it('sends a message that came back in front of newer text by a second Enter only', async () => {
+  const page = await open()
+  await composer(page).waitFor()
+  await page.routeWebSocket(/web\/ws/, (socket) => {
+    const server = socket.connectToServer()
+    server.onMessage((frame) => void setTimeout(() => socket.send(frame), 500))
+  })
+  // Only a new document's sockets are routed.
+  await page.reload()
+  await send(page, 'refuse')
+  await page.keyboard.type('two')
+  await page.getByRole('alert').waitFor()
+  await page.keyboard.press('Enter')
+  expect([await prompts(page), await composer(page).inputValue()]).toEqual([[], 'refuse\n\ntwo'])
+  await page.keyboard.press('Enter')
+  await finished(page)
+  expect(await prompts(page)).toEqual(['refuse\n\ntwo'])
 })
 
 it('goes on with an empty chat when another window has deleted the one it shows', async () => {

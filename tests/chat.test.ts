@@ -57,8 +57,8 @@ it('stops a reply, and gives back a message that was stopped before the reply be
 
   await send(page, 'silence')
   await button(page, 'Stop generating response').click()
-  await expect.poll(() => composer(page).inputValue()).toBe('silence')
-  expect(await prompts(page).allTextContents()).toEqual(['long 20000 20'])
+  expect(await composer(page).inputValue()).toBe('silence')
+  await expect.poll(() => prompts(page).allTextContents()).toEqual(['long 20000 20'])
 })
 
 it('answers again, and answers what was changed', async () => {

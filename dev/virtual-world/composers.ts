@@ -1,4 +1,4 @@
-import { effectScope, onWatcherCleanup, ref, watch } from 'vue'
+import { effectScope, onWatcherCleanup, type Ref, ref, watch } from 'vue'
 import { useReturnedInputs } from '@/pages/home/composables/composer/useReturnedInputs'
 import type { ChatViewTarget } from '@/store/chat/types'
 import type { ChatWindow } from './window'
@@ -16,10 +16,12 @@ export function openComposers(window: ChatWindow) {
   const receipts: Receipt[] = []
   /** The text that each composer held when another one came back. */
   const texts: string[] = []
+  const fields = new Map<string, Ref<string>>()
 
   function openComposer(botId: string, viewId: string) {
     const scope = `${botId}:${viewId}`
     const text = ref('')
+    fields.set(scope, text)
     const target = (): ChatViewTarget => window.targetOf(viewId)
     useReturnedInputs({
       chat: window.chat,
@@ -27,13 +29,10 @@ export function openComposers(window: ChatWindow) {
       scope: () => scope,
       isShown: () => window.selection.currentBotId.value === botId && window.tabs.value.includes(viewId),
       attention: () => window.target.viewId === viewId,
-      text,
-      onReturned(inputs) {
+      takeBack({ restoreInput, error }) {
+        text.value = [restoreInput, text.value].filter(Boolean).join('\n\n')
         texts.push(text.value)
-        for (const { restoreInput, error } of inputs) {
-          if (!text.value.split('\n\n').includes(restoreInput)) continue
-          receipts.push({ text: restoreInput, sessionId: target().sessionId ?? '', error })
-        }
+        if (restoreInput) receipts.push({ text: restoreInput, sessionId: target().sessionId ?? '', error })
       },
     })
   }
@@ -49,5 +48,13 @@ export function openComposers(window: ChatWindow) {
       { immediate: true },
     ),
   )
-  return { receipts, texts }
+  return {
+    receipts,
+    texts,
+    /** Empties a composer, as every send does. */
+    empty({ botId, viewId }: ChatViewTarget) {
+      const field = fields.get(`${botId}:${viewId}`)
+      if (field) field.value = ''
+    },
+  }
 }

@@ -7,8 +7,6 @@ import type { SentRequest } from '../window'
 export interface Typed {
   text: string
   sessionId: string | null
-  /** The message before it, if that creates the chat of both. */
-  first?: { sessionId: string }
   /** Missing when the store refused the text at once. */
   request?: SentRequest
   result?: SendMessageResult
@@ -45,8 +43,8 @@ export function ledgerFaults(ledger: Ledger): string[] {
    * Whether the text may be missing: its chat was deleted, or the server had taken it and the page was gone before the
    * result arrived.
    */
-  const isExcused = ({ sessionId, first, request, result, isPageGone }: Typed) =>
-    deleted.has(sessionId ?? request?.sessionId ?? first?.sessionId ?? '') ||
+  const isExcused = ({ sessionId, request, result, isPageGone }: Typed) =>
+    deleted.has(sessionId ?? request?.sessionId ?? '') ||
     (isPageGone && request?.isAccepted && !result?.isInputRemembered)
   const givenUp = [...ledger.givenUp, ...typed.filter(isExcused).map(({ text }) => text)]
 
@@ -59,12 +57,12 @@ export function ledgerFaults(ledger: Ledger): string[] {
 
     const receipt = receipts.find((each) => each.text === text)
     if (!receipt || !isUnique(text)) return []
-    const { sessionId, first, request } = sends[0]!
+    const { sessionId, request } = sends[0]!
     // With any other error, the user would send the text again.
     if (kept > 0 && receipt.error && receipt.error !== 'chat.sendOutcomeUnknown') {
       return `"${text}" is said to have failed, and stands there`
     }
-    const own = [sessionId ?? '', request?.sessionId, first?.sessionId]
+    const own = [sessionId ?? '', request?.sessionId]
     // A deleted chat is replaced by a new one.
     const isReplaced = !receipt.sessionId && own.some((id) => id && deleted.has(id))
     const isOwnChat = isReplaced || own.includes(receipt.sessionId)

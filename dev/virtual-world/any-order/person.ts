@@ -101,29 +101,24 @@ export class Person {
     return chance.oneIn(4) ? chance.pick(FIXED_PROMPTS) : `message ${number}`
   }
 
+  /** Does what Enter does: nothing while the composer's button is busy, and during a reply it queues the text. */
   send() {
     const { target } = this
     const { chat } = this.window
-    if (target.sessionId && chat.isChatViewStreaming(target) && this.chance.oneIn(2)) return this.queue()
+    const { loadingMessages } = chat.chatView(target).transcript
+    if (loadingMessages.value || chat.isChatViewUnacknowledged(target) || chat.isChatViewStopping(target))
+      return
+    if (chat.isChatViewStreaming(target)) {
+      if (target.sessionId) this.queue()
+      return
+    }
     const text = this.#text()
-    const first = target.sessionId ? undefined : chat.firstSendFor(target)
-    const entry: Typed = { text, sessionId: target.sessionId, first }
+    const entry: Typed = { text, sessionId: target.sessionId }
     this.typed.push(entry)
     this.#note(`sends "${text}" to ${target.sessionId ?? 'a new chat'}`)
+    this.#composers.at(-1)!.empty(target)
     const composerScope = `${target.botId}:${target.viewId}`
-    let isTaken = false
-    const onBeforeMessageSend = () => void (isTaken = true)
-    const { requests } = this.window
-    const isKnown = new Set(requests.keys())
-    void this.#await(
-      entry,
-      () => chat.sendMessage(text, undefined, { target, composerScope, onBeforeMessageSend }),
-      () => isTaken,
-    )
-    if (!isTaken || entry.request) return
-    // The text is sent after those before it, and has no request until then.
-    const later = () => [...requests].find(([id, sent]) => !isKnown.has(id) && sent.text === text)?.[1]
-    Object.defineProperty(entry, 'request', { get: later })
+    void this.#await(entry, () => chat.sendMessage(text, undefined, { target, composerScope }))
   }
 
   /** Queues a text, which is sent after the current reply. */
@@ -136,12 +131,13 @@ export class Person {
     this.window.network.request('POST', address, body).catch(() => {})
   }
 
-  async #await(entry: Typed, send: () => Promise<SendMessageResult>, isTaken = () => false) {
+  /** `staysInEditor`: a text that is refused at once stays where it was written. */
+  async #await(entry: Typed, send: () => Promise<SendMessageResult>, staysInEditor = false) {
     const { requests, page } = this.window
     const asked = requests.size
     const sent = send()
     entry.request = [...requests.values()][asked]
-    if (!entry.request && !isTaken())
+    if (!entry.request && staysInEditor)
       this.#keptInPlace.push({ text: entry.text, sessionId: entry.sessionId ?? '', error: '' })
     const result = await sent
     if (!page.isLoaded) return
@@ -228,7 +224,8 @@ export class Person {
       if (isShown) this.#keptInPlace.push({ text, sessionId: target.sessionId ?? '', error: '' })
       return isShown
     }
-    void this.#await(entry, () => window.chat.editLatestUser(turn.turnId!, text, { target, reopenEditor }))
+    const edit = () => window.chat.editLatestUser(turn.turnId!, text, { target, reopenEditor })
+    void this.#await(entry, edit, true)
   }
 
   /** Answers all approvals and questions that wait in the open chat. */

@@ -26,7 +26,6 @@ import { createHistoryReload } from './sessions/history-reload'
 import { createSessionActions } from './sessions/session-actions'
 import { createSessionActivity } from './sessions/session-activity'
 import { createSessionList } from './sessions/session-list'
-import { createStartupSendFailures } from './send/startup-send-failures'
 import { createUnsentInputs, type InputDevice } from './send/unsent-inputs'
 import { createChatTargets } from './views/chat-targets'
 import { createTranscriptRouting } from './transcript/transcript-routing'
@@ -117,11 +116,8 @@ export function createChat(surroundings: ChatSurroundings) {
       chatViews.resetBot(botId)
     },
   })
-  const startupFailures = createStartupSendFailures({
-    currentBotId,
-    focusedViewId: views.focusedViewId,
-    normalizeTarget: views.normalizeTarget,
-    unsentInputs: createUnsentInputs(surroundings.device),
+  const unsentInputs = createUnsentInputs({
+    device: surroundings.device,
     isWriterOpen: (input) =>
       chatViews
         .entries()
@@ -155,7 +151,7 @@ export function createChat(surroundings: ChatSurroundings) {
     rememberCommandEvent: commandEvents.rememberCommandEvent,
     rescopeSessionCommandEventToComposer: commandEvents.rescopeSessionCommandEventToComposer,
     transport,
-    startupFailures,
+    unsentInputs,
     anySessionId: () => sessions.sessions.value[0]?.id,
     promoteDraftView: views.promoteDraftChatView,
     sessionList: sessions,
@@ -184,12 +180,12 @@ export function createChat(surroundings: ChatSurroundings) {
   }
 
   function dropSessionView(botId: string, id: string, isReplaced = false) {
-    if (isReplaced) startupFailures.moveToNewChat(botId, id)
+    if (isReplaced) unsentInputs.moveToNewChat(botId, id)
     // End the sends that are still under way in this session: nothing reports on them any more.
     for (const { invocationId } of assistantStreams.assistantStreamsForSession(botId, id)) {
       assistantStreams.rejectAssistantStream(invocationId, new StopError(isReplaced ? 'unsent' : 'dropped'))
     }
-    if (!isReplaced) startupFailures.releaseSession(botId, id)
+    if (!isReplaced) unsentInputs.releaseSession(botId, id)
     chatViews.removeSession(botId, id)
   }
 
@@ -284,7 +280,7 @@ export function createChat(surroundings: ChatSurroundings) {
   function resetUserScopedState({ clearSelection = false }: ResetOptions = {}) {
     userScopeGeneration.advance()
     // Reset this first: the requests that are given up below must not be written back to a device that was cleared.
-    startupFailures.reset()
+    unsentInputs.reset()
     realtime.stopStreams()
     // Abort before the socket closes, so that the server gets the stops.
     integration.abortAllAssistantStreams()
@@ -336,7 +332,7 @@ export function createChat(surroundings: ChatSurroundings) {
     agents,
     commands,
     commandEvents,
-    startupFailures,
+    unsentInputs,
     unread,
     userScopeGeneration,
     sessionWorkdirIdFor: (botId) => workdirs.sessionWorkdirIdFor(botId, { externalAgent: false }),
@@ -434,14 +430,13 @@ export function createChat(surroundings: ChatSurroundings) {
     loadingOlder: views.loadingOlder,
     hasMoreOlder: views.hasMoreOlder,
     _hasLoadedOlder: views.hasLoadedOlder,
-    startupSendFailure: startupFailures.activeFailure,
-    startupSendFailureFor: startupFailures.failureFor,
-    returnedInputsFor: startupFailures.waitingFor,
-    recoverUnsentInputs: startupFailures.recover,
-    rememberStartupSendFailure: startupFailures.remember,
-    keepUnsentInput: startupFailures.keep,
-    releaseUnsentInput: startupFailures.release,
-    giveBackUnsentInput: startupFailures.giveBack,
+    returnedInputsFor: unsentInputs.waitingFor,
+    recoverUnsentInputs: unsentInputs.recover,
+    rememberUnsentInput: unsentInputs.remember,
+    keepUnsentInput: unsentInputs.keep,
+    releaseUnsentInput: unsentInputs.release,
+    giveBackUnsentInput: unsentInputs.giveBack,
+    takeUnsentInput: unsentInputs.take,
     firstSendFor: firstSend.entryFor,
     isSessionTentative: firstSend.isSessionTentative,
     commandEvent: computed(() => commandEvents.commandEventForScope()),
@@ -501,7 +496,6 @@ export function createChat(surroundings: ChatSurroundings) {
     loadOlderMessages: views.loadOlderMessages,
     findMessageIdByExternalId: views.findMessageIdByExternalId,
     locateMessageByExternalId: views.locateMessageByExternalId,
-    clearStartupSendFailure: startupFailures.clear,
     clearCommandEvent: commandEvents.clearCommandEvent,
     abort: integration.abort,
   }

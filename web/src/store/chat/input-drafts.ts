@@ -54,14 +54,6 @@ export function saveInputDraft(place: DraftPlace, text: string) {
   if (place.key) keep({ ...place, windowId: windowId(), text })
 }
 
-/** Removes a text that has left the composer from its draft, but neither what follows it nor a changed one. */
-export function discardInputDraft(key: string, text: string) {
-  const name = nameOf({ windowId: windowId(), key })
-  const draft = readKeptValue(name) as Draft | undefined
-  if (draft?.text.trim() === text.trim()) keepValue(name, undefined)
-  else if (draft?.text.startsWith(`${text}\n\n`)) keep({ ...draft, text: draft.text.slice(text.length + 2) })
-}
-
 /** The drafts that closed windows and other tabs of this one have in this chat, the one of the same tab first. */
 export async function leftDrafts({ key, botId, sessionId }: DraftPlace): Promise<Draft[]> {
   const own = nameOf({ windowId: windowId(), key })

@@ -107,13 +107,11 @@ export interface SendMessageOptions extends RunOptions {
   requestedSkills?: readonly RequestedSkill[]
   /** If false, the input of a send that fails to start is not kept. */
   restoreDraftOnFailure?: boolean
-  /**
-   * The user sent the message before another reply began, which may be running by now. It goes out after that reply.
-   */
-  followsReply?: boolean
   onBeforeMessageSend?: () => void
   onBeforeTurnAppend?: (target: ChatViewTarget) => void
   onTurnAppendAborted?: () => void
+  /** The server has kept the message, although its person has stopped it and has the text back. */
+  onStoppedTooLate?: () => void
 }
 
 export interface SendMessageResult {
@@ -128,7 +126,7 @@ export interface SendMessageResult {
   restoreRequestedSkills?: RequestedSkill[]
   composerScope?: string
   /**
-   * `startupSendFailureFor` holds the same input for its composer. Don't restore it from here too, or it is doubled.
+   * The input waits for its composer in the store. Don't restore it from here too, or it is doubled.
    */
   isInputRemembered?: boolean
   /** The message reached the server and its run ended normally. */

@@ -1,7 +1,7 @@
 /**
  * A send takes time, and meanwhile its tab may show another chat. These rules decide what its outcome may still touch.
  */
-import type { ChatViewTarget, SendMessageResult } from '@/store/chat/types'
+import type { ChatViewTarget } from '@/store/chat/types'
 import type { DraftPromotion } from '@/store/chat/views/views'
 import { asRecord, trimmedText } from '@/utils/records'
 
@@ -41,16 +41,6 @@ export function isSameChat(
 ): boolean {
   const isMade = !before.sessionId && made?.viewId === viewId && made.sessionId === sessionId
   return botId === before.botId && (sessionId === before.sessionId || isMade)
-}
-
-/** The text and the error that go back into the composer after a send that never began. */
-export function composerRestoreForSendResult(
-  { ok, stage, restoreInput, error }: SendMessageResult,
-  sentText: string,
-  fallbackError: string,
-): { input: string; error: string } | undefined {
-  if (ok || stage !== 'startup') return undefined
-  return { input: restoreInput ?? sentText, error: error ?? fallbackError }
 }
 
 /** The model that a sub-agent's session was started with, while the team still has it. */

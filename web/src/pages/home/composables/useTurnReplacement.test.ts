@@ -8,11 +8,11 @@ vi.mock('@/store/chat-list', () => ({ useChatStore: () => store.chat }))
 
 it('keeps the reason of a failed retry for its own chat when the tab shows another one', async () => {
   let fail = (_result: SendMessageResult) => {}
-  const rememberStartupSendFailure = vi.fn()
+  const rememberUnsentInput = vi.fn()
   store.chat = {
     currentBotId: 'mira',
     retryLatestAssistant: () => new Promise((resolve) => (fail = resolve)),
-    rememberStartupSendFailure,
+    rememberUnsentInput,
   }
   const target = { botId: 'mira', sessionId: 'tides', viewId: 'tab' }
   const pane = reactive({ target, messages: [] })
@@ -37,7 +37,7 @@ it('keeps the reason of a failed retry for its own chat when the tab shows anoth
   fail(refused)
   await left
   expect(composer.setErrorMessage).toHaveBeenCalledOnce()
-  expect(rememberStartupSendFailure).toHaveBeenCalledExactlyOnceWith(
+  expect(rememberUnsentInput).toHaveBeenCalledExactlyOnceWith(
     expect.objectContaining({ sessionId: 'tides', error: 'Too many requests', restoreInput: '' }),
   )
 })

@@ -57,7 +57,7 @@ export function useTurnReplacement(deps: TurnReplacementDeps) {
     if (isShowing(target)) return composer.setErrorMessage(result, error)
     if (stage === 'stream') return
     const { botId, sessionId } = target
-    chat.rememberStartupSendFailure({
+    chat.rememberUnsentInput({
       botId,
       sessionId: sessionId ?? '',
       composerScope,

@@ -2,7 +2,7 @@ import { isPendingApproval } from '../../chat-list.normalize'
 import { pickString, trimmedText } from '@/utils/records'
 import { isRuntimeRunActive } from './run-status'
 import { StreamFailureError } from '../send/send-failures'
-import type { StartupSendFailures } from '../send/startup-send-failures'
+import type { UnsentInputs } from '../send/unsent-inputs'
 import type { TranscriptController } from '../transcript/transcript'
 import type {
   ChatClientFrame,
@@ -25,7 +25,7 @@ export interface ChatDecisionsDeps {
   currentRun: (sessionId: string) => RunView | null
   ensureWebSocket: (botId: string) => boolean
   send: (botId: string, frame: ChatClientFrame) => boolean
-  startupFailures: Pick<StartupSendFailures, 'keep' | 'release' | 'giveBack'>
+  unsentInputs: Pick<UnsentInputs, 'keep' | 'release' | 'giveBack'>
   createControlId: () => string
   connectionLostMessage: () => string
   resolveErrorMessage: (failure: unknown, fallback: string) => string
@@ -127,7 +127,7 @@ export function createChatDecisions(deps: ChatDecisionsDeps): ChatDecisions {
   /** Keeps what the user typed until the server has it. */
   function keepTyped({ botId, viewId }: ChatViewTarget, frame: DecisionFrame, restoreInput: string) {
     if (!restoreInput) return
-    deps.startupFailures.keep({
+    deps.unsentInputs.keep({
       id: frame.control_id,
       botId,
       sessionId: frame.session_id,
@@ -191,7 +191,7 @@ export function createChatDecisions(deps: ChatDecisionsDeps): ChatDecisions {
       keepTyped(view, frame, trimmedText(reason))
       const isSent = submit(view.botId, frame, marks, failureMessage('approvalNotSent'))
       // The card is still there, with the reason in it.
-      if (!isSent) deps.startupFailures.release(ids.control_id)
+      if (!isSent) deps.unsentInputs.release(ids.control_id)
       return isSent
     },
 
@@ -222,7 +222,7 @@ export function createChatDecisions(deps: ChatDecisionsDeps): ChatDecisions {
       }
       keepTyped(view, frame, typedText(frame.answers))
       if (!submit(view.botId, frame, marks, failureMessage('answerNotSent')))
-        deps.startupFailures.giveBack(ids.control_id)
+        deps.unsentInputs.giveBack(ids.control_id)
       return true
     },
 
@@ -232,8 +232,8 @@ export function createChatDecisions(deps: ChatDecisionsDeps): ChatDecisions {
 
     handleControlAck(ack) {
       const id = trimmedText(ack.control_id)
-      if (ack.applied) deps.startupFailures.release(id)
-      else deps.startupFailures.giveBack(id, { error: '' })
+      if (ack.applied) deps.unsentInputs.release(id)
+      else deps.unsentInputs.giveBack(id, { error: '' })
       const isFor = (sessionId: string, runId: string) =>
         trimmedText(ack.session_id) === sessionId && trimmedText(ack.run_id) === runId
 
@@ -270,7 +270,7 @@ export function createChatDecisions(deps: ChatDecisionsDeps): ChatDecisions {
       for (const id of controlIds) {
         pendingAborts.delete(id)
         finish(id, { rollback: true })
-        deps.startupFailures.giveBack(id)
+        deps.unsentInputs.giveBack(id)
       }
     },
 

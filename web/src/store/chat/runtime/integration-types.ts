@@ -7,7 +7,7 @@ import type { FirstSendTracker } from '../send/first-send'
 import type { ChatRealtimeController } from './realtime'
 import type { RuntimeAbortController } from './runtime-abort'
 import type { RuntimeProjectionChange } from './runtime-client'
-import type { StartupSendFailures } from '../send/startup-send-failures'
+import type { UnsentInputs } from '../send/unsent-inputs'
 import type { ReconnectedRun } from '../sessions/session-activity'
 import type { SessionList } from '../sessions/session-list'
 import type { CommitInitialHistory } from '../transcript/transcript'
@@ -48,7 +48,7 @@ export interface RuntimeIntegrationDeps
   onRuntimeSnapshotReconnected: (botId: string, sessionId: string, run: ReconnectedRun) => void
   leaveDeletedSession: (botId: string, sessionId: string) => void
   decisions: ChatDecisions
-  startupFailures: StartupSendFailures
+  unsentInputs: UnsentInputs
   connectionLostMessage: () => string
   showError: (message: string, failure: unknown) => void
   realtime: ChatRealtimeController

@@ -35,7 +35,7 @@ export function createRunChanges(deps: RuntimeIntegrationDeps): RunChanges {
       const { invocationId } = stream
       if (isRunOf(stream, run)) {
         followed.add(stream)
-        deps.startupFailures.release(invocationId)
+        deps.unsentInputs.release(invocationId)
         // The run can be over before its acceptance arrives.
         stream.assistantTurn.turnId ||= trimmedText(run!.turn_id)
         if (!isRuntimeRunActive(run!.status)) settle(stream, run!)

@@ -91,7 +91,7 @@ export function createRuntimeAbortController(deps: RuntimeAbortDeps): RuntimeAbo
   /** False when the stop could not be sent. */
   function stopStream(stream: AssistantStream, isTold: boolean, awaitOutcome: boolean) {
     const { invocationId, botId, runId } = stream
-    const isUnsent = stream.isHeld || (!runId && realtime.withdrawWebSocketRequest(botId, invocationId))
+    const isUnsent = stream.isUnsent || (!runId && realtime.withdrawWebSocketRequest(botId, invocationId))
     const isAsked = isUnsent || isTold || abortRun(invocationId)
     if (awaitOutcome && isAsked && !isUnsent && awaitStopOutcome(stream)) return true
     assistantStreams.clearStopping(invocationId)

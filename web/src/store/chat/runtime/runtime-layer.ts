@@ -35,7 +35,7 @@ export function createChatRuntimeLayer(deps: ChatRuntimeLayerDeps): ChatRuntimeL
       onRuntimeProjection: (...change) => integration.handleProjection(...change),
       onWebSocketClosed: (botId) => integration.handleWebSocketClosed(botId),
       onRequestsAbandoned: (...requests) => integration.handleRequestsAbandoned(...requests),
-      onRequestTransmitted: deps.startupFailures.markTransmitted,
+      onRequestTransmitted: deps.unsentInputs.markTransmitted,
       anySessionId: deps.anySessionId,
       onBotSessionsActivityEvent: deps.onBotSessionsActivityEvent,
       onActivityStreamCoverageChanged: deps.onActivityStreamCoverageChanged,

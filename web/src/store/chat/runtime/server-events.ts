@@ -77,7 +77,7 @@ export function createServerEvents(
     }
     const runId = trimmedText(frame.run_id)
     const accepted = assistantStreams.bindRunId(invocationId, runId, turnId)
-    deps.startupFailures.release(invocationId)
+    deps.unsentInputs.release(invocationId)
     firstSend.accept(invocationId)
     confirmation.openConfirmedChat(invocationId, sourceBotId)
 
@@ -146,7 +146,7 @@ export function createServerEvents(
       reject(stream, new CommandStreamError(commandActionErrorMessage(event), event))
     } else if (stream) {
       stream.isAnswered = true
-      deps.startupFailures.release(stream.invocationId)
+      deps.unsentInputs.release(stream.invocationId)
     }
   }
 

@@ -14,15 +14,15 @@ export interface AssistantStream {
   sessionId: string
   readonly composerScope: string
   readonly viewId: string
-  /** Messages go out in this order; one that was refused keeps its place. */
-  readonly order: number
   /** A stop was asked for, and its outcome is awaited. */
   stopping: boolean
   /** The server has answered the message as a command, so there may be no run. */
   isAnswered: boolean
-  /** The message has not gone out yet: the server takes one message of a chat at a time. */
-  isHeld: boolean
+  /** The message has not gone out yet: the session of its external agent is being made. */
+  isUnsent: boolean
   onModelPreferenceSettled?: () => void
+  /** Called when the send begins to wait for the outcome of a stop. */
+  readonly onStopAwaited?: () => void
 }
 
 export interface TrackAssistantStreamOptions {
@@ -33,8 +33,8 @@ export interface TrackAssistantStreamOptions {
   sessionId: string
   composerScope?: string
   viewId?: string
-  order?: number
   onModelPreferenceSettled?: () => void
+  onStopAwaited?: () => void
 }
 
 /** What is known of an invocation whose run the server accepted. */
@@ -59,6 +59,11 @@ export interface AssistantStreamRegistry {
   requestAbort: (invocationId: string) => string
   markStopping: (invocationId: string) => boolean
   clearStopping: (invocationId: string) => void
+  /** The stop isn't over with its run: until the outcome is known, the session counts as stopping. */
+  whileStopping: <Outcome>(
+    session: Pick<AssistantStream, 'botId' | 'sessionId'>,
+    outcome: Promise<Outcome>,
+  ) => Promise<Outcome>
   takeStopRequest: (invocationId: string) => boolean
   getAssistantStream: (invocationId: string) => AssistantStream | undefined
   resolveAssistantStream: (invocationId: string) => void
@@ -97,6 +102,8 @@ export function createAssistantStreamRegistry({
   const abortRequests = new Map<string, { botId: string; sessionId: string }>()
   const createdSessions = new Map<string, string>()
   const stoppedInvocations = new Set<string>()
+  /** The sessions of stopped messages whose run is over, but whose outcome is not known yet. */
+  const settling = shallowReactive(new Set<Pick<AssistantStream, 'botId' | 'sessionId'>>())
 
   const streamOf = (invocationId: string) => streams.get(invocationId.trim())
 
@@ -142,11 +149,11 @@ export function createAssistantStreamRegistry({
           sessionId: options.sessionId.trim(),
           composerScope: trimmedText(options.composerScope) || 'chat',
           viewId: trimmedText(options.viewId) || 'chat',
-          order: options.order ?? 0,
           stopping: false,
           isAnswered: false,
-          isHeld: false,
+          isUnsent: false,
           onModelPreferenceSettled: options.onModelPreferenceSettled,
+          onStopAwaited: options.onStopAwaited,
           resolve,
           reject,
         }
@@ -213,6 +220,7 @@ export function createAssistantStreamRegistry({
       if (!stream || stream.stopping) return false
       stream.stopping = true
       stoppedInvocations.add(stream.invocationId)
+      stream.onStopAwaited?.()
       return true
     },
 
@@ -220,6 +228,11 @@ export function createAssistantStreamRegistry({
       const stream = streamOf(invocationId)
       if (stream) stream.stopping = false
       stoppedInvocations.delete(invocationId.trim())
+    },
+
+    async whileStopping(session, outcome) {
+      settling.add(session)
+      return outcome.finally(() => settling.delete(session))
     },
 
     takeStopRequest: (invocationId) => stoppedInvocations.delete(invocationId.trim()),
@@ -242,7 +255,8 @@ export function createAssistantStreamRegistry({
     isUnboundComposerStreaming: (botId, composerScope) =>
       activeUnboundInvocationIds(botId, composerScope).length > 0,
     isSessionStopping: (botId, sessionId) =>
-      assistantStreamsForSession(botId, sessionId).some(({ stopping }) => stopping),
+      assistantStreamsForSession(botId, sessionId).some(({ stopping }) => stopping) ||
+      [...settling].some((each) => each.botId === botId && each.sessionId === sessionId),
 
     invocationIdForEvent({ run_id, invocation_id }) {
       const run = trimmedText(run_id)

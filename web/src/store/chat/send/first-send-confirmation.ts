@@ -57,7 +57,7 @@ export function createFirstSendConfirmation(
       for (const invocationId of firstSend.awaitingConfirmationIds()) {
         const stream = assistantStreams.getAssistantStream(invocationId)
         // An external agent's session is created without the socket, and its message goes out afterwards.
-        if (stream?.botId !== botId.trim() || stream.isHeld) continue
+        if (stream?.botId !== botId.trim() || stream.isUnsent) continue
         if (firstSend.entryForInvocation(invocationId)?.sessionId) firstSend.markResent(invocationId)
         else giveUp(botId, invocationId)
       }

@@ -1,12 +1,12 @@
-/** Sends a message, and follows it until its run has ended. */
-import { promiseTimeout, until } from '@vueuse/core'
-import { backoffMs } from '@shared/backoff'
+/**
+ * Sends a message, and follows it until its run has ended. From the call on `unsentInputs` has it, until the server has
+ * taken it or a composer has it back. Meanwhile the transcript shows it.
+ */
 import { resolveApiError } from '@/lib/api-error-text'
 import { requestedSkillRequestsForWire } from '../../chat-list.normalize'
-import type { AssistantStream } from './assistant-streams'
 import { isWebSlashInput } from './commands'
 import { keepTrying } from './keep-trying'
-import { asRecord, trimmedText } from '@/utils/records'
+import { trimmedText } from '@/utils/records'
 import {
   isEmptyMessage,
   type OutgoingMessage,
@@ -17,6 +17,7 @@ import {
 import { failureStage, isAbortError, StopError, StreamFailureError } from './send-failures'
 import type { ChatSend, ChatSendDeps } from './send-types'
 import {
+  dropCopy,
   giveBackInput,
   restorableInput,
   settleStoppedSend,
@@ -38,17 +39,16 @@ interface Delivery {
   readonly message: OutgoingMessage
   readonly invocationId: string
   readonly writtenAt: number
-  readonly order: number
   /** The message begins a new chat. */
   readonly isFirst: boolean
   readonly assistantTurn: ChatAssistantTurn
   target: ChatViewTarget
   userTurn?: ChatUserTurn
   hasAppended: boolean
+  /** Its person has stopped it, and has the text back already. */
+  isBack: boolean
   /** Settles when the run has ended, or when the send is given up. */
   completion?: Promise<void>
-  /** How often the server refused the message because another window's was first. */
-  readonly refusals: number
   readonly isSameUser: () => boolean
 }
 
@@ -72,27 +72,13 @@ export function describeFailure(failure: Error, fallback: string) {
 export const asError = (thrown: unknown) =>
   thrown instanceof Error ? thrown : new StreamFailureError('', 'startup', thrown)
 
-const SESSION_BUSY = 'session_runtime.session_busy'
-const BUSY_RETRY_MS = 300
-const BUSY_MAX_RETRY_MS = 5000
-
-const isBusyRefusal = (failure: unknown) =>
-  failure instanceof StreamFailureError && asRecord(failure.feedback).code === SESSION_BUSY
-
-/** Whether the message still needs an answer. One that the server answered as a command may never get a run. */
-const isUnfinished = ({ runId, isAnswered }: AssistantStream) => !!runId || !isAnswered
-
 export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
-  const { views, routing, realtime, assistantStreams, firstSend } = deps
-  let written = 0
+  const { views, routing, realtime, assistantStreams, firstSend, unsentInputs } = deps
 
   async function deliver(delivery: Delivery): Promise<SendMessageResult> {
     let stopWatching = () => {}
     try {
-      if (!delivery.target.sessionId) {
-        if (!delivery.isFirst) await followFirst(delivery)
-        else if (delivery.message.isExternalAgent) await makeAgentSession(delivery)
-      }
+      if (delivery.isFirst && delivery.message.isExternalAgent) await makeAgentSession(delivery)
       const completion = start(delivery)
       if (!delivery.target.sessionId) {
         const uploadBytes = (delivery.message.attachments ?? []).reduce(
@@ -106,9 +92,8 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
       stopWatching()
       // Another user may be signed in by now, and must see nothing of this message.
       if (!delivery.isSameUser()) return { ok: false, stage: 'startup', error: '' }
-      if (delivery.target.sessionId && isBusyRefusal(thrown)) return deliverLater(delivery)
       const result = await fail(delivery, asError(thrown))
-      // Otherwise the end of the run releases a session that isn't shown, but here no run has begun.
+      // No run has begun whose end would release this session, so release it here.
       const { botId, sessionId } = delivery.target
       if (sessionId) views.releaseSessionRuntime(botId, sessionId)
       return result
@@ -118,45 +103,20 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
   }
 
   /**
-   * Sends the message again after another window's was first. It gets a new id, since the server remembers refused
-   * ones.
-   */
-  function deliverLater(refused: Delivery): Promise<SendMessageResult> {
-    const { target, assistantTurn, userTurn, refusals } = refused
-    for (const turn of [assistantTurn, userTurn]) {
-      if (turn) routing.removeTurnFromSession(target.botId, target.sessionId ?? '', turn)
-    }
-    closedSend(refused)
-    const invocationId = deps.createInvocationId()
-    const result = deliver({
-      ...refused,
-      invocationId,
-      isFirst: false,
-      assistantTurn: views.transcriptForTarget(target).createOptimisticAssistantTurn(invocationId),
-      userTurn: undefined,
-      completion: undefined,
-      refusals: refusals + 1,
-    })
-    deps.startupFailures.release(refused.invocationId)
-    return result
-  }
-
-  /**
    * Creates an external agent's session before the first message goes out. The message is shown, and can be stopped.
    */
   async function makeAgentSession(delivery: Delivery) {
     const { target, invocationId, message } = delivery
-    keepInput(delivery)
     showFirst(delivery, '')
     const stop = new AbortController()
     const completion = track(delivery)
     completion.catch(() => stop.abort())
-    const held = assistantStreams.getAssistantStream(invocationId)
-    if (held) held.isHeld = true
+    const unsent = assistantStreams.getAssistantStream(invocationId)
+    if (unsent) unsent.isUnsent = true
     const making = deps.agents.sessions.ensureChatViewSession(target, message.prompt, stop.signal)
     const made = await Promise.race([making, completion])
     if (!made?.sessionId) throw new Error(failureMessage('sessionNotSelected'))
-    if (held) held.isHeld = false
+    if (unsent) unsent.isUnsent = false
     assistantStreams.recordCreatedSession(invocationId, made.sessionId)
     delivery.target = made
     views.chatView(made).clientBorn = true
@@ -178,37 +138,20 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
       sessionId: target.sessionId ?? '',
       composerScope: message.composerScope,
       viewId: target.viewId,
-      order: delivery.order,
       onModelPreferenceSettled: message.options.onModelPreferenceSettled,
+      onStopAwaited: () => returnStopped(delivery),
     })
     return delivery.completion
   }
 
-  /** Holds the next message back until the first one has created the chat. */
-  async function followFirst(delivery: Delivery) {
-    const { target } = delivery
-    const first = firstSend.entryFor(target)
-    delivery.assistantTurn.isWaiting = true
-    keepInput(delivery)
-    show(delivery)
-    await until(() => first?.confirmed !== false || firstSend.entryFor(target) !== first).toBe(true, {
-      flush: 'sync',
-    })
-    // Both messages go back to the composer when the first one fails.
-    if (!first?.confirmed) throw new StopError('unsent')
-    delivery.target = { ...target, sessionId: first.sessionId }
-  }
-
-  function keepInput({ message, invocationId: id, target: { botId, sessionId } }: Delivery) {
-    const { options, composerScope } = message
-    if (options.restoreDraftOnFailure === false) return
-    deps.startupFailures.keep({
-      id,
-      botId,
-      sessionId: sessionId ?? '',
-      composerScope,
-      ...restorableInput(message),
-    })
+  /** Gives the text back in the moment of the stop. What becomes of the message shows later. */
+  function returnStopped(delivery: Delivery) {
+    const { message, invocationId: id, writtenAt, target } = delivery
+    if (message.options.restoreDraftOnFailure === false) return
+    delivery.isBack = true
+    const sessionId = target.sessionId || assistantStreams.createdSessionIdForInvocation(id)
+    const place = { botId: target.botId, sessionId, composerScope: message.composerScope }
+    unsentInputs.remember({ id, writtenAt, ...place, ...restorableInput(message), error: '' })
   }
 
   /** Shows the message, also when its view was reset since. */
@@ -231,11 +174,10 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
 
   /** Shows the message and sends the frame; resolves when the run ends. */
   function start(delivery: Delivery): Promise<void> {
-    const { invocationId, isFirst, assistantTurn, target, refusals } = delivery
+    const { invocationId, isFirst, target } = delivery
     const { botId, sessionId, viewId } = target
     const workdirId = sessionId ? '' : deps.sessionWorkdirIdFor(botId).trim()
 
-    keepInput(delivery)
     if (sessionId) {
       realtime.startSessionRuntime(botId, sessionId)
       views.recordUserSent(botId, sessionId, viewId, isFirst)
@@ -247,43 +189,9 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
     } else showFirst(delivery, workdirId)
 
     if (!realtime.ensureWebSocket(botId)) throw notConnected()
-    const isFree = !refusals && isChatFree(target, delivery.order)
-    assistantTurn.isWaiting = !isFree
     const completion = track(delivery)
-    const frame = messageFrame(delivery, workdirId)
-    if (!isFree) {
-      void sendInTurn(frame, target, refusals && backoffMs(refusals - 1, BUSY_RETRY_MS, BUSY_MAX_RETRY_MS))
-      return completion
-    }
-    if (realtime.sendWebSocketMessage(botId, frame)) return completion
+    if (realtime.sendWebSocketMessage(botId, messageFrame(delivery, workdirId))) return completion
     throw notConnected()
-  }
-
-  /** Whether the chat can take the message: no run is active, and earlier messages of this window are done. */
-  function isChatFree({ botId, sessionId }: ChatViewTarget, order: number) {
-    if (!sessionId) return true
-    const sends = assistantStreams.assistantStreamsForSession(botId, sessionId)
-    const earlier = sends.filter((send) => send.order < order)
-    return !views.isSessionStreaming(botId, sessionId) && !earlier.some(isUnfinished)
-  }
-
-  async function sendInTurn(frame: MessageFrame, target: ChatViewTarget, pauseMs: number) {
-    const { botId } = target
-    const { invocation_id: id } = frame
-    const held = assistantStreams.getAssistantStream(id)
-    if (!held) return
-    held.isHeld = true
-    // This window may not know yet of the run that came first.
-    if (pauseMs) await promiseTimeout(pauseMs)
-    const isOver = () => assistantStreams.getAssistantStream(id) !== held
-    const isLeft = () => trimmedText(deps.selection.currentBotId.value) !== botId
-    await until(() => isOver() || isLeft() || isChatFree(target, held.order)).toBe(true, { flush: 'sync' })
-    if (isOver()) return
-    held.isHeld = held.assistantTurn.isWaiting = false
-    // Only the selected bot has a socket.
-    if (isLeft() || !realtime.sendWebSocketMessage(botId, frame)) {
-      assistantStreams.rejectAssistantStream(id, new StreamFailureError(deps.sendFailedMessage(), 'startup'))
-    }
   }
 
   function messageFrame({ message, invocationId, target }: Delivery, workdirId: string): MessageFrame {
@@ -342,7 +250,10 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
     const keepsTurn = !isStop && stage === 'stream'
     routing.finalizeStreamFailure(assistantTurn, botId, sessionId, failure, keepsTurn)
     if (isStop) return stopped(send, failure)
-    if (stage === 'stream') return { ok: false, stage, ...described }
+    if (stage === 'stream') {
+      dropCopy(deps, send)
+      return { ok: false, stage, ...described }
+    }
     if (userTurn?.__optimistic) routing.removeTurnFromSession(botId, sessionId, userTurn)
     if (hasAppended) message.options.onTurnAppendAborted?.()
     return giveBackInput(deps, send, described, target.sessionId ?? '')
@@ -377,10 +288,11 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
     if (outcome !== 'dropped' && send.isSameUser()) await settle(send)
   }
 
-  /** Gives a message that the server dropped back to its composer. Asks again later if the server doesn't answer. */
+  /** Finds out whether the server has kept the message. Asks again later if the server doesn't answer. */
   async function settle(send: StoppedSend): Promise<SendMessageResult | undefined> {
+    const settling = settleStoppedSend(deps, send)
     try {
-      return await settleStoppedSend(deps, send)
+      return await (send.isBack ? assistantStreams.whileStopping(send, settling) : settling)
     } catch {
       void keepTrying(() => settleStoppedSend(deps, send), send.isSameUser)
       return undefined
@@ -390,23 +302,34 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
   return async (text, attachments, options = {}) => {
     const message = readMessage(deps, text, attachments, options)
     if (isEmptyMessage(message)) return { ok: false, stage: 'startup' }
+    const { target, composerScope } = message
+    const { botId, sessionId } = target
+    const id = deps.createInvocationId()
+    const writtenAt = Date.now()
+    const isSameUser = deps.userScopeGeneration.begin()
+    // The composer lets go of the text when this function returns its promise.
+    if (options.restoreDraftOnFailure !== false) {
+      const place = { botId, sessionId: sessionId ?? '', composerScope }
+      unsentInputs.keep({ id, ...place, ...restorableInput(message) })
+    }
     const handled = isWebSlashInput(message.prompt) ? await runSlashCommand(deps, message) : undefined
     const refused = handled ?? refuseMessage(deps, message)
-    if (refused) return refused
+    if (refused) {
+      const { ok, error = '', requestId, traceId } = refused
+      if (ok) unsentInputs.release(id)
+      else unsentInputs.giveBack(id, { error, requestId, traceId })
+      return refused
+    }
     options.onBeforeMessageSend?.()
-    const { target } = message
-    const invocationId = deps.createInvocationId()
-    const isSameUser = deps.userScopeGeneration.begin()
     return deliver({
       message,
-      invocationId,
-      writtenAt: Date.now(),
-      order: ++written,
-      isFirst: !target.sessionId && !firstSend.entryFor(target),
-      assistantTurn: views.transcriptForTarget(target).createOptimisticAssistantTurn(invocationId),
+      invocationId: id,
+      writtenAt,
+      isFirst: !sessionId,
+      assistantTurn: views.transcriptForTarget(target).createOptimisticAssistantTurn(id),
       target,
       hasAppended: false,
-      refusals: 0,
+      isBack: false,
       isSameUser,
     })
   }

@@ -7,6 +7,7 @@ import { restorableInput } from './stop-outcome'
 import type {
   ChatViewTarget,
   CommandScope,
+  ExternalAgentInput,
   OutgoingAttachment,
   RequestedSkill,
   SendMessageOptions,
@@ -23,6 +24,8 @@ export interface OutgoingMessage {
   target: ChatViewTarget
   composerScope: string
   isExternalAgent: boolean
+  /** The external agent that is to answer in a new chat. */
+  agent?: ExternalAgentInput
   /** The server turns the message into an activation of skills, so it can't be shown before. */
   activatesSkills: boolean
   options: SendMessageOptions
@@ -48,6 +51,7 @@ export function readMessage(
     composerScope:
       trimmedText(options.composerScope) || (options.target ? `${target.botId}:${target.viewId}` : 'chat'),
     isExternalAgent,
+    agent: deps.agents.orchestration.pendingExternalAgentStateFor(target)?.input,
     activatesSkills: requestedSkills.length > 0 || isSkillCommand,
     options,
   }
@@ -103,14 +107,13 @@ function resultOfCommand(message: OutgoingMessage, outcome: SlashCommandOutcome)
 /** Why the message can't be sent now; undefined when it can. */
 export function refuseMessage(deps: ChatSendDeps, message: OutgoingMessage): SendMessageResult | undefined {
   const { views } = deps
-  const { target, composerScope, activatesSkills, options } = message
+  const { target, composerScope, activatesSkills } = message
   if (target.sessionId && deps.targets.readOnlyFor(target)) return SILENTLY
   deps.commandEvents.clearCommandEvent(commandScopeOf(message))
-  // A message that follows an unanswered one waits here. During a reply, the server's queue takes it.
-  const waits = views.isChatViewUnacknowledged(target) || (target.sessionId !== null && options.followsReply)
   const isBusy =
     target.botId === UNBOUND_BOT_ID ||
-    (!waits && (views.isChatViewStreaming(target, composerScope) || views.isCreatingDraft(target))) ||
+    views.isChatViewStreaming(target, composerScope) ||
+    views.isCreatingDraft(target) ||
     views.transcriptForTarget(target).loadingMessages.value
   if (isBusy) return SILENTLY
   if (

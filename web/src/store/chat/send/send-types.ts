@@ -7,7 +7,7 @@ import type { FirstSendTracker } from './first-send'
 import type { RuntimeIntegration } from '../runtime/integration-types'
 import type { ChatRealtimeController } from '../runtime/realtime'
 import type { SessionList } from '../sessions/session-list'
-import type { StartupSendFailures } from './startup-send-failures'
+import type { UnsentInputs } from './unsent-inputs'
 import type { StopOutcomeDeps } from './stop-outcome'
 import type { TranscriptRouting } from '../transcript/transcript-routing'
 import type {
@@ -32,7 +32,6 @@ export interface ChatSendDeps extends StopOutcomeDeps {
     | 'transcriptForTarget'
     | 'transcriptForTurn'
     | 'isChatViewStreaming'
-    | 'isChatViewUnacknowledged'
     | 'isSessionStreaming'
     | 'isCreatingDraft'
     | 'refreshCurrentSession'
@@ -53,7 +52,7 @@ export interface ChatSendDeps extends StopOutcomeDeps {
   }
   commands: ChatCommands
   commandEvents: Pick<CommandEventRegistry, 'showCommandError' | 'clearCommandEvent'>
-  startupFailures: Pick<StartupSendFailures, 'keep' | 'release' | 'remember'>
+  unsentInputs: Pick<UnsentInputs, 'keep' | 'release' | 'giveBack' | 'remember' | 'take' | 'isWaiting'>
   unread: Pick<UnreadSessions, 'markRead'>
   userScopeGeneration: UserScopeGeneration
   /** The working folder of a new chat with the platform's own model; empty for none. */

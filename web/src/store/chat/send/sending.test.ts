@@ -1,6 +1,6 @@
 // @vitest-environment node
 import { createWorld, type World } from '@dev/virtual-world'
-import { beforeEach, describe, expect, it } from 'vitest'
+import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { setPace } from '@dev/server/chat/pace'
 import { activeRun } from '@dev/server/chat/run'
 import { agentIds } from '@dev/server/world/agents'
@@ -48,9 +48,16 @@ function send(text: string, options: SendMessageOptions = {}, attachments?: Outg
   return sent
 }
 
-/** The text that waits for the composer of a tab. */
-const givenBack = (viewId = 'left', botId: string = botIds.atlas) =>
-  window.chat.startupSendFailureFor({ botId, sessionId: null, viewId }, `${botId}:${viewId}`)?.restoreInput
+/** The text that waits for the composer of the first tab. */
+const givenBack = () =>
+  [null, 'atlas-short', window.target.sessionId]
+    .flatMap((sessionId) =>
+      window.chat.returnedInputsFor(
+        { botId: botIds.atlas, sessionId, viewId: 'left' },
+        `${botIds.atlas}:left`,
+      ),
+    )
+    .at(0)?.restoreInput
 
 const queue = (text: string) =>
   world.network.request('POST', `/bots/${botIds.atlas}/sessions/${window.target.sessionId}/follow-up-queue`, {
@@ -79,27 +86,6 @@ describe('the first message of a new chat', () => {
     },
   )
 
-  it('takes along what is sent before its chat is made', async () => {
-    world.network.isServerUp = false
-    world.network.cutLines()
-    await pass(100)
-    const sent = ['one', 'two', 'three'].map((text) => send(text))
-    await pass(5000)
-    window.show('atlas-long')
-    await pass(1000)
-    window.show(null)
-    expect(shown()).toEqual(['one', '> '])
-    world.network.isServerUp = true
-    await pass(60_000)
-    expect(sent.map(({ result }) => result?.ok)).toEqual([true, true, true])
-    expect(stored(window.target.sessionId!).flatMap(({ text }) => text ?? [])).toEqual([
-      'one',
-      'two',
-      'three',
-    ])
-    expect(shown()).toEqual(['one', '> one', 'two', '> two', 'three', '> three'])
-  })
-
   describe('with an external agent', () => {
     const agentChats = () =>
       [...chats(world.network.state).values()].filter(({ record }) => record.bot_agent_id === agentIds.codex)
@@ -112,15 +98,16 @@ describe('the first message of a new chat', () => {
     }
     beforeEach(stage)
 
-    it('is shown at once, and takes along what is sent before its chat is made', async () => {
+    it('is shown at once, and is the only one until its chat is made', async () => {
       const before = agentChats().length
-      const sent = ['one', 'two'].map((text) => send(text))
+      const sent = send('one')
+      expect(send('two').result).toBeUndefined()
       await pass(0)
-      expect([shown(), window.target.sessionId]).toEqual([['one', '> ', 'two', '> '], null])
+      expect([shown(), window.target.sessionId]).toEqual([['one', '> '], null])
+      expect(givenBack()).toBe('two')
       await pass(20_000)
-      expect(sent.map(({ result }) => result?.ok)).toEqual([true, true])
-      expect(stored(window.target.sessionId!).flatMap(({ text }) => text ?? [])).toEqual(['one', 'two'])
-      expect(shown().filter((text) => !text?.startsWith('>'))).toEqual(['one', 'two'])
+      expect(sent.result?.ok).toBe(true)
+      expect(stored(window.target.sessionId!).flatMap(({ text }) => text ?? [])).toEqual(['one'])
       expect(agentChats()).toHaveLength(before + 1)
     })
 
@@ -131,23 +118,17 @@ describe('the first message of a new chat', () => {
       window.chat.abort(window.target, { awaitOutcome: true })
       await pass(0)
       expect(sent.result).toMatchObject({ stage: 'startup', error: '', restoreInput: 'one' })
-      expect([shown(), givenBack()]).toEqual([[], 'one'])
+      const [returned] = window.chat.returnedInputsFor(window.target, `${botIds.atlas}:left`)
+      expect([shown(), returned]).toMatchObject([
+        [],
+        { restoreInput: 'one', restoreAgent: { agentId: 'codex' } },
+      ])
       const again = send('one, again')
       await pass(20_000)
       expect(again.result?.ok).toBe(true)
       expect(agentChats()).toHaveLength(before + 1)
       expect(stored(window.target.sessionId!)[0]?.text).toBe('one, again')
     })
-  })
-
-  it('comes back with what was sent after it', async () => {
-    send('refuse')
-    send('two')
-    await pass(3000)
-    const place = { botId: botIds.atlas, sessionId: null, viewId: 'left' }
-    const returned = window.chat.returnedInputsFor(place, `${botIds.atlas}:left`)
-    expect(returned.map(({ restoreInput }) => restoreInput)).toEqual(['refuse', 'two'])
-    expect([shown(), window.target.sessionId]).toEqual([[], null])
   })
 
   it('leaves people where they have gone meanwhile', async () => {
@@ -285,59 +266,6 @@ describe('a message', () => {
     expect(stored().filter(({ text }) => text === 'hello')).toHaveLength(1)
   })
 
-  it.each(['the connection is down', 'the line is dead', 'its answer is late'])(
-    'waits for those before it while %s, and each goes out once',
-    async (trouble) => {
-      const { network } = world
-      if (trouble === 'its answer is late') {
-        network.holdBack = (frame) => (frame.includes('"run_accepted"') ? 3000 : 0)
-      } else {
-        network.isServerUp = false
-        if (trouble === 'the line is dead') network.killLines()
-        else network.cutLines()
-      }
-      const texts = ['one', 'two', 'three']
-      const sent: ReturnType<typeof send>[] = []
-      for (const text of texts) {
-        sent.push(send(text))
-        await pass(300)
-      }
-      expect(shown().filter((line) => texts.includes(line))).toEqual(texts)
-      network.isServerUp = true
-      await pass(90_000)
-      expect(sent.map(({ result }) => result?.ok)).toEqual([true, true, true])
-      const exchanges = texts.flatMap((text) => [text, `> ${text}`])
-      expect(stored().flatMap(({ text }) => text ?? [])).toEqual(['question 1', ...texts])
-      expect(shown()).toEqual([...FIRST, ...exchanges])
-    },
-  )
-
-  it('that waits for another comes back with it when the person goes to another bot', async () => {
-    world.network.isServerUp = false
-    world.network.cutLines()
-    send('one')
-    send('two')
-    await pass(100)
-    world.network.isServerUp = true
-    void window.chat.selectBot(botIds.mira)
-    await pass(30_000)
-    const place = { botId: botIds.atlas, sessionId: 'atlas-short', viewId: 'left' }
-    const returned = window.chat.returnedInputsFor(place, `${botIds.atlas}:left`)
-    expect(returned.map(({ restoreInput }) => restoreInput)).toEqual(['one', 'two'])
-    expect(stored()).toHaveLength(2)
-  })
-
-  it('that waits for another comes back when it is stopped', async () => {
-    world.network.holdBack = (frame) => (frame.includes('"run_accepted"') ? 1000 : 0)
-    send('silence')
-    const waiting = send('two')
-    await pass(2000)
-    window.chat.abort(window.target, { awaitOutcome: true })
-    await pass(3000)
-    expect(waiting.result).toMatchObject({ stage: 'startup', error: '', restoreInput: 'two' })
-    expect([shown(), stored().length]).toEqual([FIRST, 2])
-  })
-
   it('that is refused returns to its composer, wherever the person is by then', async () => {
     const sent = send(' refuse ')
     window.show('atlas-long')
@@ -424,19 +352,7 @@ describe('a message', () => {
     },
   )
 
-  it('sent before a reply began that somebody else has asked for goes out after it', async () => {
-    world.network.command('message', { session: 'atlas-short', text: 'long 4000 100' })
-    await pass(500)
-    const sent = send('mine', { followsReply: true })
-    await pass(1000)
-    const turns = window.chat.chatView(window.target).transcript.visibleMessages.value
-    expect(turns.at(-1)).toMatchObject({ role: 'assistant', isWaiting: true })
-    await pass(60_000)
-    expect(sent.result).toEqual({ ok: true, messageSent: true })
-    expect(shown().slice(4)).toEqual(['mine', '> mine'])
-  })
-
-  it('sent in the same instant as one from another window goes out after that', async () => {
+  it('sent in the same instant as one from another window comes back, and says why', async () => {
     const other = openWindow(world.network, botIds.atlas)
     await pass(1000)
     other.show('atlas-short')
@@ -444,16 +360,9 @@ describe('a message', () => {
     const { target } = other
     void other.chat.sendMessage('theirs', undefined, { target, composerScope: `${target.botId}:left` })
     const sent = send('ours')
-    const next = send('next', { followsReply: true })
     await pass(20_000)
-    expect(stored().flatMap(({ role, text }) => (role === 'user' && text) || [])).toEqual([
-      'question 1',
-      'theirs',
-      'ours',
-      'next',
-    ])
-    expect([sent.result?.ok, next.result?.ok, givenBack()]).toEqual([true, true, undefined])
-    expect(shown().slice(2)).toEqual(['theirs', '> theirs', 'ours', '> ours', 'next', '> next'])
+    expect(sent.result).toMatchObject({ stage: 'startup', errorCode: 'session_runtime.session_busy' })
+    expect([givenBack(), shown().slice(2)]).toEqual(['ours', ['theirs', '> theirs']])
   })
 
   it('comes back when its chat is deleted in another window', async () => {
@@ -528,10 +437,41 @@ describe('a stop', () => {
     const sent = send('silence')
     await pass(500)
     stop()
-    expect(window.chat.isChatViewStopping(window.target)).toBe(true)
+    expect([window.chat.isChatViewStopping(window.target), givenBack()]).toEqual([true, 'silence'])
     await pass(1000)
     expect(sent.result).toMatchObject({ ok: false, stage: 'startup', error: '', restoreInput: 'silence' })
     expect([shown(), givenBack()]).toEqual([FIRST, 'silence'])
+    expect(window.chat.isChatViewStopping(window.target)).toBe(false)
+  })
+
+  it('that comes too late leaves the message in its chat alone', async () => {
+    world.network.holdBack = () => 1000
+    const onStoppedTooLate = vi.fn()
+    const sent = send('plain', { onStoppedTooLate })
+    await pass(900)
+    stop()
+    expect(givenBack()).toBe('plain')
+    while (!sent.result) {
+      expect([window.chat.isChatViewStopping(window.target), onStoppedTooLate.mock.calls]).toEqual([true, []])
+      await pass(100)
+    }
+    expect(onStoppedTooLate).toHaveBeenCalledOnce()
+    expect([givenBack(), shown()[2]]).toEqual([undefined, 'plain'])
+  })
+
+  it('takes skills and agent along when it undoes the chat', async () => {
+    window.show(null)
+    send('silence', { requestedSkills: [{ name: 'release-notes' }] })
+    await pass(1000)
+    stop()
+    const composerScope = `${botIds.atlas}:left`
+    const [returned] = window.chat.returnedInputsFor(window.target, composerScope)
+    window.chat.takeUnsentInput(returned!.id)
+    await pass(5000)
+    expect(window.target.sessionId).toBeNull()
+    expect(window.chat.returnedInputsFor(window.target, composerScope)).toMatchObject([
+      { restoreInput: '', restoreRequestedSkills: [{ name: 'release-notes' }] },
+    ])
   })
 
   it('leaves a new chat in which more was written since', async () => {

@@ -1,13 +1,14 @@
 /** Finds out what became of a message whose run ended without a reply. */
 import { cloneRequestedSkills } from '../../chat-list.normalize'
 import type { SessionActions } from '../sessions/session-actions'
-import type { StartupSendFailures } from './startup-send-failures'
+import type { ReturnReason, UnsentInputs } from './unsent-inputs'
 import { PAGE_SIZE } from '../transcript/transcript-paging'
 import type { TranscriptRouting } from '../transcript/transcript-routing'
 import type {
   ChatAssistantTurn,
   ChatUserTurn,
   ChatViewTarget,
+  ExternalAgentInput,
   OutgoingAttachment,
   RequestedSkill,
   SendMessageOptions,
@@ -37,7 +38,10 @@ export interface StoppedSend extends Exchange {
   text: string
   attachments?: OutgoingAttachment[]
   requestedSkills: RequestedSkill[]
+  agent?: ExternalAgentInput
   options: SendMessageOptions
+  /** The text went back in the moment of the stop. */
+  isBack: boolean
 }
 
 export interface StopOutcomeDeps {
@@ -46,7 +50,7 @@ export interface StopOutcomeDeps {
   actions: Pick<SessionActions, 'cleanupFailedDeferredSession'>
   /** Whether the session holds anything else: a run, queued messages or stored turns. */
   isSessionInUse: (botId: string, sessionId: string) => Promise<boolean>
-  startupFailures: Pick<StartupSendFailures, 'remember'>
+  unsentInputs: Pick<UnsentInputs, 'isWaiting' | 'remember' | 'take'>
 }
 
 /**
@@ -61,7 +65,10 @@ export async function settleStoppedSend(
   if (!sessionId) return undoStoppedSend(deps, send)
   await deps.views.refreshCurrentSession(botId, sessionId)
   const dropped = await findDropped(deps, send)
-  if (!dropped) return undefined
+  if (!dropped) {
+    dropCopy(deps, send)
+    return undefined
+  }
   return undoStoppedSend(deps, { ...send, revealedFirstSend: send.revealedFirstSend && dropped.isChatEmpty })
 }
 
@@ -93,37 +100,52 @@ export async function undoStoppedSend(deps: StopOutcomeDeps, send: StoppedSend):
   }
   // Delete the session that was created for the message, unless something else was written there since.
   const isChatUndone = revealedFirstSend && !(await deps.isSessionInUse(botId, sessionId).catch(() => true))
-  if (isChatUndone) await deps.actions.cleanupFailedDeferredSession(botId, sessionId, composerScope)
   if (!send.isSameUser()) return { ok: false, stage: 'startup', error: '' }
+  if (isChatUndone) void deps.actions.cleanupFailedDeferredSession(botId, sessionId, composerScope)
   options.onTurnAppendAborted?.()
   return giveBackInput(deps, send, { error: '' }, isChatUndone ? '' : sessionId)
 }
 
-type Described = Pick<SendMessageResult, 'error' | 'errorCode' | 'requestId' | 'traceId'>
-
-/** The result of a send that never began. Its input is kept until the composer that wrote it takes it back. */
+/**
+ * The result of a send that never began. Its input is kept until the composer that wrote it takes it back. A stopped
+ * text is there already; if its chat was undone, the choices that went with the chat follow.
+ */
 export function giveBackInput(
-  { startupFailures }: Pick<StopOutcomeDeps, 'startupFailures'>,
+  { unsentInputs }: Pick<StopOutcomeDeps, 'unsentInputs'>,
   send: StoppedSend,
-  failure: Described,
+  reason: ReturnReason,
   sessionId: string,
 ): SendMessageResult {
-  const { invocationId: id, writtenAt, botId, composerScope, options } = send
+  const { invocationId: id, writtenAt, botId, composerScope, options, isBack } = send
   const input = restorableInput(send)
+  const { restoreRequestedSkills, restoreAgent } = input
+  const place = { id, writtenAt, botId, sessionId, composerScope }
   const isInputRemembered = options.restoreDraftOnFailure !== false
-  if (isInputRemembered) {
-    const { error = '', ...details } = failure
-    startupFailures.remember({ id, writtenAt, botId, sessionId, composerScope, error, ...details, ...input })
+  if (isInputRemembered && !isBack) unsentInputs.remember({ ...place, ...reason, ...input })
+  else if (isBack && !sessionId && !unsentInputs.isWaiting(id)) {
+    unsentInputs.remember({ ...place, ...reason, restoreInput: '', restoreRequestedSkills, restoreAgent })
   }
-  return { ok: false, stage: 'startup', ...failure, ...input, composerScope, isInputRemembered }
+  return { ok: false, stage: 'startup', ...reason, ...input, composerScope, isInputRemembered }
+}
+
+/** The server has kept a stopped message, so the copy that went back to the composer is one too many. */
+export function dropCopy(
+  { unsentInputs }: Pick<StopOutcomeDeps, 'unsentInputs'>,
+  { isBack, invocationId, options }: StoppedSend,
+) {
+  if (!isBack) return
+  unsentInputs.take(invocationId)
+  options.onStoppedTooLate?.()
 }
 
 export const restorableInput = ({
   text,
   attachments,
   requestedSkills,
-}: Pick<StoppedSend, 'text' | 'attachments' | 'requestedSkills'>) => ({
+  agent,
+}: Pick<StoppedSend, 'text' | 'attachments' | 'requestedSkills' | 'agent'>) => ({
   restoreInput: text,
   restoreAttachments: attachments,
   restoreRequestedSkills: cloneRequestedSkills(requestedSkills),
+  restoreAgent: agent,
 })

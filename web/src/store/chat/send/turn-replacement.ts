@@ -136,7 +136,7 @@ export function createTurnReplacement(
       const composerScope = `${botId}:${chat.viewId}`
       const input = { id: invocation_id, botId, sessionId, composerScope, restoreInput: newText }
       const writtenAt = Date.now()
-      deps.startupFailures.keep(input)
+      deps.unsentInputs.keep(input)
       const result = await replace({
         botId,
         sessionId,
@@ -158,8 +158,8 @@ export function createTurnReplacement(
       // Don't reopen the editor of a turn that is no longer the latest.
       const isTurnGone = result.errorCode?.startsWith('session_runtime.turn_') ?? false
       const isInputRemembered = stage === 'startup' && (isTurnGone || !options.reopenEditor?.())
-      if (isInputRemembered) deps.startupFailures.remember({ ...input, ...ids, writtenAt, error })
-      else deps.startupFailures.release(invocation_id)
+      if (isInputRemembered) deps.unsentInputs.remember({ ...input, ...ids, writtenAt, error })
+      else deps.unsentInputs.release(invocation_id)
       return ok ? result : { ...result, restoreInput: newText, isInputRemembered }
     },
   }

@@ -125,27 +125,13 @@ describe('a message without an answer', () => {
     expect(composers.receipts).toMatchObject([{ text: 'refuse', sessionId: CHAT }])
   })
 
-  it('can be stopped, and what waits for it comes back as well', async () => {
+  it('can be stopped', async () => {
     await goOffline()
     void send('one')
     expect(window.chat.isChatViewStreaming(window.target)).toBe(true)
-    void send('two')
     stop()
     await pass(100)
-    expect(returned()).toEqual([
-      ['one', ''],
-      ['two', ''],
-    ])
-  })
-
-  it('is not taken back by a stop once it has left the window', async () => {
-    world.network.holdBack = () => 5000
-    void send('plain')
-    await pass(4000)
-    stop()
-    await pass(60_000)
-    expect(timesStored('plain')).toBe(1)
-    expect(returned()).toEqual([])
+    expect(returned()).toEqual([['one', '']])
   })
 
   it('keeps the chat that it may have begun', async () => {

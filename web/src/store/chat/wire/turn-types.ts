@@ -118,8 +118,6 @@ export interface ChatAssistantTurn extends ChatTurnBase {
   role: 'assistant'
   /** In ascending order of their ids. */
   messages: UIMessage[]
-  /** The message of this reply goes out after an earlier one. */
-  isWaiting?: boolean
   runtimeForkable?: boolean
   externalMessageId?: string
 }

@@ -56,9 +56,9 @@ describe('what is meant', () => {
       { kind: 'enqueue', mode: 'follow-up', text: 'And then?' },
     ],
     [
-      'another message, before the last one has its answer',
+      'a wait, before the last message has its answer',
       { text: 'And then?', streaming: true, unacknowledged: true },
-      { kind: 'send', text: 'And then?', goal: false },
+      { kind: 'waiting' },
     ],
     [
       'more for now',
@@ -102,7 +102,6 @@ it.each<[Partial<ComposerActionInput>, string]>([
   ],
   [{ text: 'Hi', queuePending: true, streaming: true }, 'common.loading'],
   [{ text: 'Hi', queuePending: true }, 'common.loading'],
-  [{ text: '/queue Hi', unacknowledged: true, streaming: true }, 'common.loading'],
   [
     { text: '/goal', localCommand: 'goal', goalBlocked: true, hasFiles: true },
     'errors.runtime_control.goal_requires_default_mode',
@@ -171,5 +170,6 @@ it('stops by the button alone, and does nothing that is blocked', async () => {
 it('keeps the button from fading while a mode is saved', () => {
   const saving = composerActionPresentation(resolve({ text: 'Hi', configPending: 'mode' }))
   expect(saving).toMatchObject({ visible: true, disabled: true, preserveOpacity: true, icon: 'send' })
-  expect(composerActionPresentation(resolve({ stopping: true }))).toMatchObject({ busy: true, icon: 'busy' })
+  for (const state of [{ stopping: true }, { text: 'Hi', loadingMessages: true }])
+    expect(composerActionPresentation(resolve(state))).toMatchObject({ busy: true, icon: 'busy' })
 })

@@ -15,9 +15,9 @@ export interface ComposerActionInput {
   goalDraft: boolean
 
   streaming: boolean
-  /** The server has not confirmed the last message yet, so it has no queue for the next one. */
+  /** The server has not confirmed the last message yet. */
   unacknowledged: boolean
-  /** The first message of a new chat is on its way, and not shown yet. */
+  /** The files of a message are being read. */
   awaitingFirstSend: boolean
   stopping: boolean
   queuePending: boolean
@@ -101,12 +101,13 @@ function resolveIntent(input: ComposerActionInput): Intent {
   const text = input.text.trim()
   if (input.awaitingFirstSend || input.stopping) return { kind: 'waiting' }
   if (!text && !input.hasFiles && !input.hasSkills) return { kind: input.streaming ? 'stop' : 'idle' }
+  if (input.unacknowledged) return { kind: 'waiting' }
   if (input.localCommand) return { kind: 'local-command', id: input.localCommand, text }
   const command = namedCommand(text, input.runtimeCommands)
   if (command && command.kind !== 'turn') return { kind: 'runtime-command', command }
   const queued = parseSessionQueueCommand(text, input.runtimeCommands)
   if (queued) return { kind: 'enqueue', ...queued }
-  if (input.streaming && !input.unacknowledged) return { kind: 'enqueue', mode: 'follow-up', text }
+  if (input.streaming) return { kind: 'enqueue', mode: 'follow-up', text }
   return { kind: 'send', text, goal: isGoal(input) }
 }
 
@@ -143,7 +144,7 @@ function whyNotQueued(
   if (namedCommand(text, input.runtimeCommands) || mayBeCommand || isGoal(input)) {
     return 'errors.session_runtime.session_busy'
   }
-  return input.queuePending || input.unacknowledged ? 'common.loading' : undefined
+  return input.queuePending ? 'common.loading' : undefined
 }
 
 const setsGoal = (input: ComposerActionInput) => isGoal(input) || GOAL_COMMAND.test(input.text)
@@ -190,11 +191,13 @@ export interface ComposerActionPresentation {
 
 export function composerActionPresentation(action: ComposerAction): ComposerActionPresentation {
   const { kind, blockedReason } = action
+  // Otherwise nobody sees why Enter does nothing.
+  const isBusy = kind === 'waiting' || blockedReason === 'common.loading'
   return {
     visible: kind !== 'idle',
     disabled: !!blockedReason || kind === 'waiting' || kind === 'idle',
-    busy: kind === 'waiting',
-    icon: kind === 'waiting' ? 'busy' : kind === 'stop' ? 'stop' : 'send',
+    busy: isBusy,
+    icon: isBusy ? 'busy' : kind === 'stop' ? 'stop' : 'send',
     labelKey: labelKeyOf(action),
     preserveOpacity: blockedReason === 'chat.composer.modeChanging',
   }

@@ -73,11 +73,8 @@ it('draws nothing again but the words that arrive', async () => {
 })
 
 it('shows what a reply is about before its first words, and nothing of one that ended without any', async () => {
-  const turn = reply([], { streaming: true, isWaiting: true })
+  const turn = reply([], { streaming: true })
   const item = await show(turn)
-  expect(item.text()).not.toContain('Working on your request')
-  Object.assign(turn, { isWaiting: false })
-  await nextTick()
   expect(item.text()).toContain('Working on your request')
 
   const status = (name: string, args = {}): UIMessage => ({ id: 0, type: 'status', name, args })

@@ -47,7 +47,7 @@ export function useAgentChoice({ pane, composer, agent, defaultAgent, isConfigPe
       !pane.loadingMessages &&
       !pane.streaming &&
       !pane.creatingSession &&
-      !composer.isAwaitingFirstSend &&
+      !composer.isReadingFiles &&
       !agent.agentChanging &&
       !isConfigPending() &&
       pane.messages.length === 0,

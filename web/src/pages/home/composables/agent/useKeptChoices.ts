@@ -2,6 +2,7 @@
 import { computed, onWatcherCleanup, proxyRefs, shallowRef, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useChatStore } from '@/store/chat-list'
+import { normalizeRequestedSkills } from '@/store/chat-list.normalize'
 import { windowId } from '@/utils/window-identity'
 import { workspaceTargetFromSessionMetadata } from '@/utils/workspace-target'
 import { type ComposerChoices, keepChoices, readChoices, takeOverChoices } from '../composer/kept-choices'
@@ -57,7 +58,7 @@ export function useKeptChoices({ pane, composer, agent, place }: KeptChoicesDeps
   function restore(choices: ComposerChoices) {
     if (choices.sessionId === sessionId()) {
       if (!choices.sessionId) restoreAgent(choices.agent)
-      const { model, computer } = choices
+      const { model, computer, skills = [] } = choices
       if (model) {
         const { pairModelId, pairEffort, pairSource } = chat.chatView(pane.target)
         pairModelId.value = model.id
@@ -65,12 +66,15 @@ export function useKeptChoices({ pane, composer, agent, place }: KeptChoicesDeps
         pairSource.value = 'user'
       }
       if (computer) chat.setWorkspaceTargetSelection(pane.target, computer.target_id, computer, 'user')
+      composer.skills = normalizeRequestedSkills([...composer.skills, ...skills])
     }
   }
 
   async function restoreFiles({ files: names = [], filesKey: key = '' }: ComposerChoices) {
     const { attachments, scope } = composer
-    if (names.length === 0 || attachments.pendingFiles.length > 0) return
+    // They are there already, unless the page was loaded anew.
+    const here = new Set(attachments.pendingFiles.map(({ name }) => name))
+    if (names.every((name) => here.has(name))) return
     const files = await readKeptFiles(key)
     if (scope !== composer.scope) return
     if (files.length > 0) attachments.addFiles(files)
@@ -104,8 +108,7 @@ export function useKeptChoices({ pane, composer, agent, place }: KeptChoicesDeps
       ? (snapshot ?? { target_id: targetId })
       : undefined
   })
-  // The files of a message on its way don't count: they go with it, or come back.
-  const files = computed(() => (composer.isAwaitingFirstSend ? [] : composer.attachments.attachedFiles))
+  const files = computed(() => composer.attachments.pendingFiles)
   const filesKey = () => `${windowId()}:${composer.scope}`
   watch(
     () => (left.value === null ? files.value : undefined),
@@ -127,6 +130,7 @@ export function useKeptChoices({ pane, composer, agent, place }: KeptChoicesDeps
             agent: currentAgent(),
             model: model.value,
             computer: computer.value,
+            skills: composer.skills,
             files: files.value.map(({ name }) => name),
             filesKey: files.value.length > 0 ? filesKey() : undefined,
           }

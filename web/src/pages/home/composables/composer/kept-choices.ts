@@ -3,7 +3,7 @@
  * restart. Windows number their tabs alike, so each record names its window.
  */
 import type { Draft } from '@/store/chat/input-drafts'
-import type { ExternalAgentInput, WorkspaceTargetSummary } from '@/store/chat/types'
+import type { ExternalAgentInput, RequestedSkill, WorkspaceTargetSummary } from '@/store/chat/types'
 import { keepValue, keptValues, readKeptValue } from '@/utils/kept-values'
 import { asList, asRecord, asText, isSameJson, parseJson } from '@/utils/records'
 import { safeLocalGet, safeLocalRemove } from '@/utils/safe-storage'
@@ -21,6 +21,7 @@ export interface ComposerChoices {
   /** Only for a new chat that the bot itself answers. */
   model?: { id: string; effort: string }
   computer?: WorkspaceTargetSummary
+  skills?: readonly RequestedSkill[]
   /** The names of the attached files. */
   files?: readonly string[]
   /** Where their content is stored. */
@@ -37,8 +38,8 @@ const read = (name: string) => readKeptValue(name) as KeptChoices | undefined
 
 /** Stores the choices of a composer, in place of its earlier ones. */
 export function keepChoices(scope: string, choices: ComposerChoices) {
-  const { agent, model, computer, files } = choices
-  const isChosen = agent !== undefined || !!model || !!computer || !!files?.length
+  const { agent, model, computer, skills, files } = choices
+  const isChosen = agent !== undefined || !!model || !!computer || !!skills?.length || !!files?.length
   const own = isChosen ? { ...choices, scope, windowId: windowId() } : undefined
   if (!isSameJson(read(nameOf(scope)), own)) keepValue(nameOf(scope), own)
 }

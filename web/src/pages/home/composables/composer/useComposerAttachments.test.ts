@@ -70,12 +70,12 @@ it('has dropped the last file as soon as it is removed', () => {
 
 it('puts the files of a failed send back as they were, before newer ones and only once', async () => {
   paste('a'.repeat(2000))
-  attachments.addFiles([file('stayed.txt')])
-  const sent = await attachments.readForSend(attachments.pendingFiles)
-  attachments.removeAttachment(0)
+  const sent = await attachments.readForSend()
+  attachments.clear()
   attachments.addFiles([file('newer.txt')])
   attachments.restoreAttachments(sent)
-  expect(names()).toEqual(['pasted-text.txt', 'stayed.txt', 'newer.txt'])
+  attachments.restoreAttachments(sent)
+  expect(names()).toEqual(['pasted-text.txt', 'newer.txt'])
   expect(attachments.pendingPreviews[0]!.isPasted).toBe(true)
 })
 

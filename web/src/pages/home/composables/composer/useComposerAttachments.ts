@@ -47,6 +47,8 @@ const countLines = (text: string) => text.split('\n').length
 export type ComposerAttachments = ReturnType<typeof useComposerAttachments>
 
 const pastedTexts = new WeakMap<File, string>()
+/** The files behind the attachments of sent messages, so that one that comes back is as it was. */
+const sentFiles = new WeakMap<OutgoingAttachment, File>()
 /** The files of each composer. They are kept here with its text, since a pane ends with each change of bot. */
 const filesByComposer = new Map<string, ShallowRef<readonly File[]>>()
 
@@ -59,10 +61,6 @@ function filesOf(scope: string) {
 export function useComposerAttachments(scope = '') {
   const pendingFiles = filesOf(scope)
   const details = shallowReactive(new Map<File, FileDetails>())
-  /** The content with which each file was sent, to recognise it when a failed send brings it back. */
-  const sentAs = new WeakMap<File, string>()
-  const returnedAs = shallowReactive(new WeakMap<File, OutgoingAttachment>())
-  let lastSent: readonly File[] = []
   let lastKey = 0
 
   function describe(file: File) {
@@ -91,11 +89,7 @@ export function useComposerAttachments(scope = '') {
     for (const file of files) if (!details.has(file)) describe(file)
   }
   watch(pendingFiles, keepDetailsOf, { flush: 'sync', immediate: true })
-  onScopeDispose(() => {
-    keepDetailsOf([])
-    // Files that a failed send brought back are stored on the device, and return from there.
-    pendingFiles.value = pendingFiles.value.filter((file) => !returnedAs.has(file))
-  })
+  onScopeDispose(() => keepDetailsOf([]))
 
   const pendingPreviews = computed(() =>
     pendingFiles.value.map((file, i): PendingAttachmentPreview => {
@@ -151,10 +145,6 @@ export function useComposerAttachments(scope = '') {
 
   return proxyRefs({
     pendingFiles,
-    /** The pending files that a failed send brought back. */
-    returnedAttachments: computed(() => pendingFiles.value.flatMap((file) => returnedAs.get(file) ?? [])),
-    /** The files that the user has attached. Those of a failed send are stored with its text. */
-    attachedFiles: computed(() => pendingFiles.value.filter((file) => !returnedAs.has(file))),
     pendingPreviews,
     composerPreviewItems,
     composerPreviewIndex,
@@ -168,9 +158,6 @@ export function useComposerAttachments(scope = '') {
     removeAttachment(index: number) {
       pendingFiles.value = pendingFiles.value.filter((_, i) => i !== index)
     },
-    removeFiles(files: readonly File[]) {
-      pendingFiles.value = pendingFiles.value.filter((file) => !files.includes(file))
-    },
     handleFileInputChange({ target }: Event) {
       const input = target as HTMLInputElement
       addFiles(input.files ?? [])
@@ -178,34 +165,21 @@ export function useComposerAttachments(scope = '') {
       input.value = ''
     },
 
-    /** Reads the files of a send; fails when one of them can't be read. */
-    readForSend(files: readonly File[]): Promise<OutgoingAttachment[]> {
-      lastSent = files
-      return Promise.all(
-        files.map(async (file) => {
+    /** Reads the files for a message; fails when one of them can't be read. */
+    readForSend: (): Promise<OutgoingAttachment[]> =>
+      Promise.all(
+        pendingFiles.value.map(async (file) => {
           const attachment = await fileToAttachment(file)
-          sentAs.set(file, attachment.base64)
+          sentFiles.set(attachment, file)
           return attachment
         }),
-      )
-    },
-    /** Puts the files of a failed send back, in front of newer ones. */
+      ),
+    /** Puts the files of a message that came back in front of newer ones. */
     restoreAttachments(attachments: readonly OutgoingAttachment[]) {
-      const originals = new Set(lastSent)
-      const files = attachments.flatMap((attachment) => {
-        const original = [...originals].find(
-          (file) => file.name === attachment.name && sentAs.get(file) === attachment.base64,
-        )
-        if (original) originals.delete(original)
-        const file = original ?? attachmentToFile(attachment)
-        if (file) returnedAs.set(file, attachment)
-        return file ?? []
-      })
-      // A file that is still in the list isn't added twice.
+      const files = attachments.flatMap((sent) => sentFiles.get(sent) ?? attachmentToFile(sent) ?? [])
       pendingFiles.value = [...new Set([...files, ...pendingFiles.value])]
     },
     clear() {
-      lastSent = []
       pendingFiles.value = []
     },
   })

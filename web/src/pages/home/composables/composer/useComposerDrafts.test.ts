@@ -4,7 +4,6 @@ import { effectScope, ref } from 'vue'
 import { clearKeptValues } from '@/utils/kept-values'
 import { keepChoices, readChoices } from './kept-choices'
 import { useComposerDrafts } from './useComposerDrafts'
-import { withTextsReturned } from './useReturnedInputs'
 
 const windows = vi.hoisted(() => ({ current: '', open: new Set<string>() }))
 vi.mock('@/utils/window-identity', () => ({
@@ -150,30 +149,4 @@ it('takes over what an earlier version has left in local storage', async () => {
   expect(localStorage.length).toBe(0)
   localStorage.setItem('chat-input-drafts', '["broken"')
   expect(await textOnOpening()).toBe('From before')
-})
-
-describe('a returned text', () => {
-  const written = (restoreInput: string, writtenAt = 1) => ({ restoreInput, writtenAt })
-
-  it.each([
-    ['Lost', '', 'Lost'],
-    ['Lost', ' \n', 'Lost'],
-    ['Lost', 'Newer', 'Lost\n\nNewer'],
-    ['Lost', 'Lost ', 'Lost'],
-    ['Lost', 'Lost\n\nNewer', 'Lost\n\nNewer'],
-    ['/goal Ship it', 'Ship it', '/goal Ship it'],
-    ['/goal Ship it', 'Ship it\n\nNewer', '/goal Ship it\n\nNewer'],
-    ['', 'Newer', 'Newer'],
-  ])('%j goes before %j', (lost, typed, together) => {
-    expect(withTextsReturned(typed, [], [written(lost)]).text).toBe(together)
-  })
-
-  it('takes its place among those that came back before it, unless they were changed', () => {
-    const earlier = [written('one', 1), written('three', 3)]
-    const added = [written('two', 2)]
-    expect(withTextsReturned('one\n\nthree\n\ntyped', earlier, added).text).toBe(
-      'one\n\ntwo\n\nthree\n\ntyped',
-    )
-    expect(withTextsReturned('one\n\nthree more', earlier, added).text).toBe('two\n\none\n\nthree more')
-  })
 })

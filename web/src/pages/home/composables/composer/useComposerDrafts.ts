@@ -51,8 +51,6 @@ export function useComposerDrafts({
   function adopt(draft: Draft): boolean {
     if (!isOfThisTab(draft) && hasOpenTab(draft)) return false
     const [held, { text }] = [inputText.value, draft]
-    // The first message of a new chat is both a draft and an unsent input, and may be back already.
-    if (held.trim() === text.trim()) return true
     // What two windows wrote for a new chat are two messages.
     const belongsTogether = isOfThisTab(draft) && (sessionId() !== '' || holdsReturnedInput())
     if (held && !belongsTogether) return false

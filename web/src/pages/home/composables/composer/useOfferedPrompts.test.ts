@@ -28,7 +28,6 @@ function openPane(typed = '') {
     prompts = useOfferedPrompts({
       pane: pane as ChatPane,
       text,
-      isAwaitingFirstSend: () => false,
       focus: async () => {},
     })
     return () => null

@@ -8,7 +8,6 @@ import type { ComposerPreview } from './useComposerPreview'
 export interface OfferedPromptsDeps {
   pane: ChatPane
   text: Ref<string>
-  isAwaitingFirstSend: () => boolean
   focus: () => Promise<void>
 }
 
@@ -34,7 +33,7 @@ function useReplaceDraftConfirm() {
   return proxyRefs({ open: computed(() => !!resolveOpen.value), ask, answer })
 }
 
-export function useOfferedPrompts({ pane, text, isAwaitingFirstSend, focus }: OfferedPromptsDeps) {
+export function useOfferedPrompts({ pane, text, focus }: OfferedPromptsDeps) {
   const replaceDraftConfirm = useReplaceDraftConfirm()
   const { lastPrefilled } = useComposerPrefillConsumer({
     botId: () => pane.botId,
@@ -52,7 +51,7 @@ export function useOfferedPrompts({ pane, text, isAwaitingFirstSend, focus }: Of
 
   const composerPreview = shallowRef<ComposerPreview | null>(null)
   const composerReplaceable = computed(
-    () => pane.isWelcome && !isAwaitingFirstSend() && ['', lastPrefilled.value].includes(text.value),
+    () => pane.isWelcome && !pane.firstSend && ['', lastPrefilled.value].includes(text.value),
   )
 
   return proxyRefs({

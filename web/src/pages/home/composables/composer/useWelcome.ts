@@ -21,7 +21,7 @@ export function useWelcome({ pane, composer, folderName }: WelcomeDeps) {
   const welcomeGreetingIndex = ref(pickWelcomeGreetingIndex())
   /** A refused first message counts too, although its chat had a session for a moment. */
   const isFirstMessageHere = () =>
-    composer.isAwaitingFirstSend || chat.returnedInputsFor(pane.target, composer.scope).length > 0
+    composer.holdsReturnedInput || chat.returnedInputsFor(pane.target, composer.scope).length > 0
   watch([() => pane.isWelcome, () => pane.botId, () => pane.session?.id], () => {
     // The greeting only changes with the chat, and not when a refused message comes back.
     if (pane.isWelcome && !isFirstMessageHere()) welcomeGreetingIndex.value = pickWelcomeGreetingIndex()
