@@ -180,8 +180,8 @@ export function createUnsentInputs({ device, isWriterOpen, unansweredMessage }: 
       const open = await device.openWindowIds()
       const isLeft = (input: StoredInput) => input.windowId === device.windowId() || !open.has(input.windowId)
       const left = await Promise.all(
-        unknown.filter(isLeft).map(async ({ hasAttachments, windowId: _, ...input }) => {
-          const attachments = hasAttachments ? asList(await device.readAttachments(input.id)) : []
+        unknown.filter(isLeft).map(async (input) => {
+          const attachments = input.hasAttachments ? asList(await device.readAttachments(input.id)) : []
           return returned({ ...input, restoreAttachments: attachments as OutgoingAttachment[] })
         }),
       )

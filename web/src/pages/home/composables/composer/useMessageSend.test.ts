@@ -10,13 +10,19 @@ vi.mock('vue-i18n', async (original) => ({
   useI18n: () => ({ t: (key: string) => key }),
 }))
 
+type Send = (
+  text: string,
+  files: OutgoingAttachment[],
+  options: SendMessageOptions,
+) => Promise<{ ok: boolean }>
+
 const FILE = new File(['1,2'], 'sales.csv')
 const READ: OutgoingAttachment[] = [{ type: 'file', name: 'sales.csv', mime: 'text/csv', base64: 'MSwy' }]
 
 function createScene({ isReadable = true } = {}) {
   const chat = {
     currentBotId: 'mira' as string | null,
-    sendMessage: vi.fn(async (..._: [string, OutgoingAttachment[], SendMessageOptions]) => ({ ok: true })),
+    sendMessage: vi.fn<Send>(async () => ({ ok: true })),
   }
   store.chat = chat
   const target: ChatViewTarget = { botId: 'mira', sessionId: 'sales', viewId: 'tab' }
