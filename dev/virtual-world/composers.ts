@@ -1,4 +1,4 @@
-import { effectScope, onWatcherCleanup, type Ref, ref, watch } from 'vue'
+import { effectScope, onWatcherCleanup, watch } from 'vue'
 import { useReturnedInputs } from '@/pages/home/composables/composer/useReturnedInputs'
 import type { ChatViewTarget } from '@/store/chat/types'
 import type { ChatWindow } from './window'
@@ -14,14 +14,9 @@ export interface Receipt {
 /** Gives each tab of the selected bot a composer that takes returned texts as the page's own does. */
 export function openComposers(window: ChatWindow) {
   const receipts: Receipt[] = []
-  /** The text that each composer held when another one came back. */
-  const texts: string[] = []
-  const fields = new Map<string, Ref<string>>()
 
   function openComposer(botId: string, viewId: string) {
     const scope = `${botId}:${viewId}`
-    const text = ref('')
-    fields.set(scope, text)
     const target = (): ChatViewTarget => window.targetOf(viewId)
     useReturnedInputs({
       chat: window.chat,
@@ -30,8 +25,6 @@ export function openComposers(window: ChatWindow) {
       isShown: () => window.selection.currentBotId.value === botId && window.tabs.value.includes(viewId),
       attention: () => window.target.viewId === viewId,
       takeBack({ restoreInput, error }) {
-        text.value = [restoreInput, text.value].filter(Boolean).join('\n\n')
-        texts.push(text.value)
         if (restoreInput) receipts.push({ text: restoreInput, sessionId: target().sessionId ?? '', error })
       },
     })
@@ -48,13 +41,5 @@ export function openComposers(window: ChatWindow) {
       { immediate: true },
     ),
   )
-  return {
-    receipts,
-    texts,
-    /** Empties a composer, as every send does. */
-    empty({ botId, viewId }: ChatViewTarget) {
-      const field = fields.get(`${botId}:${viewId}`)
-      if (field) field.value = ''
-    },
-  }
+  return { receipts }
 }

@@ -59,10 +59,6 @@ export class Person {
     return [...this.#keptInPlace, ...this.#composers.flatMap(({ receipts }) => receipts)]
   }
 
-  get composerTexts() {
-    return this.#composers.flatMap(({ texts }) => texts)
-  }
-
   get target() {
     return this.window.target
   }
@@ -116,7 +112,6 @@ export class Person {
     const entry: Typed = { text, sessionId: target.sessionId }
     this.typed.push(entry)
     this.#note(`sends "${text}" to ${target.sessionId ?? 'a new chat'}`)
-    this.#composers.at(-1)!.empty(target)
     const composerScope = `${target.botId}:${target.viewId}`
     void this.#await(entry, () => chat.sendMessage(text, undefined, { target, composerScope }))
   }

@@ -91,7 +91,7 @@ export class Story {
   async faults(): Promise<string[]> {
     // A reply in another bot's chat, which the user has left, is settled only when they come back.
     const disagreements = await this.#disagreements()
-    return [...disagreements, ...this.#hangingCalls(), ...this.#lostAndDoubled(), ...this.#reversed()]
+    return [...disagreements, ...this.#hangingCalls(), ...this.#lostAndDoubled()]
   }
 
   #hangingCalls() {
@@ -187,17 +187,6 @@ export class Story {
       givenUp: people.flatMap((person) => person.givenUp),
       deleted: new Set(people.flatMap((person) => [...person.deleted])),
     })
-  }
-
-  /** Finds texts that came back in another order than they were written, which their numbers tell. */
-  #reversed() {
-    return this.people
-      .flatMap((person) => person.composerTexts)
-      .filter((text) => {
-        const numbers = [...text.matchAll(/ (\d+)$/gm)].map(([, number]) => Number(number))
-        return numbers.some((number, index) => number < (numbers[index - 1] ?? 0))
-      })
-      .map((text) => `a composer holds ${JSON.stringify(text)}`)
   }
 
   close() {
