@@ -47,6 +47,16 @@ it('lets no link change a plan, and undoes a scheduled change on a click', async
   expect(seen.changes).toEqual([expect.stringContaining('scheduled-change:cancel')])
 })
 
+it('subscribes by a link after the plan known from the last visit has ended', async () => {
+  const page = await openWorkspace({ path: '/plans' })
+  await button(plan(page, 'Pro'), 'Upgrade').waitFor()
+  // What is known is saved after a second.
+  await page.waitForTimeout(2000)
+  await control('books', { situation: 'free' })
+  await goTo(page, '/plans?plan=go-monthly')
+  await button(page.getByRole('dialog'), /^Continue to payment · \$20/).click({ trial: true })
+})
+
 it('shows a member the figures, and no control that the server would refuse', async () => {
   await control('books', { situation: 'past-due', currency: 'JPY' })
   const page = await openWorkspace({

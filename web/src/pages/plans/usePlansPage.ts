@@ -1,6 +1,6 @@
 import { useQueryCache } from '@pinia/colada'
 import { toast } from '@tavro/ui'
-import { computed, onScopeDispose, ref, shallowRef, watch, watchPostEffect } from 'vue'
+import { computed, onMounted, onScopeDispose, ref, shallowRef, watch, watchPostEffect } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useRoute, useRouter } from 'vue-router'
 import { invalidateTeamBillingCache } from '@/composables/api/billing/billing-cache'
@@ -92,7 +92,8 @@ export function usePlansPage() {
     const purchaseCard = requestedPlanCard(catalog.data.value?.cards ?? [], requestedPlan.value)
     if (purchaseCard) open(dialogFor(purchaseCard, situation.value), purchaseCard)
   }
-  watchPostEffect(startRequestedPurchase)
+  // Reading anew begins when the page is mounted. Until then, what is known from an earlier visit looks up to date.
+  onMounted(() => watchPostEffect(startRequestedPurchase))
 
   /** The team has subscribed meanwhile, perhaps in another window: the purchase becomes a change of plan. */
   async function onCheckoutConflict(card: StorefrontCard) {
