@@ -82,24 +82,3 @@ it.each([
   expect(cachedList()).toBeUndefined()
   expect(openPage().writes).not.toBe(writes)
 })
-
-it('keeps what was typed when its save fails after the page is left, until it has been saved', async () => {
-  const typed = { name: 'Acme two', config: { api_key: 'key' } }
-  let fail = () => {}
-  const page = openPage()
-  const failing = save(
-    page.writes,
-    'first',
-    () => new Promise((_, reject) => (fail = () => reject(new Error()))),
-  )
-  await vi.waitFor(() => expect(onServer).toHaveLength(1))
-  page.writes.keepTyped(typed)
-  page.close()
-  fail()
-  await expect(failing).rejects.toThrow()
-  const { writes } = openPage()
-  expect(writes.typed()).toEqual(typed)
-  await save(writes, 'last')
-  writes.keepTyped(typed)
-  expect(writes.typed()).toBeUndefined()
-})

@@ -9,12 +9,11 @@ import { markRaw, onScopeDispose, ref, shallowReactive } from 'vue'
 import { useRefresh } from '@/composables/api/useProviderModelCatalog'
 import { getCurrentTeamId, teamHeader } from '@/lib/api-client'
 import { onAuthSessionCleared } from '@/lib/auth-session'
-import type { ConfigValues } from './useConfigForm'
 
 type WriteKind = 'save' | 'switch' | 'delete' | 'create'
 type TeamRequest = { headers: Record<string, string>; throwOnError: true }
 
-export interface ProviderWrites<Entry, Values = ConfigValues> {
+export interface ProviderWrites<Entry> {
   /** The key of the provider's pane. A draft and the record made of it have the same one. */
   key: symbol
   /** Options for every request of a write: they name the provider's team, which may no longer be the current one. */
@@ -25,10 +24,6 @@ export interface ProviderWrites<Entry, Values = ConfigValues> {
     kind: WriteKind,
     work: (stored: Stored<Entry> | undefined) => Promise<Result>,
   ) => Promise<Result>
-  /** To be called when the form closes. Keeps its values if the latest write is still running or has failed. */
-  keepTyped: (values: Values) => void
-  /** The values that were kept. The form starts with them when it opens again. */
-  typed: () => Values | undefined
   /** A write of the switch, which shows `value` until the write has ended. */
   runSwitch: (value: boolean, work: (stored: Stored<Entry> | undefined) => Promise<unknown>) => Promise<void>
   pendingEnable: () => boolean | undefined
@@ -40,14 +35,14 @@ export interface ProviderWrites<Entry, Values = ConfigValues> {
 }
 export type Stored<Entry> = Entry & { id: string }
 
-interface Options<Entry, Values> {
+interface Options<Entry> {
   listKey: string
   /** Other entries that a write makes stale. */
   alsoStale?: string[]
   /** The same for a draft and for the record made of it. */
   draftName: (entry: Entry) => string
   /** Called in the tick in which the list changes, so that the address can follow; with no record after a deletion. */
-  onReplaced?: (writes: ProviderWrites<Entry, Values>, record: Entry | undefined) => void
+  onReplaced?: (writes: ProviderWrites<Entry>, record: Entry | undefined) => void
 }
 
 /** The queues of writes, by team, list and provider. */
@@ -57,23 +52,22 @@ const useQueues = defineStore('provider-writes', () => {
   return { queues }
 })
 
-interface Queue<Entry, Values> {
-  writes: ProviderWrites<Entry, Values>
+interface Queue<Entry> {
+  writes: ProviderWrites<Entry>
   /** The page that asked for the queue last. */
-  page?: Pick<Options<Entry, Values>, 'onReplaced'>
-  /** No write is under way or waits for another try. */
-  isSettled: () => boolean
+  page?: Pick<Options<Entry>, 'onReplaced'>
+  isIdle: () => boolean
 }
 
-export function useProviderWrites<Entry extends { id?: string }, Values = ConfigValues>({
+export function useProviderWrites<Entry extends { id?: string }>({
   listKey,
   alsoStale = [],
   draftName,
   onReplaced,
-}: Options<Entry, Values>) {
+}: Options<Entry>) {
   const cache = useQueryCache()
   const refresh = useRefresh()
-  const queues = useQueues().queues as Map<string, Queue<Entry, Values>>
+  const queues = useQueues().queues as Map<string, Queue<Entry>>
   const nameOf = (teamId: string, entry: Entry) =>
     `${teamId}/${listKey}/${entry.id ?? `draft:${draftName(entry)}`}`
   const list = () => cache.getQueryData<Entry[]>([listKey]) ?? []
@@ -84,14 +78,13 @@ export function useProviderWrites<Entry extends { id?: string }, Values = Config
       if (queue.page !== page) continue
       queue.page = undefined
       // A queue keeps the page that made it in memory.
-      if (queue.isSettled()) queues.delete(name)
+      if (queue.isIdle()) queues.delete(name)
     }
   })
 
-  function createQueue(teamId: string, first: Entry): Queue<Entry, Values> {
+  function createQueue(teamId: string, first: Entry): Queue<Entry> {
     let known = first
     let lastFailed = false
-    let typed: Values | undefined
     let tail: Promise<unknown> = Promise.resolve()
     const running = shallowReactive<WriteKind[]>([])
     const pendingEnable = ref<boolean>()
@@ -103,7 +96,7 @@ export function useProviderWrites<Entry extends { id?: string }, Values = Config
     const isRefusedDraft = () => lastFailed && !known.id
     const refreshLists = () => refresh(listKey, ...alsoStale)
 
-    const writes: ProviderWrites<Entry, Values> = {
+    const writes: ProviderWrites<Entry> = {
       key: Symbol(),
       request: { headers: teamHeader(teamId), throwOnError: true },
       isRunning: (...kinds) => running.some((kind) => kinds.includes(kind)),
@@ -114,7 +107,6 @@ export function useProviderWrites<Entry extends { id?: string }, Values = Config
           .then(async () => {
             const done = await work(stored())
             lastFailed = false
-            typed = undefined
             return done
           })
           .catch((failure: unknown) => {
@@ -130,10 +122,6 @@ export function useProviderWrites<Entry extends { id?: string }, Values = Config
         tail = result.catch(() => {})
         return result
       },
-      keepTyped(values) {
-        if (running.length > 0 || lastFailed) typed = values
-      },
-      typed: () => typed,
       async runSwitch(value, work) {
         pendingEnable.value = value
         try {
@@ -174,14 +162,14 @@ export function useProviderWrites<Entry extends { id?: string }, Values = Config
       },
       leave: () => void tail.then(() => isRefusedDraft() && refreshLists()),
     }
-    const queue: Queue<Entry, Values> = {
+    const queue: Queue<Entry> = {
       writes,
-      isSettled: () => running.length === 0 && !lastFailed,
+      isIdle: () => running.length === 0,
     }
     return queue
   }
 
-  return (entry: Entry): ProviderWrites<Entry, Values> => {
+  return (entry: Entry): ProviderWrites<Entry> => {
     const teamId = getCurrentTeamId()
     const queue = queues.get(nameOf(teamId, entry)) ?? createQueue(teamId, entry)
     queues.set(nameOf(teamId, entry), queue)

@@ -16,8 +16,6 @@ export function valuesOf({ name, client_type, config }: Provider) {
   }
 }
 
-export type TypedProvider = { values: ReturnType<typeof valuesOf>; apiKey: string }
-
 export function payloadOf(
   values: ReturnType<typeof valuesOf>,
   provider: Provider,
