@@ -114,7 +114,8 @@ export const useTeamStore = defineStore('team', () => {
     loaded.value = true
     const next = isMine(currentTeamId.value) ? currentTeamId.value : (teams.value[0]?.team_id ?? '')
     if (next === currentTeamId.value) return teams.value
-    // At a start, the chat finds the new team's bots by itself. Without a team it would ask for them forever.
+    // `switchTo` also resets the chat. At a start there is nothing to reset, unless no team is left: then the chat would
+    // go on asking for bots.
     if (former || !next) await switchTo(next)
     else {
       // What was kept since the last start is the former team's.

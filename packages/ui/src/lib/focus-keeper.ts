@@ -57,7 +57,7 @@ const takesOver = (element: Element) =>
 
 function handOn() {
   if (document.activeElement !== document.body || layers.length === 0) return
-  // A press beside all controls gives the focus up on purpose.
+  // The last control still works, so the user has clicked beside it: leave the focus where it is.
   if (isUsable(layers.at(-1)![0])) return
   // Under a dialog or a menu, the control that has opened it comes first.
   while (layers.length > 0) {
