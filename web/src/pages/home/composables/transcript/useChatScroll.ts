@@ -146,6 +146,8 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, dockHei
   function onContentResized() {
     const root = scrollEl.value
     if (!root || !isWatching()) return
+    // What grows or is unfolded can leave the end out of sight although nothing has scrolled.
+    measureReadingSoon()
     recentEnds = [...recentEnds.filter(isRecent), { at: performance.now(), top: lowestScrollTop(root) }]
     if (pins.tryApply()) return
     if (isReturning) reading.restore()
