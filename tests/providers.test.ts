@@ -97,8 +97,15 @@ it("leaves a provider alone that a colleague has set up meanwhile, and keeps one
     config,
   }
   await page.request.post(`${server.url}/api/tavro/providers`, { data, headers, failOnStatusCode: true })
-  await button(page, 'Save Changes').click()
+  const [read] = await Promise.all([
+    page.waitForResponse(
+      (answer) => answer.request().method() === 'GET' && answer.url().endsWith('/tavro/providers'),
+    ),
+    button(page, 'Save Changes').click(),
+  ])
   await page.getByText('A provider with this name already exists').waitFor()
+  await read.finished()
+  await button(page, 'Save Changes').click({ trial: true })
   expect(await keyField(page).inputValue()).toBe(KEY)
   expect(storedAs('Anthropic')).toMatchObject([{ enable: true, config }])
   await button(page, 'Models').click()

@@ -55,15 +55,6 @@ it('creates a draft once, although the page is left and opened again meanwhile',
   expect(second.onReplaced).toHaveBeenCalledOnce()
 })
 
-it('keeps a refused draft in place of the record that a colleague has made, until it is left', async () => {
-  const { writes } = openPage()
-  const read = vi.spyOn(app.runWithContext(useQueryCache), 'invalidateQueries')
-  await expect(writes.run('save', () => Promise.reject(new Error('name taken')))).rejects.toThrow()
-  expect(read).not.toHaveBeenCalled()
-  writes.leave()
-  await vi.waitFor(() => expect(read).toHaveBeenCalledWith({ key: ['providers'] }))
-})
-
 it('drops the queue of a page that is left', () => {
   const idle = openPage()
   idle.close()

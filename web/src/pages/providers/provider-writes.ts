@@ -19,6 +19,8 @@ export interface ProviderWrites<Entry> {
   /** Options for every request of a write: they name the provider's team, which may no longer be the current one. */
   request: TeamRequest
   isRunning: (...kinds: WriteKind[]) => boolean
+  /** An open draft stays, and so does what is typed in it, when a colleague sets up the same provider. */
+  isDraft: () => boolean
   /** Runs after all earlier writes, and passes the record as they left it, or undefined for a draft. */
   run: <Result>(
     kind: WriteKind,
@@ -30,8 +32,6 @@ export interface ProviderWrites<Entry> {
   /** Shows the server's answer at once, before the list is read again. */
   show: (answer: Entry) => Stored<Entry>
   forget: () => void
-  /** To be called when the provider's pane closes. */
-  leave: () => void
 }
 export type Stored<Entry> = Entry & { id: string }
 
@@ -84,7 +84,6 @@ export function useProviderWrites<Entry extends { id?: string }>({
 
   function createQueue(teamId: string, first: Entry): Queue<Entry> {
     let known = first
-    let lastFailed = false
     let tail: Promise<unknown> = Promise.resolve()
     const running = shallowReactive<WriteKind[]>([])
     const pendingEnable = ref<boolean>()
@@ -93,30 +92,19 @@ export function useProviderWrites<Entry extends { id?: string }>({
     /** The cached list is another one after a team switch or a sign-out. */
     const ownsList = () => teamId === getCurrentTeamId() && queues.get(nameOf(teamId, known)) === queue
 
-    const isRefusedDraft = () => lastFailed && !known.id
-    const refreshLists = () => refresh(listKey, ...alsoStale)
-
     const writes: ProviderWrites<Entry> = {
       key: Symbol(),
       request: { headers: teamHeader(teamId), throwOnError: true },
       isRunning: (...kinds) => running.some((kind) => kinds.includes(kind)),
+      isDraft: () => !known.id && teamId === getCurrentTeamId(),
       pendingEnable: () => pendingEnable.value,
       run(kind, work) {
         running.push(kind)
         const result = tail
-          .then(async () => {
-            const done = await work(stored())
-            lastFailed = false
-            return done
-          })
-          .catch((failure: unknown) => {
-            lastFailed = true
-            throw failure
-          })
+          .then(() => work(stored()))
           .finally(() => {
             running.shift()
-            // A colleague may have set the same one up. That record would take the place of the draft and its typed key.
-            if (!isRefusedDraft()) refreshLists()
+            refresh(listKey, ...alsoStale)
           })
         // The caller hears of a failure; the next write runs all the same.
         tail = result.catch(() => {})
@@ -160,7 +148,6 @@ export function useProviderWrites<Entry extends { id?: string }>({
         )
         queue.page?.onReplaced?.(writes, undefined)
       },
-      leave: () => void tail.then(() => isRefusedDraft() && refreshLists()),
     }
     const queue: Queue<Entry> = {
       writes,
