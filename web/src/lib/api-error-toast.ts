@@ -11,8 +11,10 @@ import { resolveApiErrorMessage } from './api-error-text'
 export function toastApiError(failure: unknown, title: string, options: ToastOptions = {}): string {
   const reason = resolveApiErrorMessage(failure, title)
   if (!reason) return ''
+  // A change without an answer may have been done: the title would call it a failure.
+  const isOpen = reason === renderI18nMessage('common.unansweredWrite')
   // An ended sign-in fails every open call, so its toast is about none of them.
-  const isWhole = reason === title || options.description || apiErrorStatus(failure) === 401
+  const isWhole = reason === title || options.description || isOpen || apiErrorStatus(failure) === 401
   return isWhole
     ? toast.error(reason, apiErrorToastOptions(failure, options))
     : toast.error(title, apiErrorToastOptions(failure, { ...options, description: reason }))
