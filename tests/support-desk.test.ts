@@ -16,6 +16,8 @@ async function closeDesk(page: Page) {
   await desk(page).waitFor({ state: 'hidden' })
 }
 
+const NO_ANSWER = /No answer came from the server/
+
 /**
  * Lets the server store the next upload, but tells the page that it failed. A cut connection wouldn't do: Chromium
  * repeats the request by itself.
@@ -49,6 +51,8 @@ it('reports a failed reply once, hears from the staff, answers once and resolves
 
   await loseNextUpload(page)
   await button(page, 'Send feedback').click()
+  await page.getByText(NO_ANSWER).waitFor()
+  await button(page, 'Send feedback').click()
   await page.getByRole('heading', { name: subject }).waitFor()
   await desk(page)
     .getByText(/^#3 · Open/)
@@ -78,6 +82,8 @@ it('reports a failed reply once, hears from the staff, answers once and resolves
   await reply.fill('It works now')
   await desk(page).locator('input[type=file]').setInputFiles(FILE)
   await loseNextUpload(page)
+  await reply.press('Enter')
+  await page.getByText(NO_ANSWER).waitFor()
   await reply.press('Enter')
   const replies = page.getByRole('article', { name: 'You' }).filter({ hasText: 'It works now' })
   await replies.waitFor()
