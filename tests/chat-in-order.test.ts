@@ -53,18 +53,22 @@ it('keeps what is typed while the chat of an external agent is being made', asyn
   expect([await prompts(page), await composer(page).inputValue()]).toEqual([['one'], 'two'])
 })
 
-it('sends only the correction when a message is stopped before its reply begins', async () => {
-  const page = await open()
-  await send(page, 'Hello')
-  await finished(page)
-  await send(page, 'silence')
-  await button(page, 'Stop generating response').click()
-  await page.keyboard.type('No, list them first please')
-  await page.locator('.send-button:enabled').waitFor()
-  await page.keyboard.press('Enter')
-  await finished(page)
-  await expect.poll(() => prompts(page)).toEqual(['Hello', 'No, list them first please'])
-})
+it.each(['at once', 'after a click into the field'])(
+  'sends only the correction that is typed %s when a message was stopped before its reply began',
+  async (when) => {
+    const page = await open()
+    await send(page, 'Hello')
+    await finished(page)
+    await send(page, 'silence')
+    await button(page, 'Stop generating response').click()
+    if (when !== 'at once') await composer(page).click()
+    await page.keyboard.type('No, list them first please')
+    await page.locator('.send-button:enabled').waitFor()
+    await page.keyboard.press('Enter')
+    await finished(page)
+    await expect.poll(() => prompts(page)).toEqual(['Hello', 'No, list them first please'])
+  },
+)
 
 it('sends a message that came back in front of newer text by a second Enter only', async () => {
   const page = await open()
