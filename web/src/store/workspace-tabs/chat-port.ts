@@ -26,6 +26,8 @@ export interface WorkbenchChat extends SessionSource {
   readonly forkedSessionRequested: Occurrence<ForkedSession>
   readonly deletedSession: Occurrence<DeletedSession>
 
+  /** The first message that a new chat has on its way. */
+  firstSendFor: (target: { botId: string; viewId: string }) => unknown
   focusChatView: (viewId: string) => void
   selectSession: (sessionId: string, options?: { explicitSelection?: boolean }) => unknown
   selectDraft: (options?: { explicitSelection?: boolean }) => unknown

@@ -212,8 +212,11 @@ export function createChatTabs({
     void focusChatInputAfterEntry()
     const state = workbench.value
     const inGroup = (tab: WorkbenchTab) => !groupId || findGroupOfTab(state.root, tab.id)?.id === groupId
-    const draft = chatTabsOf(state).find((tab) => isDraftChat(tab) && inGroup(tab))
+    const drafts = chatTabsOf(state).filter((tab) => isDraftChat(tab) && inGroup(tab))
+    const draft = drafts.find((tab) => !chat.firstSendFor({ botId, viewId: tab.id }))
     if (!draft) {
+      // The others have their first message on its way, and are no new chats any more.
+      for (const { id } of drafts) commitWorkbench(keepOpenTab(workbench.value, id))
       const tab = newChatTab(botId, { sessionId: null, explicitSelection })
       openTab(tab, { groupId, preview: true })
       return

@@ -36,6 +36,7 @@ export function createTestChat(bots: Record<string, string[]> = { mira: EVERYTHI
     draftViewRequested: null,
     forkedSessionRequested: null,
     deletedSession: null,
+    firstSendFor: () => undefined,
     focusChatView(viewId) {
       chat.focusedViewId = viewId
     },
