@@ -91,6 +91,13 @@ describe('a new chat', () => {
     expect(chats()).toBe('[new* a | b new*]')
   })
 
+  it('is another one while the first message of the open one is on its way', () => {
+    world.chat.sendingViewId = 'chat:1'
+    workbench.openDraftChat()
+    workbench.openDraftChat()
+    expect(chats()).toBe('new new*')
+  })
+
   it('becomes the session that its first message makes', async () => {
     const { signal } = world
     await signal('draftPromoted', { botId: 'mira', viewId: 'chat:1', sessionId: 'a' })

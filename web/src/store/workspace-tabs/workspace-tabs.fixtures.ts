@@ -8,6 +8,8 @@ import { useWorkspaceTabsStore, type WorkbenchChat } from './index'
 type Writable<Record> = { -readonly [Key in keyof Record]: Record[Key] }
 interface TestChatStore extends Writable<WorkbenchChat> {
   focusedViewId: string
+  /** The new chat whose first message is on its way. */
+  sendingViewId: string
   bindChatView: () => void
   unbindChatView: () => void
 }
@@ -31,12 +33,13 @@ export function createTestChat(bots: Record<string, string[]> = { mira: EVERYTHI
     sessionId: null,
     hasExplicitSessionSelection: false,
     focusedViewId: '',
+    sendingViewId: '',
     draftPromoted: null,
     userSentInSession: null,
     draftViewRequested: null,
     forkedSessionRequested: null,
     deletedSession: null,
-    firstSendFor: () => undefined,
+    firstSendFor: ({ viewId }) => viewId === chat.sendingViewId,
     focusChatView(viewId) {
       chat.focusedViewId = viewId
     },
