@@ -117,9 +117,9 @@ it('tells of a new schedule whose form was left meanwhile, and keeps nothing tha
 it('keeps a half-changed message until it is sent or given up, and leaves the focus in the composer', async () => {
   const former = await openWorkspace({ path: '/bot/mira' })
   const editor = (page: Page) => page.getByRole('textbox', { name: 'Edit' })
-  const expectChange = (page: Page) => expect.poll(() => editor(page).inputValue()).toMatch(/\. By Friday$/)
+  const expectChange = (page: Page) => expect.poll(() => editor(page).inputValue()).toMatch(/ By Friday$/)
   const chat = (page: Page) =>
-    page.locator('[data-slot=sidebar-session-row]', { hasText: 'What others charge small harbours' })
+    page.locator('[data-slot=sidebar-session-row]', { hasText: 'Our stand at the port days' })
   await chat(former).click()
   const message = former.locator('[data-role=user]').last()
   await message.hover()

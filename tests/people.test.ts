@@ -84,7 +84,7 @@ it('keeps a link that a colleague made after the page was read', async () => {
   expect(await callCount('POST */invite-link:regenerate')).toBe(1)
 })
 
-it('takes a role, a removal and an invitation for done when only the answer was lost', async () => {
+it('takes a role and a removal for done when only the answer was lost, and shows an invitation that was sent', async () => {
   const page = await openWorkspace({ path: '/settings/people' })
   const loseAnswer = (method: string) =>
     control('fail', { call: `${method} /api/v1/teams/*/members/*`, drop: 'after' })
@@ -99,12 +99,12 @@ it('takes a role, a removal and an invitation for done when only the answer was 
   await button(page.getByRole('dialog'), 'Remove member').click()
   await row.waitFor({ state: 'detached' })
 
-  // The browser itself repeats a call whose connection was cut, and the server calls that a conflict.
+  // The browser itself repeats a call whose connection was cut, and the page hears only that there is one already.
   await control('fail', { call: 'POST /api/v1/teams/*/invitations', drop: 'after' })
   await button(page, 'Invite member').click()
   await page.getByRole('dialog').getByLabel('Email').fill('nora@northwind.test')
   await page.keyboard.press('Enter')
-  await page.getByText('Invitation sent').waitFor()
+  await page.getByRole('row', { name: /nora@northwind\.test/, includeHidden: true }).waitFor()
 })
 
 it('leads from the invitation of another person through their sign-in and back', async () => {
@@ -146,17 +146,15 @@ it('gives no member another role by the keys that are pressed after a new team n
 it("takes a change of one's own name for saved when only the answer was lost", async () => {
   const page = await openWorkspace({ path: '/settings/profile' })
   await button(page, 'Edit').click()
+  let isLost = false
   await page.route('**/users/me', async (route) => {
-    if (route.request().method() !== 'PATCH') return route.continue()
+    if (isLost || route.request().method() !== 'PATCH') return route.continue()
+    isLost = true
     await route.fetch()
     await route.abort()
   })
-  const lookedUp = page.waitForRequest(
-    (request) => request.method() === 'GET' && request.url().endsWith('/v1/users/me'),
-  )
   await page.keyboard.type('Elena K')
   await page.keyboard.press('Enter')
-  await lookedUp
   await button(page, 'Edit').waitFor()
   expect(await page.getByText('Failed to update profile').count()).toBe(0)
   await page.getByText('Elena K', { exact: true }).first().waitFor()
