@@ -69,14 +69,14 @@ const isRepeatable = (request: string) =>
 /** The latest of the changes under way, by "METHOD /path". An earlier one must not cover it. */
 const latest = new Map<string, symbol>()
 
-async function sendChange(request: string, call: () => Promise<Response>, repeat: () => Promise<Response>) {
+async function sendChange(request: string, call: () => Promise<Response>) {
   const id = Symbol(request)
   latest.set(request, id)
   try {
     return await sendOnce(request, call)
   } catch (failure) {
     if (!(failure instanceof NoAnswerError) || latest.get(request) !== id) throw failure
-    const response = await sendOnce(request, repeat)
+    const response = await sendOnce(request, call)
     // It may conflict with what the first try has done.
     if (response.status === 409) throw failure
     return response
@@ -92,10 +92,11 @@ export async function sendRequest(send: typeof fetch, ...[input, init]: Paramete
   const request = `${method} ${new URL(url, 'http://page').pathname.replace(/:upload$/, '')}`
   // A read is no new try of the user: many are repeated every few seconds.
   if (method !== 'GET') takeBack(request)
-  const call = () => send(input, init)
-  // A request can be sent only once. Its copy names the same team.
-  const copy = isRepeatable(request) && (input instanceof Request ? input.clone() : input)
-  const response = await (copy ? sendChange(request, call, () => send(copy, init)) : sendOnce(request, call))
+  const isRepeated = isRepeatable(request)
+  // A body can be sent only once, so each try gets one of its own.
+  const body = isRepeated && input instanceof Request && input.body ? await input.arrayBuffer() : undefined
+  const call = () => send(body ? new Request(input, { body }) : input, init)
+  const response = await (isRepeated ? sendChange(request, call) : sendOnce(request, call))
   const { requestId, traceId } = apiErrorCorrelation(response)
   const id = requestId ?? traceId
   if (response.ok) takeBack(request)
