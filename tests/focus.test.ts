@@ -25,6 +25,8 @@ it.each<[string, (page: Page) => Locator]>([
   const page = await openWorkspace({ path: '/bot/mira' })
   await expectFocusOn(composer(page))
   await page.keyboard.type(prompt)
+  // Enter does nothing while the model loads.
+  await page.locator('.send-button:enabled').waitFor()
   await page.keyboard.press('Enter')
   let text = ''
   for (let wordsAfter = 0; wordsAfter < 3;) {

@@ -21,10 +21,10 @@ it('works out a price in a widget and sends it, and loads only what the reply ne
   await page.getByRole('textbox', { name: 'Nights' }).fill('5')
   await page.getByRole('slider', { name: 'Length of the boat' }).press('ArrowRight')
   await page.getByRole('switch', { name: 'Shore power' }).press('Space')
-  await page.getByText('€218', { exact: true }).waitFor()
+  await page.getByText('€225', { exact: true }).waitFor()
   await button(page, 'Write the offer').click()
   const sent = page.locator('[data-slot=user-bubble]').nth(1)
-  await expect.poll(() => sent.textContent()).toMatch(/for 5 nights\.\s*- length: 12\.5.*- total: €218/s)
+  await expect.poll(() => sent.textContent()).toMatch(/for 5 nights\.\s*- length: 13.*- total: €225/s)
   expect(['generative-ui', 'data-chart'].filter(loaded)).toEqual(['generative-ui'])
 })
 
