@@ -95,7 +95,7 @@ export async function sendRequest(send: typeof fetch, ...[input, init]: Paramete
   const isRepeated = isRepeatable(request)
   // A body can be sent only once, so each try gets one of its own.
   const body = isRepeated && input instanceof Request && input.body ? await input.arrayBuffer() : undefined
-  const call = () => send(body ? new Request(input, { body }) : input, init)
+  const call = () => send(body ? new Request(input, { method, body }) : input, init)
   const response = await (isRepeated ? sendChange(request, call) : sendOnce(request, call))
   const { requestId, traceId } = apiErrorCorrelation(response)
   const id = requestId ?? traceId
