@@ -93,9 +93,10 @@ export async function sendRequest(send: typeof fetch, ...[input, init]: Paramete
   // A read is no new try of the user: many are repeated every few seconds.
   if (method !== 'GET') takeBack(request)
   const isRepeated = isRepeatable(request)
-  // A body can be sent only once, so each try gets one of its own.
-  const body = isRepeated && input instanceof Request && input.body ? await input.arrayBuffer() : undefined
-  const call = () => send(body ? new Request(input, { method, body }) : input, init)
+  // A request can be sent only once, so each try gets one of its own.
+  const isCopied = isRepeated && input instanceof Request
+  const body = isCopied && input.body ? await input.arrayBuffer() : undefined
+  const call = () => send(isCopied ? new Request(input, { method, body }) : input, init)
   const response = await (isRepeated ? sendChange(request, call) : sendOnce(request, call))
   const { requestId, traceId } = apiErrorCorrelation(response)
   const id = requestId ?? traceId

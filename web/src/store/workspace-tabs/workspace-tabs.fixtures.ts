@@ -39,7 +39,7 @@ export function createTestChat(bots: Record<string, string[]> = { mira: EVERYTHI
     draftViewRequested: null,
     forkedSessionRequested: null,
     deletedSession: null,
-    firstSendFor: ({ viewId }) => viewId === chat.sendingViewId,
+    firstSendFor: ({ viewId }): boolean => viewId === chat.sendingViewId,
     focusChatView(viewId) {
       chat.focusedViewId = viewId
     },
