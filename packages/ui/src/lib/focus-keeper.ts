@@ -80,8 +80,9 @@ export function focusOnceDrawn(move: () => boolean) {
     const startedAt = performance.now()
     function attempt() {
       const { activeElement } = document
-      const stays =
-        [start, document.body].includes(activeElement) || activeElement?.matches('[tabindex="-1"]')
+      // An area, not the desktop's hidden field, in which somebody types.
+      const isArea = activeElement?.matches('[tabindex="-1"]:not(textarea)')
+      const stays = isArea || [start, document.body].includes(activeElement)
       if (!stays || newestMove !== move || move()) return
       if (performance.now() - startedAt < WAIT_MS) setTimeout(attempt, 50)
     }
