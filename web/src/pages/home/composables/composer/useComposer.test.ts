@@ -96,3 +96,16 @@ it('puts a message that comes back in front of a newer one, and marks them until
   expect(composer.isJoined).toBe(false)
   view.unmount()
 })
+
+it('puts a message that comes back in front of a newer text, also if that was left by a closed tab', async () => {
+  const { workbench, openComposer, giveBack } = openWorld()
+  const first = await openComposer()
+  first.composer.text = 'Newer'
+  workbench.openFile('/data/a.md')
+  first.view.unmount()
+  await giveBack('Lost')
+  workbench.openDraftChat()
+  const { composer, view } = await openComposer()
+  expect([composer.text, composer.isJoined]).toEqual(['Lost\n\nNewer', true])
+  view.unmount()
+})

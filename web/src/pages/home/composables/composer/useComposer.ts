@@ -35,13 +35,12 @@ export function useComposer({ pane }: { pane: ChatPane }) {
   const awaitsStoppedText = ref(false)
   const queueSubmissionGate = shallowReactive(new SessionQueueSubmissionGate())
   const field = shallowRef<HTMLTextAreaElement | null>(null)
-  const { inputDraftKey, adoptedDraft, saveDraft } = useComposerDrafts({
+  const { inputDraftKey, adoptedDraft, isLoaded, saveDraft } = useComposerDrafts({
     botId: () => pane.botId,
     tabId: () => pane.target.viewId,
     sessionId: () => pane.target.sessionId ?? '',
     isReadOnly: () => pane.composerReadOnly,
     inputText: text,
-    holdsReturnedInput: () => holdsReturnedInput.value,
     hasOpenTab({ key, botId, sessionId, windowId: writtenIn }) {
       const viewId = key.slice(botId.length + 1)
       const target = workbench.workbench.tabs[viewId]?.target
@@ -120,7 +119,8 @@ export function useComposer({ pane }: { pane: ChatPane }) {
     chat,
     target: () => pane.target,
     scope: () => scope.value,
-    isShown: () => pane.isVisible && !pane.composerReadOnly && pane.botId === chat.currentBotId,
+    // Only after the draft, so that a message which comes back is known to stand in front of a newer text.
+    isShown: () => isLoaded.value && pane.isVisible && pane.botId === chat.currentBotId,
     attention: () => pane.isActive && isWindowFocused.value,
     takeBack,
   })

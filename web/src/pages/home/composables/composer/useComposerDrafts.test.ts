@@ -36,7 +36,6 @@ function composer({ botId = 'mira', tabId = 'chat:1', sessionId = 'harbour' } = 
       sessionId: () => session.value,
       isReadOnly: () => session.value === 'read-only',
       inputText,
-      holdsReturnedInput: () => false,
       hasOpenTab: ({ key }) => key === openTab,
       openDraftBehind: () => `chat:${(lastTab += 1)}`,
     }),

@@ -17,8 +17,6 @@ export interface ComposerDraftsOptions {
   /** The chat takes no messages, so a text that its tab holds is not for it. */
   isReadOnly?: () => boolean
   inputText: Ref<string>
-  /** The text, or its beginning, was sent from here and has come back. */
-  holdsReturnedInput: () => boolean
   /** Whether the draft's own tab is open, and still shows its chat. */
   hasOpenTab: (draft: Draft) => boolean
   /** Opens a tab with a new chat behind the one in front, and returns its id. */
@@ -32,7 +30,6 @@ export function useComposerDrafts({
   sessionId,
   isReadOnly = () => false,
   inputText,
-  holdsReturnedInput,
   hasOpenTab,
   openDraftBehind,
 }: ComposerDraftsOptions) {
@@ -46,13 +43,15 @@ export function useComposerDrafts({
 
   /** The draft that this composer has taken over from a closed window or tab. */
   const adoptedDraft = shallowRef<Draft>()
+  /** Nothing that was left for this composer is still to come. */
+  const isLoaded = shallowRef(false)
   const isOfThisTab = (draft: Draft) => draft.key === inputDraftKey.value
 
   function adopt(draft: Draft): boolean {
     if (!isOfThisTab(draft) && hasOpenTab(draft)) return false
     const [held, { text }] = [inputText.value, draft]
     // What two windows wrote for a new chat are two messages.
-    const belongsTogether = isOfThisTab(draft) && (sessionId() !== '' || holdsReturnedInput())
+    const belongsTogether = isOfThisTab(draft) && sessionId() !== ''
     if (held && !belongsTogether) return false
     inputText.value = held ? `${held}\n\n${text}` : text
     return true
@@ -69,8 +68,9 @@ export function useComposerDrafts({
   }
 
   watch(
-    [inputDraftKey, sessionId],
+    [inputDraftKey, sessionId, isReadOnly],
     async ([key]) => {
+      isLoaded.value = false
       if (!key || isReadOnly()) return
       save()
       let isShown = true
@@ -83,9 +83,10 @@ export function useComposerDrafts({
         adoptedDraft.value = taken
       }
       if (!sessionId()) left.filter((draft) => draft !== taken && isOfThisTab(draft)).forEach(moveToOwnTab)
+      isLoaded.value = true
     },
     { immediate: true },
   )
 
-  return { inputDraftKey, adoptedDraft, saveDraft: save }
+  return { inputDraftKey, adoptedDraft, isLoaded, saveDraft: save }
 }
