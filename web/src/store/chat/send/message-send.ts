@@ -22,6 +22,7 @@ import {
   restorableInput,
   settleStoppedSend,
   type StoppedSend,
+  takeOffScreen,
   undoStoppedSend,
 } from './stop-outcome'
 import type {
@@ -44,8 +45,7 @@ interface Delivery {
   readonly assistantTurn: ChatAssistantTurn
   target: ChatViewTarget
   userTurn?: ChatUserTurn
-  hasAppended: boolean
-  /** Its person has stopped it, and has the text back already. */
+  /** It was stopped, and its person has the text back already. */
   isBack: boolean
   /** Settles when the run has ended, or when the send is given up. */
   completion?: Promise<void>
@@ -139,29 +139,20 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
       composerScope: message.composerScope,
       viewId: target.viewId,
       onModelPreferenceSettled: message.options.onModelPreferenceSettled,
-      onStopAwaited: () => returnStopped(delivery),
+      // The text is back in the moment of the stop. What becomes of the message shows later.
+      onStopAwaited() {
+        const { isInputRemembered = false } = giveBackInput(deps, sendOf(delivery), { error: '' })
+        delivery.isBack = isInputRemembered
+      },
     })
     return delivery.completion
-  }
-
-  /** Gives the text back in the moment of the stop. What becomes of the message shows later. */
-  function returnStopped(delivery: Delivery) {
-    const { message, invocationId: id, writtenAt, target } = delivery
-    if (message.options.restoreDraftOnFailure === false) return
-    delivery.isBack = true
-    const sessionId = target.sessionId || assistantStreams.createdSessionIdForInvocation(id)
-    const place = { botId: target.botId, sessionId, composerScope: message.composerScope }
-    unsentInputs.remember({ id, writtenAt, ...place, ...restorableInput(message), error: '' })
   }
 
   /** Shows the message, also when its view was reset since. */
   function show(delivery: Delivery) {
     const { message, invocationId, assistantTurn, target } = delivery
     const transcript = views.transcriptForTarget(target)
-    if (!delivery.hasAppended) {
-      delivery.hasAppended = true
-      message.options.onBeforeTurnAppend?.({ ...target })
-    }
+    if (!delivery.userTurn) message.options.onBeforeTurnAppend?.({ ...target })
     if (message.activatesSkills) return
     const { prompt, attachments } = message
     const userTurn = (delivery.userTurn ??= transcript.createOptimisticUserTurn(
@@ -210,16 +201,19 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
     }
   }
 
+  const sendOf = (delivery: Delivery): StoppedSend => ({
+    ...delivery.message,
+    ...delivery,
+    botId: delivery.target.botId,
+    sessionId:
+      delivery.target.sessionId || assistantStreams.createdSessionIdForInvocation(delivery.invocationId),
+    hasMadeChat: delivery.isFirst && firstSend.isConfirmed(delivery.invocationId),
+  })
+
   /** What is known of a send once it has ended. */
   function closedSend(delivery: Delivery): StoppedSend {
-    const { target, invocationId, isFirst } = delivery
-    const send = {
-      ...delivery.message,
-      ...delivery,
-      botId: target.botId,
-      sessionId: target.sessionId || assistantStreams.createdSessionIdForInvocation(invocationId),
-      revealedFirstSend: isFirst && firstSend.isConfirmed(invocationId),
-    }
+    const { invocationId } = delivery
+    const send = sendOf(delivery)
     firstSend.finish(invocationId)
     assistantStreams.discardAssistantStream(invocationId)
     assistantStreams.forgetCreatedSession(invocationId)
@@ -228,39 +222,32 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
   }
 
   async function fail(delivery: Delivery, failure: Error) {
-    const { message, target, isFirst, assistantTurn, hasAppended } = delivery
-    const described = describeFailure(failure, deps.sendFailedMessage())
-    const isHeld = isFirst && !firstSend.isConfirmed(delivery.invocationId)
+    const reason = describeFailure(failure, deps.sendFailedMessage())
     const send = closedSend(delivery)
-    const { botId, sessionId, userTurn, composerScope } = send
+    const { botId, sessionId, assistantTurn, userTurn, options } = send
 
-    if (isHeld) {
+    // The message was to begin a chat, and there is none yet.
+    if (delivery.isFirst && !send.hasMadeChat) {
+      takeOffScreen(deps, send)
       const isOutcomeUnknown = failure instanceof StreamFailureError && failure.outcomeUnknown
-      if (sessionId && !isOutcomeUnknown)
-        void deps.actions.cleanupFailedDeferredSession(botId, sessionId, composerScope)
-      for (const turn of [assistantTurn, userTurn]) {
-        if (turn) routing.removeTurnFromSession(botId, sessionId, turn)
-      }
-      if (hasAppended) message.options.onTurnAppendAborted?.()
-      return giveBackInput(deps, send, described, '')
+      if (!isOutcomeUnknown)
+        void deps.actions.cleanupFailedDeferredSession(botId, sessionId, send.composerScope)
+      return giveBackInput(deps, { ...send, sessionId: '' }, reason)
     }
     const isStop = isAbortError(failure)
-    // An external agent's first message is on screen before the server has accepted it.
-    const stage = isFirst && assistantTurn.runtimeRunId ? 'stream' : stageOf(failure, assistantTurn)
+    const stage =
+      failure instanceof StreamFailureError ? failure.stage : failureStage(assistantTurn, false, false)
     const keepsTurn = !isStop && stage === 'stream'
     routing.finalizeStreamFailure(assistantTurn, botId, sessionId, failure, keepsTurn)
     if (isStop) return stopped(send, failure)
     if (stage === 'stream') {
       dropCopy(deps, send)
-      return { ok: false, stage, ...described }
+      return { ok: false, stage, ...reason }
     }
     if (userTurn?.__optimistic) routing.removeTurnFromSession(botId, sessionId, userTurn)
-    if (hasAppended) message.options.onTurnAppendAborted?.()
-    return giveBackInput(deps, send, described, target.sessionId ?? '')
+    options.onTurnAppendAborted?.()
+    return giveBackInput(deps, send, reason)
   }
-
-  const stageOf = (failure: Error, turn: ChatAssistantTurn) =>
-    failure instanceof StreamFailureError ? failure.stage : failureStage(turn, false, false)
 
   async function stopped(send: StoppedSend, failure: Error) {
     const outcome = failure instanceof StopError ? failure.outcome : 'ended'
@@ -328,7 +315,6 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
       isFirst: !sessionId,
       assistantTurn: views.transcriptForTarget(target).createOptimisticAssistantTurn(id),
       target,
-      hasAppended: false,
       isBack: false,
       isSameUser,
     })

@@ -52,7 +52,7 @@ export interface ChatSendDeps extends StopOutcomeDeps {
   }
   commands: ChatCommands
   commandEvents: Pick<CommandEventRegistry, 'showCommandError' | 'clearCommandEvent'>
-  unsentInputs: Pick<UnsentInputs, 'keep' | 'release' | 'giveBack' | 'remember' | 'take' | 'isWaiting'>
+  unsentInputs: Pick<UnsentInputs, 'keep' | 'release' | 'giveBack' | 'remember' | 'take'>
   unread: Pick<UnreadSessions, 'markRead'>
   userScopeGeneration: UserScopeGeneration
   /** The working folder of a new chat with the platform's own model; empty for none. */

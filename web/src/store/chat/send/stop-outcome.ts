@@ -30,7 +30,8 @@ interface Exchange {
 export interface StoppedSend extends Exchange {
   invocationId: string
   writtenAt: number
-  revealedFirstSend: boolean
+  /** The server has made a new chat for the message. */
+  hasMadeChat: boolean
   target: ChatViewTarget
   /** Missing when skills were activated: the run shows the message then. */
   userTurn?: ChatUserTurn
@@ -50,7 +51,7 @@ export interface StopOutcomeDeps {
   actions: Pick<SessionActions, 'cleanupFailedDeferredSession'>
   /** Whether the session holds anything else: a run, queued messages or stored turns. */
   isSessionInUse: (botId: string, sessionId: string) => Promise<boolean>
-  unsentInputs: Pick<UnsentInputs, 'isWaiting' | 'remember' | 'take'>
+  unsentInputs: Pick<UnsentInputs, 'remember' | 'take'>
 }
 
 /**
@@ -64,23 +65,20 @@ export async function settleStoppedSend(
   const { botId, sessionId } = send
   if (!sessionId) return undoStoppedSend(deps, send)
   await deps.views.refreshCurrentSession(botId, sessionId)
-  const dropped = await findDropped(deps, send)
-  if (!dropped) {
-    dropCopy(deps, send)
-    return undefined
-  }
-  return undoStoppedSend(deps, { ...send, revealedFirstSend: send.revealedFirstSend && dropped.isChatEmpty })
+  if (await isDropped(deps, send)) return undoStoppedSend(deps, send)
+  dropCopy(deps, send)
+  return undefined
 }
 
-/** Resolves to a result only if the history lacks the exchange. */
-export async function findDropped(
+/** Whether the history lacks the exchange. */
+export async function isDropped(
   { views }: Pick<StopOutcomeDeps, 'views'>,
   { botId, sessionId, assistantTurn, isSameUser }: Exchange,
-): Promise<{ isChatEmpty: boolean } | undefined> {
-  if (!isSameUser() || assistantTurn.messages.some(isOutput)) return undefined
+): Promise<boolean> {
+  if (!isSameUser() || assistantTurn.messages.some(isOutput)) return false
   // Read the history anew: the view may have been reset, so that what it shows proves nothing.
   const stored = await views.fetchSessionWindow(botId, sessionId)
-  return isSameUser() && isMissing(assistantTurn, stored) ? { isChatEmpty: stored.length === 0 } : undefined
+  return isSameUser() && isMissing(assistantTurn, stored)
 }
 
 const isOutput = ({ type }: UIMessage) => type !== 'status' && type !== 'error'
@@ -92,39 +90,45 @@ function isMissing({ turnId, turnPosition = Infinity }: ChatAssistantTurn, store
   return !turnId || (isInReach && !stored.some(({ turn_id }) => turn_id === turnId))
 }
 
-/** Takes the message off the screen, and gives its text back to the composer. */
-export async function undoStoppedSend(deps: StopOutcomeDeps, send: StoppedSend): Promise<SendMessageResult> {
-  const { botId, sessionId, assistantTurn, userTurn, composerScope, options, revealedFirstSend } = send
+export function takeOffScreen(
+  { routing }: Pick<StopOutcomeDeps, 'routing'>,
+  { botId, sessionId, assistantTurn, userTurn, options }: StoppedSend,
+) {
   for (const turn of [assistantTurn, userTurn]) {
-    if (turn) deps.routing.removeTurnFromSession(botId, sessionId, turn)
+    if (turn) routing.removeTurnFromSession(botId, sessionId, turn)
   }
-  // Delete the session that was created for the message, unless something else was written there since.
-  const isChatUndone = revealedFirstSend && !(await deps.isSessionInUse(botId, sessionId).catch(() => true))
-  if (!send.isSameUser()) return { ok: false, stage: 'startup', error: '' }
-  if (isChatUndone) void deps.actions.cleanupFailedDeferredSession(botId, sessionId, composerScope)
   options.onTurnAppendAborted?.()
-  return giveBackInput(deps, send, { error: '' }, isChatUndone ? '' : sessionId)
 }
 
-/**
- * The result of a send that never began. Its input is kept until the composer that wrote it takes it back. A stopped
- * text is there already; if its chat was undone, the choices that went with the chat follow.
- */
+/** Takes the message off the screen, and gives its text back to the composer. */
+export async function undoStoppedSend(deps: StopOutcomeDeps, send: StoppedSend): Promise<SendMessageResult> {
+  const { botId, sessionId, composerScope } = send
+  takeOffScreen(deps, send)
+  // Delete the session that was created for the message, unless something else was written there since.
+  const isChatUndone = send.hasMadeChat && !(await deps.isSessionInUse(botId, sessionId).catch(() => true))
+  if (!send.isSameUser()) return { ok: false, stage: 'startup', error: '' }
+  if (!isChatUndone) return giveBackInput(deps, send, { error: '' })
+  void deps.actions.cleanupFailedDeferredSession(botId, sessionId, composerScope)
+  if (send.isBack) {
+    // The text is in its composer already, but the skills and the agent went with the chat.
+    const { restoreRequestedSkills, restoreAgent } = restorableInput(send)
+    const choices = { restoreInput: '', restoreRequestedSkills, restoreAgent }
+    deps.unsentInputs.remember({ botId, sessionId: '', composerScope, ...choices, error: '' })
+  }
+  return giveBackInput(deps, { ...send, sessionId: '' }, { error: '' })
+}
+
+/** The result of a send that never began. Its input is kept until the composer that wrote it takes it back. */
 export function giveBackInput(
   { unsentInputs }: Pick<StopOutcomeDeps, 'unsentInputs'>,
   send: StoppedSend,
   reason: ReturnReason,
-  sessionId: string,
 ): SendMessageResult {
-  const { invocationId: id, writtenAt, botId, composerScope, options, isBack } = send
+  const { invocationId: id, writtenAt, botId, sessionId, composerScope, options, isBack } = send
   const input = restorableInput(send)
-  const { restoreRequestedSkills, restoreAgent } = input
-  const place = { id, writtenAt, botId, sessionId, composerScope }
   const isInputRemembered = options.restoreDraftOnFailure !== false
-  if (isInputRemembered && !isBack) unsentInputs.remember({ ...place, ...reason, ...input })
-  else if (isBack && !sessionId && !unsentInputs.isWaiting(id)) {
-    unsentInputs.remember({ ...place, ...reason, restoreInput: '', restoreRequestedSkills, restoreAgent })
-  }
+  if (isInputRemembered && !isBack)
+    unsentInputs.remember({ id, writtenAt, botId, sessionId, composerScope, ...reason, ...input })
   return { ok: false, stage: 'startup', ...reason, ...input, composerScope, isInputRemembered }
 }
 

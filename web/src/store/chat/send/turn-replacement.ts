@@ -4,7 +4,7 @@ import { keepTrying } from './keep-trying'
 import { asError, describeFailure, notConnected, runChoices } from './message-send'
 import { failureStage, StreamFailureError } from './send-failures'
 import type { ChatSend, ChatSendDeps } from './send-types'
-import { findDropped } from './stop-outcome'
+import { isDropped } from './stop-outcome'
 import { hasUserTurnForAssistant, isUserInLatestTurn } from '../transcript/transcript-queries'
 import type {
   ChatAssistantTurn,
@@ -84,13 +84,13 @@ export function createTurnReplacement(
       return { ok: false, stage, ...describeFailure(failure, deps.sendFailedMessage()) }
     }
     // If the run was stopped elsewhere before its reply began, the server has the old turns again.
-    let isDropped = false
+    let isUndone = false
     const exchange = { botId, sessionId, assistantTurn, isSameUser }
-    await keepTrying(async () => (isDropped = (await findDropped(deps, exchange)) !== undefined), isSameUser)
+    await keepTrying(async () => (isUndone = await isDropped(deps, exchange)), isSameUser)
     await views
       .refreshCurrentSession(botId, sessionId)
       .catch((error: unknown) => console.error('Failed to refresh session messages:', error))
-    return isDropped ? { ok: false, stage: 'startup', error: '' } : { ok: true }
+    return isUndone ? { ok: false, stage: 'startup', error: '' } : { ok: true }
   }
 
   return {

@@ -165,11 +165,6 @@ export function createUnsentInputs({ device, isWriterOpen, unansweredMessage }: 
     },
     remember,
     take,
-    /** The input is back, and no composer has taken it yet. */
-    isWaiting(id: string) {
-      const input = find(id)
-      return !!input && isBack(input)
-    },
 
     /** Reads from the device what closed windows and earlier pages left there. */
     async recover() {
