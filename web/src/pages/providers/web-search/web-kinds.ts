@@ -2,8 +2,6 @@
 import {
   deleteFetchProvidersById,
   deleteSearchProvidersById,
-  getFetchProvidersById,
-  getSearchProvidersById,
   getFetchProvidersMeta,
   getSearchProvidersMeta,
   postFetchProviders,
@@ -37,7 +35,6 @@ export const WEB_KINDS = {
     getMeta: getSearchProvidersMeta,
     create: postSearchProviders,
     update: putSearchProvidersById,
-    read: getSearchProvidersById,
     remove: deleteSearchProvidersById,
     types: (meta: ProviderMeta[]) => [
       ...meta.map(({ provider }) => provider).filter((type) => type === MANAGED_PROVIDER),
@@ -60,7 +57,6 @@ export const WEB_KINDS = {
     getMeta: getFetchProvidersMeta,
     create: postFetchProviders,
     update: putFetchProvidersById,
-    read: getFetchProvidersById,
     remove: deleteFetchProvidersById,
     types: (meta: ProviderMeta[]) => meta.map(({ provider }) => provider).filter(Boolean),
     managedTypes: [MANAGED_PROVIDER, NATIVE_PROVIDER],
