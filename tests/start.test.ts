@@ -46,7 +46,7 @@ it('says that the server hangs, and goes on when it wakes', async () => {
   await composer(page).waitFor()
 })
 
-it('says that its code is missing, and goes on once the code is there', async () => {
+it('says that its code is missing, and has it at the next press', async () => {
   const page = await openWorkspace({ path: '/logo.svg' })
   const fail = (name: string) => page.route(`**/assets/${name}`, (route) => route.fulfill({ status: 500 }))
   await fail('start-*.js')
@@ -61,6 +61,7 @@ it('says that its code is missing, and goes on once the code is there', async ()
   const failure = page.getByRole('region', { name: 'Notifications' }).getByText('Failed to load')
   await failure.waitFor()
   await page.unroute('**/assets/panel-files-*.js')
+  await page.getByRole('button', { name: 'Files', exact: true }).click()
   await page.getByRole('treeitem', { name: 'harbour' }).waitFor()
   await failure.waitFor({ state: 'detached' })
 })
@@ -73,6 +74,7 @@ it.each([500, 200])('never draws the page without its style sheet, answered with
   await page.goto(`${server.url}/bot/atlas`)
   await page.getByText('Tavro could not start').waitFor()
   await page.unroute('**/assets/start-*.css')
+  await button(page, 'Reload').click()
   await composer(page).waitFor()
 })
 
@@ -94,18 +96,20 @@ it('stays as it is when code fails to load while the server is gone', async () =
   await chat.click()
   await page.getByRole('region', { name: 'Notifications' }).getByText('Failed to load').waitFor()
   await page.unrouteAll()
+  await chat.click()
   await button(page, 'Retry').click()
   await page.locator('[data-role=user]').first().waitFor()
 })
 
-it('tells of a dialog and of an editor whose code is missing, and shows them once it is there', async () => {
+it('tells of a dialog and of an editor whose code is missing, and shows them at the next press', async () => {
   const page = await openWorkspace({ path: '/settings/bots/atlas?tab=mcp' })
   const [dialogCode, editorCode] = ['**/assets/folder-create-dialog-*.js', '**/assets/code-editor-*.js']
   for (const code of [dialogCode, editorCode]) await page.route(code, (route) => route.abort())
   await button(page, 'Import').click()
   const dialog = page.getByRole('dialog')
-  await button(dialog, 'Retry').waitFor()
+  await dialog.getByText('Failed to load').waitFor()
   await page.unroute(editorCode)
+  await dialog.getByText('Failed to load').click()
   await dialog.locator('.monaco-editor').waitFor()
 
   await page.goto(`${server.url}/bot/atlas`)
@@ -113,6 +117,7 @@ it('tells of a dialog and of an editor whose code is missing, and shows them onc
   const failure = page.getByRole('region', { name: 'Notifications' }).getByText('Failed to load')
   await failure.waitFor()
   await page.unroute(dialogCode)
+  await button(page, 'New folder').click()
   await dialog.getByLabel('Name').waitFor()
   await failure.waitFor({ state: 'detached' })
 })

@@ -36,21 +36,6 @@ window.showBootFailure = (detail) => {
   const buttonStyle = 'padding:6px 12px;border:1px solid GrayText;border-radius:8px;cursor:pointer'
   add(panel, 'button', 'Reload', buttonStyle).onclick = () => location.reload()
   add(panel, 'small', detail, 'opacity:0.6')
-  const [file] = detail.match(/https?:\S+/) ?? []
-  if (file) reloadOnceServed(file)
-}
-
-/** Only once for each file, since the page may fail again for another reason. */
-function reloadOnceServed(file) {
-  const key = 'tavro:reloaded-for'
-  setInterval(async () => {
-    if (sessionStorage.getItem(key) === file) return
-    const answer = await fetch(file, { cache: 'no-store' }).catch(() => undefined)
-    // Another page may answer in the file's place.
-    if (!answer?.ok || !/javascript|css/.test(answer.headers.get('content-type'))) return
-    sessionStorage.setItem(key, file)
-    location.reload()
-  }, 5000)
 }
 
 // Code that doesn't load can't report it. Once loaded, it fills `#app`, and reports its failures itself.
@@ -59,11 +44,9 @@ function checkStart(detail) {
   if (document.getElementById('app')?.childElementCount === 0) window.showBootFailure(detail)
 }
 addEventListener('error', ({ target }) => target instanceof HTMLScriptElement && checkStart(target.src), true)
-let haveScriptsRun = false
-addEventListener('DOMContentLoaded', () => (haveScriptsRun = true))
 setTimeout(() => {
-  // The document's style sheet holds up its scripts, and nothing is painted. One that a script adds holds nothing up.
-  const link = haveScriptsRun ? null : document.querySelector('link[rel=stylesheet]')
-  if (link && !link.sheet) link.replaceWith(link.cloneNode())
+  // A style sheet that hangs holds up the scripts and all painting.
+  const link = document.querySelector('link[rel=stylesheet]')
+  if (link && !link.sheet) link.remove()
   checkStart('')
 }, START_LIMIT_MS)

@@ -7,7 +7,6 @@ import type { ShellApi } from '@shared/bridge'
 import { i18n, i18nReady } from '@/i18n'
 import { configureRuntime, getCurrentTeamId, setupApiClient } from '@/lib/api-client'
 import { dismissFailures } from '@/lib/api-error-request'
-import { loadMissingStylesheets } from '@/lib/chunk-load-error'
 import { showBootFailure } from '@/lib/boot-splash'
 import { reportAfterSignIn } from '@/store/auth/browser-timezone'
 import { DesktopServerManagedKey } from '@/lib/desktop-shell'
@@ -43,11 +42,13 @@ import { followShellNavigation } from './shell-navigation'
 /** The start waits no longer than this for stored values, since the storage may be slow or broken. */
 const STORED_VALUES_LIMIT_MS = 4000
 
-void bootstrap(window.api)
+// The style sheet has loaded or failed by now. Without it the page would be drawn bare.
+const isStyled = getComputedStyle(document.documentElement).getPropertyValue('--background') !== ''
+if (isStyled) void bootstrap(window.api)
+else showBootFailure('')
 
 /** Starts the page: in the desktop shell, or without one in an ordinary browser. */
 async function bootstrap(shell: ShellApi | undefined) {
-  const stylesReady = readyStyles()
   loadFirstScreen(shell)
   configureProviderIconLoader(shell?.desktop.loadRemoteIcon)
   installClockGuard()
@@ -84,20 +85,10 @@ async function bootstrap(shell: ShellApi | undefined) {
     void router.push({ name: 'home', force: true })
   })
 
-  await Promise.all([whenQueryCacheRestored(), i18nReady, stylesReady])
+  await Promise.all([whenQueryCacheRestored(), i18nReady])
   app.mount('#app')
   openHeldAddresses?.()
   void reportAfterSignIn(router)
-}
-
-/** Without the style sheets that the document names, the page would be drawn bare. */
-async function readyStyles() {
-  try {
-    await loadMissingStylesheets()
-  } catch (error) {
-    showBootFailure(String(error))
-    await new Promise(() => {})
-  }
 }
 
 async function readStoredValues() {

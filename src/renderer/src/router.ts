@@ -6,17 +6,13 @@ import { toastApiError } from '@/lib/api-error-toast'
 import { followImportLinks } from '@/lib/import-link'
 import { pageAddressOf } from '@/lib/page-address'
 import { isSignOutOwed, onAuthSessionCleared } from '@/lib/auth-session'
-import { isChunkLoadError, reloadForNewRelease } from '@/lib/chunk-load-error'
+import { showBootFailure } from '@/lib/boot-splash'
+import { isChunkLoadError, reloadForChunkLoadError } from '@/lib/chunk-load-error'
 import { confirmPerson } from '@/store/auth/person'
 import { fetchPlatformUser } from '@/lib/platform-user'
 import { createDesktopRouteGuard } from '@/router-guards/desktop-route-guard'
 import { ensureOnboarding, hasOnboardingInProgress } from '@/router-guards/onboarding-check'
-import {
-  createPatientGuard,
-  heldNavigation,
-  tellOfSlowPages,
-  whenPageServed,
-} from '@/router-guards/patient-guard'
+import { createPatientGuard, tellOfSlowPages } from '@/router-guards/patient-guard'
 import { resumeInterruptedCreation } from '@/router-guards/resume-creation'
 import {
   fetchRuntimeState,
@@ -53,13 +49,9 @@ pageAddressOf(router)
 router.onError(async (error, to) => {
   if (!isChunkLoadError(error)) return
   // The shell's window keeps its one address.
-  if (await reloadForNewRelease(inShell ? undefined : to.fullPath))
+  if (await reloadForChunkLoadError(inShell ? undefined : to.fullPath))
     console.warn('[Router] Chunk load failed, reloading...')
-  else if (router.currentRoute.value === START_LOCATION) {
-    await whenPageServed(error)
-    await router.replace(to.fullPath)
-    heldNavigation.value = undefined
-  }
+  else if (router.currentRoute.value === START_LOCATION) showBootFailure(String(error))
   // The page in front stays, so nothing else tells why the press was in vain.
   else toastApiError(error, apiErrorFallbackMessage(), { id: UNLOADED })
 })

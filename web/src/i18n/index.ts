@@ -1,7 +1,7 @@
 import { computed } from 'vue'
 import { createI18n } from 'vue-i18n'
 import { showBootFailure } from '@/lib/boot-splash'
-import { isChunkLoadError, reloadForNewRelease } from '@/lib/chunk-load-error'
+import { isChunkLoadError, reloadForChunkLoadError } from '@/lib/chunk-load-error'
 import { detectLocale } from '@/utils/detect-locale'
 import { safeLocalGet, safeLocalSet } from '@/utils/safe-storage'
 import {
@@ -64,7 +64,7 @@ async function prepareStartingLocale() {
       console.error('[i18n] Failed to load locale messages', error)
       return
     }
-    if (await reloadForNewRelease()) {
+    if (await reloadForChunkLoadError()) {
       console.warn('[i18n] Locale chunk failed to load, reloading...', error)
       return await new Promise<void>(() => {})
     }

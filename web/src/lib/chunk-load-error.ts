@@ -36,23 +36,6 @@ if (typeof window !== 'undefined') {
   })
 }
 
-/** A style sheet that failed is there all the same, but is empty or can't be read. */
-function hasRules({ sheet }: HTMLLinkElement) {
-  try {
-    return Boolean(sheet?.cssRules.length)
-  } catch {
-    return false
-  }
-}
-
-/** Loads the document's style sheets again that have failed. */
-export const loadMissingStylesheets = () =>
-  Promise.all(
-    [...document.querySelectorAll<HTMLLinkElement>('link[rel=stylesheet]')]
-      .filter((link) => !hasRules(link))
-      .map(({ href }) => loadStylesheet(href)),
-  )
-
 export function loadStylesheet(href: string): Promise<void> {
   const running = pendingStylesheets.get(href)
   if (running) return running
@@ -64,13 +47,11 @@ export function loadStylesheet(href: string): Promise<void> {
   link.crossOrigin = 'anonymous'
   link.href = href
   const load = new Promise<void>((resolve, reject) => {
-    const fail = () => {
+    link.onerror = () => {
       link.remove()
       reject(new Error(STYLESHEET_MARKER + href))
     }
-    link.onerror = fail
     link.onload = () => {
-      if (!hasRules(link)) return fail() // A page that answers in its place counts as loaded.
       failedStylesheets.delete(href)
       resolve()
     }
@@ -102,24 +83,15 @@ export function withStylesheetRecovery<Module>(load: () => Promise<Module>): () 
   }
 }
 
-/** While the server is away, a reload would leave nothing but the browser's error page. */
-export const isPageServed = () =>
-  fetch(window.location.href, { cache: 'no-store', signal: AbortSignal.timeout(ANSWER_LIMIT_MS) }).then(
-    ({ ok }) => ok,
-    () => false,
-  )
-
-/** Reloads the page if that may bring the missing code: after a new release its files have other names. */
-export const reloadForNewRelease = async (address?: string) =>
-  (await isPageServed()) && reloadForChunkLoadError(address)
-
 /**
- * Reloads the page, at the given address if there is one, unless this window did so within the last minute. Tells
- * whether it is reloading.
+ * Reloads the page, at the given address if there is one: after a new release, the missing code has other names. Not
+ * twice within a minute, and not while the server is away: the browser's error page would take the place of everything
+ * that still works. Tells whether it is reloading.
  */
-export function reloadForChunkLoadError(address?: string): boolean {
-  // Don't reload offline: the browser's error page would take the place of everything that still works.
-  if (!navigator.onLine) return false
+export async function reloadForChunkLoadError(address?: string): Promise<boolean> {
+  const signal = AbortSignal.timeout(ANSWER_LIMIT_MS)
+  const answer = await fetch(window.location.href, { cache: 'no-store', signal }).catch(() => undefined)
+  if (!answer?.ok) return false
   try {
     const last = Number(window.sessionStorage.getItem(RELOADED_AT_KEY))
     // The absolute difference also holds when the clock moved backwards.
@@ -131,4 +103,15 @@ export function reloadForChunkLoadError(address?: string): boolean {
   if (address) window.history.pushState(null, '', address)
   window.location.reload()
   return true
+}
+
+/** Loads what the page is of no use without: if its code is missing, the page is loaded anew. */
+export async function loadOrReload<Module>(load: () => Promise<Module>): Promise<Module> {
+  try {
+    return await load()
+  } catch (error) {
+    if (!isChunkLoadError(error) || !(await reloadForChunkLoadError())) throw error
+    console.warn('[page] code failed to load, reloading...', error)
+    return new Promise<never>(() => {})
+  }
 }

@@ -1,14 +1,8 @@
-import { toast } from '@tavro/ui'
-import { type Component, defineAsyncComponent } from 'vue'
-import { backoffMs } from '@shared/backoff'
+import { PanePlaceholder, toast } from '@tavro/ui'
+import { type Component, defineAsyncComponent, type FunctionalComponent, h, ref } from 'vue'
 import { renderI18nMessage } from '@/i18n/catalogs'
-import { withTimeLimit } from '@/utils/time-limit'
 import { toastApiError } from './api-error-toast'
 import { withStylesheetRecovery } from './chunk-load-error'
-
-const LIMIT_MS = 15_000
-/** How long to wait after so many failures before missing code is loaded again. */
-export const codeRetryMs = (failures: number) => backoffMs(failures - 1, 2000, 10_000)
 
 /** The toast about parts of the screen whose code could not be loaded, and those that it is about. */
 const UNLOADED = 'unloaded-part'
@@ -21,31 +15,51 @@ export const reloadAction = () => ({
 })
 
 /**
- * Makes a component whose code is loaded when it is first drawn. Until that succeeds it is tried again and again, and a
- * toast says so. `loadingComponent` stands in its place meanwhile.
+ * The options of an asynchronous component that says so when its code is missing. The next click tries again, since it
+ * may be the one that opens the part anew.
+ */
+export const tellIfMissing = <Module>(load: () => Promise<Module>) => ({
+  async loader() {
+    const module = await load()
+    if (missing.delete(load) && missing.size === 0) toast.dismiss(UNLOADED)
+    return module
+  },
+  onError(failure: Error, retry: () => void) {
+    if (!missing.has(load)) {
+      toastApiError(failure, renderI18nMessage('common.loadFailed'), {
+        id: UNLOADED,
+        duration: 0,
+        action: reloadAction(),
+      })
+    }
+    missing.add(load)
+    window.addEventListener('click', retry, { once: true, capture: true })
+  },
+})
+
+/**
+ * Makes a component whose code is loaded when it is first drawn. One that fills a pane has a placeholder there meanwhile.
  */
 export const lazyComponent = <Loaded extends Component>(
   load: () => Promise<{ default: Loaded }>,
-  loadingComponent?: Component,
+  { fillsPane = false } = {},
 ) => {
-  const loader = withStylesheetRecovery(load)
+  const { loader, onError } = tellIfMissing(withStylesheetRecovery(load))
+  const isMissing = ref(false)
+  const Placeholder: FunctionalComponent = () =>
+    h(PanePlaceholder, { loading: !isMissing.value }, () =>
+      renderI18nMessage(isMissing.value ? 'common.loadFailed' : 'common.loading'),
+    )
+  Placeholder.inheritAttrs = false
   return defineAsyncComponent<Loaded>({
-    loadingComponent,
-    async loader() {
-      const module = await withTimeLimit(LIMIT_MS, loader)
-      if (missing.delete(loader) && missing.size === 0) toast.dismiss(UNLOADED)
-      return module
+    loader() {
+      isMissing.value = false
+      return loader()
     },
-    onError(failure, retry, _fail, failures) {
-      if (!missing.has(loader)) {
-        toastApiError(failure, renderI18nMessage('common.loadFailed'), {
-          id: UNLOADED,
-          duration: 0,
-          action: reloadAction(),
-        })
-      }
-      missing.add(loader)
-      setTimeout(retry, codeRetryMs(failures))
+    loadingComponent: fillsPane ? Placeholder : undefined,
+    onError(failure, retry) {
+      isMissing.value = true
+      onError(failure, retry)
     },
   })
 }

@@ -3,7 +3,6 @@ import { shallowRef } from 'vue'
 import type { NavigationGuardReturn, RouteLocationNormalized, Router } from 'vue-router'
 import { backoffMs } from '@shared/backoff'
 import { apiErrorStatus } from '@/lib/api-error'
-import { isPageServed } from '@/lib/chunk-load-error'
 import { buildLoginRedirect } from '@/lib/return-address'
 import { createGeneration } from '@/utils/generation'
 
@@ -76,22 +75,4 @@ export function tellOfSlowPages(router: Router) {
   })
   router.afterEach(end)
   router.onError(end)
-}
-
-let pageServed: Promise<void> | undefined
-
-/**
- * Waits until the code of a page that is not drawn yet can be loaded, and tells the user so meanwhile. The caller clears
- * `heldNavigation` once it has loaded the code: until then the server may fail again.
- */
-export const whenPageServed = (failure: unknown) =>
-  (pageServed ??= waitForPage(failure).finally(() => (pageServed = undefined)))
-
-async function waitForPage(failure: unknown) {
-  do {
-    await new Promise<void>((retry) => {
-      heldNavigation.value = { failure, retry }
-      setTimeout(retry, LONGEST_RETRY_MS)
-    })
-  } while (!(await isPageServed()))
 }

@@ -1,7 +1,7 @@
 import { DetailSkeleton, PageShell, SettingsSection } from '@tavro/ui'
 import { type Component, defineAsyncComponent, defineComponent, type FunctionalComponent, h, ref } from 'vue'
 import LoadFailedRow from '@/components/load-failed-row/index.vue'
-import { reloadForNewRelease, withStylesheetRecovery } from '@/lib/chunk-load-error'
+import { reloadForChunkLoadError, withStylesheetRecovery } from '@/lib/chunk-load-error'
 
 export const TabSkeleton: FunctionalComponent = () =>
   h(PageShell, { variant: 'tab', class: 'pt-20', 'aria-busy': true }, () => h(DetailSkeleton))
@@ -21,7 +21,7 @@ export function lazyTab(load: () => Promise<{ default: Component }>): Component 
         return await loader()
       } catch (error) {
         // Not before the user's Retry: another tab may hold something unsaved.
-        if (attempt.value > 0) await reloadForNewRelease()
+        if (attempt.value > 0) await reloadForChunkLoadError()
         throw error
       }
     },

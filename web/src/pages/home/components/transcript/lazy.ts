@@ -1,19 +1,12 @@
 /** The message views and the markdown parser are a chunk of their own: the composer doesn't wait for them. */
 import { ref, watchEffect } from 'vue'
-import { isChunkLoadError, reloadForNewRelease, withStylesheetRecovery } from '@/lib/chunk-load-error'
+import { loadOrReload, withStylesheetRecovery } from '@/lib/chunk-load-error'
 import { prefetchInIdle } from '@/lib/idle-prefetch'
 import { lazyComponent } from '@/lib/lazy-component'
 
 const loadTranscript = withStylesheetRecovery(() => import('./chat-transcript.vue'))
 
-export const ChatTranscript = lazyComponent(async () => {
-  try {
-    return await loadTranscript()
-  } catch (error) {
-    if (!isChunkLoadError(error) || !(await reloadForNewRelease())) throw error
-    return new Promise<never>(() => {})
-  }
-})
+export const ChatTranscript = lazyComponent(() => loadOrReload(loadTranscript))
 
 /** True from the first moment at which the transcript is needed. Until then its chunk is fetched in idle time. */
 export function useTranscriptDue(isNeeded: () => boolean) {
