@@ -4,7 +4,7 @@ import { useI18n } from 'vue-i18n'
 import { useCatalogLookup } from '@/composables/useCatalogLookup'
 import { useChatStore } from '@/store/chat-list'
 import { resolveCommandErrorMessage } from '@/store/chat/messages'
-import type { CommandEvent, CommandResult, CommandResultItem } from '@/store/chat/types'
+import type { CommandEvent, CommandResult } from '@/store/chat/types'
 import { trimmedText } from '@/utils/records'
 import { localizeRuntimeCommandResult } from '@/utils/runtime-presentation'
 import {
@@ -16,11 +16,6 @@ import type { PaneRuntime } from '../agent/usePaneRuntime'
 import type { Composer } from '../composer/useComposer'
 import type { ChatPane } from '../useChatPane'
 import { currentPaneCommandScope } from './command-scope'
-
-const QUICK_ACTION_DESCRIPTIONS: ReadonlyMap<string, string> = new Map([
-  ['help', 'chat.slash.helpDescription'],
-  ['skill.list', 'chat.slash.skillListDescription'],
-])
 
 export function useCommandPanel({
   pane,
@@ -55,12 +50,6 @@ export function useCommandPanel({
       currentMode: t('chat.slash.permissionCurrentMode'),
     })
 
-  /** Translates the quick actions that the page knows too, since the server describes them in English. */
-  function inOwnWords(item: CommandResultItem): CommandResultItem {
-    const key = item.kind === 'quick_action' && QUICK_ACTION_DESCRIPTIONS.get(item.id ?? '')
-    return key ? { ...item, description: t(key) } : item
-  }
-
   function panelOf(shown: CommandEvent): CommandPanel {
     if (shown.type === 'command_error') {
       const text = resolveCommandErrorMessage(shown, (key) => lookup(key, ''))
@@ -72,9 +61,7 @@ export function useCommandPanel({
       errorDetails: shown,
       title: result?.title || t('chat.slash.commandResult'),
       text: result?.text ?? '',
-      items: (result?.items ?? [])
-        .filter((item) => isCommandResultItemVisible(item, actionId.value))
-        .map(inOwnWords),
+      items: (result?.items ?? []).filter((item) => isCommandResultItemVisible(item, actionId.value)),
       data: result?.data,
     }
   }
