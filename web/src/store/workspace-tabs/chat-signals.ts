@@ -9,6 +9,7 @@ import type { WorkbenchChat } from './chat-port'
 import { chatTabForSession, type DeletedSessions, isDraftChat, tabSessionId } from './chat-sessions'
 import type { ChatTabs } from './chat-tabs'
 import type { Commit } from './commit'
+import type { ComposerFocus } from './composer-focus'
 import type { FollowFrontChat } from './front-chat'
 import type { LayoutState } from './layout-state'
 import type { OpenTab } from './open-tabs'
@@ -18,6 +19,7 @@ export interface ChatSignalsDeps {
   layout: LayoutState
   deleted: DeletedSessions
   followFrontChat: FollowFrontChat
+  focus: ComposerFocus
   commit: Commit
   openTab: OpenTab
   chatTabs: ChatTabs
@@ -32,6 +34,7 @@ export function followChatSignals({
   layout: { workbench, activeId, activeBotId },
   deleted,
   followFrontChat,
+  focus: { focusChatInputAfterEntry },
   commit: { commitWorkbench },
   openTab,
   chatTabs: { newChatTab, openSessionChatFromView },
@@ -85,6 +88,7 @@ export function followChatSignals({
       const draft = newChatTab(signal.botId, { sessionId: null, explicitSelection })
       if (!openTab(draft, { groupId: group?.id, preview: true, activate })) return
       chat.applyDraftViewRequest({ ...signal, viewId: draft.id }, activeId.value === draft.id)
+      if (activate) void focusChatInputAfterEntry()
     },
     AT_ONCE,
   )

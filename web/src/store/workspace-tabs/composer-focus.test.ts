@@ -1,14 +1,15 @@
 import { nextTick } from 'vue'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { COARSE_POINTER_MEDIA } from '@/utils/environment'
-import { freshWorkbench, type TestMedia, type TestWorkbench } from './workspace-tabs.fixtures'
+import { freshWorkbench, type TestChat, type TestMedia, type TestWorkbench } from './workspace-tabs.fixtures'
 
 let workbench: TestWorkbench
 let media: TestMedia
+let world: TestChat
 
 beforeEach(async () => {
   vi.useFakeTimers({ toFake: ['requestAnimationFrame'] })
-  ;({ media, workbench } = freshWorkbench())
+  ;({ media, workbench, world } = freshWorkbench())
   await nextTick()
   workbench.pendingChatInputFocus = null
 })
@@ -54,6 +55,14 @@ it('follows a chat that was opened, unless the person writes elsewhere or touche
   await media.set(COARSE_POINTER_MEDIA, true)
   await openSession()
   expect(workbench.pendingChatInputFocus).toBeNull()
+})
+
+it('follows a new chat that was asked for in the composer of another', async () => {
+  workbench.openSessionChatPinned({ sessionId: 'a' })
+  await nextTick()
+  const asked = { botId: 'mira', viewId: workbench.activeId!, expectedSessionId: 'a', input: null }
+  await world.signal('draftViewRequested', { ...asked, explicitSelection: true, activate: true })
+  expect(workbench.pendingChatInputFocus).toEqual({ panelId: 'chat:3', botId: 'mira', sessionId: null })
 })
 
 it('waits until the menu that opened the chat has gone', async () => {
