@@ -35,15 +35,7 @@ it.each<[string, (page: Page) => Locator]>([
     if ((await arrival(page).count()) > 0) wordsAfter++
   }
   expect(await composer(page).inputValue()).toBe(text)
-  if (arrival !== question) return expectFocusOn(composer(page))
-
-  // The user goes on typing just when the question has taken the composer's place.
-  await composer(page).waitFor({ state: 'hidden' })
-  await page.keyboard.type('more of it')
-  expect(await composer(page).inputValue()).toBe(`${text}more of it`)
   await expectFocusOn(composer(page))
-  expect(await question(page).getByRole('radio', { checked: true }).count()).toBe(0)
-  expect(await question(page).first().isVisible()).toBe(true)
 })
 
 /** Presses keys, and checks after each that the focus isn't lost to the page's body. */

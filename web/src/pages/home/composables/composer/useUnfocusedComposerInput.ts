@@ -19,7 +19,7 @@ const isShown = (element: Element) => hasBox(element) && getComputedStyle(elemen
 const passesThrough = (event: Event, selector: string) =>
   event.composedPath().some((each) => each instanceof Element && each.matches(selector))
 
-export function typesCharacter(event: KeyboardEvent): boolean {
+function typesCharacter(event: KeyboardEvent): boolean {
   const { key = '', metaKey, ctrlKey, altKey } = event
   if (metaKey || event.isComposing) return false
   const isOption = altKey && !ctrlKey && detectOsFamily() === 'mac'

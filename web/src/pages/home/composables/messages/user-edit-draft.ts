@@ -1,12 +1,8 @@
 /**
- * The message that is being edited in a pane, and what was typed so far. It outlives the drawing of the message, a look
- * at another chat and a restart, and the pane puts an edit back here that did not start.
+ * The message that is being edited in a pane, and what was typed so far. It outlives the drawing of the message and a
+ * look at another chat, and the pane puts an edit back here that did not start.
  */
 import { inject, type InjectionKey, provide, type Ref, ref, watch } from 'vue'
-import { keepValue, keptValues } from '@/utils/kept-values'
-import { openWindowIds, windowId } from '@/utils/window-identity'
-
-const HALF_EDITED = 'half-edited-message:'
 
 interface UserEditDraft {
   turnId: string
@@ -16,39 +12,22 @@ interface UserEditDraft {
 }
 export type UserEditDraftSlot = Ref<UserEditDraft | null>
 
-interface HalfEdited extends UserEditDraft {
-  windowId: string
-  sessionId: string
-}
-
 const userEditDraftKey: InjectionKey<UserEditDraftSlot> = Symbol('user-edit-draft')
 
-const nameOf = ({ windowId, sessionId }: Pick<HalfEdited, 'windowId' | 'sessionId'>) =>
-  `${HALF_EDITED}${windowId}:${sessionId}`
+/** The edits under way, by chat. */
+const edits = new Map<string, UserEditDraft>()
 
 /** `sessionId`: the chat that the pane shows. Each has its own edit. */
 export function provideUserEditDraft(sessionId: () => string | null): UserEditDraftSlot {
   const slot: UserEditDraftSlot = ref(null)
   provide(userEditDraftKey, slot)
 
-  const asFound = ({ turnId, draft }: HalfEdited): UserEditDraft => ({ turnId, draft, isFound: true })
-
-  async function takeOverFromClosedWindow(id: string, found: readonly HalfEdited[]) {
-    const open = await openWindowIds()
-    const left = found.find((kept) => !open.has(kept.windowId))
-    if (!left || slot.value || sessionId() !== id) return
-    slot.value = asFound(left)
-    keepValue(nameOf(left), undefined)
-  }
-
   // At once, so that no edit is ever kept for another chat.
   watch(
     sessionId,
     (id) => {
-      const found = (keptValues(HALF_EDITED) as HalfEdited[]).filter((kept) => kept.sessionId === id)
-      const own = found.find((kept) => kept.windowId === windowId())
-      slot.value = own ? asFound(own) : null
-      if (id && !own && found.length > 0) void takeOverFromClosedWindow(id, found)
+      const left = edits.get(id ?? '')
+      slot.value = left ? { ...left, isFound: true } : null
     },
     { immediate: true, flush: 'sync' },
   )
@@ -56,9 +35,8 @@ export function provideUserEditDraft(sessionId: () => string | null): UserEditDr
     slot,
     (edit) => {
       const id = sessionId()
-      if (!id) return
-      const kept = { windowId: windowId(), sessionId: id }
-      keepValue(nameOf(kept), edit ? { ...edit, ...kept } : undefined)
+      if (id && edit) edits.set(id, { ...edit })
+      else if (id) edits.delete(id)
     },
     { deep: true, flush: 'sync' },
   )
