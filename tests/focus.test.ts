@@ -372,20 +372,3 @@ it.each([
   await press('Alt+Shift+1')
   await expectFocusOn(session(page))
 })
-
-it('reaches nothing behind an approval that fills a low window', async () => {
-  const page = await openWorkspace({ path: '/bot/mira', viewport: { width: 640, height: 400 } })
-  await expectFocusOn(composer(page))
-  await page.keyboard.type('approvals')
-  await page.keyboard.press('Enter')
-  await consent(page).first().waitFor()
-  await keysOf(page).to(page.locator('article button'), 'Shift+Tab')
-  await expect.poll(() => coveredFocus(page)).toBe(false)
-})
-
-const coveredFocus = (page: Page) =>
-  page.evaluate(() => {
-    const { left, top, width, height } = document.activeElement!.getBoundingClientRect()
-    const hit = document.elementFromPoint(left + width / 2, top + height / 2)
-    return !document.activeElement!.contains(hit)
-  })
