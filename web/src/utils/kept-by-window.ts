@@ -7,6 +7,18 @@ interface OfWindow<Value> {
   value: Value
 }
 
+/** The wanted values below the prefix, without those of other open windows. */
+export async function keptForThisWindow<Value extends { windowId: string }>(
+  prefix: string,
+  isWanted: (value: Value) => boolean = () => true,
+): Promise<Value[]> {
+  const wanted = () => (keptValues(prefix) as Value[]).filter(isWanted)
+  if (wanted().length === 0) return []
+  const open = await openWindowIds()
+  // Read again, since another window may just have taken one.
+  return wanted().filter((value) => value.windowId === windowId() || !open.has(value.windowId))
+}
+
 export function keptByWindow<Value>(name: string) {
   const keyOf = (window: string) => `${name}:${window}`
 
@@ -18,10 +30,7 @@ export function keptByWindow<Value>(name: string) {
   async function read(): Promise<Value | undefined> {
     const own = readKeptValue(keyOf(windowId())) as OfWindow<Value> | undefined
     if (own) return own.value
-    const all = keptValues(keyOf('')) as OfWindow<Value>[]
-    if (all.length === 0) return undefined
-    const open = await openWindowIds()
-    const left = all.find((each) => !open.has(each.windowId))
+    const [left] = await keptForThisWindow<OfWindow<Value>>(keyOf(''))
     if (!left) return undefined
     keepValue(keyOf(left.windowId), undefined)
     keep(left.value)

@@ -1,8 +1,9 @@
 /** The unsent texts of all composers of a browser profile. Each names its window, since tab numbers repeat. */
-import { keepValue, keptValues, readKeptValue } from '@/utils/kept-values'
+import { keptForThisWindow } from '@/utils/kept-by-window'
+import { keepValue, readKeptValue } from '@/utils/kept-values'
 import { asRecord, asText, parseJson } from '@/utils/records'
 import { safeLocalGet, safeLocalRemove } from '@/utils/safe-storage'
-import { openWindowIds, windowId } from '@/utils/window-identity'
+import { windowId } from '@/utils/window-identity'
 
 const DRAFTS = 'chat-input-draft:'
 /** The keys of former versions: one record with the texts of all composers, one with their windows and chats. */
@@ -57,15 +58,11 @@ export function saveInputDraft(place: DraftPlace, text: string) {
 /** The drafts that closed windows and other tabs of this one have in this chat, the one of the same tab first. */
 export async function leftDrafts({ key, botId, sessionId }: DraftPlace): Promise<Draft[]> {
   const own = nameOf({ windowId: windowId(), key })
-  const ofOthers = () =>
-    (keptValues(DRAFTS) as Draft[]).filter(
-      (draft) => nameOf(draft) !== own && draft.botId === botId && draft.sessionId === sessionId,
-    )
-  if (ofOthers().length === 0) return []
-  const open = await openWindowIds()
-  return ofOthers()
-    .filter((draft) => draft.windowId === windowId() || !open.has(draft.windowId))
-    .sort((a, b) => Number(b.key === key) - Number(a.key === key))
+  const left = await keptForThisWindow<Draft>(
+    DRAFTS,
+    (draft) => nameOf(draft) !== own && draft.botId === botId && draft.sessionId === sessionId,
+  )
+  return left.sort((a, b) => Number(b.key === key) - Number(a.key === key))
 }
 
 export const removeDraft = (draft: Draft) => keepValue(nameOf(draft), undefined)

@@ -4,10 +4,11 @@
  */
 import type { Draft } from '@/store/chat/input-drafts'
 import type { ExternalAgentInput, RequestedSkill, WorkspaceTargetSummary } from '@/store/chat/types'
-import { keepValue, keptValues, readKeptValue } from '@/utils/kept-values'
+import { keptForThisWindow } from '@/utils/kept-by-window'
+import { keepValue, readKeptValue } from '@/utils/kept-values'
 import { asList, asRecord, asText, isSameJson, parseJson } from '@/utils/records'
 import { safeLocalGet, safeLocalRemove } from '@/utils/safe-storage'
-import { openWindowIds, windowId } from '@/utils/window-identity'
+import { windowId } from '@/utils/window-identity'
 
 const CHOICES = 'composer-choices:'
 /** Former versions stored the choices of all composers here, as one list. */
@@ -67,14 +68,10 @@ function takeOverFormerChoices() {
  */
 export async function readChoices(scope: string, sessionId: string): Promise<ComposerChoices | undefined> {
   if (safeLocalGet(FORMER_KEY) !== null) takeOverFormerChoices()
-  const ofOthers = () =>
-    (keptValues(CHOICES) as KeptChoices[]).filter(
-      (kept) => kept.scope === scope && kept.sessionId === sessionId,
-    )
   const own = read(nameOf(scope))
-  if (own || ofOthers().length === 0) return own
-  const open = await openWindowIds()
-  const left = ofOthers().findLast((kept) => !open.has(kept.windowId))
+  if (own) return own
+  const isWanted = (kept: KeptChoices) => kept.scope === scope && kept.sessionId === sessionId
+  const left = (await keptForThisWindow(CHOICES, isWanted)).at(-1)
   if (left) move(left, scope)
   return left
 }
