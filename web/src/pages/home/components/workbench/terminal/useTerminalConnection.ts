@@ -12,12 +12,11 @@ const PLAIN_MODES = '\x1b[?1;1000;1002;1003;1004;1006;2004l\x1b[?25h'
 export interface TerminalConnectionOptions {
   botId: string
   terminal: Terminal
-  onOpen: () => void
   /** The shell has ended by itself. */
   onExit: () => void
 }
 
-export function useTerminalConnection({ botId, terminal, onOpen, onExit }: TerminalConnectionOptions) {
+export function useTerminalConnection({ botId, terminal, onExit }: TerminalConnectionOptions) {
   const status = ref<'idle' | 'connecting' | 'connected' | 'disconnected'>('idle')
   const encoder = new TextEncoder()
   let attempt = new AbortController()
@@ -52,7 +51,6 @@ export function useTerminalConnection({ botId, terminal, onOpen, onExit }: Termi
     const handleOpen = () => {
       status.value = 'connected'
       if (terminal.cols !== size.cols || terminal.rows !== size.rows) sendSize()
-      onOpen()
     }
     socket.addEventListener('open', handleOpen, { signal })
     socket.addEventListener('message', onMessage, { signal })
