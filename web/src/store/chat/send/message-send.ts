@@ -21,7 +21,7 @@ import {
   giveBackInput,
   restorableInput,
   settleStoppedSend,
-  type StoppedSend,
+  type EndedSend,
   takeOffScreen,
   undoStoppedSend,
 } from './stop-outcome'
@@ -201,7 +201,8 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
     }
   }
 
-  const sendOf = (delivery: Delivery): StoppedSend => ({
+  /** What is known of a send by now. */
+  const sendOf = (delivery: Delivery): EndedSend => ({
     ...delivery.message,
     ...delivery,
     botId: delivery.target.botId,
@@ -210,8 +211,8 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
     hasMadeChat: delivery.isFirst && firstSend.isConfirmed(delivery.invocationId),
   })
 
-  /** What is known of a send once it has ended. */
-  function closedSend(delivery: Delivery): StoppedSend {
+  /** The same once the send has ended; nothing else remembers it afterwards. */
+  function closedSend(delivery: Delivery): EndedSend {
     const { invocationId } = delivery
     const send = sendOf(delivery)
     firstSend.finish(invocationId)
@@ -249,7 +250,7 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
     return giveBackInput(deps, send, reason)
   }
 
-  async function stopped(send: StoppedSend, failure: Error) {
+  async function stopped(send: EndedSend, failure: Error) {
     const outcome = failure instanceof StopError ? failure.outcome : 'ended'
     if (outcome === 'unsent') return undoStoppedSend(deps, send)
     if (outcome === 'open') void followStopped(send)
@@ -260,7 +261,7 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
   }
 
   /** Waits until the run of a stopped message ends, which shows what becomes of the text. */
-  async function followStopped(send: StoppedSend) {
+  async function followStopped(send: EndedSend) {
     const { assistantTurn, invocationId } = send
     let outcome: StopError['outcome'] = 'open'
     while (outcome === 'open') {
@@ -276,7 +277,7 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
   }
 
   /** Finds out whether the server has kept the message. Asks again later if the server doesn't answer. */
-  async function settle(send: StoppedSend): Promise<SendMessageResult | undefined> {
+  async function settle(send: EndedSend): Promise<SendMessageResult | undefined> {
     const settling = settleStoppedSend(deps, send)
     try {
       return await (send.isBack ? assistantStreams.whileStopping(send, settling) : settling)

@@ -27,7 +27,8 @@ interface Exchange {
   isSameUser: () => boolean
 }
 
-export interface StoppedSend extends Exchange {
+/** A send that has ended, or is being stopped. */
+export interface EndedSend extends Exchange {
   invocationId: string
   writtenAt: number
   /** The server has made a new chat for the message. */
@@ -60,7 +61,7 @@ export interface StopOutcomeDeps {
  */
 export async function settleStoppedSend(
   deps: StopOutcomeDeps,
-  send: StoppedSend,
+  send: EndedSend,
 ): Promise<SendMessageResult | undefined> {
   const { botId, sessionId } = send
   if (!sessionId) return undoStoppedSend(deps, send)
@@ -92,7 +93,7 @@ function isMissing({ turnId, turnPosition = Infinity }: ChatAssistantTurn, store
 
 export function takeOffScreen(
   { routing }: Pick<StopOutcomeDeps, 'routing'>,
-  { botId, sessionId, assistantTurn, userTurn, options }: StoppedSend,
+  { botId, sessionId, assistantTurn, userTurn, options }: EndedSend,
 ) {
   for (const turn of [assistantTurn, userTurn]) {
     if (turn) routing.removeTurnFromSession(botId, sessionId, turn)
@@ -101,7 +102,7 @@ export function takeOffScreen(
 }
 
 /** Takes the message off the screen, and gives its text back to the composer. */
-export async function undoStoppedSend(deps: StopOutcomeDeps, send: StoppedSend): Promise<SendMessageResult> {
+export async function undoStoppedSend(deps: StopOutcomeDeps, send: EndedSend): Promise<SendMessageResult> {
   const { botId, sessionId, composerScope } = send
   takeOffScreen(deps, send)
   // Delete the session that was created for the message, unless something else was written there since.
@@ -121,7 +122,7 @@ export async function undoStoppedSend(deps: StopOutcomeDeps, send: StoppedSend):
 /** The result of a send that never began. Its input is kept until the composer that wrote it takes it back. */
 export function giveBackInput(
   { unsentInputs }: Pick<StopOutcomeDeps, 'unsentInputs'>,
-  send: StoppedSend,
+  send: EndedSend,
   reason: ReturnReason,
 ): SendMessageResult {
   const { invocationId: id, writtenAt, botId, sessionId, composerScope, options, isBack } = send
@@ -135,7 +136,7 @@ export function giveBackInput(
 /** The server has kept a stopped message, so the copy that went back to the composer is one too many. */
 export function dropCopy(
   { unsentInputs }: Pick<StopOutcomeDeps, 'unsentInputs'>,
-  { isBack, invocationId, options }: StoppedSend,
+  { isBack, invocationId, options }: EndedSend,
 ) {
   if (!isBack) return
   unsentInputs.take(invocationId)
@@ -147,7 +148,7 @@ export const restorableInput = ({
   attachments,
   requestedSkills,
   agent,
-}: Pick<StoppedSend, 'text' | 'attachments' | 'requestedSkills' | 'agent'>) => ({
+}: Pick<EndedSend, 'text' | 'attachments' | 'requestedSkills' | 'agent'>) => ({
   restoreInput: text,
   restoreAttachments: attachments,
   restoreRequestedSkills: cloneRequestedSkills(requestedSkills),
