@@ -12,6 +12,8 @@ export function usePageScroll(scroller: () => HTMLElement | null | undefined) {
       async (page, formerPage) => {
         // The former page is still drawn.
         places.set(formerPage, scroller()?.scrollTop ?? 0)
+        // The form for a new bot is another one after any other page of the bots.
+        if (formerPage === 'bot-new' && route.path.startsWith('/settings/bots')) places.delete(formerPage)
         await nextTick()
         scroller()?.scrollTo({ top: places.get(page) ?? 0 })
       },
