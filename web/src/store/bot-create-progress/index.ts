@@ -8,6 +8,7 @@ import { botCreateProgressPercent } from '@/composables/api/useBotCreateStream'
 import { botSettingsQueryKey } from '@/composables/api/useBotSettings'
 import { renderI18nMessage } from '@/i18n/catalogs'
 import { getCurrentTeamId } from '@/lib/api-client'
+import { titleAbout } from '@/lib/api-error-text'
 import { apiErrorToastOptions, toastApiError } from '@/lib/api-error-toast'
 import { onAuthSessionCleared } from '@/lib/auth-session'
 import {
@@ -99,7 +100,12 @@ export const useBotCreateProgressStore = defineStore('bot-create-progress', () =
     const { failure, options, teamId } = creation
     refreshBot(creation)
     if (failure) {
-      if (!isShown.value) failureToast = toast.error(failure.text, apiErrorToastOptions(failure.details))
+      if (!isShown.value) {
+        const name = creation.display?.display_name ?? ''
+        const title = titleAbout(name, renderI18nMessage('bots.create.failedTitle'))
+        const reason = { description: failure.text }
+        failureToast = toast.error(title, apiErrorToastOptions(failure.details, reason))
+      }
     } else if (options.onboarding && teamId === getCurrentTeamId()) {
       // The wizard's last step saves the mark again, and reports a failure.
       await useUserStore()
