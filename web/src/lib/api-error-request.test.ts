@@ -37,8 +37,10 @@ it('takes the toast of a failure away when the same request is made again', asyn
 it('takes the word of a lost answer away when the same request is made again', async () => {
   answers = [lost, lost, () => new Response()]
   await put('/providers/1').catch((failure: unknown) => toastApiError(failure, 'Failed to save'))
-  // It may have been done, so nothing is said to have failed.
-  expect(toasts).toMatchObject([{ title: 'Error', description: expect.stringMatching(/^No answer came/) }])
+  // It may have been done.
+  expect(toasts).toMatchObject([
+    { title: 'Failed to save (unconfirmed)', description: expect.stringMatching(/^No answer came/) },
+  ])
   await put('/providers/1')
   expect(toasts).toEqual([])
 })

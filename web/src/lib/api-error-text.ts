@@ -77,6 +77,10 @@ export function resolveApiErrorMessage(
 export const titleAbout = (subject: string, title: string) =>
   renderI18nMessage('common.withDetail', { text: withoutStop(title), detail: subject }) || title
 
+/** The title of a failure that may be none: "Failed to save: Atlas (unconfirmed)". */
+export const unconfirmedTitle = (title: string) =>
+  renderI18nMessage('common.unconfirmed', { text: withoutStop(title) }) || title
+
 /** What is wrong with the entered value, to be shown at its field. Empty when something else has failed. */
 export const resolveValueRefusal = (failure: unknown, fallback: string) =>
   failure instanceof UserFacingError || VALUE_REFUSALS.has(apiErrorStatus(failure) ?? 0)

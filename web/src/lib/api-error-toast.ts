@@ -2,7 +2,7 @@ import { toast, type ToastOptions, useClipboard } from '@tavro/ui'
 import { renderI18nMessage } from '@/i18n/catalogs'
 import { apiErrorCorrelation, apiErrorStatus } from './api-error'
 import { refusedRequest, unansweredRequest } from './api-error-request'
-import { resolveApiErrorMessage } from './api-error-text'
+import { resolveApiErrorMessage, unconfirmedTitle } from './api-error-text'
 
 /**
  * Reports a failure that its screen doesn't show by itself: what has failed, and below it why. With an id to quote to
@@ -11,13 +11,13 @@ import { resolveApiErrorMessage } from './api-error-text'
 export function toastApiError(failure: unknown, title: string, options: ToastOptions = {}): string {
   const reason = resolveApiErrorMessage(failure, title)
   if (!reason) return ''
-  // A change without an answer may have been done: the title would call it a failure.
-  const isOpen = reason === renderI18nMessage('common.unansweredWrite')
   // An ended sign-in fails every open call, so its toast is about none of them.
-  const isWhole = reason === title || options.description || isOpen || apiErrorStatus(failure) === 401
-  return isWhole
-    ? toast.error(reason, apiErrorToastOptions(failure, options))
-    : toast.error(title, apiErrorToastOptions(failure, { ...options, description: reason }))
+  const isWhole = reason === title || options.description || apiErrorStatus(failure) === 401
+  if (isWhole) return toast.error(reason, apiErrorToastOptions(failure, options))
+  // A change without an answer may have been done.
+  const isOpen = reason === renderI18nMessage('common.unansweredWrite')
+  const heading = isOpen ? unconfirmedTitle(title) : title
+  return toast.error(heading, apiErrorToastOptions(failure, { ...options, description: reason }))
 }
 
 function requestOf(failure: unknown) {

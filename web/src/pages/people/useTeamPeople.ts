@@ -84,7 +84,7 @@ export function useTeamPeople(teamId: string, canManage: () => boolean) {
   async function change(id: string, successKey: string, failureKey: string, work: () => Promise<void>) {
     if (busyIds.has(id)) return
     busyIds.add(id)
-    await run(work, {
+    const isDone = await run(work, {
       onSuccess() {
         changes.advance()
         toast.success(t(successKey))
@@ -92,6 +92,8 @@ export function useTeamPeople(teamId: string, canManage: () => boolean) {
       fallbackMessage: t(failureKey),
     })
     busyIds.delete(id)
+    // Without an answer, only the lists tell whether it was done.
+    if (!isDone) void loadWorkspaceData()
   }
 
   async function onMemberRoleChange({ user_id, role: former }: TeamMember, value: unknown) {

@@ -66,7 +66,11 @@ export function useToolApprovalForm(botId: string) {
       }
       await putBotsByBotIdWorkspaceTargetsByTargetIdToolApproval({ path, body, throwOnError: true })
     },
-    onError: (failure) => toastApiError(failure, t('bots.toolApproval.saveFailed')),
+    onError(failure) {
+      toastApiError(failure, t('bots.toolApproval.saveFailed'))
+      // Without an answer, it may have been saved.
+      void refetch()
+    },
   })
 
   const { scheduleSync } = useAutosaveQueue({

@@ -69,8 +69,11 @@ export function useSettingsForm({ botId, bot, onRenamed }: SettingsFormOptions) 
     onAvailable: () => scheduleSync(),
   })
 
-  const reportFailure = (error: unknown) =>
+  function reportFailure(error: unknown) {
     toastApiError(error, titleAbout(bot()?.display_name?.trim() || form.name, t('common.saveFailed')))
+    // Without an answer, it may have been saved.
+    void refreshQueries(cache, botSettingsQueryKey(botId), ['bot'])
+  }
   const changeBot = (body: Partial<SettingsForm>) =>
     putBotsById({ path: { id: botId }, body, throwOnError: true })
   const changeSettings = (body: Partial<SettingsForm>) => changeBotSettings(botId, body)
