@@ -161,9 +161,22 @@ it('changes a row only when the server agrees', async () => {
   await onMemberRoleChange(max, 'TEAM_ROLE_ADMIN')
   await removeMember(max)
   expect(members.value!.map(({ role }) => role)).toEqual(['OWNER', 'TEAM_ROLE_ADMIN'])
+  // The list is read again after a refusal.
+  await flushPromises()
   answers['DELETE max'] = {}
   await removeMember(max)
   expect(members.value).toHaveLength(1)
+})
+
+it('shows what became of a change that got no answer', async () => {
+  const { answers } = serve({ 'PATCH max': 504 })
+  const { loadWorkspaceData, members, onMemberRoleChange } = await usePeople()
+  await loadWorkspaceData()
+  const [owner, max] = MEMBERS.members
+  answers['GET members'] = { members: [owner, { ...max, role: 'TEAM_ROLE_ADMIN' }] }
+  await onMemberRoleChange(members.value![1]!, 'TEAM_ROLE_ADMIN')
+  await flushPromises()
+  expect(members.value![1]!.role).toBe('TEAM_ROLE_ADMIN')
 })
 
 it('does not bring a removed member back with a late list', async () => {
