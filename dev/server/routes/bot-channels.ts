@@ -11,11 +11,11 @@ import { PLATFORMS } from '../world/channels/platforms'
 const MANAGE = { needs: 'manage' } as const
 const NUMBER_ON_THE_PHONE = '4711'
 
-const tunnel = liveSlice<WebhookTunnelStatus>(() => ({
+const TUNNEL = {
   enabled: true,
   status: 'ready',
   public_base_url: 'https://hooks.example.com',
-}))
+} satisfies WebhookTunnelStatus
 /** No phone reaches this server, so a code scans itself: one status for each poll, and the last one stays. */
 const nextScan = liveSlice(() => ({ statuses: ['wait', 'wait', 'wait', 'scanned', 'confirmed'] }))
 const scans = liveSlice(() => new Map<string, { botId: string; statuses: string[] }>())
@@ -44,7 +44,7 @@ function advanceScan(statuses: string[], typedNumber?: string): string {
 
 export default dataPlane(
   get('/channels', () => PLATFORMS),
-  get('/webhook-tunnel/status', ({ state }) => tunnel(state)),
+  get('/webhook-tunnel/status', () => TUNNEL),
   get('/bots/{id}/channels', MANAGE, ({ state, bot }) => ({ items: channelsOf(state, bot) })),
 
   get('/bots/{id}/channel/{platform}', MANAGE, ownConfig),
@@ -62,7 +62,7 @@ export default dataPlane(
   }),
   post('/bots/{id}/channel/{platform}/webhook-endpoint', MANAGE, (call) => {
     const { id, channel_type } = ownConfig(call)
-    const expected = `${tunnel(call.state).public_base_url}/channels/${channel_type}/webhook/${id}`
+    const expected = `${TUNNEL.public_base_url}/channels/${channel_type}/webhook/${id}`
     if (call.body('endpoint').endpoint !== expected)
       throw new Failure(400, 'channel.webhook_endpoint_invalid')
   }),
@@ -90,6 +90,4 @@ export const commands = {
    * verify is 4711.
    */
   scan: ({ statuses }: { statuses: string[] }, state: State) => Object.assign(nextScan(state), { statuses }),
-  /** `{"status": "starting"}` */
-  tunnel: ({ status }: { status: string }, state: State) => Object.assign(tunnel(state), { status }),
 }

@@ -14,7 +14,13 @@ import {
 } from '../world/containers'
 import { followBuild, isBuilding, startBuild } from '../world/provisioning'
 import { NORTHWIND } from '../world/teams'
-import { dropCopy, emptyWorkspace, hasCopy, restoreKeptData, takeCopy } from '../world/workspace-copies'
+import {
+  dropCopy,
+  emptyWorkspace,
+  hasPreservedCopy,
+  restoreKeptData,
+  takeCopy,
+} from '../world/workspace-copies'
 
 const REMOVAL_MS = 2500
 
@@ -40,7 +46,7 @@ function setRunning(state: State, bot: Bot, running: boolean) {
 export default dataPlane(
   get('/bots/{bot_id}/container', ({ state, bot }) => ({
     ...containerRecord(bot, containerOf(state, bot)),
-    has_preserved_data: hasCopy(state, bot, 'preserved'),
+    has_preserved_data: hasPreservedCopy(state, bot),
   })),
 
   post('/bots/{bot_id}/container', { needs: 'manage' }, async function* (call) {
@@ -71,7 +77,7 @@ export default dataPlane(
 
   post('/bots/{bot_id}/container/data/restore', { needs: 'manage' }, ({ state, bot }) => {
     settledContainerOf(state, bot)
-    if (!hasCopy(state, bot, 'preserved')) throw new Failure(404, 'workspace_preserved_data_not_found')
+    if (!hasPreservedCopy(state, bot)) throw new Failure(404, 'workspace_preserved_data_not_found')
     restoreKeptData(state, bot)
   }),
 )

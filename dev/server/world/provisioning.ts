@@ -7,7 +7,7 @@ import { liveSlice, type State } from '../core/state'
 import { capabilities } from '../routes/ping'
 import type { Bot } from './bots'
 import { containerRecord, containers, DEFAULT_IMAGE, newContainer } from './containers'
-import { hasCopy, restoreKeptData } from './workspace-copies'
+import { hasPreservedCopy, restoreKeptData } from './workspace-copies'
 import { sizingOf } from './workspace-sizes'
 
 const STEP_MS = 350
@@ -54,7 +54,7 @@ function planBuild(state: State, bot: Bot, request: ContainerCreateRequest) {
   return {
     image: request.image?.trim() || remembered.image || DEFAULT_IMAGE,
     devices: (request.gpu ?? remembered.gpu)?.devices ?? [],
-    restores: wantsKeptData && hasCopy(state, bot, 'preserved'),
+    restores: wantsKeptData && hasPreservedCopy(state, bot),
   }
 }
 

@@ -11,7 +11,7 @@ const copyFolder = (state: State, bot: Bot, name: CopyName) => join(copiesFolder
 const copyTree = (from: string, to: string) => cpSync(from, to, { recursive: true, verbatimSymlinks: true })
 const removeTree = (path: string) => rmSync(path, { recursive: true, force: true })
 
-export const hasCopy = (state: State, bot: Bot, name: CopyName) => existsSync(copyFolder(state, bot, name))
+export const hasPreservedCopy = (state: State, bot: Bot) => existsSync(copyFolder(state, bot, 'preserved'))
 export const dropCopy = (state: State, bot: Bot, name: CopyName) => removeTree(copyFolder(state, bot, name))
 
 export function takeCopy(state: State, bot: Bot, name: CopyName) {

@@ -61,7 +61,6 @@ export interface WindowKeys {
   isSubframeFocused(): boolean
 }
 
-/** A window on the application's page. */
 export interface AppWindow {
   readonly contents: PageContents
   /** Present where a native menu takes keys as well. */
@@ -240,7 +239,6 @@ export interface UpdateClient {
   useSavedUpdate(url: string, update: UpdateDescription): void
   /** Whether this kind of installation can be updated at all. */
   isActive(): boolean
-  /** Whether the version is newer than the running one. */
   isNewer(version: string): boolean
   setAutoDownload(isOn: boolean): void
   /** Answers nothing when the client is inactive. */

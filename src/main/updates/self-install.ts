@@ -90,7 +90,6 @@ export function shouldPromptRunningInstall(
   return installedAppVersion(applicationsFolder) !== version
 }
 
-/** Quotes a text for AppleScript. */
 export function appleScriptString(text: string): string {
   return `"${text.replace(/["\\]/g, '\\$&')}"`
 }

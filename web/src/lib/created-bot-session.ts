@@ -124,9 +124,9 @@ export function readCreationRequest(onboarding = false): CreationRequest | null 
 export const writeCreationRequest = (value: CreationRequest | null, onboarding = false) =>
   write(keysOf(onboarding).request, value)
 
-/** Whether this window has begun a creation in the current team and not left it yet. */
-export function hasStoredCreation(onboarding = false): boolean {
-  const stored = readCreatedBotSession(onboarding) ?? readCreationRequest(onboarding)
+/** Whether this window has begun a creation in the current team's onboarding and not left it yet. */
+export function hasStoredCreation(): boolean {
+  const stored = readCreatedBotSession(true) ?? readCreationRequest(true)
   return !!stored && (!stored.teamId || stored.teamId === getCurrentTeamId())
 }
 

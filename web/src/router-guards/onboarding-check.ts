@@ -15,4 +15,4 @@ export async function ensureOnboarding(): Promise<boolean> {
   return (await userStore.fetchMe()) ? userStore.onboardingCompleted : true
 }
 
-export const hasOnboardingInProgress = () => hasStoredCreation(true) || readOnboardingBotResult() !== null
+export const hasOnboardingInProgress = () => hasStoredCreation() || readOnboardingBotResult() !== null

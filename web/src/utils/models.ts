@@ -1,4 +1,3 @@
-/** Reads model records. */
 import type { Model, ModelConfig } from '@tavro/sdk'
 import { matchesSearch } from './matches-search'
 import { asRecord, trimmedText } from './records'

@@ -40,10 +40,10 @@ export function showItemInFolder(path: string) {
 }
 
 /** Where applications of this system keep what belongs to a user. */
-export function defaultUserDataFolder(environment: Record<string, string | undefined> = process.env): string {
+export function defaultUserDataFolder(): string {
   if (process.platform === 'darwin') return join(homedir(), 'Library/Application Support/Tavro')
-  if (process.platform === 'win32') return join(environment.APPDATA ?? homedir(), 'Tavro')
-  return join(environment.XDG_CONFIG_HOME ?? join(homedir(), '.config'), 'Tavro')
+  if (process.platform === 'win32') return join(process.env.APPDATA ?? homedir(), 'Tavro')
+  return join(process.env.XDG_CONFIG_HOME ?? join(homedir(), '.config'), 'Tavro')
 }
 
 /** Linux and Windows: tells the desktop to start this program for addresses of the scheme. */

@@ -9,10 +9,9 @@ import { type MaybeRefOrGetter, toValue } from 'vue'
 import { apiErrorStatus } from '@/lib/api-error'
 import { useQuery } from '@/lib/query'
 
-export const useACPProfilesQuery = (enabled: MaybeRefOrGetter<boolean> = true) =>
+export const useACPProfilesQuery = () =>
   useQuery({
     key: ['acp-profiles'],
-    enabled: () => toValue(enabled),
     query: async ({ signal }) => (await getAcpProfiles({ signal, throwOnError: true })).data,
   })
 

@@ -123,7 +123,6 @@ export function usePlansPage() {
     onSelect,
     onCheckoutConflict,
     onBillingUpdated: () => invalidateTeamBillingCache(queryCache, getCurrentTeamId()),
-    /** The `open` model of one dialog. */
     dialogModel: (dialog: PlanDialog) => ({
       open: shownDialog.value === dialog,
       'onUpdate:open'(isOpen: boolean) {

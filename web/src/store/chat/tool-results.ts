@@ -1,4 +1,3 @@
-/** Reads the results of tools. */
 import { asRecord, isRecord, type OpenRecord, pickString, trimmedText } from '@/utils/records'
 import type { ToolCallBlock } from './types'
 

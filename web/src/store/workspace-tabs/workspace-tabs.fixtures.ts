@@ -102,7 +102,6 @@ export function freshWindow() {
   return stubMedia()
 }
 
-/** A workbench and its chat in a fresh window. */
 export function freshWorkbench() {
   const media = freshWindow()
   const world = createTestChat()

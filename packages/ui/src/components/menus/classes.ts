@@ -5,7 +5,6 @@ import { UI_STROKE_WIDTH } from '../icons/with-ui-stroke'
 const shell =
   'z-overlay rounded-menu-shell border border-border-menu bg-popover text-popover-foreground shadow-dropdown outline-hidden'
 
-/** Shell of a menu panel. */
 export const menuContentClass = `${shell} [--motion-duration:75ms] data-[state=open]:animate-enter data-[state=closed]:animate-exit`
 
 /** The same shell for panels that are not menus: a column that clips its overflow. */

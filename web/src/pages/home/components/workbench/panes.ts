@@ -1,4 +1,3 @@
-/** The loader of the pane for each kind of tab. */
 import type { Component } from 'vue'
 import type { TabKind } from '@/workbench'
 import { lazyPanel, type PanelLoader } from './lazy-panel'
