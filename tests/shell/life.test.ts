@@ -91,7 +91,10 @@ it('opens its window when it is started again while it still ends', async () => 
   await expect.poll(() => first.platform.windows()[0]?.endingSince()).toBeUndefined()
   await expect.poll(() => first.platform.windows()[0]?.page.url()).toBe(`${first.platform.pageOrigin}/`)
 
-  await first.platform.windows()[0]!.page.close()
+  const again = first.platform.windows()[0]!.page
+  // A page that is told to close while its document arrives stays open.
+  await again.waitForLoadState()
+  await again.close()
   const second = await startTestShell({ serverUrl: server.url, userDataFolder: folder })
   cleanUps.push(second.close)
   expect(await first.ended).toBe(0)
