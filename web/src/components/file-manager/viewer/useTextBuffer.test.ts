@@ -13,12 +13,13 @@ beforeAll(() => i18nReady)
 
 async function open(disk: ReturnType<typeof createDisk>, resume?: UnsavedText) {
   const readonly = ref(false)
+  const visible = ref(true)
   let signal: () => unknown = () => {}
   const buffer = disk.run(() =>
     useTextBuffer({
       botId: 'mira',
       path: '/data/a.txt',
-      visible: () => true,
+      visible: () => visible.value,
       readonly: () => readonly.value,
       outside: { lastEvent: computed(() => undefined), onChange: (listener) => (signal = listener) },
       resume,
@@ -29,6 +30,7 @@ async function open(disk: ReturnType<typeof createDisk>, resume?: UnsavedText) {
   return {
     ...buffer,
     readonly,
+    visible,
     signal: () => signal(),
     shown: () => [state.content, state.conflictState, state.diskState],
   }
@@ -58,6 +60,18 @@ describe('a change from outside', () => {
     expect(await settled(buffer.save({ force: true }))).toBe(true)
     expect(disk.writes).toEqual([{ content: 'mine' }])
     expect(buffer.shown()).toEqual(['mine', 'none', 'available'])
+  })
+
+  it('holds a save back in the notice, whose buttons no toast may cover, and by a toast where no notice is seen', async () => {
+    const { disk, buffer } = await edited()
+    const error = vi.spyOn(toast, 'error')
+    disk.set('theirs')
+    await pass(POLLS)
+    await settled(buffer.save())
+    expect([buffer.state.isSaveHeldBack, error.mock.calls.length]).toEqual([true, 0])
+    buffer.visible.value = false
+    await settled(buffer.save())
+    expect(error).toHaveBeenCalledOnce()
   })
 
   it('that no poll has seen yet refuses the save, and can be compared at once', async () => {

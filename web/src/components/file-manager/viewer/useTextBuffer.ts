@@ -37,6 +37,8 @@ export interface FileConflictState extends UnsavedText {
   diskState: DiskState
   /** A newer version that was seen but not taken; "deleted" for a missing file, "unread" for what has refused a save. */
   observedExternalRevision: string
+  /** A save has to wait until the user has decided between the two versions. */
+  isSaveHeldBack: boolean
   compared: ContainerTextSnapshot | null
   /** The disk has changed again since the comparison was opened. */
   compareStale: boolean
@@ -78,6 +80,7 @@ export function useTextBuffer({
     conflictState: 'none',
     diskState: 'available',
     observedExternalRevision: '',
+    isSaveHeldBack: false,
     compared: null,
     compareStale: false,
   })
@@ -109,6 +112,7 @@ export function useTextBuffer({
     comparisons.advance()
     state.compared = null
     state.compareStale = false
+    state.isSaveHeldBack = false
     state.conflictState = next
   }
 
@@ -160,7 +164,7 @@ export function useTextBuffer({
       if (isBackAtBase) state.lastLoadedAt = Date.now()
       state.diskState = 'available'
       state.observedExternalRevision = ''
-      state.conflictState = 'none'
+      leaveCompare('none')
     }
   }
 
@@ -238,7 +242,9 @@ export function useTextBuffer({
     if (outcome !== 'proceed') return outcome === 'noop' && !isDirty.value
     if (!bypassConflictGuard && (state.observedExternalRevision || hasUnversionedConflict())) {
       announceConflict()
-      toast.error(text('externalChange.saveConflict'))
+      state.isSaveHeldBack = true
+      // On screen the notice says so, and a toast would lie on its buttons.
+      if (!visible()) toast.error(text('externalChange.saveConflict'))
       return false
     }
     return write(bypassConflictGuard ? undefined : state.baseRevision || undefined)
