@@ -25,10 +25,10 @@ async function open(path: string) {
 }
 
 /** Holds the page's POST requests to a list back until the answered function is called. */
-async function holdCreation(page: Page, list: string) {
+async function holdCreation(page: Page) {
   let release = () => {}
   const released = new Promise<void>((resolve) => (release = resolve))
-  await page.route(`**/api/tavro/${list}`, async (route) => {
+  await page.route('**/api/tavro/providers', async (route) => {
     if (route.request().method() === 'POST') await released
     await route.continue()
   })
@@ -37,7 +37,7 @@ async function holdCreation(page: Page, list: string) {
 
 it('makes one provider of a switch and a save at once, with the last key, and offers its model in the composer', async () => {
   const page = await open('/settings/providers?provider=source:anthropic')
-  const release = await holdCreation(page, 'providers')
+  const release = await holdCreation(page)
   await keyField(page).fill('wrong-first-key')
   await enable(page).click()
   await keyField(page).fill(KEY)
@@ -69,7 +69,7 @@ it('makes one provider of a switch and a save at once, with the last key, and of
 
 it("keeps a late creation out of another provider's pane, and a key from a vendor without an address", async () => {
   const page = await open('/settings/providers?provider=source:anthropic')
-  const release = await holdCreation(page, 'providers')
+  const release = await holdCreation(page)
   await enable(page).click()
   await button(page, 'Models').click()
   await button(page, /^Abacus/).click()
