@@ -97,6 +97,11 @@ it('reads the output of a terminal out, for as long as the terminal has the keyb
   await page.keyboard.press('Tab')
   await page.keyboard.press('Shift+Tab')
   expect(await page.locator('.xterm textarea:focus').count()).toBe(1)
+  await page.evaluate(() =>
+    window.addEventListener('keydown', (event) => (document.title = `taken: ${event.defaultPrevented}`)),
+  )
+  await page.keyboard.press('F5')
+  expect(await page.title()).toBe('taken: true')
 
   await page.keyboard.press('Alt+Shift+PageUp')
   await expect.poll(() => spoken.count()).toBe(0)

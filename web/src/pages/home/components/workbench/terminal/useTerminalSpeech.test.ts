@@ -9,7 +9,7 @@ it('takes dictated text also after a key whose release went to another window', 
   const input = vi.fn()
   const host = ref<HTMLElement | null>(null)
   const setup = () => {
-    useTerminalSpeech({ input, options: {} } as unknown as Terminal, host)
+    useTerminalSpeech({ input, onKey: vi.fn(), options: {} } as unknown as Terminal, host)
     return () => h('div', { ref: host }, h('textarea'))
   }
   const field = mount({ setup }, { global: { plugins: [i18n] } }).get('textarea').element

@@ -12,14 +12,12 @@ export function useTerminalSpeech(terminal: Terminal, host: Readonly<Ref<HTMLEle
   const { focused } = useFocusWithin(host)
   watch(focused, (hasKeyboard) => (terminal.options.screenReaderMode = hasKeyboard))
 
-  // In this mode the terminal lets Shift+Tab leave, and takes text from keys only: it would lose what is dictated.
+  // In this mode the terminal leaves its keys to the browser too: Shift+Tab would leave it, and F5 load the page anew.
+  terminal.onKey(({ domEvent }) => /^(Tab|F\d+)$/.test(domEvent.key) && domEvent.preventDefault())
+
+  // It also takes text from keys only, and would lose what is dictated.
   let isKeyDown = false
-  function onKeydown(event: KeyboardEvent) {
-    isKeyDown = true
-    const isTab = event.key === 'Tab' && !event.ctrlKey && !event.altKey && !event.metaKey
-    if (isTab && event.target === terminal.textarea) event.preventDefault()
-  }
-  useEventListener(host, 'keydown', onKeydown, { capture: true })
+  useEventListener(host, 'keydown', () => (isKeyDown = true), { capture: true })
   // A key that leads to another window is released there.
   useEventListener(host, ['keyup', 'focusout'], () => (isKeyDown = false), { capture: true })
   useEventListener(host, 'input', (event) => {
