@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import type { WebSocket } from 'ws'
 import type { ChatClientFrame, ChatServerFrame } from '@/store/chat/types'
 import { controlRun } from '../chat/controls'
@@ -8,7 +9,9 @@ import type { Call } from '../core/call'
 import { Failure } from '../core/failure'
 import { dataPlane, socket } from '../core/route'
 import type { State } from '../core/state'
-import { chatOf } from '../world/chats'
+import { users } from '../world/accounts'
+import { bots } from '../world/bots'
+import { chatOf, namedChat } from '../world/chats'
 
 /** A client for which more than this piles up starts again from a snapshot. */
 const BACKLOG_BYTES = 16 * 1024 * 1024
@@ -26,6 +29,14 @@ export default dataPlane(
 export const commands = {
   /** How fast replies are written: `{"factor": 0}` is at once, 1 as usual. */
   pace: ({ factor }: { factor: number }, state: State) => setPace(state, factor),
+  /** Sends a message as if from another window: `{"session": ID or title, "text": "plain"}`. */
+  message: ({ session, text }: { session: string; text: string }, state: State) => {
+    const chat = namedChat(state, session)
+    const bot = bots(state).get(chat.record.bot_id)
+    const user = users(state).get(chat.record.created_by_user_id)
+    const frame = { type: 'message', invocation_id: randomUUID(), composer_scope: '', text } as const
+    return bot && user && requestRun(state, bot, user, { ...frame, session_id: chat.record.id })
+  },
 }
 
 /** The text fields that a frame of each type must have. */
