@@ -87,7 +87,7 @@ it('keeps the keyboard in the group whose tab the mouse has closed', async () =>
   expect(await pane(PRICES).getByRole('textbox').inputValue()).toBe('')
 })
 
-it('types on in a terminal that was dragged to the side', async () => {
+it('types on in a terminal that was dragged to the side, and in the new one after a split', async () => {
   const page = await openTabs(NIGHT)
   await button(page, 'New panel').click()
   await page.getByRole('menuitem', { name: 'Terminal' }).click()
@@ -100,6 +100,13 @@ it('types on in a terminal that was dragged to the side', async () => {
   await page.keyboard.type('echo still $((40 + 2))')
   await page.keyboard.press('Enter')
   await shell.getByText('still 42').waitFor()
+
+  await page.getByRole('tab', { selected: true }).last().click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Split right' }).click()
+  await shell.last().getByText('$').first().waitFor()
+  await page.keyboard.type('echo new $((40 + 3))')
+  await page.keyboard.press('Enter')
+  await shell.last().getByText('new 43').waitFor()
 })
 
 it('reorders while a tab slides, goes on over a frame, and puts everything back on Escape', async () => {
