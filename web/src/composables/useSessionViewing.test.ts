@@ -44,6 +44,12 @@ it('reads what needs the person once they look at it', async () => {
   scope.stop()
 })
 
+it('reads what arrives before their eyes at once, before any list can show it', () => {
+  scope.run(() => useSessionViewing('s1', true))
+  void raise('s1')
+  expect(unread.markRead).toHaveBeenCalledExactlyOnceWith('s1')
+})
+
 it('leaves unread what was marked so by hand, until it is opened anew', async () => {
   const session = ref('s1')
   scope.run(() => useSessionViewing(session, true))

@@ -46,7 +46,8 @@ export function useSessionViewing(
       if (isOpening) justOpened = null
       if (attentionAt && (isOpening || !marked)) void unread.markRead(id)
     },
-    { immediate: true },
+    // At once: the sidebar may be drawn before this pane, and would show the entry for a moment.
+    { immediate: true, flush: 'sync' },
   )
 
   return viewedSession
