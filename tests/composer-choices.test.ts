@@ -122,6 +122,29 @@ it('takes back a key that was not used, and works on a computer once it is allow
   ])
 })
 
+it('lets files and an agent be chosen before the settings of the bot are there', async () => {
+  await control('fail', { call: 'GET /api/tavro/bots/*/settings', delay: 20_000, times: 10 })
+  const page = await openWorkspace({ path: '/bot/atlas' })
+  await button(page, 'Add files or switch Agent').click({ timeout: 10_000 })
+  await entry(page, 'Upload Files or Images').waitFor()
+  await page.keyboard.press('Escape')
+  expect(await button(page, 'Agent: Tavro').isEnabled()).toBe(true)
+})
+
+it('says that the chosen computer is gone, also while the list of computers is read again', async () => {
+  const page = await openWorkspace({ path: '/bot/atlas' })
+  let targets: object[] | undefined = [{ target_id: 'x', kind: 'remote', name: 'studio', status: 'online' }]
+  await page.route('**/workspace-targets*', (route) => targets && route.fulfill({ json: { targets } }))
+  await button(page, /^Computers/).click()
+  await choice(page, 'studio').click()
+  // The last time the server doesn't answer.
+  for (targets of [[], undefined]) {
+    await button(page, /^Computers/).click()
+    await choice(page, /Unavailable computer/).waitFor()
+    await page.keyboard.press('Escape')
+  }
+})
+
 it("offers an external agent's own models, and the branches of its folder", async () => {
   const { page } = await openAtlas()
   await openAgentSession(page, {

@@ -92,7 +92,7 @@ export function useAgentControls({ pane, composer, agent, model, place, submit }
     actionInput: computed(
       () =>
         ({
-          configPending: configPending.value,
+          configPending: configPending.value || (model.isResolving && 'model'),
           modeUnavailable: runtime.isModeUnavailable(runtime.currentRuntimeModeId),
           localCommand: commands.localCommand,
           goalDraft: goal.goalDraftEnabled,

@@ -221,9 +221,7 @@ export function useComposerModel({ pane, agent, place, composer }: ComposerModel
   const hasNoModel = computed(() => isNative.value && !pair.modelId.value.trim())
   const configPending = computed(() => {
     if (agent.activeUsesExternalAgentComposer && agent.agentChanging) return 'agent'
-    const isResolving = hasNoModel.value && composerModelResolving.value
-    const isPreparing = kind.value === 'acp' && (acpConfig.isChanging.value || agent.acp.isPreparing)
-    return isResolving || isPreparing ? 'model' : false
+    return kind.value === 'acp' && (acpConfig.isChanging.value || agent.acp.isPreparing) ? 'model' : false
   })
 
   return proxyRefs({
@@ -248,6 +246,8 @@ export function useComposerModel({ pane, agent, place, composer }: ComposerModel
     activeModel,
     configPending,
     hasNoModel,
+    /** No model is chosen yet, but one is on its way. Only a message has to wait for it. */
+    isResolving: computed(() => hasNoModel.value && composerModelResolving.value),
     /** The permission modes that the chosen model can't run in. */
     unavailableRuntimeModes: computed(() => catalog.value.unavailablePermissionModes ?? []),
     captureChoices,

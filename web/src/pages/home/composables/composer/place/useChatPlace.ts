@@ -129,16 +129,17 @@ function useComputer(deps: {
     folder() ? trimmedText(folder()?.workspace_target_id) : selection.value.targetId,
   )
   const snapshot = computed(() => (folder() ? recorded.value : selection.value.snapshot))
+  const initialLoading = computed(() => isLoading.value && !data.value)
 
   return proxyRefs({
     isShown: computed(() => deps.canRead() && !chatTarget.value.isExternalAgent),
     targets,
-    initialLoading: computed(() => isLoading.value && !data.value),
+    initialLoading,
     loadFailed: computed(() => !!error.value && !data.value),
     targetId,
     isMissing: computed(
       () =>
-        !isLoading.value &&
+        !initialLoading.value &&
         (!!folder() || targetId.value !== '') &&
         !targets.value.some(({ target_id }) => target_id === targetId.value),
     ),
