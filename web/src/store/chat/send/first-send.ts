@@ -134,7 +134,7 @@ export function createFirstSendTracker(): FirstSendTracker {
     finish: (invocationId) => remove(entryForInvocation(invocationId)),
     entryFor(target) {
       const entry = entries.get(firstSendKey(target))
-      const isOther = !!target.sessionId && !!entry?.sessionId && target.sessionId !== entry.sessionId
+      const isOther = !!target.sessionId && target.sessionId !== entry?.sessionId
       return isOther ? undefined : entry
     },
     leaveView(target) {

@@ -174,10 +174,8 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
       views.recordUserSent(botId, sessionId, viewId, isFirst)
     }
     if (!isFirst) show(delivery)
-    else if (sessionId) {
-      firstSend.admit(invocationId, sessionId)
-      firstSend.confirm(invocationId)
-    } else showFirst(delivery, workdirId)
+    else if (sessionId) firstSend.confirm(invocationId)
+    else showFirst(delivery, workdirId)
 
     if (!realtime.ensureWebSocket(botId)) throw notConnected()
     const completion = track(delivery)

@@ -204,7 +204,10 @@ describe('forking', () => {
     ],
     [
       'a chat that is at work',
-      ({ views }) => views.firstSend.begin({ botId: BOT, viewId: 'chat' }, 'x', '', () => {}),
+      ({ views }) => {
+        views.firstSend.begin({ botId: BOT, viewId: 'chat' }, 'x', '', () => {})
+        views.firstSend.admit('x', 'a')
+      },
     ],
     ['a turn that is being forked', ({ actions }) => void actions.forkTurn('turn')],
   ])('is not done for %s', async (_name, arrange) => {

@@ -88,9 +88,10 @@ describe('streaming', () => {
     const busy = (viewId: string) => views.isChatViewStreaming({ viewId })
     views.firstSend.begin({ botId: BOT, viewId: 'tab' }, 'first', '', () => {})
     expect([busy('tab'), busy('chat'), views.streaming.value]).toEqual([true, false, false])
-    // By now the tab may show another chat than the one that the message has made.
-    views.firstSend.admit('first', 'made')
+    // The tab may show another chat by now, whether the message has made its own or not.
     const isBusyWith = (id: string) => views.isChatViewStreaming({ viewId: 'tab', sessionId: id })
+    expect(isBusyWith('other')).toBe(false)
+    views.promoteDraftChatView({ viewId: 'tab' }, 'made')
     expect([busy('tab'), isBusyWith('made'), isBusyWith('other')]).toEqual([true, true, false])
     views.firstSend.finish('first')
     void views.assistantStreams.trackAssistantStream({

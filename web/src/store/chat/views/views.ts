@@ -395,6 +395,8 @@ export function createChatViews(deps: ChatViewsDeps): ChatViews {
       // The window stays with a new chat that becomes a session, unless the user has opened another chat since.
       const isInFront = isFocusedTarget({ botId, viewId, sessionId: null })
       hooks.invalidateDraftCommand(target)
+      const first = firstSend.entryFor({ botId, viewId })
+      if (first) firstSend.admit(first.invocationId, session)
       const view = chatViews.promoteDraft(botId, viewId, session)
       if (isInFront) deps.showSession(session, true)
       if (view.visiblePanelIds.size > 0) startRuntime(view)
