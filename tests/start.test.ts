@@ -234,6 +234,19 @@ it('leads back to the same chat, with the text that stood there, after an expire
   await otherWindow.waitForURL('**/bot/mira')
 })
 
+it('leads on to the page that was pressed, when the sign-in turns out to have expired', async () => {
+  const page = await openWorkspace({ path: '/settings/people' })
+  const expired = page.waitForResponse((answer) => answer.status() === 401)
+  await page.route('**/about-*.js', (route) => expired.then(() => route.continue()))
+  await button(page, 'About').click()
+  await control('expire')
+  // The page looks for news when the user comes back to it.
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await form(page).waitFor()
+  await enterPassword(page, 'elena')
+  await page.waitForURL('**/settings/about')
+})
+
 it('leads somebody else to their own bot after an expired sign-in', async () => {
   const page = await openWorkspace({ path: '/bot/juno' })
   await composer(page).waitFor()

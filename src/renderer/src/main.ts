@@ -12,6 +12,7 @@ import { reportAfterSignIn } from '@/store/auth/browser-timezone'
 import { DesktopServerManagedKey } from '@/lib/desktop-shell'
 import { KEYBOARD_REGISTRY } from '@/lib/keyboard-commands'
 import { followAuthSession } from '@/store/auth/person'
+import { pageAddressOf } from '@/lib/page-address'
 import { configureProviderIconLoader } from '@/lib/provider-icon-cache'
 import {
   createQueryCachePersistencePlugin,
@@ -116,6 +117,8 @@ function loadFirstScreen(shell: ShellApi | undefined) {
 }
 
 async function openSignIn() {
+  // The user may have been on the way to another page, and returns to that one.
+  await pageAddressOf(router).whenIdle()
   if (!shouldRedirectOnUnauthorized(activeAddress(router)?.path)) return
   await router.replace(loginRedirectForCurrentRoute(router))
   // The calls that were refused have told of it too, once for each.

@@ -31,6 +31,8 @@ export interface PageAddress {
   rename: (page: PageName, options?: { dropsQuery?: boolean }) => Promise<void>
   /** Whether a navigation between these paths was such a rename, and led to no other page. */
   isRename: (to: string, from: string) => boolean
+  /** Resolves once no navigation is under way. */
+  whenIdle: () => Promise<void>
 }
 
 const addresses = new WeakMap<Router, PageAddress>()
@@ -115,6 +117,7 @@ function createPageAddress(router: Router): PageAddress {
       return send()
     },
     isRename: (to, from) => latestRename?.to === to && latestRename.from === from,
+    whenIdle,
   }
 }
 
@@ -125,12 +128,12 @@ function createPageAddress(router: Router): PageAddress {
 function followNavigations(router: Router) {
   const { push, replace } = router
   let latest: object | undefined
-  let onIdle = () => {}
+  const waiting: (() => void)[] = []
   const begin = () => (latest = {})
   function end(navigation: object | undefined) {
     if (navigation !== latest) return
     latest = undefined
-    onIdle()
+    for (const resume of waiting.splice(0)) resume()
   }
   function follow<Outcome>(outcome: Promise<Outcome>) {
     const navigation = begin()
@@ -154,7 +157,7 @@ function followNavigations(router: Router) {
   return {
     replace,
     async whenIdle() {
-      while (latest) await new Promise<void>((resolve) => (onIdle = resolve))
+      while (latest) await new Promise<void>((resolve) => waiting.push(resolve))
     },
   }
 }
