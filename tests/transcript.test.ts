@@ -146,6 +146,24 @@ it('parks a message of many lines where it parks every other, and brings a queue
   }
 })
 
+it('keeps the end of a reply clear of a task in the background, and of a composer that grows', async () => {
+  const page = await openWorkspace({ path: '/bot/mira' })
+  await say(page, 'background')
+  await control('pace', { factor: 0 })
+  await say(page, 'markdown')
+  await replies(page).last().hover()
+  await page.mouse.wheel(0, 9999)
+  const actions = replies(page).last().locator('[data-slot=message-actions]')
+  async function isAbove(place: Locator) {
+    const [above, below] = [await actions.boundingBox(), await place.boundingBox()]
+    return !!above && !!below && above.y + above.height <= below.y
+  }
+  const task = page.getByRole('button', { name: '1 background task running, scroll to view' })
+  await expect.poll(() => isAbove(task)).toBe(true)
+  await composer(page).fill('a\nb\nc\nd\ne\nf')
+  await expect.poll(() => isAbove(task)).toBe(true)
+})
+
 it('sends from a composer that got the focus without the pointer, beside the active pane', async () => {
   await control('pace', { factor: 0 })
   const page = await openWorkspace({ path: '/bot/mira' })

@@ -248,6 +248,8 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, dockHei
   useResizeObserver(
     computed(() => [scrollEl.value, scrollEl.value?.firstElementChild as HTMLElement | null]),
     onContentResized,
+    // The room for the composer is padding, which the content box leaves out.
+    { box: 'border-box' },
   )
   watch(sessionId, (next, previous) => {
     const isFirstSend = previous.startsWith('draft:') && !next.startsWith('draft:')
