@@ -70,13 +70,15 @@ export default dataPlane(
   }),
 
   get('/bots/{bot_id}/starter-prompts', { needs: 'chat' }, ({ bot, query }) => {
-    const items = starterPrompts(query.get('locale') ?? 'en').slice(0, PROMPTS_SHOWN)
-    const hash = stableId(`${bot.id} starter prompts`)
+    const locale = query.get('locale') ?? 'en'
+    const items = starterPrompts(locale).slice(0, PROMPTS_SHOWN)
+    const hash = stableId(`${bot.id} starter prompts ${locale}`)
     return query.get('known_hash') === hash ? { unchanged: true } : { hash, items }
   }),
   post('/bots/{bot_id}/starter-prompts/refresh', { needs: 'chat' }, (call) => {
     const { locale = 'en', avoid = [] } = call.body()
     const others = starterPrompts(locale).filter(({ prompt }) => !avoid.includes(prompt))
-    return { hash: stableId(`${call.bot.id} starter prompts`), items: others.slice(0, PROMPTS_SHOWN) }
+    const hash = stableId(`${call.bot.id} starter prompts ${locale}`)
+    return { hash, items: others.slice(0, PROMPTS_SHOWN) }
   }),
 )

@@ -6,9 +6,10 @@ import {
   type StarterPrompt,
   type StarterPromptsAnswer,
 } from '@tavro/sdk'
-import { type MaybeRefOrGetter, ref, toValue } from 'vue'
+import { type MaybeRefOrGetter, ref, toValue, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useQuery } from '@/lib/query'
+import { refreshQueries } from '@/lib/refresh-queries'
 
 export type StarterPromptSet = { hash: string; items: StarterPrompt[] }
 
@@ -46,6 +47,8 @@ export function useStarterPromptsQuery(botId: MaybeRefOrGetter<string>) {
       return resolveStarterPromptSet(held, data)
     },
   })
+
+  watch(locale, () => refreshQueries(cache, keyOf(toValue(botId))))
 
   const refreshing = ref(false)
 

@@ -60,5 +60,12 @@ it('names what ran a call and what it cost', () => {
     'usage.unknown',
     'usage.memory',
   ])
-  expect([1_500_000, 0, -1, undefined].map(formatCost)).toEqual(['1.5 Credits', '0 Credits', '-', '-'])
+  const costs = [1_500_000, 0, -1, undefined].map((micros) => formatCost(micros, 'ja'))
+  expect([...costs, formatCost(1_500_000, 'de')]).toEqual([
+    '1.5 Credits',
+    '0 Credits',
+    '-',
+    '-',
+    '1,5 Credits',
+  ])
 })

@@ -74,8 +74,9 @@ export function harnessLabel({ session_type, harness }: TokenUsageRecord, t: Tra
 export const nameOrUnknown = (name: string | undefined, t: Translate) =>
   !name || name.toLowerCase() === 'unknown' ? t('usage.unknown') : name
 
-export const formatCost = (micros?: number) =>
-  Number(micros ?? Number.NaN) >= 0 ? `${formatCreditMicros(micros)} Credits` : '-'
+/** Written in the language of the page, unlike an amount on a bill. */
+export const formatCost = (micros: number | undefined, locale: string) =>
+  Number(micros ?? Number.NaN) >= 0 ? `${formatCreditMicros(micros, locale)} Credits` : '-'
 
 /** Empty for a page without records. */
 export function paginationSummary(page: number, total: number): string {

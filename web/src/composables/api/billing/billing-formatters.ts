@@ -73,8 +73,8 @@ export function formatMoney(
 export const formatPercentOff = (basisPoints: number) => `-${Number((basisPoints / 100).toFixed(2))}%`
 
 /** For display only: exact amounts stay in micros. */
-export const formatCreditMicros = (micros?: Given<Int64>) =>
-  (Number(micros ?? 0) / MICROS_PER_CREDIT).toLocaleString(undefined, { maximumFractionDigits: 2 })
+export const formatCreditMicros = (micros?: Given<Int64>, locale?: string) =>
+  (Number(micros ?? 0) / MICROS_PER_CREDIT).toLocaleString(locale, { maximumFractionDigits: 2 })
 
 export function creditMicrosToInput(micros: Int64 | bigint): string {
   const exact = BigInt(micros)
