@@ -68,6 +68,18 @@ it('has dropped the last file as soon as it is removed', () => {
   expect(names()).toEqual(['other.txt'])
 })
 
+it('has read a file before it is sent, and tries one again that could not be read', async () => {
+  const read = vi.spyOn(FileReader.prototype, 'readAsDataURL')
+  read.mockImplementationOnce(function (this: FileReader) {
+    this.dispatchEvent(new Event('error'))
+  })
+  attachments.addFiles([file('gone.txt'), file('notes.md')])
+  await Promise.resolve()
+  const sent = await attachments.readForSend()
+  expect(sent.map(({ name }) => name)).toEqual(['gone.txt', 'notes.md'])
+  expect(read).toHaveBeenCalledTimes(3)
+})
+
 it('puts the files of a failed send back as they were, before newer ones and only once', async () => {
   paste('a'.repeat(2000))
   const sent = await attachments.readForSend()

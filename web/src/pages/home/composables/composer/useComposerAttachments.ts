@@ -47,10 +47,20 @@ const countLines = (text: string) => text.split('\n').length
 export type ComposerAttachments = ReturnType<typeof useComposerAttachments>
 
 const pastedTexts = new WeakMap<File, string>()
+/** What the files have in them. They are read when they are chosen: nobody can type while a message waits for that. */
+const readings = new WeakMap<File, Promise<OutgoingAttachment>>()
 /** The files behind the attachments of sent messages, so that one that comes back is as it was. */
 const sentFiles = new WeakMap<OutgoingAttachment, File>()
 /** The files of each composer. They are kept here with its text, since a pane ends with each change of bot. */
 const filesByComposer = new Map<string, ShallowRef<readonly File[]>>()
+
+function read(file: File) {
+  const reading = readings.get(file) ?? fileToAttachment(file)
+  readings.set(file, reading)
+  // It may be readable again when it is sent.
+  reading.catch(() => readings.delete(file))
+  return reading
+}
 
 function filesOf(scope: string) {
   const files = filesByComposer.get(scope) ?? shallowRef<readonly File[]>([])
@@ -71,6 +81,7 @@ export function useComposerAttachments(scope = '') {
       isCounting: isTextLike(file),
     })
     details.set(file, found)
+    void read(file)
     if (!found.isCounting) return
     file
       .text()
@@ -169,7 +180,7 @@ export function useComposerAttachments(scope = '') {
     readForSend: (): Promise<OutgoingAttachment[]> =>
       Promise.all(
         pendingFiles.value.map(async (file) => {
-          const attachment = await fileToAttachment(file)
+          const attachment = await read(file)
           sentFiles.set(attachment, file)
           return attachment
         }),
