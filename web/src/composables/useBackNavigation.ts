@@ -3,14 +3,13 @@ import { computed, type Ref, shallowRef, unref } from 'vue'
 import { type RouteLocationNormalized, type RouteLocationRaw, type Router, useRouter } from 'vue-router'
 import { i18nRef } from '@/i18n'
 
-type BackHistory = { previous: Ref<RouteLocationNormalized | undefined> }
-const histories = new WeakMap<Router, BackHistory>()
+const previousRoutes = new WeakMap<Router, Ref<RouteLocationNormalized | undefined>>()
 
 /** Call once for each router, before its first navigation. */
 export function installBackHistory(router: Router) {
-  if (histories.has(router)) return
+  if (previousRoutes.has(router)) return
   const previous = shallowRef<RouteLocationNormalized>()
-  histories.set(router, { previous })
+  previousRoutes.set(router, previous)
 
   const { history } = router.options
   const entries: RouteLocationNormalized[] = []
@@ -36,7 +35,7 @@ export function installBackHistory(router: Router) {
   })
 }
 
-export const usePreviousRoute = () => histories.get(useRouter())?.previous ?? shallowRef()
+export const usePreviousRoute = () => previousRoutes.get(useRouter()) ?? shallowRef()
 
 export function useBackOr(fallback: RouteLocationRaw): () => void {
   const router = useRouter()

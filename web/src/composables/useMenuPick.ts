@@ -1,6 +1,6 @@
 /**
- * Moves the focus after a pick in a menu whose button is disabled while the pick is applied. A menu that closes without
- * a pick returns the focus to its button as usual.
+ * Moves the focus on after a pick in a menu, whose button may be disabled or gone by then. A menu that closes without a
+ * pick returns the focus to its button as usual.
  */
 export function useMenuPick(afterPick: () => void) {
   let hasPicked = false

@@ -54,10 +54,6 @@ type Call = (idempotencyKey: string) => Promise<CheckoutResult>
 
 const paysInvoice = ({ flow }: PaymentOrder) => flow !== 'setup' && flow !== 'topup'
 
-/** Whether no answer has come, as opposed to one that tells of a failure. */
-const isUnanswered = (failure: unknown) =>
-  failure instanceof TypeError || [408, 502, 504].includes(apiErrorStatus(failure) ?? 0)
-
 /** Whether a try was turned away, also because the server is still at an earlier one: it says nothing of the order. */
 const isTurnedAway = (failure: unknown) =>
   [401, 403].includes(apiErrorStatus(failure) ?? 0) ||
@@ -231,7 +227,7 @@ export const usePayments = defineStore('payments', () => {
     if (status === 'SUCCEEDED' || status === 'PROCESSING') return { status, intent_id: earlier?.intentId }
     return sendOnce(order, call, formerKey).catch((failure: unknown) => {
       // Often only the answer was lost, and the same key brings it again. An order that was left could close a newer one.
-      if (isUnanswered(failure) && isCurrent()) return sendOnce(order, call, formerKey)
+      if (failure instanceof TypeError && isCurrent()) return sendOnce(order, call, formerKey)
       throw failure
     })
   }

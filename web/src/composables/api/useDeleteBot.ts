@@ -1,6 +1,6 @@
 import { useMutation, useQueryCache } from '@pinia/colada'
 import { deleteBotsById, getBotsQueryKey } from '@tavro/sdk'
-import { getCurrentTeamId, teamHeader } from '@/lib/api-client'
+import { getCurrentTeamId } from '@/lib/api-client'
 import { refreshQueries } from '@/lib/refresh-queries'
 import { computerUsageQueryKey } from './useComputerClasses'
 
@@ -10,9 +10,7 @@ export function useDeleteBot(botId: string) {
     async mutation() {
       const teamId = getCurrentTeamId()
       try {
-        // The user may have changed teams by the time of the look.
-        const request = { path: { id: botId }, headers: teamHeader(teamId), throwOnError: true as const }
-        await deleteBotsById(request)
+        await deleteBotsById({ path: { id: botId }, throwOnError: true })
       } finally {
         // A deletion may have begun although its answer is a failure.
         void refreshQueries(cache, getBotsQueryKey(), ['bot'])

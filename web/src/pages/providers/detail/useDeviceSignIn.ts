@@ -103,9 +103,7 @@ export function useDeviceSignIn(
 
   const revoke = () =>
     step('revoking', 'provider.oauth.revokeFailed', async (isCurrent) => {
-      // Another provider may be shown by the second try.
-      const deletion = request()
-      await deleteProvidersByIdOauthToken(deletion)
+      await deleteProvidersByIdOauthToken(request())
       toast.success(t('provider.oauth.revokeSuccess'))
       if (isCurrent()) await load()
       return undefined

@@ -32,7 +32,6 @@ export interface ChatSendDeps extends StopOutcomeDeps {
     | 'transcriptForTarget'
     | 'transcriptForTurn'
     | 'isChatViewStreaming'
-    | 'isSessionStreaming'
     | 'isCreatingDraft'
     | 'refreshCurrentSession'
     | 'fetchSessionWindow'

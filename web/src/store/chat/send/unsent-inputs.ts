@@ -95,8 +95,6 @@ export type UnsentInputs = ReturnType<typeof createUnsentInputs>
 export function createUnsentInputs({ device, isWriterOpen, unansweredMessage }: UnsentInputsDeps) {
   /** In the order of writing. */
   const inputs = shallowRef<readonly UnsentInput[]>([])
-  /** Inputs that were found on the device, where another window may take them first. */
-  const recovered = new Set<string>()
   /** Ids of chats that a new chat has replaced. */
   const replacedSessions = new Set<string>()
   const user = createGeneration()
@@ -182,7 +180,6 @@ export function createUnsentInputs({ device, isWriterOpen, unansweredMessage }: 
       )
       const added = left.filter(({ id }) => !find(id) && findStored(id))
       if (!isCurrent() || added.length === 0) return
-      for (const { id } of added) recovered.add(id)
       hold(added)
     },
 
@@ -191,7 +188,8 @@ export function createUnsentInputs({ device, isWriterOpen, unansweredMessage }: 
       ofSession(botId, sessionId ?? '')
         .filter(isBack)
         .filter((input) => input.composerScope === composerScope || !isWriterOpen(input))
-        .filter(({ id }) => !recovered.has(id) || findStored(id)),
+        // Another window may have taken what a closed one had left.
+        .filter(({ id }) => findStored(id)),
 
     /** Drops the inputs of a chat that the user has deleted. */
     releaseSession(botId: string, sessionId: string) {

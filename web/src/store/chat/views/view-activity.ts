@@ -125,7 +125,7 @@ export function createViewActivity(deps: ViewActivityDeps): ViewActivity {
       const { botId, sessionId, viewId } = normalizeTarget(target)
       if (firstSend.entryFor({ botId, sessionId, viewId })) return true
       if (sessionId) {
-        // A chat is busy from the moment of sending: a waiting message can be stopped, and no other overtakes it.
+        // A chat is busy from the moment of sending, so that the message can be stopped.
         const sends = assistantStreams.assistantStreamsForSession(botId, sessionId)
         return (
           isSessionStreaming(botId, sessionId) || sends.some(({ runId, isAnswered }) => runId || !isAnswered)
