@@ -7,28 +7,31 @@ import SessionFollowUpQueue from './session-follow-up-queue.vue'
 vi.mock('@/composables/api/useChat.chat-api', async (original) => ({
   ...(await original<object>()),
   fetchSessionQueues: async () => ({
-    follow_up: [{ item_id: 'one', text: 'Mind the tide' }],
+    follow_up: [{ item_id: 'one', text: 'Mind the tide\n  and the lock' }],
     steer_supported: true,
   }),
   updateFollowUpQueueItem: vi.fn(async (_bot, _session, item_id, text) => ({ item_id, text })),
   promoteFollowUpQueueItemToSteer: vi.fn(),
 }))
 
-it('adds a text to the running reply as it was changed a moment before', async () => {
+it('adds a text to the running reply as it was changed a moment before, with its line breaks', async () => {
   await i18nReady
   const queue = mount(SessionFollowUpQueue, {
     props: { botId: 'bot', sessionId: 'session', active: true },
     global: { plugins: [i18n] },
   })
   await flushPromises()
-  await queue.get('input').setValue('Mind the wind')
+  const field = queue.get('input')
+  await field.trigger('blur')
+  expect(api.updateFollowUpQueueItem).not.toHaveBeenCalled()
+  await field.setValue(field.element.value.replace('tide', 'wind'))
   await queue.get(`[aria-label="${i18n.global.t('chat.queue.enqueueSteer')}"]`).trigger('click')
   await flushPromises()
   expect(api.updateFollowUpQueueItem).toHaveBeenCalledExactlyOnceWith(
     'bot',
     'session',
     'one',
-    'Mind the wind',
+    'Mind the wind\n  and the lock',
   )
   expect(api.promoteFollowUpQueueItemToSteer).toHaveBeenCalledAfter(vi.mocked(api.updateFollowUpQueueItem))
   queue.unmount()
