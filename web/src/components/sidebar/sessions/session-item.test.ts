@@ -1,6 +1,6 @@
 import { mount } from '@vue/test-utils'
 import { createPinia, setActivePinia } from 'pinia'
-import { beforeEach, expect, it } from 'vitest'
+import { beforeEach, expect, it, vi } from 'vitest'
 import { shallowRef } from 'vue'
 import { i18n } from '@/i18n'
 import type { SessionSummary } from '@/store/chat/types'
@@ -51,6 +51,15 @@ it.each<[string, string, object, boolean]>([
   expect(row.attributes()).toMatchObject({ role: 'checkbox', 'aria-checked': String(isSelected) })
   expect(row.attributes()).not.toHaveProperty('data-menu-open')
   expect([item.emitted('select'), item.emitted('openNewTab')]).toEqual([undefined, undefined])
+})
+
+it('opens its menu for a finger that rests on it', async () => {
+  vi.useFakeTimers()
+  const row = rowOf(mountRow())
+  await row.trigger('pointerdown', { pointerType: 'touch', isPrimary: true })
+  await vi.advanceTimersByTimeAsync(500)
+  vi.useRealTimers()
+  expect(row.attributes()).toHaveProperty('data-menu-open')
 })
 
 it('leaves keys on its actions button to the button', async () => {

@@ -2,7 +2,7 @@ import { afterEach, expect, it, vi } from 'vitest'
 import { defineComponent, effectScope, h, nextTick, ref } from 'vue'
 import { mount } from '@vue/test-utils'
 import { useDeferredDrawing } from './useDeferredDrawing'
-import { useLongPress } from '../messages/useLongPress'
+import { useLongPress } from '@/composables/useLongPress'
 
 afterEach(() => {
   vi.unstubAllGlobals()

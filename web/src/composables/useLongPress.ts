@@ -5,7 +5,7 @@ const HOLD_MS = 500
 const MOVE_TOLERANCE_PX = 10
 
 /** Listeners for the element on which a finger may rest to open a menu. */
-export function useLongPress(onLongPress: () => void) {
+export function useLongPress(onLongPress: (at: PointerEvent) => void) {
   let timer: ReturnType<typeof setTimeout> | undefined
   let start = { x: 0, y: 0 }
 
@@ -16,13 +16,13 @@ export function useLongPress(onLongPress: () => void) {
   onScopeDispose(cancel)
 
   return {
-    pointerdown({ pointerType, isPrimary, clientX, clientY }: PointerEvent) {
-      if (pointerType === 'mouse' || !isPrimary) return
+    pointerdown(event: PointerEvent) {
+      if (event.pointerType === 'mouse' || !event.isPrimary) return
       cancel()
-      start = { x: clientX, y: clientY }
+      start = { x: event.clientX, y: event.clientY }
       timer = setTimeout(() => {
         timer = undefined
-        onLongPress()
+        onLongPress(event)
       }, HOLD_MS)
     },
     pointermove({ clientX, clientY }: PointerEvent) {
