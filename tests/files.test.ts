@@ -41,6 +41,8 @@ it('keeps an edit while the bot changes the same file, compares the two, and sav
 
   await button(page, 'Save anyway').click()
   await expect.poll(() => onDisk('atlas', path)).toMatch(/^import.*vessel\.length &&.*\/\/ mine$/s)
+  await editorText(page).click({ button: 'right' })
+  await page.getByText('Command Palette').waitFor()
 })
 
 it('carries an edit over a change of bot, asks before its tab closes, and keeps line ends and the mark', async () => {
