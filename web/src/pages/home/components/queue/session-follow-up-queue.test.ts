@@ -7,7 +7,10 @@ import SessionFollowUpQueue from './session-follow-up-queue.vue'
 vi.mock('@/composables/api/useChat.chat-api', async (original) => ({
   ...(await original<object>()),
   fetchSessionQueues: async () => ({
-    follow_up: [{ item_id: 'one', text: 'Mind the tide\n  and the lock' }],
+    follow_up: [
+      { item_id: 'one', text: 'Mind the tide\n  and the lock' },
+      { item_id: 'two', text: 'Press ↵ twice' },
+    ],
     steer_supported: true,
   }),
   updateFollowUpQueueItem: vi.fn(async (_bot, _session, item_id, text) => ({ item_id, text })),
@@ -22,7 +25,7 @@ it('adds a text to the running reply as it was changed a moment before, with its
   })
   await flushPromises()
   const field = queue.get('input')
-  await field.trigger('blur')
+  for (const each of queue.findAll('input')) await each.trigger('blur')
   expect(api.updateFollowUpQueueItem).not.toHaveBeenCalled()
   await field.setValue(field.element.value.replace('tide', 'wind'))
   await queue.get(`[aria-label="${i18n.global.t('chat.queue.enqueueSteer')}"]`).trigger('click')
