@@ -47,6 +47,8 @@ export type RoutedViewSwapOptions<Item> = {
   key: string
   items: () => readonly Item[]
   selected: () => Item | null | undefined
+  /** The selected item stays open, also when the list has another one in its place. */
+  keepsSelected?: () => boolean | undefined
   /** May be called again with the same item. */
   select: (item: Item | undefined) => void
   /** The item's value in the address; empty for one that can't stand there. */
@@ -58,7 +60,7 @@ export type RoutedViewSwapOptions<Item> = {
 
 /** The swap of a page whose details are items of a fetched list: finds the item that the address names. */
 export function useRoutedViewSwap<Item>(options: RoutedViewSwapOptions<Item>) {
-  const { key, items, selected, select, getRouteValue, isLoading, isReady } = options
+  const { key, items, selected, keepsSelected, select, getRouteValue, isLoading, isReady } = options
   const swap = useViewSwap(key)
   const { view, queryValue } = swap
   const isSourceSettled = (value: string) => !isLoading(value) && isReady(value)
@@ -74,7 +76,8 @@ export function useRoutedViewSwap<Item>(options: RoutedViewSwapOptions<Item>) {
       if (view.value === 'list' && selected() != null) select(undefined)
       return
     }
-    const item = items().find((each) => getRouteValue(each) === value)
+    const kept = keepsSelected?.() && selected()
+    const item = [...(kept ? [kept] : []), ...items()].find((each) => getRouteValue(each) === value)
     if (item !== undefined) select(item)
     else if (isSourceSettled(value)) backToList()
   })
