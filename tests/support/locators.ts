@@ -9,6 +9,8 @@ export const replies = (page: Page) => page.locator('[data-role=assistant]')
 
 export async function send(page: Page, text: string) {
   await composer(page).fill(text)
+  // Until its model is known, a new page takes no Enter.
+  if (text) await page.locator('.send-button:enabled').waitFor()
   await page.keyboard.press('Enter')
 }
 
