@@ -13,6 +13,6 @@ it('blames no Word document for code that could not be loaded', async () => {
   const props = { blob: new Blob(['x']), kind: 'docx', filename: 'a.docx' } as const
   const preview = mount(DocumentPreview, { props, global: { plugins: [i18n] } })
   await vi.waitFor(() => expect(toasts).toHaveLength(1))
-  await vi.waitFor(() => expect(preview.text()).toBe('Loading...'))
+  await vi.waitFor(() => expect(preview.text()).toBe('Failed to load'))
   preview.unmount()
 })
