@@ -116,6 +116,9 @@ export function confirmSession() {
   if (!unauthorizedNotified) void getUsersMe()
 }
 
+/** Whether the sign-in has expired, and nobody has signed in since. */
+export const isSignInExpired = () => unauthorizedNotified
+
 /** Call after a successful sign-in, so that the next expiry is reported again. */
 export function resetUnauthorizedNotice() {
   unauthorizedNotified = false

@@ -7,7 +7,7 @@ import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { botCreateProgressPercent } from '@/composables/api/useBotCreateStream'
 import { botSettingsQueryKey } from '@/composables/api/useBotSettings'
 import { renderI18nMessage } from '@/i18n/catalogs'
-import { getCurrentTeamId } from '@/lib/api-client'
+import { getCurrentTeamId, isSignInExpired } from '@/lib/api-client'
 import { titleAbout } from '@/lib/api-error-text'
 import { apiErrorToastOptions, toastApiError } from '@/lib/api-error-toast'
 import { onAuthSessionCleared } from '@/lib/auth-session'
@@ -167,7 +167,7 @@ export const useBotCreateProgressStore = defineStore('bot-create-progress', () =
 
   /** Takes up what this window has stored of a creation, unless one is known already. */
   async function restoreStored(onboarding = false) {
-    if (current.value.status !== 'idle') return NOTHING_APPLIED
+    if (current.value.status !== 'idle' || isSignInExpired()) return NOTHING_APPLIED
     const record = readCreatedBotSession(onboarding)
     if (record) return restore(record, onboarding)
     const request = readCreationRequest(onboarding)
