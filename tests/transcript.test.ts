@@ -10,6 +10,8 @@ const focused = (page: Page) => page.evaluate(() => document.activeElement?.tagN
 async function say(page: Page, text: string) {
   const count = await replies(page).count()
   await composer(page).fill(text)
+  // Until its model is known, a new chat takes no Enter.
+  await page.locator('.send-button:enabled').waitFor()
   await page.keyboard.press('Enter')
   await replies(page).nth(count).locator('[data-slot=message-actions]:not([inert])').waitFor()
 }
