@@ -79,6 +79,8 @@ it('follows what happens elsewhere', async () => {
 
   const other = await open()
   await other.getByRole('textbox').fill('silence')
+  // Until its model is known, a new chat takes no Enter.
+  await other.locator('.send-button:enabled').waitFor()
   await other.keyboard.press('Enter')
   await row(page, 'silence').waitFor()
 })
