@@ -11,6 +11,7 @@ it('holds for a chat with open tools, and for its tabs', async () => {
   await page.getByText('Night shift Wismar').dblclick()
   await page.getByRole('button', { name: 'New Chat' }).first().click()
   await page.getByRole('textbox').fill('tools')
+  await page.locator('.send-button:enabled').waitFor()
   await page.keyboard.press('Enter')
   const group = page.getByRole('button', { name: /Explored/ })
   await group.click()

@@ -65,6 +65,7 @@ it('makes a folder, keeps a chat in it, and gives the chat back to Recents when 
   await page.keyboard.press('Enter')
   await button(page, 'New session in tenders').click()
   await page.locator('[data-workbench-active-panel]').getByRole('textbox').fill('Who bids in Rostock?')
+  await page.locator('.send-button:enabled').waitFor()
   await page.keyboard.press('Enter')
 
   const folder = page.getByRole('group', { name: 'tenders' })
@@ -130,6 +131,7 @@ it('scrolls through 2,000 sessions in 20 folders, each page once, and stays ther
   const offset = await list.evaluate(({ scrollTop }) => scrollTop)
   const other = await open()
   await other.locator('[data-workbench-active-panel]').getByRole('textbox').fill('From the other window')
+  await other.locator('.send-button:enabled').waitFor()
   await other.keyboard.press('Enter')
   await row(page, 'From the other window').waitFor()
   expect(await list.evaluate(({ scrollTop }) => scrollTop)).toBe(offset)

@@ -37,6 +37,7 @@ it('reports a failed reply once, hears from the staff, answers once and resolves
   const page = await openWorkspace({ path: '/bot/mira' })
   await button(page, 'New Chat').first().click()
   await page.getByRole('textbox').fill('fail')
+  await page.locator('.send-button:enabled').waitFor()
   await page.keyboard.press('Enter')
   await button(page, 'Report issue').click()
   const subject = await desk(page).getByLabel('Subject').inputValue()
