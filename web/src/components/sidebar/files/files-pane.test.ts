@@ -83,8 +83,19 @@ it('tries an unreachable workspace once when polling, and three times on request
   listing.reload({ notifyOnError: true })
   await finish(Promise.all([listing.safeListDirectory('/data/bad'), listing.safeListDirectory('/data/bad2')]))
   expect([requests.length, toasts.length]).toEqual([7, 0])
-  await finish(listing.safeListDirectory('/data'))
-  expect(listing.treeLoadError.value).toBe('')
+})
+
+it('says steadily that an open folder fails each time, until none does', async () => {
+  const { listing } = pane()
+  const messages = []
+  for (const folders of [['/data', '/data/bad'], ['/data', '/data/bad'], ['/data'], ['/data']]) {
+    listing.reload()
+    for (const folder of folders) {
+      await finish(listing.safeListDirectory(folder))
+      messages.push(listing.treeLoadError.value !== '')
+    }
+  }
+  expect(messages).toEqual([false, true, true, true, true, false])
 })
 
 it.each([
@@ -159,6 +170,17 @@ it('counts what is gone as deleted, also when somebody else was faster or the an
   for (const path of ['/data/a', '/data/b']) selection.toggleSelection({ path }, true)
   await finish(handleBatchDelete())
   expect(toasts).toEqual(['Deleted successfully'])
+})
+
+it('reports at once that nothing can be deleted without a connection', async () => {
+  const failure = new TypeError('Failed to fetch')
+  const refuse = () => Promise.reject(failure)
+  const { selection, handleBatchDelete } = pane({}, { remove: refuse, stat: refuse })
+  for (const path of ['/data/a', '/data/b']) selection.toggleSelection({ path }, true)
+  const deletion = handleBatchDelete()
+  await vi.advanceTimersByTimeAsync(100)
+  expect(toasts).toEqual(['2/2 items failed to delete'])
+  await deletion
 })
 
 it('waits for the deletion of a folder that takes longer than a gateway', async () => {

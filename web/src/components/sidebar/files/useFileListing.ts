@@ -28,6 +28,8 @@ export function useFileListing({ api, changes, isActive, isBusy }: FileListingDe
   const revealPath = ref<string | null>(null)
   const treeLoadError = ref('')
   let runningListings = 0
+  /** The refresh in which a listing failed last. */
+  let failedRefresh = 0
   /** Set for a refresh that the user asked for, which tries more than once. */
   let notifyNextLoadError = false
 
@@ -46,13 +48,15 @@ export function useFileListing({ api, changes, isActive, isBusy }: FileListingDe
     runningListings += 1
     try {
       const entries = await listWithRetries(path, notifyNextLoadError ? ATTEMPTS_ON_REQUEST : 1)
-      treeLoadError.value = ''
+      // Not at once: beside a folder that fails each time, the message would come and go with every poll.
+      if (refreshKey.value > failedRefresh + 1) treeLoadError.value = ''
       if (path === WORKSPACE_ROOT) notifyNextLoadError = false
       return entries
     } catch (error) {
       treeLoadError.value = resolveApiErrorMessage(error, renderI18nMessage('bots.files.loadFailed'), {
         prefixFallback: true,
       })
+      failedRefresh = refreshKey.value
       notifyNextLoadError = false
       return undefined
     } finally {
