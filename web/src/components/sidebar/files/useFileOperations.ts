@@ -138,7 +138,10 @@ export function useFileOperations({
     } catch (error) {
       for (const wait of error instanceof TypeError ? [0, 1000, 2000, 3000] : [0]) {
         await promiseTimeout(wait)
-        if (!(await exists(path).catch(() => true))) return
+        const isThere = await exists(path).catch(() => undefined)
+        if (isThere === false) return
+        // Without a connection there is nothing to wait for.
+        if (isThere === undefined) break
       }
       throw error
     }
