@@ -220,6 +220,15 @@ it('keeps the agent that was chosen for a new chat when a new chat is asked for'
   expect(world.chat).toMatchObject({ sessionId: null, hasExplicitSessionSelection: true })
 })
 
+it('forgets the agent that was chosen for a new chat when its tab is closed', async () => {
+  world.chat.hasExplicitSessionSelection = true
+  await nextTick()
+  workbench.openTerminal()
+  workbench.closeTab('chat:1')
+  workbench.closeTab('terminal:1')
+  expect(world.chat.hasExplicitSessionSelection).toBe(false)
+})
+
 it('selects no session once its last tab is closed and a file is shown', () => {
   open('a')
   workbench.openDraftChat({ groupId: workbench.activeGroupId })

@@ -43,7 +43,10 @@ export function createFrontChatFollower({
     const tab = frontChat(workbench.value, { tabId: behindTabId ?? formerTabId, sessionId: selected })
     front = { botId, tabId: tab?.id ?? null }
     if (!tab) {
-      if (selected) chat.resetToEmptyComposer({ clearPendingExternalAgent: false })
+      // The choice of who answers goes with its chat as well.
+      if (selected || chat.hasExplicitSessionSelection) {
+        chat.resetToEmptyComposer({ clearPendingExternalAgent: false })
+      }
       return
     }
     const sessionId = tabSessionId(tab)

@@ -67,6 +67,13 @@ describe('a window', () => {
     expect(world.chat.sessionId).toBe('s2')
   })
 
+  it('takes no choice of who answers from the new chat of another window', () => {
+    store({ mira: { workbench: layoutOf({ 'chat:1': session(null) }) } })
+    const world = createTestChat()
+    createTestWorkbench(world)
+    expect(world.chat.hasExplicitSessionSelection).toBe(false)
+  })
+
   /** Windows have a session storage each, and one local storage together. */
   it('starts from the window that wrote last, and then keeps to itself', async () => {
     const openWindow = () => {

@@ -107,6 +107,7 @@ export function createRestore({
   function finalizeRestoredWorkbench(botId: string) {
     if (activeTabOf(workbench.value)) persistWorkbench()
     else commitWorkbench(buildEmptyWorkspaceFallbackState(workbench.value, botId))
+    alignment.syncDraftChatExplicitSelection()
     alignment.alignSelectionWithDock()
     void focus.focusChatInputAfterEntry()
   }
