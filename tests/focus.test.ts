@@ -11,6 +11,12 @@ const hasFocus = (target: Locator) =>
   target.evaluateAll((found) => found.some((each) => each === document.activeElement))
 const expectFocusOn = (target: Locator) => expect.poll(() => hasFocus(target)).toBe(true)
 
+/** Waits for the list's focus: two keys within one frame would otherwise act in any order. */
+const enterSessions = async (keys: Keys, page: Page) => {
+  await keys.press('Alt+Shift+1')
+  await expectFocusOn(session(page))
+}
+
 const question = (page: Page) => page.locator('[data-slot=composer-dock] fieldset')
 const consent = (page: Page) => page.locator('[data-approval-card]')
 
@@ -135,7 +141,7 @@ it.each<[string, string, (keys: Keys, page: Page) => Promise<unknown>, (page: Pa
     'the details of the context, after one Escape',
     '/bot/mira',
     async (keys, page) => {
-      await keys.press('Alt+Shift+1')
+      await enterSessions(keys, page)
       await keys.use(session(page, 'Our stand at the port days'), 'ArrowDown')
       await keys.use(button(page, /^Session info/))
       await expectFocusOn(page.getByRole('dialog'))
@@ -213,6 +219,7 @@ it.each<[string, string, (keys: Keys, page: Page) => Promise<unknown>, (page: Pa
     async (keys, page) => {
       await keys.press('Alt+Shift+2')
       await page.getByRole('treeitem', { name: 'plans' }).waitFor()
+      await expectFocusOn(page.getByRole('tree', { name: 'Files' }))
       for (const key of ['ArrowDown', 'ArrowDown', 'ArrowDown', 'ArrowRight']) await keys.press(key)
       await page.getByRole('treeitem', { name: 'spring.csv' }).waitFor()
       await keys.press('ArrowDown')
@@ -262,8 +269,8 @@ it.each<[string, string, (keys: Keys, page: Page) => Promise<unknown>, (page: Pa
   [
     'a sidebar that hides',
     '/bot/mira',
-    async (keys) => {
-      await keys.press('Alt+Shift+1')
+    async (keys, page) => {
+      await enterSessions(keys, page)
       await keys.press('Control+b')
     },
     (page) => button(page, 'Show sidebar'),
@@ -272,10 +279,10 @@ it.each<[string, string, (keys: Keys, page: Page) => Promise<unknown>, (page: Pa
     'a list from which a new chat is opened',
     '/bot/mira',
     async (keys, page) => {
-      await keys.press('Alt+Shift+1')
+      await enterSessions(keys, page)
       await keys.use(session(page, 'Our stand at the port days'), 'ArrowDown')
       await expectFocusOn(composer(page))
-      await keys.press('Alt+Shift+1')
+      await enterSessions(keys, page)
       await keys.press('Alt+Shift+N')
     },
     (page) => page.locator('[data-workbench-active-panel=true] [data-slot=input-group] textarea'),

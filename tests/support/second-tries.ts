@@ -9,8 +9,10 @@ export const secondTries: Reporter = {
     if (retried.length === 0) return
     console.log('Passed only on the second try; find out why:')
     for (const test of retried) {
-      const [reason] = test.result().errors?.[0]?.message.split('\n') ?? []
-      console.log(`  ${test.module.relativeModuleId} > ${test.fullName}\n    first try: ${reason}`)
+      const { message = '', stacks = [] } = test.result().errors?.[0] ?? {}
+      const lines = stacks.map(({ line }) => line).join(', from ')
+      console.log(`  ${test.module.relativeModuleId} > ${test.fullName}`)
+      console.log(`    first try, line ${lines}: ${message.split('\n')[0]}`)
     }
   },
 }
