@@ -1,4 +1,5 @@
 import type { MarkdownIt, StateBlock } from 'markdown-it'
+import { blockLines } from './block-lines'
 
 /** A `<details>` with a blank line after its summary: the Markdown up to its closing tag is what it folds away. */
 export function useDetails(md: MarkdownIt) {
@@ -6,10 +7,7 @@ export function useDetails(md: MarkdownIt) {
 }
 
 function details(state: StateBlock, startLine: number, endLine: number): boolean {
-  const textOf = (line: number) =>
-    state.src.slice(state.bMarks[line]! + state.tShift[line]!, state.eMarks[line])
-  const isInside = (line: number) =>
-    line < endLine && (state.isEmpty(line) || state.sCount[line]! >= state.blkIndent)
+  const { textOf, isInside, readLines } = blockLines(state, endLine)
   if (!/^<details[\s>]/i.test(textOf(startLine))) return false
 
   let bodyStart = startLine
@@ -29,10 +27,7 @@ function details(state: StateBlock, startLine: number, endLine: number): boolean
   open.content = state.getLines(startLine, bodyStart, state.blkIndent, false)
   open.map = [startLine, end]
   open.meta = { isClosed }
-  const { lineMax } = state
-  state.lineMax = bodyEnd
-  state.md.block.tokenize(state, bodyStart, bodyEnd)
-  state.lineMax = lineMax
+  readLines(bodyStart, bodyEnd)
   state.push('details_close', 'details', -1)
   state.line = end
   return true

@@ -1,4 +1,5 @@
 import type { MarkdownIt, StateBlock } from 'markdown-it'
+import { blockLines } from './block-lines'
 
 const TABLE_TAG = /^<\/?(?:table|caption|colgroup|t(?:head|body|foot|[rhd]))(?:[\s>]|$)/i
 const FENCE = /^(?:```|~~~)/
@@ -9,10 +10,7 @@ export function useHtmlTables(md: MarkdownIt) {
 }
 
 function htmlTable(state: StateBlock, startLine: number, endLine: number): boolean {
-  const textOf = (line: number) =>
-    state.src.slice(state.bMarks[line]! + state.tShift[line]!, state.eMarks[line])
-  const isInside = (line: number) =>
-    line < endLine && (state.isEmpty(line) || state.sCount[line]! >= state.blkIndent)
+  const { textOf, isInside, readLines } = blockLines(state, endLine)
   if (!/^<table(?:[\s>]|$)/i.test(textOf(startLine))) return false
 
   let line = startLine
@@ -33,10 +31,7 @@ function htmlTable(state: StateBlock, startLine: number, endLine: number): boole
     for (let isCode = false; isInside(line) && (isCode || !TABLE_TAG.test(textOf(line))); line++) {
       if (FENCE.test(textOf(line))) isCode = !isCode
     }
-    const { lineMax } = state
-    state.lineMax = line
-    state.md.block.tokenize(state, first, line)
-    state.lineMax = lineMax
+    readLines(first, line)
   }
 
   const open = state.push('html_table_open', 'table', 1)
