@@ -3,8 +3,9 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium } from 'playwright-core'
+import { findBrowser } from '../src/main/platform/chromium/browser'
 import { startTestShell } from '../tests/shell/support'
-import { findChromium, PAGE_FOLDER, startTestServer } from '../tests/support/browser'
+import { PAGE_FOLDER, startTestServer } from '../tests/support/browser'
 import { median, report } from './report'
 
 const RUNS = 5
@@ -15,7 +16,7 @@ async function blankWindow() {
   const profile = mkdtempSync(join(tmpdir(), 'tavro-bench-'))
   const start = performance.now()
   const context = await chromium.launchPersistentContext(profile, {
-    executablePath: findChromium(),
+    executablePath: findBrowser(),
     args: [`--app=${server.url}/logo.svg`],
   })
   await context.pages()[0]?.waitForLoadState()

@@ -58,7 +58,7 @@ async function installLockedPackages() {
   writeFileSync(mark, lock)
 }
 
-export const findBrowser = () =>
+const findBrowser = () =>
   process.env.TAVRO_BROWSER || BROWSERS.find((name) => spawnSync(name, ['--version']).status === 0)
 
 export async function installBrowser() {

@@ -2,10 +2,9 @@
 import type { Page, Request } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { storedOnDevice } from './support/device'
-import { button } from './support/locators'
+import { button, composer } from './support/locators'
 import { browser, control, openWorkspace, server } from './support/world'
 
-const composer = (page: Page) => page.getByRole('textbox', { name: 'Ask anything' })
 const form = (page: Page) => page.locator('#login-identifier')
 
 async function open(path: string): Promise<Page> {

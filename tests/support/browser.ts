@@ -2,10 +2,10 @@
  * Starts a stand-in server with the built page, and a browser, for one test file: on a free port, with an empty
  * profile.
  */
-import { accessSync, constants } from 'node:fs'
-import { delimiter, join } from 'node:path'
+import { join } from 'node:path'
 import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core'
 import { startServer } from '../../dev/server'
+import { findBrowser } from '../../src/main/platform/chromium/browser'
 
 export const PAGE_FOLDER = process.env.TAVRO_PAGE ?? join(import.meta.dirname, '../../dist/page')
 export type TestServer = Awaited<ReturnType<typeof startServer>>
@@ -13,26 +13,9 @@ export type TestServer = Awaited<ReturnType<typeof startServer>>
 export const startTestServer = () =>
   startServer({ page: PAGE_FOLDER, quiet: true, control: true, password: 'northwind' })
 
-const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge']
-
-export function findChromium(): string {
-  if (process.env.TAVRO_BROWSER) return process.env.TAVRO_BROWSER
-  for (const folder of (process.env.PATH ?? '').split(delimiter)) {
-    for (const name of NAMES) {
-      try {
-        accessSync(join(folder, name), constants.X_OK)
-        return join(folder, name)
-      } catch {
-        // The browser isn't in this folder.
-      }
-    }
-  }
-  throw new Error('No Chromium, Chrome or Edge on PATH')
-}
-
 export const launchBrowser = (): Promise<Browser> =>
   chromium.launch({
-    executablePath: findChromium(),
+    executablePath: findBrowser(),
     args: [
       '--disable-background-networking',
       '--disable-component-update',

@@ -11,15 +11,15 @@ const COMMANDS = [
 ]
 
 /** The Chromium, Chrome or Edge of this computer, or the one that TAVRO_BROWSER names. */
-export function findBrowser(environment: Record<string, string | undefined> = process.env): string {
-  if (environment.TAVRO_BROWSER) return environment.TAVRO_BROWSER
-  const browser = candidates(environment).find((path) => existsSync(path))
+export function findBrowser(): string {
+  if (process.env.TAVRO_BROWSER) return process.env.TAVRO_BROWSER
+  const browser = candidates().find((path) => existsSync(path))
   if (!browser) throw new Error('Tavro needs Chromium, Google Chrome or Microsoft Edge. Install one of them.')
   return browser
 }
 
-function candidates(environment: Record<string, string | undefined>): string[] {
-  const { PATH = '', HOME = '', PROGRAMFILES, LOCALAPPDATA } = environment
+function candidates(): string[] {
+  const { PATH = '', HOME = '', PROGRAMFILES, LOCALAPPDATA } = process.env
   if (process.platform === 'darwin') {
     const applications = ['Google Chrome', 'Chromium', 'Microsoft Edge'].map((name) =>
       join('/Applications', `${name}.app`, 'Contents/MacOS', name),
@@ -27,7 +27,7 @@ function candidates(environment: Record<string, string | undefined>): string[] {
     return [...applications, ...applications.map((path) => join(HOME, path))]
   }
   if (process.platform === 'win32') {
-    const roots = [PROGRAMFILES, environment['PROGRAMFILES(X86)'], LOCALAPPDATA]
+    const roots = [PROGRAMFILES, process.env['PROGRAMFILES(X86)'], LOCALAPPDATA]
     const programs = [
       'Google/Chrome/Application/chrome.exe',
       'Chromium/Application/chrome.exe',
@@ -39,6 +39,6 @@ function candidates(environment: Record<string, string | undefined>): string[] {
 }
 
 /** macOS and Windows always have a display. */
-export function hasDisplay(environment: Record<string, string | undefined> = process.env): boolean {
-  return process.platform !== 'linux' || Boolean(environment.DISPLAY || environment.WAYLAND_DISPLAY)
+export function hasDisplay(): boolean {
+  return process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
 }
