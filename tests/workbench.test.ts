@@ -87,7 +87,7 @@ it('keeps the keyboard in the group whose tab the mouse has closed', async () =>
   expect(await pane(PRICES).getByRole('textbox').inputValue()).toBe('')
 })
 
-it('types on in a terminal that was dragged to the side, and in the new one after a split', async () => {
+it('types on in a terminal that was dragged, in the new one after a split, and in one whose tab was clicked', async () => {
   const page = await openTabs(NIGHT)
   await button(page, 'New panel').click()
   await page.getByRole('menuitem', { name: 'Terminal' }).click()
@@ -107,6 +107,11 @@ it('types on in a terminal that was dragged to the side, and in the new one afte
   await page.keyboard.type('echo new $((40 + 3))')
   await page.keyboard.press('Enter')
   await shell.last().getByText('new 43').waitFor()
+
+  await page.getByRole('tab', { selected: true }).nth(1).click()
+  await page.keyboard.type('echo back $((40 + 4))')
+  await page.keyboard.press('Enter')
+  await shell.first().getByText('back 44').waitFor()
 })
 
 it('reorders while a tab slides, goes on over a frame, and puts everything back on Escape', async () => {
