@@ -50,6 +50,13 @@ it('runs a shell that follows the pane, survives a cut, and ends with its tab', 
   await page.keyboard.press('Control+c')
   await runInTerminal(page, 'echo 日本語 $((6 * 7))')
   await expectInTerminal(page, /日本語 42/)
+  const { x, y } = (await terminalRows(page)
+    .locator('> div')
+    .filter({ hasText: /^日本語/ })
+    .boundingBox())!
+  await page.mouse.dblclick(x + 5, y + 5)
+  await page.keyboard.press('Control+Shift+C')
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('日本語')
 
   await page.setViewportSize({ width: 1000, height: 600 })
   await expect
