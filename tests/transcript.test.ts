@@ -148,6 +148,20 @@ it('parks a message of many lines where it parks every other, and brings a queue
   }
 })
 
+it('shows the end of a chat in a second pane, too', async () => {
+  const page = await openWorkspace({ path: '/bot/mira' })
+  await page.getByRole('button', { name: 'Our stand at the port days in Wismar', exact: true }).click()
+  const end = page.getByText('Notified you').filter({ visible: true })
+  await end.waitFor()
+  // The place is noted when the scrolling has ended.
+  await page.waitForTimeout(300)
+  await page.keyboard.press('Alt+Shift+R')
+  const ends = () =>
+    end.evaluateAll((all) => all.map((each) => Math.round(each.getBoundingClientRect().y / 10)))
+  await expect.poll(async () => (await ends()).length).toBe(2)
+  await expect.poll(async () => new Set(await ends()).size).toBe(1)
+})
+
 it('keeps the end of a reply clear of a task in the background, and of a composer that grows', async () => {
   const page = await openWorkspace({ path: '/bot/mira' })
   await say(page, 'background')

@@ -119,7 +119,10 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, dockHei
   function measureReadingSoon() {
     clearTimeout(idleTimer)
     idleTimer = setTimeout(() => {
-      if (isWatching() && !isReturning && !isScrollingSmoothly) reading.measure()
+      if (!isWatching() || isReturning || isScrollingSmoothly) return
+      // A second pane of a chat that is at its end begins there, too.
+      if (isAtBottom.value) reading.forget()
+      else reading.measure()
     }, SCROLL_IDLE_MS)
   }
 
@@ -274,9 +277,9 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, dockHei
     turnReserveStyle: pins.turnReserveStyle,
     pinAfterSend: pins.pinAfterSend,
     pinAfterSteer: pins.pinAfterSteer,
-    /** Only for a reader who sees the end of the reply before it: the others stay where they are. */
+    /** Only for a reader who sees the end of the reply before it, or is on the way there: the others stay where they are. */
     pinAfterFollowUp(anchorId: string) {
-      if (isAtBottom.value && !pins.isPending()) pins.pinAfterSteer(anchorId)
+      if ((isAtBottom.value || isScrollingSmoothly) && !pins.isPending()) pins.pinAfterSteer(anchorId)
     },
     pinAfterEdit: pins.pinAfterEdit,
     pinAfterRetry: pins.pinAfterRetry,
