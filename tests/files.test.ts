@@ -160,6 +160,17 @@ it('lets a hostile page neither run nor use the session, and follows its changes
   await preview.getByText('Changed').waitFor()
 })
 
+it('scrolls a Markdown preview by the keys after a click', async () => {
+  await put('mira', 'long.md', `${'Line\n\n'.repeat(100)}Last`)
+  const page = await openWorkspace({ path: '/bot/mira' })
+  await openFile(page, 'long.md')
+  await button(page, 'Open preview to the side').click()
+  const preview = page.getByRole('tabpanel', { name: /^Preview/ })
+  await preview.getByText('Line').first().click()
+  await page.keyboard.press('End')
+  await expect.poll(async () => (await preview.getByText('Last').boundingBox())?.y).toBeLessThan(800)
+})
+
 it('follows the focus into a PDF, and has the browser ask before a link there replaces the page', async () => {
   await control('file', {
     bot: 'mira',
