@@ -2,6 +2,7 @@ import { flushPromises } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { draw } from '@/workbench/workbench.fixtures'
+import { readInputDraft, saveInputDraft } from '../chat/input-drafts'
 import { freshWorkbench, type TestChat, type TestWorkbench } from './workspace-tabs.fixtures'
 
 let world: TestChat
@@ -115,6 +116,17 @@ it('leaves a bot its only new chat', () => {
   workbench.closeTab(draft!)
   workbench.closeAllTabsInGroup(workbench.activeGroupId!)
   expect(Object.keys(workbench.workbench.tabs)).toEqual([draft])
+})
+
+it('drops the half-typed text of a new chat with its tab, and keeps that of another chat', () => {
+  workbench.openSessionChatPinned({ sessionId: 'plans' })
+  const type = (tabId: string, sessionId: string) =>
+    saveInputDraft({ key: `mira:${tabId}`, botId: 'mira', sessionId }, 'Half a thought')
+  type('chat:1', '')
+  type('chat:2', 'plans')
+  workbench.requestCloseTabs(['chat:1', 'chat:2'])
+  expect(shown()).toBe('a b c d*')
+  expect(['mira:chat:1', 'mira:chat:2'].map(readInputDraft)).toEqual(['', 'Half a thought'])
 })
 
 it('closes the tabs to the right, and the others', () => {
