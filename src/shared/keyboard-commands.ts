@@ -1,6 +1,7 @@
 /**
- * Every keyboard command, by the name under which its label is translated. Shell and page exchange only the ids. A new
- * command also needs a chord in `keyboard-bindings.ts` and a handler (`useKeyboardCommand`, or `workbench-commands.ts`).
+ * Every keyboard command, by the name of its label. Shell and page exchange only the ids. A new command also needs a
+ * chord in `keyboard-bindings.ts`, a handler (`useKeyboardCommand`, or `workbench-commands.ts`), and the label itself
+ * under "keyboard.commands" in `settings.json`.
  */
 export const appKeyboardCommands = {
   closeCurrentWorkspaceTab: 'close-current-workspace-tab',
