@@ -202,9 +202,14 @@ it('exports a bot and brings it back once, past a broken, a foreign and a locked
   const before = holdings(atlas())
 
   const page = await openTab('general')
-  await button(page, 'Export Bot').click()
-  await page.getByLabel('Passphrase (optional)').fill(' high tide ')
-  const [download] = await Promise.all([page.waitForEvent('download'), button(page, 'Export').click()])
+  const exportBy = async (send: () => Promise<void>) => {
+    await button(page, 'Export Bot').click()
+    await page.getByLabel('Passphrase (optional)').fill(' high tide ')
+    const [download] = await Promise.all([page.waitForEvent('download'), send()])
+    return download
+  }
+  await exportBy(() => page.keyboard.press('Enter'))
+  const download = await exportBy(() => button(page, 'Export').click())
   const archive = readFileSync(await download.path())
   await button(page, 'Delete').click()
   await page.locator('#delete-bot-confirm').fill('atlas')
