@@ -44,7 +44,10 @@ console.log(`Password of everybody: ${server.state.options.password}`)
 for (const user of users(server.state).values()) {
   const hasTeam = [...teams(server.state).values()].some(({ members }) => members.has(user.id))
   const canStart = !hasTeam && user.teamCreationAllowed && user.status === 'USER_STATUS_ACTIVE'
-  console.log(
-    `  ${user.email.padEnd(24)} ${user.displayName}${canStart ? ' (no team yet: starts from nothing)' : ''}`,
-  )
+  const notes = [
+    canStart && 'no team yet: starts from nothing',
+    user.totpSecret && `asks for a code: give the key ${user.totpSecret} to an authenticator app`,
+    user.status === 'USER_STATUS_PENDING_APPROVAL' && 'not approved yet, so the sign-in is refused',
+  ].filter(Boolean)
+  console.log(`  ${user.email.padEnd(24)} ${user.displayName}${notes.length ? ` (${notes.join(', ')})` : ''}`)
 }
