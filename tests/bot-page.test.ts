@@ -85,7 +85,12 @@ it('sends only what changed, takes a refusal back, and keeps the field through a
   // The new address must not take the keyboard back to the heading.
   await page.waitForTimeout(300)
   expect(await page.evaluate(() => document.activeElement?.getAttribute('role'))).toBe('combobox')
-  expect(writes.slice(2)).toEqual([{ name: 'atlas-two' }, { name: 'atlas-twos' }])
+  await page.keyboard.press('Enter')
+  await page.getByPlaceholder('Search timezone').fill('Tokyo')
+  await page.getByRole('option', { name: 'Asia/Tokyo' }).click()
+  await expect
+    .poll(() => writes.slice(2))
+    .toEqual([{ name: 'atlas-two' }, { name: 'atlas-twos' }, { timezone: 'Asia/Tokyo' }])
 
   await button(page, 'Delete').click()
   await page.locator('#delete-bot-confirm').fill('atlas-twos')
