@@ -81,6 +81,16 @@ it('sends with the model that the keyboard chose, keeps it, and retries with ano
   await hasFocus(page, /^Session info/)
 })
 
+it('shows the models after "/model", also as the first thing on a page', async () => {
+  const { page } = await openAtlas()
+  await page.getByRole('textbox', { name: 'Ask anything' }).fill('/model')
+  await page.locator('.send-button:enabled').waitFor()
+  await page.keyboard.press('Enter')
+  await entry(page, /^Model/)
+    .and(page.locator(':focus'))
+    .waitFor()
+})
+
 it('takes back a key that was not used, and works on a computer once it is allowed', async () => {
   const { page, send } = await openAtlas()
   const addComputer = async () => {
