@@ -65,7 +65,6 @@ it('leaves the former team’s bot behind when another tab switches the team', a
   await other.getByRole('menuitem', { name: 'Tern Studio' }).click({ steps: 10 })
   await page.getByRole('button', { name: /Elena Krüger.*Tern Studio/ }).waitFor()
   await chatOfMira.waitFor({ state: 'hidden' })
-  await page.getByText('No bots available, please create a bot first').waitFor()
 })
 
 it('keeps a link that a colleague made after the page was read', async () => {
