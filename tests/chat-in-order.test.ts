@@ -112,6 +112,8 @@ it('goes on with an empty chat when another window has deleted the one it shows'
   expect(await prompts(other)).toEqual([])
   await other.reload()
   await expect.poll(() => composer(other).inputValue()).toBe('And then?')
+  // Until its model is known, a new page takes no Enter.
+  await other.locator('.send-button:enabled').waitFor()
   await composer(other).press('Enter')
   await finished(other)
   expect(await prompts(other)).toEqual(['And then?'])
