@@ -92,8 +92,8 @@ it.for([
     await page.getByText('verification is not complete yet').waitFor()
 
     await finishOutside(opened[0]!)
-    await comeAgain(page)
-    await page.getByText('Payment received.').waitFor()
+    // After a restart the toast may come and go while the plans are still on their way.
+    await Promise.all([page.getByText('Payment received.').waitFor(), comeAgain(page)])
     expect(await control('books')).toMatchObject({ plan: 'go', charges: [{ amount: 0 }] })
   },
 )

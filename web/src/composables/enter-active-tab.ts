@@ -18,7 +18,8 @@ export function enterActiveTab() {
     takeFocus(pane, { preventScroll: true })
     // On a touch screen a text field would raise the keyboard unasked.
     if (matchesMedia(COARSE_POINTER_MEDIA)) return true
-    if (!workbench.activePanelIsChat) return focusFirstStop(pane?.querySelector(ENTRY))
+    if (!workbench.activePanelIsChat)
+      return focusFirstStop(pane?.querySelector(ENTRY), { preventScroll: true })
     workbench.requestChatInputFocus()
     return true
   })

@@ -277,7 +277,7 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, dockHei
     turnReserveStyle: pins.turnReserveStyle,
     pinAfterSend: pins.pinAfterSend,
     pinAfterSteer: pins.pinAfterSteer,
-    /** Only for a reader who sees the end of the reply before it, or is on the way there: the others stay where they are. */
+    /** Only for a reader who sees the end of the reply before it, or whose view is moving: the others stay where they are. */
     pinAfterFollowUp(anchorId: string) {
       if ((isAtBottom.value || isScrollingSmoothly) && !pins.isPending()) pins.pinAfterSteer(anchorId)
     },
