@@ -183,6 +183,31 @@ it.for([
   expect([books.charges.map(({ amount }) => amount), said]).toEqual([road.charged, ['success']])
 })
 
+it.for([
+  { when: 'in a sheet that was closed meanwhile', lost: ['20'], closes: true, charged: [2000] },
+  { when: 'after another amount has lost its answer too', lost: ['20', '25'], charged: [2000, 2500] },
+])('charges a top-up once as long as its sheet calls a repetition safe: $when', async (road) => {
+  const { show, books, line } = await shopIn('paid')
+  show(TopUpDialog, {})
+  await click('[aria-haspopup="dialog"]', 100)
+  line.fateOf = (call) => (call.endsWith('/topup') ? { outcome: 'lost' } : {})
+  for (const amount of road.lost) {
+    await fill('[role="spinbutton"]', amount)
+    await click('[data-pay-submit]', 10 * 60_000)
+  }
+  line.fateOf = () => ({})
+  if (road.closes) {
+    await click('[data-slot="dialog-view-header"] > button:last-child', 1000)
+    expect(find('[role="spinbutton"]')).toBeNull()
+    await click('[aria-haspopup="dialog"]', 100)
+  }
+  await wait(10 * 60_000)
+  expect(find('[data-earlier-payment]')?.textContent).toContain('$20.00 may have been charged')
+  await fill('[role="spinbutton"]', '20')
+  await click('[data-pay-submit]', 1000)
+  expect(books.charges.map(({ amount }) => amount)).toEqual(road.charged)
+})
+
 async function topUpBy(channel: string) {
   await click('[aria-haspopup="dialog"]', 100)
   await fill('[role="spinbutton"]', '20')

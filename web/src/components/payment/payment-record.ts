@@ -36,15 +36,18 @@ export type PaymentEvent =
   | { type: 'answered'; answer: CheckoutResult }
   | { type: 'seen'; status: string | undefined }
 
-/** After this long, the same order is a new one. */
+/** After this long, the same order is a new one: later, if it may have been paid. */
 const TRY_LIFE_MS = 15 * 60_000
-const AWAY_LIFE_MS = 24 * 3600_000
+const DOUBT_LIFE_MS = 24 * 3600_000
 const DONE = ['SUCCEEDED', 'ACTIVATED', 'APPLIED', 'SCHEDULED', 'PAID']
 
 export const isAway = ({ state }: PaymentRecord) => state === 'away' || state === 'processing'
 
+/** Whether the call may have charged a saved method, though its answer is missing. */
+export const isInDoubt = ({ state, order }: PaymentRecord) => state === 'sent' && !!order.paymentInstrumentId
+
 export const isLive = (record: PaymentRecord, now = Date.now()) =>
-  now - record.at < (isAway(record) ? AWAY_LIFE_MS : TRY_LIFE_MS)
+  now - record.at < (isAway(record) || isInDoubt(record) ? DOUBT_LIFE_MS : TRY_LIFE_MS)
 
 /** Whether the order would be another try of the recorded one. A plan's key has served once there is an answer. */
 export const isRepeated = (record: PaymentRecord, order: PaymentOrder) =>

@@ -29,6 +29,7 @@ import type { Translate } from '@/utils/translate'
 import { confirmPatiently, toastSetupOutcome } from './confirm-setup'
 import {
   isAway,
+  isInDoubt,
   isLive,
   isRepeated,
   next,
@@ -88,9 +89,9 @@ export const usePayments = defineStore('payments', () => {
     if (record) put(key, next(record, event))
   }
 
-  const newRecord = (order: PaymentOrder, key: string = randomUUID()): PaymentRecord => ({
+  const newRecord = (order: PaymentOrder): PaymentRecord => ({
     order,
-    key,
+    key: randomUUID(),
     userId: user.userInfo.id,
     state: 'sent',
     at: Date.now(),
@@ -191,9 +192,9 @@ export const usePayments = defineStore('payments', () => {
     return underWay
   }
 
-  async function sendOnce(order: PaymentOrder, call: Call, formerKey?: string) {
+  async function sendOnce(order: PaymentOrder, call: Call) {
     const earlier = find((each) => isRepeated(each, order))
-    const record = earlier ?? newRecord(order, formerKey)
+    const record = earlier ?? newRecord(order)
     const { key } = record
     put(key, next(record, { type: 'sent' }))
     try {
@@ -215,19 +216,15 @@ export const usePayments = defineStore('payments', () => {
 
   /**
    * Sends an order under an idempotency key. Without an answer the same order keeps that key, and a top-up does so until
-   * it is over: it leads back to its form or page. `formerKey` is that of a try which the caller still remembers.
+   * it is over: it leads back to its form or page.
    */
-  async function send(
-    order: PaymentOrder,
-    call: Call,
-    { formerKey, isCurrent }: { formerKey?: string; isCurrent: IsCurrent },
-  ): Promise<CheckoutResult> {
+  async function send(order: PaymentOrder, call: Call, isCurrent: IsCurrent): Promise<CheckoutResult> {
     const earlier = find((each) => isRepeated(each, order) && isAway(each))
     const status = earlier && (await look(earlier, () => false, LOOK_MS))
     if (status === 'SUCCEEDED' || status === 'PROCESSING') return { status, intent_id: earlier?.intentId }
-    return sendOnce(order, call, formerKey).catch((failure: unknown) => {
+    return sendOnce(order, call).catch((failure: unknown) => {
       // Often only the answer was lost, and the same key brings it again. An order that was left could close a newer one.
-      if (failure instanceof TypeError && isCurrent()) return sendOnce(order, call, formerKey)
+      if (failure instanceof TypeError && isCurrent()) return sendOnce(order, call)
       throw failure
     })
   }
@@ -266,12 +263,10 @@ export const usePayments = defineStore('payments', () => {
       )
     if (findHere(({ state }) => state === 'processing'))
       return t(isTopUp ? 'billing.topUp.return.stillProcessing' : 'billing.checkoutReturn.stillProcessing')
-    // Only a top-up can be sold twice, and only a saved method is charged by the call itself.
-    const unanswered = findHere(
-      ({ state, order }) => isTopUp && state === 'sent' && !!order.paymentInstrumentId,
-    )
-    if (!unanswered) return ''
-    const { amountCents, currency } = unanswered.order
+    // Only a top-up can be sold twice.
+    const inDoubt = isTopUp && findHere(isInDoubt)
+    if (!inDoubt) return ''
+    const { amountCents, currency } = inDoubt.order
     return t('billing.topUp.doubtDescription', { amount: formatMoney(Number(amountCents), String(currency)) })
   }
 

@@ -29,11 +29,10 @@ import { getCurrentTeamId } from '@/lib/api-client'
 import { resolveApiErrorMessage } from '@/lib/api-error-text'
 import { createGeneration, type IsCurrent } from '@/utils/generation'
 import { buildBillingCheckoutReturnPath } from '@/utils/payment-return'
-import { firstText, isSameJson } from '@/utils/records'
+import { firstText } from '@/utils/records'
 import { isHostedRedirectDescriptor } from './checkout-handoff'
 import type { CheckoutMountResult, PaySelection } from './pay-sheet-types'
-import type { PaymentOrder } from './payment-record'
-import { isUndecided, usePayments } from './payments'
+import { usePayments } from './payments'
 import { useUnknownOutcome } from './useUnknownOutcome'
 
 export type Payment = ReturnType<typeof usePayment>
@@ -111,8 +110,6 @@ export function usePayment(options: PaymentOptions) {
   const selection = shallowRef<PaySelection | null>(null)
   /** The team of a payment that has failed: its billing data may have changed all the same. */
   let failedTeamId = ''
-  /** The try that has got no answer. While the dialog is open, its order keeps the key, however long that takes. */
-  let unanswered: { order: PaymentOrder; key: string } | undefined
 
   const isPaying = computed(() => submitting.value || confirming.value || !!step.value)
   let stopTelling: (() => void) | undefined
@@ -160,16 +157,10 @@ export function usePayment(options: PaymentOptions) {
       await request.prepare?.(attempt)
       if (!attempt.isCurrent()) return
       const order = { flow, ...request.order, ...choice }
-      const formerKey = unanswered && isSameJson(unanswered.order, order) ? unanswered.key : undefined
-      const call = (idempotencyKey: string) => {
-        unanswered = { order, key: idempotencyKey }
-        return request.call({ ...choice, idempotencyKey })
-      }
-      const answer = await payments.send(order, call, { formerKey, isCurrent: attempt.isCurrent })
-      unanswered = undefined
+      const call = (idempotencyKey: string) => request.call({ ...choice, idempotencyKey })
+      const answer = await payments.send(order, call, attempt.isCurrent)
       if (attempt.isCurrent()) await request.onAnswer(answer, attempt)
     } catch (error) {
-      if (!isUndecided(error)) unanswered = undefined
       failedTeamId = attempt.teamId
       if (attempt.isCurrent() && !request.onFailure?.(error)) failWith(error)
     } finally {
@@ -225,7 +216,6 @@ export function usePayment(options: PaymentOptions) {
     submitting.value = false
     confirming.value = false
     step.value = undefined
-    unanswered = undefined
     clearError()
     schedulePostSettlementBillingRefresh(queryCache, failedTeamId)
     failedTeamId = ''

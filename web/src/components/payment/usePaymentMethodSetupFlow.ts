@@ -191,7 +191,7 @@ export function usePaymentMethodSetupFlow(options: SetupFlowOptions) {
         teamId,
       }
       const call = (idempotencyKey: string) => createSession.mutateAsync({ ...order, idempotencyKey })
-      const session = await payments.send(order, call, { isCurrent })
+      const session = await payments.send(order, call, isCurrent)
       if (!isCurrent()) return
       if (!session.mandate_id || !session.checkout) throw new Error('INVALID_PAYMENT_METHOD_SETUP_SESSION')
       // The payer has begun anew after a failure.

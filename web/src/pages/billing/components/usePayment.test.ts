@@ -67,7 +67,7 @@ it('repeats an order under its key as long as the server is still at the first t
     return { status: 'SUCCEEDED' }
   }
   const order = { flow: 'topup', teamId: 'anna', amountCents: 2000 }
-  const send = () => payments.send(order, call, { isCurrent: () => true })
+  const send = () => payments.send(order, call, () => true)
   await expect(send()).rejects.toBe(inProgress)
   await expect(send()).rejects.toBe(inProgress)
   expect(await send()).toEqual({ status: 'SUCCEEDED' })
@@ -86,7 +86,7 @@ it('orders a plan anew when another order has closed the first try, whose form w
         if (failure) throw failure
         return { status: 'REQUIRES_PAYMENT', intent_id: key, checkout: {} }
       },
-      { isCurrent: () => true },
+      () => true,
     )
   await expect(send({}, clientPlatformError(503))).rejects.toThrow()
   await send({ promotionCode: 'HARBOUR25' })
