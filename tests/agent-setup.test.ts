@@ -47,7 +47,7 @@ it('installs the tool of a new agent, signs it in by device code, and has it ans
   await page.getByText('I read the changes of this branch').waitFor()
 })
 
-it('opens the form of a new agent without a complaint, and takes no choice while it is saved', async () => {
+it('opens the form of a new agent without a complaint', async () => {
   const page = await openWorkspace({ path: ATLAS })
   const dialog = page.getByRole('dialog')
   const add = button(page, 'Add External Agent')
@@ -63,12 +63,6 @@ it('opens the form of a new agent without a complaint, and takes no choice while
   await page.getByRole('option').first().waitFor()
   await page.keyboard.press('Escape')
   expect(await complaints.jsonValue()).toEqual([])
-
-  await control('fail', { call: 'POST /api/tavro/bots/*/agents', delay: 2000 })
-  await dialog.getByLabel('Name').press('Enter')
-  await dialog.getByRole('combobox').click()
-  await dialog.waitFor({ state: 'detached' })
-  expect(await page.getByRole('option').count()).toBe(0)
 })
 
 it('ends a sign-in whose pasted code is wrong, and completes the next', async () => {

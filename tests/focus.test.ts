@@ -138,7 +138,7 @@ it.each<[string, string, (keys: Keys, page: Page) => Promise<unknown>, (page: Pa
     composer,
   ],
   [
-    'the details of the context, after one Escape',
+    'the details of the context, whose tooltip closes first',
     '/bot/mira',
     async (keys, page) => {
       await enterSessions(keys, page)
@@ -146,7 +146,10 @@ it.each<[string, string, (keys: Keys, page: Page) => Promise<unknown>, (page: Pa
       await keys.use(button(page, /^Session info/))
       await expectFocusOn(page.getByRole('dialog'))
       await keys.press('Tab')
-      await page.getByRole('tooltip', { name: 'Context Inspector' }).waitFor({ state: 'attached' })
+      const tooltip = page.getByRole('tooltip', { name: 'Context Inspector' })
+      await tooltip.waitFor({ state: 'attached' })
+      await keys.press('Escape')
+      await tooltip.waitFor({ state: 'detached' })
       await keys.press('Escape')
     },
     (page) => button(page, /^Session info/),

@@ -1,5 +1,4 @@
 export { cn, type ClassValue } from './cn'
-export { heldFields } from './held-fields'
 export { inPlainMarks, readFigure } from './figures'
 export { replaceOnEntry } from './replace-on-entry'
 export { surfaceEdgeClass } from './surface'

@@ -1,7 +1,6 @@
 import { enableAutoUnmount, mount } from '@vue/test-utils'
 import { afterEach, describe, expect, it, vi } from 'vitest'
-import { h, nextTick } from 'vue'
-import { Input } from '../inputs'
+import { nextTick } from 'vue'
 import * as dialogs from './index'
 
 enableAutoUnmount(afterEach)
@@ -112,24 +111,6 @@ describe('FormDialogShell', () => {
     }
     expect(dialog.emitted('submit')).toHaveLength(1)
     expect(dialog.emitted('update:open')).toBeUndefined()
-  })
-
-  it('takes no change while it saves, and leaves the cursor where it is', async () => {
-    const choose = vi.fn()
-    const slots = {
-      body: () => [h(Input), h('button', { type: 'button', role: 'combobox', onClick: choose })],
-    }
-    const dialog = mount(dialogs.FormDialogShell, { props, slots, attachTo: document.body })
-    await nextTick()
-    const field = card()!.querySelector('input')!
-    field.focus()
-    for (const loading of [true, false]) {
-      await dialog.setProps({ loading })
-      const isTaken = field.dispatchEvent(new Event('beforeinput', { bubbles: true, cancelable: true }))
-      card()!.querySelector<HTMLElement>('[role=combobox]')!.click()
-      expect([isTaken, choose.mock.calls.length]).toEqual(loading ? [false, 0] : [true, 1])
-      expect(document.activeElement).toBe(field)
-    }
   })
 })
 

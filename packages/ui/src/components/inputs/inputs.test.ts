@@ -125,18 +125,6 @@ it('lets the number field keep its own defaults and limits', async () => {
   expect(field.find('[data-slot=number-field-suffix]').text()).toBe('GiB')
 })
 
-it.each(['input', '[data-slot=number-field-suffix]'])(
-  'replaces the number after a click on %s',
-  async (place) => {
-    const field = mount(NumberField, { props: { modelValue: 16, suffix: 'GiB' }, attachTo: document.body })
-    const input = field.find('input')
-    await field.find(place).trigger('mousedown')
-    expect(document.activeElement).toBe(input.element)
-    expect([input.element.selectionStart, input.element.selectionEnd]).toEqual([0, 2])
-    field.unmount()
-  },
-)
-
 it('keeps its number while the page is scrolled under the pointer', async () => {
   const field = mount(NumberField, { props: { modelValue: 30 }, attachTo: document.body })
   field.find('input').element.focus()

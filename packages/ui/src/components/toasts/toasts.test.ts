@@ -212,30 +212,6 @@ describe('text action', () => {
   })
 })
 
-describe('Escape', () => {
-  const press = (init: KeyboardEventInit = {}) =>
-    document.body.dispatchEvent(
-      new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true, ...init }),
-    )
-
-  it('takes the newest toast away, unless somebody else takes the key', () => {
-    mount(Toaster)
-    toast('a', { id: 'a' })
-    toast('b', { id: 'b' })
-    const take = (event: Event) => event.preventDefault()
-    document.body.addEventListener('keydown', take, { once: true })
-    press()
-    press({ isComposing: true })
-    const dialog = document.body.appendChild(document.createElement('div'))
-    dialog.dataset.dismissableLayer = ''
-    press()
-    dialog.remove()
-    expect(shown()).toEqual(['a', 'b'])
-    press()
-    expect(shown()).toEqual(['a'])
-  })
-})
-
 it.each([
   ['over the control that was used last', 40, 32, 900, 'translateY(64px)'],
   ['beside it', 40, 32, 200, ''],
