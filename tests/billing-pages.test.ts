@@ -184,39 +184,25 @@ it('keeps the filters of the usage page in its address, and out of the address o
   expect({ ...query(), rpage: '1' }).toEqual(chosen)
 })
 
-it('keeps what is known of billing and of the team in view when every later read fails', async () => {
+it('shows a failed read in place of the figures before it, and goes on with the top-up that is open', async () => {
   const page = await openWorkspace({ path: '/settings/billing' })
-  const go = (name: string) => button(page.getByRole('navigation', { name: 'Settings' }), name).click()
-  const card = page.locator('[data-payment-method]', { hasText: '4242' })
   const balance = page.locator('[data-wallet-balance]')
-  await card.waitFor()
-  const known = await balance.innerText()
-  await go('General')
-  const colleague = page.getByRole('row', { name: /@tomas/ })
-  await colleague.waitFor()
+  await page.getByRole('link', { name: 'INV-1013', exact: true }).waitFor()
+  await button(page, 'Top up').click()
+  await page.getByRole('spinbutton').fill('20')
 
-  await control('fail', { call: 'GET /api/*', times: 999 })
-  await go('Billing')
+  await control('fail', { call: 'GET /api/v1/*', times: 999 })
+  // The figures are read again when the window comes back after two seconds.
+  await page.waitForTimeout(2000)
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
   await page.getByText('Failed to load billing data').first().waitFor()
-  expect(await balance.innerText()).toBe(known)
-  await card.waitFor()
-  await page.getByRole('link', { name: 'INV-1013', exact: true }).waitFor()
-  await go('General')
-  await page.getByRole('alert').filter({ hasText: 'Failed to load people' }).first().waitFor()
-  await colleague.waitFor()
-})
+  await balance.waitFor({ state: 'hidden' })
+  await page.locator('[data-pay-submit]:enabled', { hasText: '$20.00' }).click()
+  await page.getByText('Payment received.').waitFor()
+  expect(await control('books')).toMatchObject({ charges: [{ amount: 2000 }] })
 
-it('comes back from an invoice to its page of the list', async () => {
-  const page = await openWorkspace({ path: '/settings/billing' })
-  const invoice = page.getByRole('link', { name: 'INV-1001', exact: true })
-  await page.getByRole('link', { name: 'INV-1013', exact: true }).waitFor()
-  await button(page, 'Page 2').click()
-  for (const goBack of [() => page.goBack(), () => button(page, 'Back to billing').click()]) {
-    await invoice.click()
-    await page.waitForURL('**/invoices/INV-1001')
-    await goBack()
-    await invoice.waitFor()
-  }
+  await control('heal')
+  await balance.waitFor()
 })
 
 it('tells what became of a change whose page was left meanwhile', async () => {

@@ -55,16 +55,20 @@ it('keeps the page in front, and says why, when the server is gone before anothe
   expect(await page.getByText('Network connection failed').count()).toBe(0)
 })
 
-it('reads all of the billing page again on one Retry', async () => {
+it('reads only its own part of the billing page again on Retry', async () => {
   const page = await openWorkspace({ path: '/settings/about' })
   await button(page, 'Billing').waitFor()
   await page.route(/api\/v1\/(finance|subscription|llm|wallet)/, (route) => route.abort())
   await button(page, 'Billing').click()
-  const failures = page.getByText(/^(Failed to load|Could not load)/)
-  await expect.poll(() => failures.count()).toBeGreaterThan(4)
+  const methods = page.getByRole('alert').filter({ hasText: 'Could not load payment methods.' })
+  const details = page.getByRole('alert').filter({ hasText: 'Could not load billing information.' })
+  await details.waitFor()
   await page.unrouteAll()
-  await button(page, 'Retry').first().click()
-  await expect.poll(() => failures.count()).toBe(0)
+  await button(methods, 'Retry').click()
+  await page.locator('[data-payment-method]').first().waitFor()
+  await details.waitFor()
+  await button(details, 'Retry').click()
+  await details.waitFor({ state: 'detached' })
 })
 
 it.each(['bots', 'usage'])(

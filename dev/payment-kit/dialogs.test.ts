@@ -298,28 +298,26 @@ it('closes the cancel dialog without a word when somebody else replaces the subs
 })
 
 it.for([
-  { failed: '/finance/payment-methods', typed: '20' },
-  { failed: '/finance/payment/options', typed: '20' },
-])('offers to read $failed again, and charges nothing else meanwhile', async ({ failed, typed }) => {
-  const { show, books, line } = await shopIn('paid')
-  show(TopUpDialog, {})
-  line.fateOf = (call) => (call.endsWith(failed) ? { outcome: 429 } : {})
-  await click('[aria-haspopup="dialog"]', 100)
-  await fill('[role="spinbutton"]', typed)
-  await wait(1000)
-  expect(find('[data-pay-submit]')?.disabled ?? true).toBe(true)
+  { failed: '/finance/payment-methods', wayOn: '[data-retry-methods]' },
+  { failed: '/finance/payment/options', wayOn: '[data-slot="dialog-view-header"] > button:last-child' },
+])(
+  'goes on after $failed could not be read, and charges nothing else meanwhile',
+  async ({ failed, wayOn }) => {
+    const { show, books, line } = await shopIn('paid')
+    show(TopUpDialog, {})
+    line.fateOf = (call) => (call.endsWith(failed) ? { outcome: 429 } : {})
+    await click('[aria-haspopup="dialog"]', 1000)
+    expect(find('[data-pay-submit]')?.disabled).toBe(true)
 
-  line.fateOf = () => ({})
-  const retry = [...document.querySelectorAll('button')].find(
-    ({ textContent }) => textContent.trim() === 'Retry',
-  )
-  retry?.click()
-  await wait(1000)
-  await fill('[role="spinbutton"]', typed)
-  await wait(1000)
-  await click('[data-pay-submit]', 1000)
-  expect(books.charges).toMatchObject([{ amount: 2000 }])
-})
+    line.fateOf = () => ({})
+    await click(wayOn, 1000)
+    if (!find('[data-tavro-pay-sheet]')) await click('[aria-haspopup="dialog"]', 1000)
+    await fill('[role="spinbutton"]', '20')
+    await wait(1000)
+    await click('[data-pay-submit]', 1000)
+    expect(books.charges).toMatchObject([{ amount: 2000 }])
+  },
+)
 
 it('does not call an overdue invoice paid on an answer that does not say so', async () => {
   const { show, subscription, said } = await shopIn('past-due')

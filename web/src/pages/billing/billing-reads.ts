@@ -11,7 +11,7 @@ export const isForbidden = (error: unknown) =>
   isPlatformApiErrorReason(error, 'FINANCE_FORBIDDEN') ||
   isPlatformApiErrorReason(error, 'SUBSCRIPTION_FORBIDDEN')
 
-/** Reads the whole page again. Where one section could not be read, the others mostly failed with it. */
+/** Reads the whole page again. */
 export function useBillingRefresh() {
   const queryCache = useQueryCache()
   return () => invalidateTeamBillingCache(queryCache, getCurrentTeamId())
@@ -20,8 +20,9 @@ export function useBillingRefresh() {
 /** A list in numbered pages. Another team starts at the first; a list that has shrunk moves to its last. */
 export function useOffsetPages<Page extends { total?: Int64 }>(
   useRead: (page: Ref<number>, pageSize: Ref<number>) => UseQueryReturn<Page>,
-  { page = ref(1), pageSize = ref(10) } = {},
 ) {
+  const page = ref(1)
+  const pageSize = ref(10)
   const { data, error, isLoading, refetch } = useRead(page, pageSize)
   const total = computed(() => Number(data.value?.total ?? 0))
 

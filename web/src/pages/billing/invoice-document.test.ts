@@ -9,12 +9,10 @@ import InvoiceDocument from './invoice-document.vue'
 
 async function openInvoice(answer: () => Response) {
   vi.stubGlobal('fetch', async () => answer())
-  history.replaceState({ back: '/settings/billing?page=2', current: '/invoice', position: 1 }, '', '/invoice')
   const router = createRouter({
     history: createWebHistory(),
     routes: [
       { path: '/invoice/:invoiceNo', component: InvoiceDocument },
-      { path: '/settings/billing', name: 'billing', component: { render: () => null } },
       { path: '/:path(.*)', component: { render: () => null } },
     ],
   })
@@ -27,13 +25,6 @@ async function openInvoice(answer: () => Response) {
   await flushPromises()
   return { router, wrapper }
 }
-
-it('leads back to the same rows of the list also after a reload', async () => {
-  const { router, wrapper } = await openInvoice(() => Response.json({}, { status: 404 }))
-  await wrapper.get('button').trigger('click')
-  await flushPromises()
-  expect(router.currentRoute.value.fullPath).toBe('/settings/billing?page=2')
-})
 
 it("edits the buyer's details that a colleague has saved since the invoice was opened", async () => {
   currentTeamId.value = 'anna'

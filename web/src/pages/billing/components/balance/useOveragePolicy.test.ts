@@ -13,12 +13,12 @@ async function openPolicy() {
     anna: { revision: '1', overage_enabled: true, overage_cap_credit_micros: '5000000' },
     ben: { revision: '7', overage_enabled: true, overage_cap_credit_micros: '9000000' },
   }
-  const server = { stored, beforeRead: Promise.resolve(), beforeSave: Promise.resolve() }
+  const server = { stored, isDown: false, beforeRead: Promise.resolve(), beforeSave: Promise.resolve() }
   const usePage = () => ({ policy: reactive(useOveragePolicy(ref(true))), refresh: useBillingRefresh() })
   const { result } = await runOnPage(usePage, {
     async answer({ method, team, body: { expected_revision, ...wish } }) {
       const own = stored[team as keyof typeof stored]
-      if (method === 'GET') return server.beforeRead.then(() => own)
+      if (method === 'GET') return server.beforeRead.then(() => (server.isDown ? 500 : own))
       await server.beforeSave
       if (expected_revision !== own.revision) return 409
       return Object.assign(own, wish, { revision: String(Number(own.revision) + 1) })
@@ -70,6 +70,17 @@ it('lets a limit be typed and saved while the policy is read again', async () =>
   await saving
   expect(server.stored.anna.overage_cap_credit_micros).toBe('1500000000')
   await expect.poll(() => policy).toMatchObject({ limit: '1500', isDirty: false, isConflicted: false })
+})
+
+it('takes no change while the policy could not be read, and then goes on with the typed limit', async () => {
+  const { policy, refresh, server } = await openPolicy()
+  policy.limit = '6'
+  server.isDown = true
+  refresh()
+  await expect.poll(() => policy).toMatchObject({ hasLoadFailed: true, isOn: true, isEditable: false })
+  server.isDown = false
+  void policy.refetch()
+  await expect.poll(() => policy).toMatchObject({ hasLoadFailed: false, limit: '6', isSavable: true })
 })
 
 it.each(['refresh', 'save'])('keeps a typed limit from replacing a change found by a %s', async (step) => {

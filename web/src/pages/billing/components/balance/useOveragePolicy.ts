@@ -28,7 +28,7 @@ function isCreditAmount(text: string): boolean {
 /** Edits the overage policy without ever saving over a change that another admin made meanwhile. */
 export function useOveragePolicy(hasAccess: Readonly<Ref<boolean>>) {
   const { t } = useI18n()
-  const { data: stored, error, isLoading } = useBillingSettings(hasAccess)
+  const { data: stored, error, isLoading, refetch } = useBillingSettings(hasAccess)
   const update = useUpdateBillingSettings()
   const generation = createGeneration()
 
@@ -41,7 +41,7 @@ export function useOveragePolicy(hasAccess: Readonly<Ref<boolean>>) {
   const isSaving = ref(false)
 
   // The form stays usable while the policy is read again: a save over a newer policy is refused by its revision.
-  const isReady = computed(() => !!stored.value)
+  const isReady = computed(() => !!stored.value && !error.value)
   const isOn = computed(() => stored.value?.overage_enabled ?? false)
   const isLimitValid = computed(() => isCreditAmount(limitCredits.value))
   const isDirty = computed(() => {
@@ -123,6 +123,7 @@ export function useOveragePolicy(hasAccess: Readonly<Ref<boolean>>) {
     limit,
     isOn,
     isLoading,
+    refetch,
     isKnown: computed(() => !!stored.value),
     hasLoadFailed: computed(() => !!error.value),
     isSaving,
