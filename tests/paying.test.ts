@@ -102,7 +102,7 @@ it('sells another top-up at once after one that was cancelled on its page', asyn
   const page = await openWorkspace({ path: '/settings/billing' })
   await topUp(page, 25, /Airwallex payment page/)
   await page.getByRole('button', { name: 'Cancel' }).click()
-  await page.getByText('Nothing was charged.').waitFor()
+  await page.getByText('Payment verification was not completed.').waitFor()
   await page.getByRole('button', { name: 'Billing' }).click()
   await topUp(page, 50)
   await page.getByText('Payment received.').waitFor()

@@ -114,11 +114,11 @@ it('goes on to the plan for which the method was added', async () => {
   expect(readPurchaseReturn()).toBeNull()
 })
 
-it('leads from a cancelled purchase to the page that calls it so, and asks nothing about it', async () => {
+it('says that the card of a cancelled purchase is not saved, and asks nothing about it', async () => {
   const address = `${RETURN.replace('SUCCESS', 'CANCEL')}&flow=subscription`
-  const endsAt = '/settings/billing/return?checkout=cancel'
   const pending = { mandate_status: 'PAYMENT_MANDATE_STATUS_PENDING' }
-  expect(await comeBack([pending], { address, endsAt })).toMatchObject({ said: [] })
+  const { said } = await comeBack([pending], { address })
+  expect(said).toEqual([expect.stringMatching(/^error: .* not complete yet/)])
 
   agreeToPay('another')
   const { result, calls } = await runOnPage(useSetupMandateReturn, { address, answer: () => pending })

@@ -13,7 +13,6 @@ import { toastApiError } from '@/lib/api-error-toast'
 import { canManageTeamRole, normalizeTeamRole, TEAM_ROLE_UNSPECIFIED } from '@/lib/team-api'
 import { useTeamStore } from '@/store/team'
 import {
-  BILLING_CHECKOUT_RETURN_PATH,
   BILLING_PAGE_PATH,
   buildBillingCheckoutReturnPath,
   hasCancelHint,
@@ -110,12 +109,6 @@ export function useSetupMandateReturn(
       onConfirmed?.()
       const returnPath = buildBillingCheckoutReturnPath({ intentId, flow: 'past-due' })
       await handOff(checkout, { returnPath })
-      return
-    }
-    const isPurchase = setup.flow === 'subscription'
-    if (mayLeave && outcome.kind === 'mandate-incomplete' && wasLeftByPayer && isPurchase) {
-      // The page with the result calls it cancelled, and leads back to it.
-      await router.replace({ path: BILLING_CHECKOUT_RETURN_PATH, query: { checkout: 'cancel' } })
       return
     }
     toastSetupOutcome(outcome, t)

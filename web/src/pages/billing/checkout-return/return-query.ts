@@ -36,7 +36,6 @@ export function readCheckoutReturn(query: Record<string, unknown>) {
     isCancelled,
     isTopUpCancel: isCancelled && flow === 'topup',
     hasPositiveHint: hasPositiveCheckoutReturnHint(query),
-    wasLeftByPayer: hasCancelHint(query),
     hasNegativeHint: hasNegativeCheckoutReturnHint(query),
   }
 }

@@ -106,18 +106,15 @@ export function useCheckoutReturnPolling(
   const cancelledText = ({ isSubscription }: CheckoutReturn) =>
     t(isSubscription ? 'billing.checkoutReturn.cancelled' : 'billing.topUp.return.cancelled')
 
-  /** The provider may still take the payment, also when the payer has left its page by "Cancel". */
-  const actionIncomplete = ({ back }: Run): Outcome => ({
+  const actionIncomplete = (): Outcome => ({
     state: 'action-incomplete',
-    message: back.wasLeftByPayer ? cancelledText(back) : t('billing.checkoutReturn.actionIncomplete'),
+    message: t('billing.checkoutReturn.actionIncomplete'),
   })
 
-  /** Celebrates each purchase of this window once: a reload or an old link finds none. */
   async function celebrateSubscriptionReturn({ teamId, isCancelled }: Run) {
     const purchase = readExpectedReturnPlan(teamId)
-    if (!purchase) return
     clearPurchaseContext()
-    const snapshot = await fetchUpgradeCelebrationSnapshot(teamId, purchase.planName)
+    const snapshot = await fetchUpgradeCelebrationSnapshot(teamId, purchase?.planName)
     if (isCancelled()) return
     upgraded.value = snapshot
     upgradedOpen.value = true
@@ -174,19 +171,19 @@ export function useCheckoutReturnPolling(
     // The payer may have left another copy of the provider's page.
     if (intent.status === 'PAYMENT_INTENT_STATUS_PROCESSING') return undefined
     const waitsForPayer = intent.status === 'PAYMENT_INTENT_STATUS_REQUIRES_ACTION' && !back.hasPositiveHint
-    return waitsForPayer || back.hasNegativeHint ? actionIncomplete(run) : undefined
+    return waitsForPayer || back.hasNegativeHint ? actionIncomplete() : undefined
   }
 
   async function pollSubscriptionByInvoice(run: Run): Promise<Outcome | undefined> {
     const { isSubscription, hasNegativeHint } = run.back
     // The active plan may be the former one, so it proves nothing here.
-    if (isSubscription && hasNegativeHint) return actionIncomplete(run)
+    if (isSubscription && hasNegativeHint) return actionIncomplete()
     const subscriptions = await readBefore(run.deadline, (signal) =>
       fetchSubscriptions(run.teamId, { signal }),
     )
     if (run.isCancelled()) return undefined
     if (hasSettled(run, subscriptions)) return planConfirmed(run)
-    return hasNegativeHint ? actionIncomplete(run) : undefined
+    return hasNegativeHint ? actionIncomplete() : undefined
   }
 
   async function poll(run: Run): Promise<Outcome | undefined> {
