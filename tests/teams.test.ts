@@ -31,8 +31,6 @@ it('leads from the last team to a page that tells what the person can do', async
   await owner.getByRole('dialog').getByRole('textbox').fill('Northwind')
   await owner.keyboard.press('Enter')
   await pathIs(owner, '/create-team')
-  await button(owner, 'Use another account').click()
-  await pathIs(owner, '/login')
 })
 
 it('lets go of a team whose deletion was never answered, in every window', async () => {

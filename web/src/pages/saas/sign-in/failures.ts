@@ -1,7 +1,7 @@
 import { toast } from '@tavro/ui'
 import { renderI18nMessage } from '@/i18n/catalogs'
 import { resolveApiErrorMessage } from '@/lib/api-error-text'
-import { apiErrorToastOptions, toastApiError } from '@/lib/api-error-toast'
+import { apiErrorToastOptions } from '@/lib/api-error-toast'
 import { platformApiErrorFromResponse } from '@/lib/platform-api'
 import { asRecord } from '@/utils/records'
 
@@ -22,10 +22,7 @@ export function showFailure(message: string, failure?: unknown, description?: st
   toast.error(message, apiErrorToastOptions(failure, { id: TOAST_ID, description }))
 }
 
-/** Without a title: the reason asks to try again, and so would the title. */
-export const reportReason = (failure: unknown, fallbackKey: string) =>
-  showFailure(resolveApiErrorMessage(failure, renderI18nMessage(fallbackKey)), failure)
-
+/** Shows the reason alone, since the page says what was tried. */
 export function reportFailure(failure: unknown, fallbackKey: string, description?: string) {
-  toastApiError(failure, renderI18nMessage(fallbackKey), { id: TOAST_ID, description })
+  showFailure(resolveApiErrorMessage(failure, renderI18nMessage(fallbackKey)), failure, description)
 }

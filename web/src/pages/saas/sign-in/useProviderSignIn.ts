@@ -14,7 +14,7 @@ import { isSignOutOwed, oweSignOut } from '@/lib/auth-session'
 import { buildLoginRedirect } from '@/lib/return-address'
 import { firstQueryValue } from '@/utils/query-values'
 import { safeSessionGet, safeSessionRemove, safeSessionSet } from '@/utils/safe-storage'
-import { acceptedFields, reportReason, showFailure } from './failures'
+import { acceptedFields, reportFailure, showFailure } from './failures'
 import type { SignIn } from './useSignIn'
 
 export const PROVIDER_LABELS = { GOOGLE: 'Google', GITHUB: 'GitHub', MICROSOFT: 'Microsoft' } as const
@@ -107,7 +107,7 @@ export function useProviderSignIn(signIn: SignIn) {
       try {
         ;({ next } = await acceptedFields(loginWithGoogleOneTap(credential)))
       } catch (failure) {
-        if (!signIn.showNoticeFor(failure)) reportReason(failure, 'auth.oauthCallback.failed')
+        if (!signIn.showNoticeFor(failure)) reportFailure(failure, 'auth.oauthCallback.failed')
         return
       }
       if (next === 'mfa') signIn.startMfa('')

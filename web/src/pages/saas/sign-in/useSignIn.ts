@@ -11,7 +11,7 @@ import {
 } from '@/store/auth/auth-api'
 import { serverLocale } from '@/lib/platform-user'
 import { useAfterSignIn } from './after-sign-in'
-import { acceptedFields, clearFailure, reportFailure, reportReason, showFailure } from './failures'
+import { acceptedFields, clearFailure, reportFailure, showFailure } from './failures'
 import { focusLoginField } from './focus-field'
 
 export type SignInStep = 'identifier' | 'password' | 'code' | 'mfa' | 'notice'
@@ -122,7 +122,7 @@ export function useSignIn() {
           if (reason === 'INVALID_ARGUMENT') {
             showFailure(t('auth.unified.invalidEmail'), failure)
           } else {
-            reportReason(failure, 'auth.unified.sendFailed')
+            reportFailure(failure, 'auth.unified.sendFailed')
           }
           return
         }

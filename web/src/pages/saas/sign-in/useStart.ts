@@ -1,9 +1,11 @@
-import { useEventListener } from '@vueuse/core'
-import { onBeforeUnmount, onMounted, ref, shallowRef } from 'vue'
+import { onBeforeUnmount, onMounted, ref } from 'vue'
 import { useRoute } from 'vue-router'
-import { fetchEnabledOAuthProviders, fetchSaaSAuthConfig, hasPlatformSession } from '@/store/auth/auth-api'
+import {
+  fetchEnabledOAuthProviders,
+  fetchSaaSAuthConfig,
+  isPlatformSessionValid,
+} from '@/store/auth/auth-api'
 import { OAUTH_SIGNIN_PENDING_KEY } from '@/store/auth/browser-timezone'
-import { resetUnauthorizedNotice } from '@/lib/api-client'
 import { INVITE_TOKEN_STORAGE_KEY, resolveInvitationToken } from '@/lib/team-api'
 import { toReturnToParam } from '@/lib/return-address'
 import { safeSessionGet } from '@/utils/safe-storage'
@@ -14,51 +16,30 @@ import type { SignIn } from './useSignIn'
 
 const RETRY_MS = 4000
 
-/**
- * Asks the server how to sign in, and whether that is needed at all. The form appears only when it is sure that nobody
- * is signed in; without an answer the page goes on asking, and so recovers when the connection is back.
- */
+/** Asks the server how to sign in, and leads on whoever already is. */
 export function useStart(signIn: SignIn, providers: ReturnType<typeof useProviderSignIn>) {
   const route = useRoute()
   const bootReady = ref(false)
-  /** Why it is still unknown whether the user is signed in. */
-  const failure = shallowRef<unknown>()
-  let reportTimezone = false
   let retry: ReturnType<typeof setTimeout> | undefined
   let left = false
 
-  async function readSettings(): Promise<boolean> {
+  async function readSettings() {
     const [config, names] = await Promise.all([fetchSaaSAuthConfig(), fetchEnabledOAuthProviders()])
     signIn.loginMethod.value = config.loginMethod
     providers.oauthProviders.value = names.filter(isKnownProvider)
-    return !config.unanswered
+    bootReady.value = true
+    // The server may want the other method.
+    if (config.unanswered && !left) retry = setTimeout(() => void readSettings(), RETRY_MS)
   }
 
-  /** Resolves to whether nobody is signed in. A signed-in user is led on to the workspace. */
-  async function isSignedOut(): Promise<boolean> {
-    try {
-      if (!(await hasPlatformSession())) return true
-      // The user has signed in in another window.
-      if (bootReady.value) resetUnauthorizedNotice()
-      // Skipped if the user has already submitted the form.
-      await signIn.exclusively(async () => {
-        if (left) return
-        reportTimezone ||= safeSessionGet(OAUTH_SIGNIN_PENDING_KEY) === '1'
-        await signIn.continueAfterAuth({ reportTimezone, onFailure: (reason) => (failure.value = reason) })
-      })
-    } catch (reason) {
-      failure.value = reason
-    }
-    return false
-  }
-
-  async function start() {
-    clearTimeout(retry)
-    const [answered, signedOut] = await Promise.all([readSettings(), isSignedOut()])
-    if (left) return
-    bootReady.value ||= signedOut
-    if (answered && signedOut) void providers.startGoogleOneTap()
-    else retry = setTimeout(() => void start(), RETRY_MS)
+  async function redirectIfAlreadyLoggedIn(): Promise<boolean> {
+    if (!(await isPlatformSessionValid())) return false
+    // Skipped if the user has already submitted the form.
+    await signIn.exclusively(async () => {
+      const reportTimezone = safeSessionGet(OAUTH_SIGNIN_PENDING_KEY) === '1'
+      if (!left) await signIn.continueAfterAuth({ reportTimezone })
+    })
+    return true
   }
 
   async function prefillInvitationEmail() {
@@ -74,20 +55,15 @@ export function useStart(signIn: SignIn, providers: ReturnType<typeof useProvide
     }
   }
 
-  /** The user may have signed in in another window meanwhile. */
-  async function followOtherWindow() {
-    if (bootReady.value && (await hasPlatformSession().catch(() => false))) void start()
-  }
-  useEventListener(window, 'focus', followOtherWindow)
-
-  onMounted(() => {
+  onMounted(async () => {
     if (toReturnToParam(route.query.return_to)?.startsWith('/invite/accept')) void prefillInvitationEmail()
-    void start()
+    const [isSignedIn] = await Promise.all([redirectIfAlreadyLoggedIn(), readSettings()])
+    if (!isSignedIn && !left) void providers.startGoogleOneTap()
   })
   onBeforeUnmount(() => {
     left = true
     clearTimeout(retry)
   })
 
-  return { bootReady, failure, retry: start }
+  return { bootReady }
 }
