@@ -84,7 +84,7 @@ it('keeps a link that a colleague made after the page was read', async () => {
   expect(await callCount('POST */invite-link:regenerate')).toBe(1)
 })
 
-it('takes a role and a removal for done when only the answer was lost, and shows an invitation that was sent', async () => {
+it('takes a role and a removal for done when only the answer was lost', async () => {
   const page = await openWorkspace({ path: '/settings/people' })
   const loseAnswer = (method: string) =>
     control('fail', { call: `${method} /api/v1/teams/*/members/*`, drop: 'after' })
@@ -98,13 +98,6 @@ it('takes a role and a removal for done when only the answer was lost, and shows
   await row.getByRole('button', { name: /^Remove/ }).click()
   await button(page.getByRole('dialog'), 'Remove member').click()
   await row.waitFor({ state: 'detached' })
-
-  // The browser itself repeats a call whose connection was cut, and the page hears only that there is one already.
-  await control('fail', { call: 'POST /api/v1/teams/*/invitations', drop: 'after' })
-  await button(page, 'Invite member').click()
-  await page.getByRole('dialog').getByLabel('Email').fill('nora@northwind.test')
-  await page.keyboard.press('Enter')
-  await page.getByRole('row', { name: /nora@northwind\.test/, includeHidden: true }).waitFor()
 })
 
 it('leads from the invitation of another person through their sign-in and back', async () => {

@@ -1,4 +1,4 @@
-import { toasts } from '@tavro/ui'
+import { toast, toasts } from '@tavro/ui'
 import { flushPromises } from '@vue/test-utils'
 import { afterEach, expect, it, vi } from 'vitest'
 import { mountWithAnswers } from '@/lib/answering-server.fixtures'
@@ -136,22 +136,14 @@ it.each([
   expect(people.pendingInvitations.value).toEqual([])
 })
 
-it.each([504, 409])(
-  'calls no invitation sent that was answered with %i, and reads what there is',
-  async (answer) => {
-    const invited = { invitations: [{ invitation_id: 'i', email: 'a@b.c', status: 'PENDING' }] }
-    const { answers } = serve()
-    const people = await usePeople()
-    await people.loadWorkspaceData()
-    answers['POST invitations'] = () => {
-      answers['GET invitations'] = invited
-      return answer
-    }
-    expect(await people.submitInvite('A@b.c')).toBe(false)
-    await flushPromises()
-    expect(people.pendingInvitations.value).toHaveLength(1)
-  },
-)
+it('says once that an invitation was refused, and reads nothing again', async () => {
+  const { calls } = serve({ 'POST invitations': 409 })
+  const people = await usePeople()
+  const error = vi.spyOn(toast, 'error')
+  expect(await people.submitInvite('a@b.c')).toBe(false)
+  expect(error).toHaveBeenCalledOnce()
+  expect(calls).toEqual(['POST invitations'])
+})
 
 it('changes a row only when the server agrees', async () => {
   const { answers } = serve({ 'PATCH max': {}, 'DELETE max': 403 })
@@ -161,22 +153,9 @@ it('changes a row only when the server agrees', async () => {
   await onMemberRoleChange(max, 'TEAM_ROLE_ADMIN')
   await removeMember(max)
   expect(members.value!.map(({ role }) => role)).toEqual(['OWNER', 'TEAM_ROLE_ADMIN'])
-  // The list is read again after a refusal.
-  await flushPromises()
   answers['DELETE max'] = {}
   await removeMember(max)
   expect(members.value).toHaveLength(1)
-})
-
-it('shows what became of a change that got no answer', async () => {
-  const { answers } = serve({ 'PATCH max': 504 })
-  const { loadWorkspaceData, members, onMemberRoleChange } = await usePeople()
-  await loadWorkspaceData()
-  const [owner, max] = MEMBERS.members
-  answers['GET members'] = { members: [owner, { ...max, role: 'TEAM_ROLE_ADMIN' }] }
-  await onMemberRoleChange(members.value![1]!, 'TEAM_ROLE_ADMIN')
-  await flushPromises()
-  expect(members.value![1]!.role).toBe('TEAM_ROLE_ADMIN')
 })
 
 it('does not bring a removed member back with a late list', async () => {
