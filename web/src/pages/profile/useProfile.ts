@@ -55,6 +55,7 @@ export function useProfile() {
       if (!isCurrent()) return
       loadError.value = error
       status.value = 'failed'
+      toastApiError(error, t('settings.loadUserFailed'))
     }
   }
   void load()
