@@ -99,7 +99,7 @@ it('sends only what changed, takes a refusal back, and keeps the field through a
   expect(bots(server.state).has(botIds.mira)).toBe(false)
 })
 
-it('saves approval rules when their field is left, and returns to those in force when refused', async () => {
+it('saves approval rules when their field is left, and sends refused ones again with the next change', async () => {
   const { page, writes } = await openTab('mira?tab=tool-approval')
   await page.locator('[data-advanced-section=tool-approval]').getByRole('switch').first().click()
   const rules = page.locator('#tool-approval-native-write-force')
@@ -117,7 +117,17 @@ it('saves approval rules when their field is left, and returns to those in force
   await rules.fill('/root/**')
   await rules.blur()
   await errorToast(page).waitFor()
-  await expect.poll(() => rules.inputValue()).toBe('/etc/**\n.env*')
+  expect(await rules.inputValue()).toBe('/root/**')
+  await page.unroute('**/tool-approval')
+  const commands = page.locator('#tool-approval-native-exec-bypass')
+  await page.getByRole('radiogroup', { name: 'Shell command' }).getByRole('radio', { name: 'Ask' }).click()
+  await commands.waitFor()
+  await expect
+    .poll(() => writes.at(-1))
+    .toMatchObject({
+      exec: 'ask',
+      tool_approval_config: { write: { force_review_globs: ['/root/**'] } },
+    })
 
   await button(page, 'Bots').first().click()
   await page.waitForURL(/settings\/bots$/)

@@ -3,7 +3,6 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { fetchWorkdirs } from '@/composables/api/useWorkdirs'
 import { notifyAuthSessionCleared } from '@/lib/auth-session'
 import type { Workdir } from './chat/types'
-import { useChatSelectionStore } from './chat-selection'
 import { useWorkdirsStore } from './workdirs'
 
 vi.mock('@/composables/api/useWorkdirs', () => ({ fetchWorkdirs: vi.fn() }))
@@ -42,16 +41,6 @@ it('reads the folders again after a change, also when an earlier reading is stil
   answers[1]?.(folders)
   await Promise.all(changes)
   expect(store.workdirsFor('atlas')).toEqual(folders)
-})
-
-it('learns on a return to the window that a folder was deleted elsewhere, and starts no new chat there', async () => {
-  const store = useWorkdirsStore()
-  useChatSelectionStore().setBot('atlas')
-  await store.ensureWorkdirs('atlas')
-  store.setWorkingWorkdir('atlas', 'harbour')
-  vi.mocked(fetchWorkdirs).mockResolvedValue([])
-  window.dispatchEvent(new Event('focus'))
-  await vi.waitFor(() => expect(store.sessionWorkdirIdFor('atlas')).toBe(''))
 })
 
 it('starts new chats in the chosen folder as long as it can be used', async () => {

@@ -1,4 +1,3 @@
-import { useEventListener } from '@vueuse/core'
 import { defineStore } from 'pinia'
 import { onScopeDispose, shallowReactive, shallowRef } from 'vue'
 import { fetchWorkdirs } from '@/composables/api/useWorkdirs'
@@ -6,7 +5,6 @@ import { onAuthSessionCleared } from '@/lib/auth-session'
 import { useStoredValue } from '@/utils/stored-value'
 import { parseJson, stringRecord, trimmedText } from '@/utils/records'
 import { createGeneration } from '@/utils/generation'
-import { useChatSelectionStore } from './chat-selection'
 import type { Workdir } from './chat/types'
 
 type WorkingFolders = Readonly<Record<string, string>>
@@ -65,14 +63,6 @@ export const useWorkdirsStore = defineStore('workdirs', () => {
     loadedBots.delete(botId)
     await ensureWorkdirs(botId)
   }
-
-  // No event reports a folder that was made or deleted in another window, or by a colleague.
-  const selection = useChatSelectionStore()
-  useEventListener(window, 'focus', () => {
-    const botId = trimmedText(selection.currentBotId)
-    if (!workdirsByBot.value.has(botId)) return
-    refreshWorkdirs(botId).catch((error: unknown) => console.warn('[workdirs] reading again failed', error))
-  })
 
   function workingWorkdirFor(botId?: string | null): Workdir | undefined {
     const workdir = workdirById(botId, workingFolders.value[trimmedText(botId)])

@@ -6,11 +6,10 @@ import { i18n, i18nReady } from '@/i18n'
 import SessionSelect from './index.vue'
 import { buildSessionOptions } from './session-options'
 
-const { listSessions, readSession } = vi.hoisted(() => ({ listSessions: vi.fn(), readSession: vi.fn() }))
+const listSessions = vi.hoisted(() => vi.fn())
 vi.mock('@tavro/sdk', async (original) => ({
   ...(await original<object>()),
   getBotsByBotIdSessions: listSessions,
-  getBotsByBotIdSessionsBySessionId: readSession,
   getBotsByBotIdAgents: async () => ({ data: {} }),
   getBotsByBotIdWorkdirs: async () => ({ data: {} }),
 }))
@@ -64,19 +63,16 @@ it("names the chosen session, also one that is not on offer, and drops a former 
   expect(select.emitted('update:session')).toEqual([[null], [session]])
 })
 
-it('names a chosen session that is older than all that are listed', async () => {
+it('asks for another choice when the chosen session is not listed', async () => {
   await i18nReady
-  const old = { id: 'old', title: 'Of last year' }
   listSessions.mockResolvedValue({ data: { items: [{ id: 's', title: 'New' }] } })
-  readSession.mockResolvedValue({ data: old })
   const select = mount(SessionSelect, {
     props: { botId: 'mira', modelValue: 'old' },
     global: { plugins: [i18n, createPinia(), PiniaColada] },
   })
   await flushPromises()
-  expect(select.get('button').text()).toBe('Of last year')
-  expect(select.emitted('update:session')?.at(-1)).toEqual([old])
+  expect(select.get('button').text()).toBe('Select a session')
+  expect(select.emitted('update:session')?.at(-1)).toEqual([null])
   await select.setProps({ modelValue: 's' })
   expect(select.get('button').text()).toBe('New')
-  expect(readSession).toHaveBeenCalledOnce()
 })

@@ -386,7 +386,6 @@ export function createChat(surroundings: ChatSurroundings) {
     streaming: views.streaming,
     streamingSessionId: views.streamingSessionId,
     streamingSessionIds: views.streamingSessionIds,
-    waitingSessionIds: views.waitingSessionIds,
     isSessionCompacting: activity.isSessionCompacting,
     beginSessionCompaction: activity.beginSessionCompaction,
 

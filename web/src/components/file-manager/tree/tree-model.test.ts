@@ -28,15 +28,6 @@ async function treeOf(...paths: string[]) {
   return { ...model, modelOf, world, drawing, reveal: (path: string) => model.openDownTo(path, () => true) }
 }
 
-it('keeps a renamed folder open, with what is open inside', async () => {
-  const tree = await treeOf('a/', 'a/b/', 'a/b/note')
-  await tree.reveal('/data/a/b/note')
-  tree.expectRename('/data/a', '/data/c')
-  tree.world.paths = ['c/', 'c/b/', 'c/b/note']
-  await tree.refresh()
-  expect(tree.drawing()).toBe('c .b ..note')
-})
-
 it('opens the way to a path, and no folder that only begins like it', async () => {
   const tree = await treeOf('note', 'ab/', 'ab/x', 'a/', 'a/b/', 'a/b/note')
   await tree.reveal('/data/ab')

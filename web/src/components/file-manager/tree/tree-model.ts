@@ -127,12 +127,6 @@ export function createTreeModel({
     noteOpenFolders() {
       for (const [path, { expanded }] of folders) if (expanded.value) openFolders.add(path)
     },
-    /** Keeps a folder open, with what is open inside, when it is listed under its new path. */
-    expectRename(from: string, to: string) {
-      for (const [path, { expanded }] of folders) {
-        if (expanded.value && isAtOrBelow(path, from)) openFolders.add(to + path.slice(from.length))
-      }
-    },
     openedFolder: (path: string) => folders.get(path),
     toggle(path: string) {
       if (path) folderAt(path).toggle()

@@ -53,14 +53,7 @@ function pane(
     return {
       listing,
       selection,
-      ...useFileOperations({
-        ...shared,
-        selection,
-        openFile() {},
-        onRenaming() {},
-        onRenamed() {},
-        moveCursorTo() {},
-      }),
+      ...useFileOperations({ ...shared, selection, openFile() {}, onRenamed() {}, moveCursorTo() {} }),
       ...useUploads({ ...shared, openFileInput() {}, openFolderInput, isInShell }),
     }
   })!

@@ -22,8 +22,6 @@ export interface FileOperationsDeps {
   selection: Pick<FileSelection, 'entries' | 'forget'>
   canWrite: () => boolean
   openFile: (path: string) => unknown
-  /** Runs before the files are listed anew. */
-  onRenaming: (from: string, to: string) => unknown
   onRenamed: (from: string, to: string) => unknown
   /** Goes on in the tree from an entry that is new there. */
   moveCursorTo: (path: string) => unknown
@@ -42,7 +40,6 @@ export function useFileOperations({
   selection,
   canWrite,
   openFile,
-  onRenaming,
   onRenamed,
   moveCursorTo,
 }: FileOperationsDeps) {
@@ -121,7 +118,6 @@ export function useFileOperations({
   async function handleRename(path: string, name: string) {
     const target = joinPath(parentPath(path), name)
     const hasMoved = async () => !(await exists(path)) && (await exists(target))
-    onRenaming(path, target)
     const isRenamed = await change('rename', () => api.rename(path, target), hasMoved)
     if (isRenamed) {
       onRenamed(path, target)

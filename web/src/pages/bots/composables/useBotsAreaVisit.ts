@@ -1,4 +1,4 @@
-import { onActivated, onDeactivated, readonly, ref } from 'vue'
+import { computed } from 'vue'
 import { useRouter } from 'vue-router'
 
 /**
@@ -6,13 +6,10 @@ import { useRouter } from 'vue-router'
  * pages alive; content under `v-if` of this value survives a look at another setting, but starts anew after a bot's page.
  */
 export function useBotsAreaVisit() {
-  const router = useRouter()
-  const isOpen = ref(true)
-  onActivated(() => {
-    isOpen.value = true
+  const { currentRoute } = useRouter()
+  const { name: ownName } = currentRoute.value
+  return computed((isOpen = true) => {
+    const { name, path } = currentRoute.value
+    return name === ownName || (isOpen && !path.startsWith('/settings/bots'))
   })
-  onDeactivated(() => {
-    if (router.currentRoute.value.path.startsWith('/settings/bots')) isOpen.value = false
-  })
-  return readonly(isOpen)
 }

@@ -2,7 +2,6 @@ import { computed, type ComputedRef, type Ref } from 'vue'
 import type { AssistantStreamRegistry } from '../send/assistant-streams'
 import type { FirstSendTracker } from '../send/first-send'
 import { trimmedText } from '@/utils/records'
-import { isPendingApproval } from '../../chat-list.normalize'
 import { isRuntimeRunStreaming } from '../runtime/run-status'
 import { runOwnsTurn } from '../runtime/runtime-projection'
 import type { ChatSelection, ChatViewTarget, ChatViewTargetInput, RunView } from '../types'
@@ -29,8 +28,6 @@ export interface ViewActivity {
   readonly streamingSessionId: ComputedRef<string | null>
   /** Stays the same array while its content is the same. */
   readonly streamingSessionIds: ComputedRef<readonly string[]>
-  /** Those of them in which the bot waits for an answer or an approval. */
-  readonly waitingSessionIds: ComputedRef<readonly string[]>
   isChatViewStreaming: (target?: ChatViewTargetInput, composerScope?: string) => boolean
   isChatViewStopping: (target?: ChatViewTargetInput) => boolean
   /** A message, a retry or an edit of this chat has no answer from the server yet. */
@@ -41,20 +38,6 @@ export interface ViewActivity {
 const isFailed = ({ status, error_code, messages }: RunView) =>
   (status === 'errored' || status === 'lost') &&
   (!!error_code || messages.some(({ type }) => type === 'error'))
-
-const waitsForUser = (run?: RunView | null) =>
-  !!run?.messages.some(
-    (block) =>
-      block.type === 'tool' && (isPendingApproval(block.approval) || block.user_input?.status === 'pending'),
-  )
-
-/** The same array as before while its content is the same. */
-const steadyList = (find: () => string[]) =>
-  computed<readonly string[]>((before) => {
-    const ids = find().sort()
-    const isSame = ids.length === before?.length && ids.every((id, index) => id === before[index])
-    return isSame ? before : ids
-  })
 
 export function createViewActivity(deps: ViewActivityDeps): ViewActivity {
   const { currentBotId, chatViews, assistantStreams, firstSend, projectionVersion, normalizeTarget } = deps
@@ -115,10 +98,10 @@ export function createViewActivity(deps: ViewActivityDeps): ViewActivity {
       return isSessionStreaming(selectedBotId(), session) ? session : (streamingViews()[0] ?? null)
     }),
 
-    streamingSessionIds: steadyList(streamingViews),
-    waitingSessionIds: steadyList(() => {
-      void projectionVersion.value
-      return streamingViews().filter((id) => waitsForUser(deps.currentRun(id)))
+    streamingSessionIds: computed<readonly string[]>((before) => {
+      const ids = streamingViews().sort()
+      const isSame = ids.length === before?.length && ids.every((id, index) => id === before[index])
+      return isSame ? before : ids
     }),
 
     isChatViewStreaming(target, composerScope) {

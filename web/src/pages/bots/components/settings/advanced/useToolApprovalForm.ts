@@ -20,7 +20,7 @@ const storedConfig = ({ kind, tool_approval, tool_approval_config }: WorkspaceTa
     kind === 'remote' ? 'remote' : 'native',
   )
 
-/** The approval policy of each of a bot's targets. A change saves itself, and a refused one goes back. */
+/** The approval policy of each of a bot's targets. A change saves itself. A refused one stays, and goes out with the next. */
 export function useToolApprovalForm(botId: string) {
   const { t } = useI18n()
   const { data: targets, error, isLoading, refetch } = useWorkspaceTargetsQuery(botId)
@@ -33,8 +33,11 @@ export function useToolApprovalForm(botId: string) {
       for (const target of listed) {
         const id = target.target_id
         const saved = storedConfig(target)
-        if (form[id] === synced[id] || !form[id]) form[id] = saved
-        synced[id] = saved
+        const shown = form[id]
+        // What an edit changed is told by the policy that it began with.
+        if (shown !== synced[id]) continue
+        // A new object would count as a change, and send another target's refused edit again at every read.
+        if (!shown || !toolApprovalConfigsEqual(shown, saved)) form[id] = synced[id] = saved
       }
       for (const id of Object.keys(form)) {
         if (listed.some((target) => target.target_id === id)) continue
@@ -66,11 +69,8 @@ export function useToolApprovalForm(botId: string) {
       }
       await putBotsByBotIdWorkspaceTargetsByTargetIdToolApproval({ path, body, throwOnError: true })
     },
-    onError(failure) {
-      toastApiError(failure, t('bots.toolApproval.saveFailed'))
-      // Without an answer, it may have been saved.
-      void refetch()
-    },
+    rollback: false,
+    onError: (failure) => toastApiError(failure, t('bots.toolApproval.saveFailed')),
   })
 
   const { scheduleSync } = useAutosaveQueue({
