@@ -1,5 +1,4 @@
 /** The model and effort that were last chosen for a bot's new chats on this device. */
-import { shallowRef } from 'vue'
 import { asRecord, asText, parseJson } from '@/utils/records'
 import { safeLocalGet, safeLocalRemove, safeLocalSet } from '@/utils/safe-storage'
 
@@ -16,12 +15,7 @@ export function readComposerPairDraft(botId: string): ComposerPairDraft | undefi
   return model_id ? { model_id, reasoning_effort: asText(stored.reasoning_effort) } : undefined
 }
 
-/** The last choice in a new chat of this window. */
-export const newestComposerPair = shallowRef<ComposerPairDraft>()
-
-export function writeComposerPairDraft(botId: string, draft: ComposerPairDraft) {
+export const writeComposerPairDraft = (botId: string, draft: ComposerPairDraft) =>
   safeLocalSet(composerPairDraftKey(botId), JSON.stringify(draft))
-  newestComposerPair.value = draft
-}
 
 export const clearComposerPairDraft = (botId: string) => safeLocalRemove(composerPairDraftKey(botId))

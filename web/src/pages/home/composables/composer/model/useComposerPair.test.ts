@@ -96,21 +96,18 @@ it('drops a suggestion that comes after the user has chosen', async () => {
   expect(readComposerPairDraft('bot')).toEqual({ model_id: 'mine', reasoning_effort: 'high' })
 })
 
-it('keeps what it shows when a model is chosen in the new chat beside it, also when it is loaded again', async () => {
+it('leaves the new chat beside it alone, until that is loaded again', async () => {
   const [chosen, other] = [start(), start()]
   await flushPromises()
   chosen.pair.selectModel('mine')
   await chosen.pair.persist()
   await flushPromises()
+  expect([chosen.shown(), other.shown()]).toEqual(['mine high user', 'bots-own high default'])
   other.pane.isVisible = false
   await flushPromises()
   other.pane.isVisible = true
   await flushPromises()
-  expect([chosen, other, start()].map(({ shown }) => shown())).toEqual([
-    'mine high user',
-    'bots-own high user',
-    'mine high user',
-  ])
+  expect(other.shown()).toBe('mine high user')
 })
 
 it('sends what is shown while the session is still being read, and keeps it', async () => {

@@ -16,7 +16,7 @@ import {
 import { isApiErrorCode } from '@/lib/api-error'
 import type { ChoiceSource } from '@/store/chat/types'
 import type { ChatView } from '@/store/chat/views/chat-view'
-import { newestComposerPair, readComposerPairDraft, writeComposerPairDraft } from './composer-pair-draft'
+import { readComposerPairDraft, writeComposerPairDraft } from './composer-pair-draft'
 
 export type ComposerPair = ReturnType<typeof useComposerPair>
 export type PairView = Pick<
@@ -225,12 +225,6 @@ export function useComposerPair(deps: ComposerPairDeps) {
     },
     { immediate: true },
   )
-
-  // A choice is for its own chat and for later ones: a new chat that stands beside it keeps what it shows.
-  watch(newestComposerPair, () => {
-    const { sessionId, pairModelId, pairSource } = deps.view()
-    if (!sessionId && isNative() && pairModelId.value) pairSource.value = 'user'
-  })
 
   const snapshot = () => {
     const { pairModelId, pairEffort, pairSource } = deps.view()
