@@ -48,22 +48,16 @@ it('says once each what happens in a chat', async () => {
   ).toEqual(['You', 'Mira', 'You', 'Mira', 'You', 'Mira'])
 })
 
-it.each([
-  ['the field that takes the focus', true],
-  ['the status line, where the focus is elsewhere', false],
-])('says a question once: by %s', async (_voice, staysInComposer) => {
+it('says a question once, after its frame has taken the focus', async () => {
   const page = await openWorkspace({ path: '/bot/mira' })
-  const question = 'What should it be called?'
-  const field = page.getByRole('textbox', { name: question })
   await composer(page).fill('question short')
   await page.locator('.send-button:enabled').waitFor()
   await composer(page).press('Enter')
-  if (!staysInComposer) await button(page, 'Files').focus()
-
-  const said = page.getByRole('status').getByText(question)
-  const focused = field.and(page.locator(':focus'))
-  await (staysInComposer ? focused : said).waitFor({ state: 'attached' })
-  expect([await focused.count(), await said.count()]).toEqual(staysInComposer ? [1, 0] : [0, 1])
+  await page.getByRole('status').getByText('What should it be called?').waitFor({ state: 'attached' })
+  const focused = page.locator('[role=group]:focus')
+  await focused.getByRole('button', { name: 'Submit' }).waitFor()
+  // A name would be read out as well.
+  expect(await focused.getAttribute('aria-label')).toBeNull()
 })
 
 it('resizes the column and a split by the arrow keys', async () => {

@@ -10,20 +10,20 @@ interface ComposerFocusOptions {
   composer: Composer
   /** The pane's outermost element. */
   root: () => HTMLElement | null
-  /** The first control of a question, while that stands in the composer's place. */
-  questionControl: () => HTMLElement | null | undefined
+  /** A question, while it stands in the composer's place. */
+  questionFrame: () => HTMLElement | null | undefined
   /** The card of an approval that waits. */
   approvalCard: () => HTMLElement | null | undefined
 }
 
 /** Every way by which the keyboard gets to the composer of a pane, or to the decision that waits there. */
 export function useComposerFocus(options: ComposerFocusOptions) {
-  const { pane, composer, root, questionControl, approvalCard } = options
+  const { pane, composer, root, questionFrame, approvalCard } = options
   const workbench = useWorkspaceTabsStore()
   const isInFront = () => pane.isActive && pane.isVisible
 
   useComposerKeyboardFocus({
-    textarea: () => questionControl() ?? composer.field,
+    textarea: () => questionFrame() ?? composer.field,
     enabled: isInFront,
     available: () => pane.isOnChatPage && pane.botId !== '' && !pane.composerReadOnly,
     owner: () => [pane.target.botId, pane.target.viewId, pane.target.sessionId ?? ''].join(':'),
@@ -44,5 +44,5 @@ export function useComposerFocus(options: ComposerFocusOptions) {
   })
 
   // The card and not its first button: a second Enter must not allow what has not been read.
-  useFocusSuccessor(root, () => questionControl() ?? approvalCard() ?? composer.field)
+  useFocusSuccessor(root, () => questionFrame() ?? approvalCard() ?? composer.field)
 }

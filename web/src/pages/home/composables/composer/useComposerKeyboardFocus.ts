@@ -5,7 +5,7 @@ import { activeKeyboardDialog, isKeyboardElementVisible } from '@/lib/keyboard-g
 const HINDERING_ATTRIBUTES = ['style', 'class', 'hidden', 'aria-hidden', 'disabled', 'readonly']
 
 export interface ComposerKeyboardFocusOptions {
-  /** The text field, or the control that stands in its place. */
+  /** The text field, or what stands in its place. */
   textarea: () => HTMLElement | null
   /** The pane is the active one, and on screen. */
   enabled: () => boolean
