@@ -158,7 +158,7 @@ function forkOf({ record }: Chat, inherited: Turn[], userId: string, title: stri
       preferred_reasoning_effort,
       bot_agent_id: record.bot_agent_id,
       runtime_metadata: { ...record.runtime_metadata },
-      metadata: { forked_from },
+      metadata: { workspace_target: record.metadata.workspace_target, forked_from },
     }),
   }
 }

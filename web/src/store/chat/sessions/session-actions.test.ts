@@ -159,17 +159,6 @@ describe('forking', () => {
     expect(calls).not.toContain('toast Failed to fork')
   })
 
-  it('goes on on the computer that was chosen, and leaves a default to the fork', async () => {
-    const { actions, views } = openActions()
-    const chosenIn = (sessionId: string) => views.workspaceTargetSelectionFor({ sessionId })
-    views.setWorkspaceTargetSelection({}, 'cloud', null, 'default')
-    await actions.forkTurn('turn')
-    expect(chosenIn('fork').source).toBe('unset')
-    views.setWorkspaceTargetSelection({}, 'mine', { name: 'Studio' } as never)
-    await actions.forkTurn('turn')
-    expect(chosenIn('fork')).toEqual(chosenIn('a'))
-  })
-
   it('opens the copy when only the answer was lost', async () => {
     const forkOf = (session_id: string, id: string) => ({ id, metadata: { forked_from: { session_id } } })
     const { actions, list, calls } = openActions({

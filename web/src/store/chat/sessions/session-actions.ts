@@ -52,8 +52,6 @@ export interface SessionActionsDeps {
     | 'clearHistoryView'
     | 'fetchSessionWindow'
     | 'sessionTranscript'
-    | 'workspaceTargetSelectionFor'
-    | 'setWorkspaceTargetSelection'
   >
   chatViews: Pick<ChatViewRegistry, 'prune'>
   targets: Pick<ChatTargets, 'readOnlyFor' | 'canForkFor'>
@@ -207,12 +205,6 @@ export function createSessionActions(deps: SessionActionsDeps): SessionActions {
       if (turns) {
         views.sessionTranscript(botId, fork.id).replaceHistoryView(turns)
         views.chatView({ ...target, sessionId: fork.id }).clientBorn = true
-      }
-      // The fork keeps the workspace target of the conversation, even if no message has gone there yet.
-      const place = views.workspaceTargetSelectionFor(target)
-      if (place.source === 'user' || place.source === 'session') {
-        const forkTarget = { ...target, sessionId: fork.id }
-        views.setWorkspaceTargetSelection(forkTarget, place.targetId, place.snapshot)
       }
       forkedSession.raise({
         botId,
