@@ -1,5 +1,5 @@
 /** What the runtime of a pane's external agent offers, and how its permission mode and plan mode are changed. */
-import { computed, proxyRefs, ref, watch } from 'vue'
+import { computed, proxyRefs, ref } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { type RuntimeModeKind, useRuntimeControls } from '@/composables/api/useRuntimeControls'
 import { useCatalogLookup } from '@/composables/useCatalogLookup'
@@ -38,11 +38,6 @@ export function usePaneRuntime({ pane, composer, agent, unavailableModes }: Pane
     draftWorkdirId: () =>
       isDirectDraft() ? workdirs.sessionWorkdirIdFor(pane.botId, { externalAgent: true }) : '',
   })
-  // A run is what changes goal and commands, so its end is not left to the next poll.
-  watch(
-    () => pane.streaming,
-    (streaming) => streaming || server.refresh(),
-  )
 
   const rawRuntimeControlSnapshot = computed(() =>
     isACPDraft() ? agent.acp.controls : server.controls.value,

@@ -22,16 +22,15 @@ export function useUsageNotice(pane: ChatPane, agent: PaneAgent) {
     enabled: () => pane.isVisible && hasRun(),
   })
 
-  /** A turn has ended since the quota was read. */
-  let isOutdated = false
-  watch([() => pane.streaming, () => pane.isVisible], async ([streaming, isVisible], [wasStreaming]) => {
-    isOutdated ||= wasStreaming && !streaming
-    if (!isOutdated || !isVisible || !codexUsageAgentId.value) return
-    isOutdated = false
-    // The cache may hold an answer from before this turn, so also the first turn asks.
-    agentThatRan.value = codexUsageAgentId.value
-    await quota.refetch()
-  })
+  watch(
+    () => pane.streaming,
+    async (streaming) => {
+      if (streaming || !pane.isVisible || !codexUsageAgentId.value) return
+      // The cache may hold an answer from before this turn, so also the first turn asks.
+      agentThatRan.value = codexUsageAgentId.value
+      await quota.refetch()
+    },
+  )
 
   return computed(() => {
     const limit = hasRun() && !quota.error.value ? agentQuotaNotice(quota.data.value) : null
