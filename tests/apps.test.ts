@@ -145,6 +145,13 @@ it('says so when a step of an update fails', async () => {
   await page.getByRole('dialog').getByText('Not every step succeeded').first().waitFor()
 })
 
+it('leads back from an app that the marketplace no longer has', async () => {
+  const page = await openWorkspace({ path: '/settings/zindra/tavro/gone?botId=mira' })
+  await page.getByText('App not found').waitFor()
+  await button(page, 'Back to Zindra').click()
+  await page.waitForURL(/\/settings\/zindra$/)
+})
+
 it('shows a hostile marketplace entry as text, without its links and icon', async () => {
   const markup = '<img src="x" onerror="document.title = `taken`">'
   const script = 'javascript:alert(1)'
