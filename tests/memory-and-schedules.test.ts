@@ -137,6 +137,18 @@ it('draws a long memory bit by bit, and shows each change in list, search and gr
   await page.getByText('100 Memories').waitFor()
 
   await button(page, 'Compact').click()
+  const date = page.getByLabel(/^Target memories before this date/)
+  await date.click()
+  for (const day of ['10', '12']) {
+    await button(page, 'Previous page').click()
+    await page.locator('[data-reka-calendar-cell-trigger]').getByText(day, { exact: true }).click()
+    await page.keyboard.press('Escape')
+    await date.and(page.locator(':focus')).getByText(` ${day}, `).waitFor()
+    await page.keyboard.press('Enter')
+  }
+  await page.keyboard.press('Escape')
+  const compaction = page.waitForRequest(/memory\/compact/)
   await button(page, 'Confirm').click()
+  expect((await compaction).postDataJSON()).toMatchObject({ decay_days: expect.any(Number) })
   await page.getByText('50 Memories').waitFor()
 })
