@@ -55,6 +55,7 @@ export function createSidebar(
   function openFilesAt(path?: string | null) {
     if (!hasCurrentPermission('workspace_read')) return
     selectSidebarView('files')
+    mobileNavOpen.value = isMobile.value
     pendingFilesPath.value = path?.trim() || null
   }
 

@@ -112,6 +112,14 @@ it('steps through the tabs of the group, and in the compact shell through all', 
   expect(shown()).toBe('chat:1 terminal:1 terminal:2*')
 })
 
+it('shows a folder beside the tabs, and in the compact shell over them', async () => {
+  workbench.openFilesAt('/data/docs')
+  expect(workbench).toMatchObject({ sidebarView: 'files', workbenchOpen: true, mobileNavOpen: false })
+  await media.setCompact(true)
+  workbench.openFilesAt('/data/docs')
+  expect(workbench.mobileNavOpen).toBe(true)
+})
+
 describe('nothing opens', () => {
   const openAll = () => {
     const answers = [workbench.openFile('/data/a.md'), workbench.openBrowserAt('3000')]
