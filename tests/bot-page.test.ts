@@ -155,6 +155,13 @@ it('shows no figures, limits or settings for reads that failed', async () => {
   expect(await page.getByRole('switch').count()).toBe(0)
 })
 
+it('opens by Enter the only tab that a search finds', async () => {
+  const page = await openWorkspace({ path: '/settings/bots/mira' })
+  await page.getByPlaceholder('Search', { exact: true }).fill('hooks')
+  await page.keyboard.press('Enter')
+  await page.waitForURL(/tab=advanced&section=hooks/)
+})
+
 it('gives a member without "manage" the overview alone, by address too', async () => {
   await control('bot', { bot: 'mira', issueCount: 1 })
   const { page } = await openTab('mira?tab=hooks', 'tomas@northwind.test')
