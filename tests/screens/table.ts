@@ -208,7 +208,7 @@ const panes: Record<TabKind, Omit<Screen, 'path'>> = {
       const nightly = [...schedules(state).values()].find(({ details }) => details.name === 'Nightly tests')
       return callWorkbench(page, 'openSchedule', nightly!.id)
     },
-    shows: 'Monday through Friday',
+    shows: 'Monday to Friday',
   },
   terminal: {
     open: (page) => callWorkbench(page, 'openTerminal'),

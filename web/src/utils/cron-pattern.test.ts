@@ -72,7 +72,7 @@ it.each([
   ['0 9 * * 0,1', 'Every Monday and Sunday at 09:00', '每周一、周日 09:00', '毎週月曜日、日曜日 09:00'],
   [
     '0 9 * * MON,3-5',
-    'Every Monday and Wednesday through Friday at 09:00',
+    'Every Monday and Wednesday to Friday at 09:00',
     '每周一、周三至周五 09:00',
     '毎週月曜日、水曜日〜金曜日 09:00',
   ],
@@ -83,7 +83,7 @@ it.each([
     '每周日 09:00 至 17:45 每 15 分钟',
     '毎週日曜日 09:00〜17:45 15分ごと',
   ],
-  ['0 8 1-3 * *', 'Every month on days 1 through 3 at 08:00', '每月 1 至 3 日 08:00', '毎月1〜3日 08:00'],
+  ['0 8 1-3 * *', 'Every month on days 1 to 3 at 08:00', '每月 1 至 3 日 08:00', '毎月1〜3日 08:00'],
   ['0 8 1,15 * *', 'Every month on days 1 and 15 at 08:00', '每月 1、15 日 08:00', '毎月1、15日 08:00'],
   ['0 8 L * *', 'Every month on the last day at 08:00', '每月最后一天 08:00', '毎月末日 08:00'],
   [
