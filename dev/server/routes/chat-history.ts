@@ -14,7 +14,13 @@ const PAGE_SIZE = 30
 function withAuthor(state: State, record: SessionRecord, turn: Turn): Turn {
   if (turn.role !== 'user' || turn.platform) return turn
   const sender_user_id = turn.sender_user_id ?? record.created_by_user_id
-  return { ...turn, sender_user_id, sender_display_name: users(state).get(sender_user_id)?.displayName }
+  const author = users(state).get(sender_user_id)
+  return {
+    ...turn,
+    sender_user_id,
+    sender_display_name: author?.displayName,
+    sender_avatar_url: author?.avatarUrl,
+  }
 }
 
 export default dataPlane(
