@@ -1,5 +1,3 @@
-import { rm } from 'node:fs/promises'
-import { join } from 'node:path'
 import { createApiProxy } from './server/api-proxy'
 import { installAppProtocol } from './server/app-protocol'
 import { registerAttention } from './window/attention'
@@ -23,9 +21,6 @@ import {
 import { registerShellChannels } from './shell-channels'
 import { registerSignIn } from './server/sign-in'
 import { registerDesktopUpdates } from './updates/updates'
-
-/** Files of former versions. */
-const SPENT_FILES = ['page-preferences.json', 'storage-wipe-due', 'instance.json', 'desktop-link-pending.bin']
 
 /** Runs the shell for the life of the process: one instance, one window, one server. */
 export async function startShell(platform: Platform, options: ShellOptions) {
@@ -79,11 +74,6 @@ export async function startShell(platform: Platform, options: ShellOptions) {
   async function startUp() {
     if (await maybePromptAppleSiliconBuild(platform, options.updateFeedUrl ?? '')) return
     if (!deepLinks.hasPending() && maybeSelfInstallMacOS(platform)) return
-    for (const name of SPENT_FILES) {
-      rm(join(platform.userDataFolder, name), { force: true }).catch((error: unknown) =>
-        console.warn('[start] a former file stays', error),
-      )
-    }
     platform.registerDeepLinks?.(DESKTOP_PROTOCOL)
     // An address that can't be used must stop the start here, not every request later.
     server.upstreamBaseUrl()

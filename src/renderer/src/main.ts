@@ -28,8 +28,6 @@ import { loadMainSection, standalonePages } from '@/routes/page-loaders'
 import { onTeamLoss } from '@/store/team'
 import { useWorkspaceTabsStore } from '@/store/workspace-tabs'
 import { loadKeptValues, onKeptValuesRefused } from '@/utils/kept-values'
-import { writeLargeValue } from '@/utils/large-values'
-import { safeLocalGet, safeLocalRemove } from '@/utils/safe-storage'
 import { withTimeLimit } from '@/utils/time-limit'
 import App from './App.vue'
 import { startChat } from './chat'
@@ -98,15 +96,6 @@ async function readStoredValues() {
   await withTimeLimit(STORED_VALUES_LIMIT_MS, read).catch((failure: unknown) =>
     console.warn('[start] the stored values come too late', failure),
   )
-  removeFormerCopy()
-}
-
-/** Former versions kept a dated copy of local storage in the database, and marks about it. */
-function removeFormerCopy() {
-  if (safeLocalGet('tavro:stored-at') === null) return
-  for (const key of ['tavro:stored-at', 'tavro:preferences-kept', 'tavro:person-unknown'])
-    safeLocalRemove(key)
-  void writeLargeValue('stored', undefined)
 }
 
 /** Fetches the likely first screen while the route guard still asks the server who is there. */

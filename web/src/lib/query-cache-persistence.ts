@@ -12,7 +12,6 @@ import {
 } from '@pinia/colada'
 import { readLargeValue, writeLargeValue } from '@/utils/large-values'
 import { asText } from '@/utils/records'
-import { safeLocalRemove } from '@/utils/safe-storage'
 
 export const QUERY_CACHE_STORAGE_KEY = 'tavro:query-cache'
 const SAVE_TO_DISK_DEBOUNCE_MS = 1000
@@ -71,8 +70,6 @@ export const whenQueryCacheRestored = () => restored
 /** Reads the saved copy. Call it before the plugin is installed, which then restores the copy at once. */
 export async function readSavedQueryCache() {
   savedCopy = await readLargeValue(QUERY_CACHE_STORAGE_KEY)
-  // Earlier versions kept the copy here, where it took most of the room.
-  safeLocalRemove(QUERY_CACHE_STORAGE_KEY)
 }
 
 export function createQueryCachePersistencePlugin(): PiniaColadaPlugin {

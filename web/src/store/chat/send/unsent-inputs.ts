@@ -6,15 +6,12 @@ import { shallowRef } from 'vue'
 import { createGeneration } from '@/utils/generation'
 import { keepValue, keptValues } from '@/utils/kept-values'
 import { readLargeValue, writeLargeValue } from '@/utils/large-values'
-import { asList, isRecord, parseJson } from '@/utils/records'
-import { safeLocalGet, safeLocalRemove } from '@/utils/safe-storage'
+import { asList, isRecord } from '@/utils/records'
 import { openWindowIds, windowId } from '@/utils/window-identity'
 import { nextId } from '../ids'
 import type { ChatViewTarget, ExternalAgentInput, OutgoingAttachment, RequestedSkill } from '../types'
 
 const INPUTS = 'chat-unsent-input:'
-/** Earlier versions stored all inputs here, as one list. */
-const FORMER_KEY = 'chat-unsent-inputs'
 
 export interface UnsentInput {
   /** The id of the request that carries it. */
@@ -62,14 +59,7 @@ export interface InputDevice {
 export const browserInputDevice: InputDevice = {
   windowId,
   openWindowIds,
-  read() {
-    const former = safeLocalGet(FORMER_KEY)
-    if (former !== null) {
-      for (const input of asList(parseJson(former)).filter(isStoredInput)) keepValue(INPUTS + input.id, input)
-      safeLocalRemove(FORMER_KEY)
-    }
-    return keptValues(INPUTS)
-  },
+  read: () => keptValues(INPUTS),
   write: (id, input) => keepValue(INPUTS + id, input),
   readAttachments: readLargeValue,
   writeAttachments: writeLargeValue,

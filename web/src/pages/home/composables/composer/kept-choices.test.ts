@@ -59,11 +59,3 @@ it('forgets what is no longer chosen', () => {
   keepChoices('atlas:chat:1', { sessionId: '', files: [] })
   expect(keptValues('')).toEqual([])
 })
-
-it('takes over what an earlier version has left in local storage', async () => {
-  const former = { scope: 'atlas:chat:2', windowId: 'gone', ...swift }
-  localStorage.setItem('chat-composer-choices', JSON.stringify([null, { scope: 1 }, former]))
-  expect(await readChoices('atlas:chat:2', '')).toMatchObject(swift)
-  expect(await readChoices('atlas:chat:1', '')).toMatchObject(codex)
-  expect(localStorage.length).toBe(0)
-})

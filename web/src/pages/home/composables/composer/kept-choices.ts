@@ -6,13 +6,10 @@ import type { Draft } from '@/store/chat/input-drafts'
 import type { ExternalAgentInput, RequestedSkill, WorkspaceTargetSummary } from '@/store/chat/types'
 import { keptForThisWindow } from '@/utils/kept-by-window'
 import { keepValue, readKeptValue } from '@/utils/kept-values'
-import { asList, asRecord, asText, isSameJson, parseJson } from '@/utils/records'
-import { safeLocalGet, safeLocalRemove } from '@/utils/safe-storage'
+import { isSameJson } from '@/utils/records'
 import { windowId } from '@/utils/window-identity'
 
 const CHOICES = 'composer-choices:'
-/** Former versions stored the choices of all composers here, as one list. */
-const FORMER_KEY = 'chat-composer-choices'
 
 export interface ComposerChoices {
   /** Empty for a new chat. */
@@ -56,18 +53,11 @@ export function takeOverChoices(scope: string, { key, windowId: former }: Pick<D
   if (left && !read(nameOf(scope))) move(left, scope)
 }
 
-function takeOverFormerChoices() {
-  for (const kept of asList(parseJson(safeLocalGet(FORMER_KEY))).map(asRecord))
-    keepValue(nameOf(asText(kept.scope), asText(kept.windowId)), kept)
-  safeLocalRemove(FORMER_KEY)
-}
-
 /**
  * The choices of a composer when it was last in front, in this window or in one that is closed by now. Those of a
  * closed window are only for the same session, since its tab of that name may have shown another chat.
  */
 export async function readChoices(scope: string, sessionId: string): Promise<ComposerChoices | undefined> {
-  if (safeLocalGet(FORMER_KEY) !== null) takeOverFormerChoices()
   const own = read(nameOf(scope))
   if (own) return own
   const isWanted = (kept: KeptChoices) => kept.scope === scope && kept.sessionId === sessionId

@@ -137,15 +137,3 @@ it('gives a chat of its own to what another window wrote in its new chat, with i
   expect((await readChoices('mira:chat:11', ''))?.files).toEqual(['tides.csv'])
   expect(lastTab).toBe(11)
 })
-
-it('takes over what an earlier version has left in local storage', async () => {
-  const former = { 'mira:chat:1': 'From before', 'mira:chat:1@gone': 'About prices' }
-  const owner = { key: 'mira:chat:1', botId: 'mira', sessionId: 'prices', windowId: 'gone' }
-  localStorage.setItem('chat-input-drafts', JSON.stringify(former))
-  localStorage.setItem('chat-input-draft-owners', JSON.stringify({ 'mira:chat:1@gone': owner }))
-  expect(await textOnOpening()).toBe('From before')
-  expect(await textOnOpening({ tabId: 'chat:2', sessionId: 'prices' })).toBe('About prices')
-  expect(localStorage.length).toBe(0)
-  localStorage.setItem('chat-input-drafts', '["broken"')
-  expect(await textOnOpening()).toBe('From before')
-})
