@@ -6,7 +6,6 @@ import { createApp } from 'vue'
 import type { ShellApi } from '@shared/bridge'
 import { i18n, i18nReady } from '@/i18n'
 import { configureRuntime, getCurrentTeamId, setupApiClient } from '@/lib/api-client'
-import { dismissFailures } from '@/lib/api-error-request'
 import { showBootFailure } from '@/lib/boot-splash'
 import { reportAfterSignIn } from '@/store/auth/browser-timezone'
 import { DesktopServerManagedKey } from '@/lib/desktop-shell'
@@ -73,8 +72,6 @@ async function bootstrap(shell: ShellApi | undefined) {
   startChat(shell)
   onTeamLoss((team) => {
     if (team) {
-      // The call that was refused has told of it too, in words that mean less.
-      dismissFailures()
       // The toast stays until it is closed: the team may be lost while nobody looks at the window.
       toast.warning(i18n.global.t('teamSettings.accessLost', { name: team.name || team.slug }), {
         duration: Infinity,
@@ -110,6 +107,4 @@ async function openSignIn() {
   await pageAddressOf(router).whenIdle()
   if (!shouldRedirectOnUnauthorized(activeAddress(router)?.path)) return
   await router.replace(loginRedirectForCurrentRoute(router))
-  // The calls that were refused have told of it too, once for each.
-  dismissFailures()
 }

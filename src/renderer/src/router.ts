@@ -53,7 +53,7 @@ router.onError(async (error, to) => {
     console.warn('[Router] Chunk load failed, reloading...')
   else if (router.currentRoute.value === START_LOCATION) showBootFailure(String(error))
   // The page in front stays, so nothing else tells why the press was in vain.
-  else toastApiError(error, apiErrorFallbackMessage(), { id: UNLOADED })
+  else toastApiError(error, apiErrorFallbackMessage(), { prefixFallback: false }, { id: UNLOADED })
 })
 
 router.beforeEach(

@@ -8,6 +8,7 @@ import { useDialogMutation } from './useDialogMutation'
 
 const { run } = useDialogMutation()
 const fallbackMessage = 'Could not save'
+const forbidden = `${fallbackMessage}: You do not have permission to perform this action.`
 let shown: string[]
 
 beforeEach(async () => {
@@ -21,7 +22,7 @@ it('reports a failed write once, and lets nothing go on', async () => {
   const refused = () => Promise.reject({ status: 403 })
   expect(await run(refused, { onSuccess, fallbackMessage })).toBe(false)
   expect(onSuccess).not.toHaveBeenCalled()
-  expect(shown).toEqual(['Could not save'])
+  expect(shown).toEqual([forbidden])
 })
 
 it('says nothing of a canceled write, but of a failure after the write', async () => {
@@ -72,5 +73,5 @@ it('tells of a failure in the form that sent it, and in a toast once that is clo
   isOpen = true
   scope.stop()
   reportError({ status: 403 }, () => fallbackMessage)
-  expect(shown).toEqual([fallbackMessage, fallbackMessage])
+  expect(shown).toEqual([forbidden, forbidden])
 })

@@ -41,7 +41,7 @@ export function useOnboarding() {
   const user = useUserStore()
 
   function failed(textKey: string, error: unknown) {
-    toastApiError(error, t(textKey))
+    toastApiError(error, t(textKey), { prefixFallback: false })
     completing.value = false
     return false
   }

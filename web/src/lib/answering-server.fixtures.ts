@@ -14,16 +14,6 @@ import { parseJson } from '@/utils/records'
  */
 export type Answers = Record<string, object | number>
 
-/** Loses the first answer to a call, and gives this one to the next. */
-export function lostOnce(answer: object = {}) {
-  let isLost = false
-  return () => {
-    if (isLost) return answer
-    isLost = true
-    throw new TypeError('Failed to fetch')
-  }
-}
-
 export async function mountWithAnswers(
   component: Component,
   props: Record<string, unknown>,

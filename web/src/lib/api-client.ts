@@ -4,8 +4,9 @@ import { apiErrorCorrelation, apiErrorReason, withErrorResponse } from './api-er
 import { createGeneration } from '@/utils/generation'
 import { asRecord, isRecord } from '@/utils/records'
 import { useStoredValue } from '@/utils/stored-value'
-import { dismissFailures, sendRequest } from './api-error-request'
+import { sendRequest } from './api-error-request'
 import { apiErrorFromResponse } from './api-error-text'
+import { dismissSignedOutToast } from './api-error-toast'
 import { notifyAuthSessionCleared } from './auth-session'
 
 export type RuntimeConfig = {
@@ -123,7 +124,7 @@ export const isSignInExpired = () => unauthorizedNotified
 export function resetUnauthorizedNotice() {
   unauthorizedNotified = false
   sessions.advance()
-  dismissFailures()
+  dismissSignedOutToast()
 }
 
 /** Names the team of a request. Work that outlives a team switch goes on naming the team in which it began. */

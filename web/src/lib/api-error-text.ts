@@ -70,17 +70,6 @@ export function resolveApiErrorMessage(
   return options.prefixFallback ? `${withoutStop(fallback)}: ${detail}` : detail
 }
 
-/**
- * The title of a failure that has to name its subject, since a dialog or page may have been left: "Failed to save:
- * Atlas".
- */
-export const titleAbout = (subject: string, title: string) =>
-  renderI18nMessage('common.withDetail', { text: withoutStop(title), detail: subject }) || title
-
-/** The title of a failure that may be none: "Failed to save: Atlas (unconfirmed)". */
-export const unconfirmedTitle = (title: string) =>
-  renderI18nMessage('common.unconfirmed', { text: withoutStop(title) }) || title
-
 /** What is wrong with the entered value, to be shown at its field. Empty when something else has failed. */
 export const resolveValueRefusal = (failure: unknown, fallback: string) =>
   failure instanceof UserFacingError || VALUE_REFUSALS.has(apiErrorStatus(failure) ?? 0)
@@ -145,9 +134,6 @@ function pickStreamEventMessage(failure: unknown): string | undefined {
 }
 
 function pickNetworkErrorMessage(failure: unknown): string {
-  // A write may have been done. A sign-in can simply be tried again.
-  if (failure instanceof NoAnswerError && failure.request && !/^GET |\/auth\//.test(failure.request))
-    return renderI18nMessage('common.unansweredWrite')
   if (failure instanceof NoAnswerError || isChunkLoadError(failure))
     return renderI18nMessage('common.networkError')
   if (failure instanceof DOMException && failure.name === 'TimeoutError')

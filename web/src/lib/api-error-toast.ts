@@ -1,38 +1,36 @@
 import { toast, type ToastOptions, useClipboard } from '@tavro/ui'
 import { renderI18nMessage } from '@/i18n/catalogs'
 import { apiErrorCorrelation, apiErrorStatus } from './api-error'
-import { refusedRequest, unansweredRequest } from './api-error-request'
-import { resolveApiErrorMessage, unconfirmedTitle } from './api-error-text'
+import { type ErrorMessageOptions, resolveApiErrorMessage } from './api-error-text'
+
+/** The toast of an ended sign-in, which fails every open call: it says so once, for all of them. */
+const SIGNED_OUT = 'signed-out'
+
+export const dismissSignedOutToast = () => toast.dismiss(SIGNED_OUT)
 
 /**
- * Reports a failure that its screen doesn't show by itself: what has failed, and below it why. With an id to quote to
- * support, the toast offers to copy it, and stays until the same request is made again.
+ * Reports a failure that its screen doesn't show by itself: what has failed, which `fallback` says, and why. With an id
+ * to quote to support, the toast offers to copy it, and stays until it is closed.
  */
-export function toastApiError(failure: unknown, title: string, options: ToastOptions = {}): string {
-  const reason = resolveApiErrorMessage(failure, title)
-  if (!reason) return ''
-  // An ended sign-in fails every open call, so its toast is about none of them.
-  const isWhole = reason === title || options.description || apiErrorStatus(failure) === 401
-  if (isWhole) return toast.error(reason, apiErrorToastOptions(failure, options))
-  // A change without an answer may have been done.
-  const isOpen = reason === renderI18nMessage('common.unansweredWrite')
-  const heading = isOpen ? unconfirmedTitle(title) : title
-  return toast.error(heading, apiErrorToastOptions(failure, { ...options, description: reason }))
-}
-
-function requestOf(failure: unknown) {
-  const { requestId, traceId } = apiErrorCorrelation(failure)
-  const id = requestId ?? traceId
-  return id ? refusedRequest([id]) : unansweredRequest(failure)
+export function toastApiError(
+  failure: unknown,
+  fallback: string,
+  messageOptions: ErrorMessageOptions = {},
+  toastOptions: ToastOptions = {},
+): string {
+  const isSignedOut = apiErrorStatus(failure) === 401
+  const text = resolveApiErrorMessage(failure, fallback, { prefixFallback: !isSignedOut, ...messageOptions })
+  if (!text) return ''
+  // The text is the id, so that equal failures replace each other.
+  const id = isSignedOut ? SIGNED_OUT : text
+  return toast.error(text, apiErrorToastOptions(failure, { id, ...toastOptions }))
 }
 
 export function apiErrorToastOptions(failure: unknown, options: ToastOptions = {}): ToastOptions {
   const { requestId, traceId } = apiErrorCorrelation(failure)
   const id = requestId ?? traceId
-  if (!id) return { id: requestOf(failure), ...options }
+  if (!id) return options
   return {
-    // When a sign-in ends, every open call fails: one toast says it for all.
-    id: apiErrorStatus(failure) === 401 ? 'signed-out' : requestOf(failure),
     ...options,
     duration: 0,
     textAction: copyIdAction(labelIds(requestId ? 'request' : 'trace', [id]), id),
@@ -47,11 +45,7 @@ export function apiErrorBatchToastOptions(failures: unknown[]): ToastOptions {
   if (requestIds.length + traceIds.length === 0) return {}
   const label = [labelIds('request', requestIds), labelIds('trace', traceIds)].filter(Boolean).join('; ')
   const copied = [...requestIds, ...traceIds]
-  return {
-    id: refusedRequest(copied),
-    duration: 0,
-    textAction: copyIdAction(label, copied.join('\n')),
-  }
+  return { duration: 0, textAction: copyIdAction(label, copied.join('\n')) }
 }
 
 const distinct = (ids: (string | undefined)[]) => [...new Set(ids.filter((id) => id !== undefined))]

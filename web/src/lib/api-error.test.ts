@@ -45,7 +45,7 @@ describe('the text to show', () => {
     ],
     [
       'no answer at all',
-      new NoAnswerError(new TypeError('Failed to fetch')),
+      new NoAnswerError('Failed to fetch'),
       'Network connection failed. Check your connection and try again.',
     ],
     [
@@ -112,6 +112,7 @@ it.each([
 it.each([
   ['no answer', new TypeError(), ['1'], 'made'],
   ['a conflict', { status: 409 }, ['1'], 'made'],
+  ['an impatient gateway', { status: 504 }, ['1'], 'made'],
   ['a refusal', { status: 500 }, ['1'], 'failed'],
   ['a conflict with a record that was there', { status: 409 }, ['1', '2'], 'failed'],
   ['no answer, and no former list', new TypeError(), undefined, 'failed'],

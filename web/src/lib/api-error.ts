@@ -195,8 +195,12 @@ export function withErrorResponse(failure: unknown, response?: Response): unknow
   return { ...fields, requestId, traceId }
 }
 
-/** Whether a failed write may have been done. A conflict may be with its own first try, which a browser repeats by itself. */
-export const mayBeDone = (failure: unknown) => failure instanceof TypeError || apiErrorStatus(failure) === 409
+/**
+ * Whether a failed write may have been done. A conflict may be with its own first try, which a browser repeats by itself.
+ * The other statuses come from something in between, which doesn't know what the server has done.
+ */
+export const mayBeDone = (failure: unknown) =>
+  failure instanceof TypeError || [408, 409, 502, 504].includes(apiErrorStatus(failure) ?? 0)
 
 /**
  * Waits for a creation that the server would do twice, if its person tried again. If nothing answered it, or a conflict

@@ -26,11 +26,8 @@ export const tellIfMissing = <Module>(load: () => Promise<Module>) => ({
   },
   onError(failure: Error, retry: () => void) {
     if (!missing.has(load)) {
-      toastApiError(failure, renderI18nMessage('common.loadFailed'), {
-        id: UNLOADED,
-        duration: 0,
-        action: reloadAction(),
-      })
+      const options = { id: UNLOADED, duration: 0, action: reloadAction() }
+      toastApiError(failure, renderI18nMessage('common.loadFailed'), {}, options)
     }
     missing.add(load)
     window.addEventListener('click', retry, { once: true, capture: true })

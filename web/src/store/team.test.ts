@@ -15,7 +15,8 @@ function createServer(...teams: string[]) {
   onTeamLoss((team) => world.lost.push(team?.team_id))
   vi.stubGlobal('fetch', async (input: unknown, { method = 'GET' }: RequestInit = {}) => {
     const path = String(input)
-    if (method === 'DELETE') world.teams = world.teams.filter((id) => !path.includes(id))
+    const team = world.teams.find((id) => path.includes(id))
+    if (method === 'DELETE' && team) world.teams = world.teams.filter((id) => id !== team)
     else if (!path.endsWith('/teams')) return answer({ reason: 'NOT_TEAM_MEMBER' }, 403)
     const list = world.teams.map((team_id) => ({ team: { team_id }, role: world.role }))
     await world.held
@@ -95,13 +96,13 @@ it('takes no late list for an answer to a change of name', async () => {
   expect(store.teams[0]?.name).toBe('Northern lights')
 })
 
-it('leaves a team also when only the answer was lost', async () => {
+it('has left a team at the second try when only the answer to the first was lost', async () => {
   const world = createServer('north', 'south')
   await useTeamStore().ensureLoaded()
   world.held = Promise.reject(new TypeError('Failed to fetch'))
-  const leaving = useTeamStore().leaveTeam('north', 'me')
+  await expect(useTeamStore().leaveTeam('north', 'me')).rejects.toThrow('Failed to fetch')
   world.held = Promise.resolve()
-  await leaving
+  await useTeamStore().leaveTeam('north', 'me')
   expect(currentTeamId.value).toBe('south')
 })
 

@@ -2,7 +2,7 @@ import { useQueryCache } from '@pinia/colada'
 import { Dialog, toast } from '@tavro/ui'
 import { flushPromises } from '@vue/test-utils'
 import { afterEach, expect, it, vi } from 'vitest'
-import { type Answers, lostOnce, mountWithAnswers } from '@/lib/answering-server.fixtures'
+import { type Answers, mountWithAnswers } from '@/lib/answering-server.fixtures'
 import ComputerAccessList from './computer-access-list.vue'
 import ConnectComputerDialog from './connect-computer-dialog.vue'
 import { ACCOUNT_RUNTIMES_KEY } from './use-computer-access'
@@ -40,29 +40,6 @@ it('sends one request for a switch, and turns it back when that fails', async ()
   await expect.poll(switches).toContain('studio true')
   expect(calls.filter((call) => !call.startsWith('GET'))).toEqual(['DELETE /bots/b/workspace-targets/t'])
   expect(told).toHaveBeenCalledOnce()
-})
-
-it('allows a computer, and takes back an unused key, though the first answer is lost', async () => {
-  const told = vi.spyOn(toast, 'error')
-  const allow = 'PUT /bots/b/workspace-targets/remotes/r'
-  const takeBack = 'DELETE /users/me/runtimes/r'
-  const answers: Answers = {
-    [COMPUTERS]: [{ id: 'r' }],
-    [GRANTS]: { grants: [] },
-    [allow]: lostOnce(),
-    [takeBack]: lostOnce(),
-  }
-  const { wrapper, calls } = await mountWithAnswers(ComputerAccessList, { bot }, answers)
-  await expect.poll(() => wrapper.find('[aria-label=r]').exists()).toBe(true)
-  await wrapper.get('[aria-label=r]').trigger('click')
-  await expect.poll(() => calls.filter((call) => call === allow)).toHaveLength(2)
-
-  const props = { open: true, credential: { id: 'r', key: 'k' } }
-  const { wrapper: dialog, calls: later } = await mountWithAnswers(ConnectComputerDialog, props, answers)
-  dialog.getComponent(Dialog).vm.$emit('update:open', false)
-  await expect.poll(() => later.filter((call) => call === takeBack)).toHaveLength(2)
-  await flushPromises()
-  expect(told).not.toHaveBeenCalled()
 })
 
 it('takes back an unused key while the page behind reads its list of computers', async () => {

@@ -7,10 +7,10 @@ vi.mock('@/lib/api-error-toast', () => ({ toastApiError }))
 
 it('stays open after a failure, and closes once its action has succeeded', async () => {
   const act = vi.fn().mockRejectedValueOnce(new Error('no')).mockResolvedValue(undefined)
-  const dialog = useItemDialog<{ id: string }>(act, ({ id }) => `Failed: ${id}`)
+  const dialog = useItemDialog<{ id: string }>(act, () => 'Failed')
   dialog.show({ id: 'a' })
   await dialog.confirm()
-  expect(toastApiError).toHaveBeenCalledWith(new Error('no'), 'Failed: a')
+  expect(toastApiError).toHaveBeenCalledWith(new Error('no'), 'Failed')
   expect(dialog.open.value).toBe(true)
 
   await Promise.all([dialog.confirm(), dialog.confirm()])

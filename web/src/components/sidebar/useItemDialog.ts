@@ -4,14 +4,8 @@ import { asRecord } from '@/utils/records'
 
 const identityOf = (item: unknown) => asRecord(item).id ?? item
 
-/**
- * A dialog about one item of a list. It stays open until its action has succeeded, and reports a failure. Another item
- * may be in the dialog by then, so `failureText` should name the one that it gets.
- */
-export function useItemDialog<Item>(
-  act: (item: Item) => Promise<unknown>,
-  failureText: (item: Item) => string,
-) {
+/** A dialog about one item of a list. It stays open until its action has succeeded, and reports a failure. */
+export function useItemDialog<Item>(act: (item: Item) => Promise<unknown>, failureText: () => string) {
   const open = shallowRef(false)
   /** Kept after closing: the dialog still names it while it fades. */
   const item = shallowRef<Item>()
@@ -28,7 +22,7 @@ export function useItemDialog<Item>(
       // The dialog may have been closed, and opened for another item, meanwhile.
       if (item.value === target) open.value = false
     } catch (failure) {
-      toastApiError(failure, failureText(target))
+      toastApiError(failure, failureText())
     } finally {
       running.delete(identityOf(target))
     }

@@ -4,7 +4,7 @@ import { useItemDialog } from './useItemDialog'
 /** A dialog in which an item gets another name. */
 export function useRenameDialog<Item>(
   rename: (item: Item, name: string) => Promise<unknown>,
-  failureText: (item: Item) => string,
+  failureText: () => string,
 ) {
   const { show, ...dialog } = useItemDialog<Item>((item) => rename(item, name.value.trim()), failureText)
   const name = ref('')

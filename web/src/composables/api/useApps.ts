@@ -14,7 +14,6 @@ import {
 } from '@tavro/sdk'
 import { type MaybeRefOrGetter, toValue } from 'vue'
 import { renderI18nMessage } from '@/i18n/catalogs'
-import { NoAnswerError } from '@/lib/api-error-request'
 import { apiErrorCorrelation, UserFacingError } from '@/lib/api-error'
 import { useQuery } from '@/lib/query'
 import { refreshQueries } from '@/lib/refresh-queries'
@@ -63,8 +62,7 @@ export async function fetchCatalogApp(registryId: string, appId: string, revisio
 export async function checkAppUpdates(botId: string): Promise<BotAppList> {
   const { data, error, response } = await postBotsByBotIdAppsCheckUpdates({ path: { bot_id: botId } })
   if (data) return data
-  const status = error instanceof NoAnswerError ? error.gatewayStatus : response?.status
-  if (!gatewayTimeoutStatuses.has(status)) throw error
+  if (!gatewayTimeoutStatuses.has(response?.status)) throw error
   throw Object.assign(
     new UserFacingError(renderI18nMessage('apps.checkUpdatesTimedOut')),
     apiErrorCorrelation(error),

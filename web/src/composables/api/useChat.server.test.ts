@@ -138,19 +138,11 @@ it('keeps working folders, also archived ones', async () => {
   expect((await fetchWorkdirs(BOT, true)).map((workdir) => workdir.id)).toContain(id)
 })
 
-it('finds what was named or made although the answer was lost', async () => {
-  const loseAnswer = (call: string) => server.control({ do: 'fail', call, drop: 'after' })
-  const { id } = await api.createSession(BOT, {})
-  await loseAnswer('PATCH */sessions/*')
-  expect(await api.updateSessionTitle(BOT, id, 'Tides')).toMatchObject({ id, title: 'Tides' })
-
+it('finds a folder that was made although the answer was lost', async () => {
   const before = await fetchWorkdirs(BOT)
-  const plans = { name: 'Plans', path: '/data' }
-  await loseAnswer('POST */workdirs')
-  const made = await createWorkdir(BOT, plans, before)
+  await server.control({ do: 'fail', call: 'POST */workdirs', drop: 'after' })
+  const made = await createWorkdir(BOT, { name: 'Plans', path: '/data' }, before)
   expect(await fetchWorkdirs(BOT)).toEqual([...before, made])
-  await loseAnswer('PATCH */workdirs/*')
-  expect(await renameWorkdir(BOT, made.id, 'Berths')).toMatchObject({ id: made.id, name: 'Berths' })
 })
 
 const activityPath = `/api/tavro/bots/${BOT}/sessions/events`

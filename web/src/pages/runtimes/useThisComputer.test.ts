@@ -36,12 +36,12 @@ async function setUp(answers: Answers, shell: Partial<DesktopRuntimeBridge> = {}
 }
 
 it.each([
-  ['the answer has no key', { id: 'r' }, {}, 'The Server did not return usable connection details.'],
+  ['the answer has no key', { id: 'r' }, {}, ': The Server did not return usable connection details.'],
   [
     'the shell refuses it',
     record,
     { configureRuntime: () => Promise.reject(new Error('secure storage is unavailable')) },
-    undefined,
+    '',
   ],
 ])('takes the new key back and stays at the name when %s', async (_name, created, shell, reason) => {
   const told = vi.spyOn(toast, 'error')
@@ -50,8 +50,7 @@ it.each([
   expect(writes()).toEqual([])
   await computer.enableDesktopRuntime('Studio')
   expect(writes()).toEqual([CREATE, REVOKE])
-  expect(told.mock.lastCall?.[0]).toBe('Couldn’t make this computer available')
-  expect(told.mock.lastCall?.[1]?.description).toBe(reason)
+  expect(told.mock.lastCall?.[0]).toBe(`Couldn’t make this computer available${reason}`)
   expect(computer).toMatchObject({ dialogOpen: true, step: 'name', saving: false, isAwaited: false })
 })
 

@@ -8,7 +8,6 @@ import { botCreateProgressPercent } from '@/composables/api/useBotCreateStream'
 import { botSettingsQueryKey } from '@/composables/api/useBotSettings'
 import { renderI18nMessage } from '@/i18n/catalogs'
 import { getCurrentTeamId, isSignInExpired } from '@/lib/api-client'
-import { titleAbout } from '@/lib/api-error-text'
 import { apiErrorToastOptions, toastApiError } from '@/lib/api-error-toast'
 import { onAuthSessionCleared } from '@/lib/auth-session'
 import {
@@ -101,8 +100,7 @@ export const useBotCreateProgressStore = defineStore('bot-create-progress', () =
     refreshBot(creation)
     if (failure) {
       if (!isShown.value) {
-        const name = creation.display?.display_name ?? ''
-        const title = titleAbout(name, renderI18nMessage('bots.create.failedTitle'))
+        const title = renderI18nMessage('bots.create.failedTitle')
         const reason = { description: failure.text }
         failureToast = toast.error(title, apiErrorToastOptions(failure.details, reason))
       }

@@ -74,7 +74,7 @@ export function useFileOperations({
       if (!(await isDone().catch(() => false))) {
         const fallback = text(`${name}Failed`)
         if (NAMING.has(name)) nameProblem.value = resolveValueRefusal(error, fallback)
-        if (!nameProblem.value) toastApiError(error, fallback, { id: FAILURE })
+        if (!nameProblem.value) toastApiError(error, fallback, {}, { id: FAILURE })
         return false
       }
     }

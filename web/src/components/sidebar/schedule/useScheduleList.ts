@@ -1,7 +1,6 @@
 import { getBotsByBotIdSchedule, putBotsByBotIdScheduleById, type ScheduleRecord } from '@tavro/sdk'
 import { computed, reactive, type Ref, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
-import { titleAbout } from '@/lib/api-error-text'
 import { toastApiError } from '@/lib/api-error-toast'
 import { useQuery } from '@/lib/query'
 
@@ -33,7 +32,7 @@ export function useScheduleList({ botId, isShown, revision }: Sources) {
 
   const busyIds = reactive(new Set<string>())
 
-  async function setEnabled({ id = '', name = '' }: ScheduleRecord, enabled: boolean) {
+  async function setEnabled({ id = '' }: ScheduleRecord, enabled: boolean) {
     if (busyIds.has(id)) return
     busyIds.add(id)
     try {
@@ -41,7 +40,7 @@ export function useScheduleList({ botId, isShown, revision }: Sources) {
       await putBotsByBotIdScheduleById({ path, body: { enabled }, throwOnError: true })
       await fetchSchedules()
     } catch (failure) {
-      toastApiError(failure, titleAbout(name, t('bots.schedule.saveFailed')))
+      toastApiError(failure, t('bots.schedule.saveFailed'))
     } finally {
       busyIds.delete(id)
     }

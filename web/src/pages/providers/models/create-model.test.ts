@@ -4,7 +4,7 @@ import { expect, it, vi } from 'vitest'
 import { mountWithAnswers } from '@/lib/answering-server.fixtures'
 import CreateModel from './create-model.vue'
 
-it('tells of a refused save by name, not at a field of the model that was opened meanwhile', async () => {
+it('tells of a refused save in a toast, not at a field of the model that was opened meanwhile', async () => {
   let answer = (_refusal: Response) => {}
   const saving = new Promise<Response>((resolve) => (answer = resolve))
   const props = { ensureProviderId: () => 'p' }
@@ -19,5 +19,5 @@ it('tells of a refused save by name, not at a field of the model that was opened
   answer(Response.json({ code: 'request.field_invalid', args: { field: 'name' } }, { status: 422 }))
   await flushPromises()
   expect(document.querySelector('form')!.textContent).not.toContain('invalid')
-  expect(refused.mock.calls[0]?.[0]).toContain('Swift')
+  expect(refused.mock.calls[0]?.[0]).toMatch(/^Failed to save: /)
 })

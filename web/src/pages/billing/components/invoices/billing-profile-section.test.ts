@@ -6,10 +6,9 @@ import { i18n, i18nReady } from '@/i18n'
 import { currentTeamId } from '@/lib/api-client'
 import BillingProfileSection from './billing-profile-section.vue'
 
-it('saves billing details though an answer is lost', async () => {
-  const writes: unknown[] = []
+it('keeps the dialog with the billing details, and says why, when they could not be sent', async () => {
   vi.stubGlobal('fetch', async (_address: string, { method }: RequestInit = {}) => {
-    if (method === 'PUT' && writes.push(method) === 1) throw new TypeError('Failed to fetch')
+    if (method === 'PUT') throw new TypeError('Failed to fetch')
     return Response.json({ profile: { legal_name: 'Harbour Ltd' } })
   })
   currentTeamId.value = 'anna'
@@ -18,11 +17,13 @@ it('saves billing details though an answer is lost', async () => {
   await flushPromises()
   await wrapper.get('button').trigger('click')
   await flushPromises()
-  expect(document.querySelector<HTMLInputElement>('[role=dialog] input')?.value).toBe('Harbour Ltd')
+  const name = document.querySelector<HTMLInputElement>('[role=dialog] input')!
+  expect(name.value).toBe('Harbour Ltd')
   document.querySelector('form')!.dispatchEvent(new Event('submit', { cancelable: true }))
-  await vi.waitFor(() => expect(writes).toHaveLength(2))
-  await flushPromises()
-  expect(document.querySelector('[role=alert]')).toBeNull()
+  await vi.waitFor(() =>
+    expect(document.querySelector('[role=alert]')?.textContent).toContain('Network connection failed'),
+  )
+  expect([name.isConnected, name.value]).toEqual([true, 'Harbour Ltd'])
   wrapper.unmount()
   vi.unstubAllGlobals()
 })

@@ -1,9 +1,8 @@
 import { useQueryCache } from '@pinia/colada'
-import { toast } from '@tavro/ui'
 import { flushPromises } from '@vue/test-utils'
-import { expect, it, vi } from 'vitest'
+import { expect, it } from 'vitest'
 import { defineComponent, h } from 'vue'
-import { type Answers, lostOnce, mountWithAnswers } from '@/lib/answering-server.fixtures'
+import { type Answers, mountWithAnswers } from '@/lib/answering-server.fixtures'
 import type { AccessCandidates } from './useAccessCandidates'
 import { useAccessMembers } from './useAccessMembers'
 import { useChannelAccess } from './useChannelAccess'
@@ -49,19 +48,6 @@ it('keeps the lists through a failed read, unless they were changed before it', 
   expect(await isReadyAfter(readAgain)).toBe(true)
   answers[RULES] = 503
   expect(await isReadyAfter(readAgain)).toBe(true)
-})
-
-it('sends a change once more when its answer was lost', async () => {
-  const { access } = await openAccess({
-    'PUT /bots/b/acl/default-effect': lostOnce(),
-    'PUT /bots/b/acl/rules/r': lostOnce({ id: 'r' }),
-  })
-  const refused = vi.spyOn(toast, 'error')
-  await access.handleSetDefaultEffect('deny')
-  expect(refused).not.toHaveBeenCalled()
-  expect(await access.replaceRule({ id: 'r' }, { enabled: true, effect: 'deny' })).toMatchObject({
-    data: { id: 'r' },
-  })
 })
 
 it('finds a rule whose answer was lost, and not that of another group', async () => {

@@ -13,10 +13,8 @@ import { useI18n } from 'vue-i18n'
 import { botAgentsQueryKey } from '@/composables/api/useBots'
 import { botSettingsQueryKey } from '@/composables/api/useBotSettings'
 import { madeOnce } from '@/lib/api-error'
-import { titleAbout } from '@/lib/api-error-text'
 import { toastApiError } from '@/lib/api-error-toast'
 import { refreshQueries } from '@/lib/refresh-queries'
-import { botAgentName } from '@/utils/bot-agents'
 import { isSameJson } from '@/utils/records'
 
 export interface AgentUpdate {
@@ -74,9 +72,8 @@ export function useAgentWrites(botId: string) {
       changeList((agents) => agents.map((each) => (each.id === id ? data : each)))
       return true
     } catch (error) {
-      toastApiError(error, titleAbout(botAgentName(agent), t('common.saveFailed')), {
-        action: { label: t('common.retry'), onClick: () => void update(id, { change, onSaved }) },
-      })
+      const action = { label: t('common.retry'), onClick: () => void update(id, { change, onSaved }) }
+      toastApiError(error, t('common.saveFailed'), {}, { action })
       return false
     } finally {
       refresh()

@@ -1,7 +1,7 @@
 import type { ChannelConfigField } from '@tavro/sdk'
 import { DOMWrapper, flushPromises } from '@vue/test-utils'
 import { afterEach, expect, it, vi } from 'vitest'
-import { type Answers, lostOnce, mountWithAnswers } from '@/lib/answering-server.fixtures'
+import { type Answers, mountWithAnswers } from '@/lib/answering-server.fixtures'
 import { credentialsToSend, firstMissingField, orderedFields } from './channel-form'
 import ChannelSettingsPanel from './channel-settings-panel.vue'
 
@@ -70,14 +70,13 @@ it('keeps what is typed during a save unsaved, also over the refetch', async () 
   expect(wrapper.text()).toContain('Unsaved')
 })
 
-it('sends a configuration once more when its answer was lost', async () => {
-  const { wrapper, onSaved } = await open(item('slack', { token: 'old' }), {
-    'PUT /bots/b/channel/slack': lostOnce({ id: 'c 1' }),
-  })
+it('keeps what was typed when the server refuses it', async () => {
+  const { wrapper } = await open(item('slack', { token: 'old' }), { 'PUT /bots/b/channel/slack': 500 })
   await tokenField().setValue('new')
   await button('Save Settings').trigger('click')
-  await vi.waitFor(() => expect(onSaved).toHaveBeenCalledOnce())
-  expect(wrapper.text()).not.toContain('Unsaved')
+  await vi.waitFor(() => expect(button('Save Settings').element.disabled).toBe(false))
+  expect(tokenField().element.value).toBe('new')
+  expect(wrapper.text()).toContain('Unsaved')
 })
 
 it('has the list read again after a save that ends when its screen has closed', async () => {

@@ -10,7 +10,6 @@ import {
   useBotSettingsQuery,
 } from '@/composables/api/useBotSettings'
 import { useServerSyncedScalar } from '@/composables/useServerSynced'
-import { titleAbout } from '@/lib/api-error-text'
 import { toastApiError } from '@/lib/api-error-toast'
 import { useQuery } from '@/lib/query'
 import { useMemoryAction } from './useMemoryAction'
@@ -40,7 +39,7 @@ export function useMemoryModel(botId: string, enabled: Readonly<Ref<boolean>>) {
       toast.success(t('memory.saveSuccess'))
     } catch (failure) {
       if (modelId.value === value) modelId.value = confirmed
-      toastApiError(failure, titleAbout(t('bots.tabs.memory'), t('common.saveFailed')))
+      toastApiError(failure, t('common.saveFailed'))
     }
   }
 
@@ -74,7 +73,7 @@ export function useEmbeddingModel(enabled: Readonly<Ref<boolean>>) {
   const { isRunning: isSaving, run } = useMemoryAction()
 
   const save = () =>
-    run(titleAbout(t('bots.tabs.memory'), t('common.saveFailed')), async () => {
+    run(t('common.saveFailed'), async () => {
       const { data } = await putMemoryConfig({
         body: { embedding_model_id: modelId.value },
         throwOnError: true,

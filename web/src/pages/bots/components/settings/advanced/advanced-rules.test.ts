@@ -1,6 +1,6 @@
 import { flushPromises, mount } from '@vue/test-utils'
 import { expect, it, onTestFinished } from 'vitest'
-import { lostOnce, mountWithAnswers } from '@/lib/answering-server.fixtures'
+import { mountWithAnswers } from '@/lib/answering-server.fixtures'
 import BotToolApproval from './bot-tool-approval.vue'
 import { defaultHooksConfig, formatJson, summarizeHooks } from './hooks-config'
 import {
@@ -95,7 +95,6 @@ it('saves no half-typed rule when one looks at another window', async () => {
 it('shows the policy that the server has when only the answer to its change was lost', async () => {
   const path = '/bots/b/workspace-targets'
   const target = { target_id: 'native', kind: 'native', tool_approval_config: { enabled: true } }
-  const answer = lostOnce()
   const { wrapper } = await mountWithAnswers(
     BotToolApproval,
     { botId: 'b' },
@@ -103,7 +102,7 @@ it('shows the policy that the server has when only the answer to its change was 
       [`GET ${path}`]: { targets: [target] },
       [`PUT ${path}/native/tool-approval`]() {
         target.tool_approval_config = { enabled: false }
-        return answer()
+        throw new TypeError('Failed to fetch')
       },
     },
   )

@@ -10,7 +10,6 @@ import {
 } from '@/composables/api/useBotSettings'
 import { type AutosaveJob, useAutosaveQueue } from '@/composables/use-autosave-queue'
 import { apiErrorStatus, parseTavroError } from '@/lib/api-error'
-import { titleAbout } from '@/lib/api-error-text'
 import { toastApiError } from '@/lib/api-error-toast'
 import { saveQueryCacheToDiskNow } from '@/lib/query-cache-persistence'
 import { refreshQueries } from '@/lib/refresh-queries'
@@ -70,7 +69,7 @@ export function useSettingsForm({ botId, bot, onRenamed }: SettingsFormOptions) 
   })
 
   function reportFailure(error: unknown) {
-    toastApiError(error, titleAbout(bot()?.display_name?.trim() || form.name, t('common.saveFailed')))
+    toastApiError(error, t('common.saveFailed'))
     // Without an answer, it may have been saved.
     void refreshQueries(cache, botSettingsQueryKey(botId), ['bot'])
   }

@@ -12,23 +12,9 @@ import {
 import { toast } from '@tavro/ui'
 import { ref } from 'vue'
 import { mayBeDone } from '@/lib/api-error'
-import { titleAbout } from '@/lib/api-error-text'
 import { toastApiError } from '@/lib/api-error-toast'
 import { canRollbackSnapshot } from './snapshot-rules'
 import type { ContainerAction, WorkspaceContext, WorkspaceState } from './workspace-state'
-
-const ACTION_NAMES: Record<ContainerAction, string> = {
-  create: 'bots.container.actions.create',
-  recreate: 'bots.container.legacyRecreate',
-  start: 'bots.container.actions.start',
-  stop: 'bots.container.actions.stop',
-  delete: 'bots.container.actions.delete',
-  'delete-preserve': 'bots.container.actions.delete',
-  'cancel-removal': 'bots.container.removal.cancel',
-  restore: 'bots.container.actions.restoreData',
-  rollback: 'bots.container.actions.rollback',
-  snapshot: 'bots.container.refactored.snapshotNew',
-}
 
 export type WorkspaceActions = ReturnType<typeof createWorkspaceActions>
 
@@ -46,7 +32,7 @@ export function createWorkspaceActions({ request, t }: WorkspaceContext, state: 
       if (successKey) toast.success(t(successKey))
       return true
     } catch (failure) {
-      toastApiError(failure, titleAbout(t(ACTION_NAMES[action]), t('bots.container.actionFailed')))
+      toastApiError(failure, t('bots.container.actionFailed'))
       // The action may have succeeded all the same, or the workspace may be gone.
       if (state.container.value) state.loadContainer().catch(() => {})
       return false

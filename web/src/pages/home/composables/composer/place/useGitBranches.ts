@@ -5,13 +5,11 @@ import {
   postBotsByBotIdWorkdirsByWorkdirIdGitBranch,
   type Workdir,
 } from '@tavro/sdk'
-import { toast } from '@tavro/ui'
 import { useDocumentVisibility } from '@vueuse/core'
 import { computed, proxyRefs, ref } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useVisiblePoll } from '@/composables/useVisiblePoll'
-import { resolveApiErrorMessage, titleAbout } from '@/lib/api-error-text'
-import { apiErrorToastOptions } from '@/lib/api-error-toast'
+import { toastApiError } from '@/lib/api-error-toast'
 import { useQuery } from '@/lib/query'
 import { NATIVE_TARGET } from '@/utils/workspace-target'
 
@@ -58,9 +56,7 @@ export function useGitBranches(deps: {
     try {
       await postBotsByBotIdWorkdirsByWorkdirIdGitBranch({ path, body: { branch }, throwOnError: true })
     } catch (failure) {
-      const description = resolveApiErrorMessage(failure, t('errors.workdir.git_switch_failed'))
-      const title = titleAbout(branch, t('chat.runtimeProject.chooseBranch'))
-      toast.error(title, apiErrorToastOptions(failure, { description }))
+      toastApiError(failure, t('errors.workdir.git_switch_failed'), { prefixFallback: false })
     }
     isSwitching.value = false
     // Folders of one checkout share its branch. A failed read is the error of its own query.
