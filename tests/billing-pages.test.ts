@@ -223,7 +223,7 @@ it('tells what became of a change whose page was left meanwhile', async () => {
   await button(page, 'Billing').click()
   await button(page, 'Cancel renewal').click()
   await confirmAndLeave(renewal, { drop: 'after', times: 9 })
-  await page.getByText('No answer came from the server').waitFor()
+  await page.getByText('Network connection failed').waitFor()
   await button(page, 'Billing').click()
   await button(page, 'Edit').click()
   await confirmAndLeave('PUT /api/v1/finance/billing-profile', { status: 503 })

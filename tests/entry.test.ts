@@ -68,7 +68,7 @@ it('says what went wrong, keeps what was typed, and takes the next try', async (
   for (const [fault, text] of [
     [{ drop: 'before', times: 9 }, 'Network connection failed'],
     [{ status: 500, ...html }, 'Something went wrong on the server'],
-    [{ status: 502, ...html }, 'Network connection failed'],
+    [{ status: 502, ...html }, 'Something went wrong on the server'],
     [{ status: 401, body: {} }, 'Sign in to continue.'],
     [{ status: 429, body: {} }, 'Too many requests.'],
   ] as const) {

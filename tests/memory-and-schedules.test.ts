@@ -97,7 +97,7 @@ it('saves a memory once whose dialog is closed and opened again meanwhile, and k
   await control('fail', { call: 'PUT /api/tavro/bots/*/memory/*', delay: 300, status: 500 })
   await button(page, 'Save').click()
   await page.keyboard.press('Escape')
-  await page.getByText('Failed to save: Memory').waitFor()
+  await page.getByText('Failed to save: ').waitFor()
   await button(page, 'Edit Memory').first().click()
   await expect.poll(() => content.inputValue()).toBe('The crane rests on Sundays. And at night.')
 })

@@ -136,23 +136,6 @@ it('gives no member another role by the keys that are pressed after a new team n
   expect(await callCount('PATCH /api/v1/teams/*/members/*')).toBe(0)
 })
 
-it("takes a change of one's own name for saved when only the answer was lost", async () => {
-  const page = await openWorkspace({ path: '/settings/profile' })
-  await button(page, 'Edit').click()
-  let isLost = false
-  await page.route('**/users/me', async (route) => {
-    if (isLost || route.request().method() !== 'PATCH') return route.continue()
-    isLost = true
-    await route.fetch()
-    await route.abort()
-  })
-  await page.keyboard.type('Elena K')
-  await page.keyboard.press('Enter')
-  await button(page, 'Edit').waitFor()
-  expect(await page.getByText('Failed to update profile').count()).toBe(0)
-  await page.getByText('Elena K', { exact: true }).first().waitFor()
-})
-
 it('saves a name from an input method whole, and links a messaging account', async () => {
   const page = await openWorkspace({ path: '/settings/profile' })
   await button(page, 'Edit').click()

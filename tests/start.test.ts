@@ -234,7 +234,7 @@ it('leads back to the same chat, with the text that stood there, after an expire
 })
 
 it('leads on to the page that was pressed, when the sign-in turns out to have expired', async () => {
-  const page = await openWorkspace({ path: '/settings/people' })
+  const page = await openWorkspace({ path: '/settings/runtimes' })
   const expired = page.waitForResponse((answer) => answer.status() === 401)
   await page.route('**/about-*.js', (route) => expired.then(() => route.continue()))
   await button(page, 'About').click()

@@ -16,7 +16,7 @@ async function closeDesk(page: Page) {
   await desk(page).waitFor({ state: 'hidden' })
 }
 
-const NO_ANSWER = /No answer came from the server/
+const NO_ANSWER = /Network connection failed/
 
 /**
  * Lets the server store the next upload, but tells the page that it failed. A cut connection wouldn't do: Chromium

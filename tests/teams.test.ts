@@ -67,23 +67,8 @@ it('goes on in another team after a removal from this one, but not after a mere 
   await page.getByRole('button', { name: /Tomás Silva.*Northwind/ }).waitFor()
   await removeTomas()
   await Promise.all([answers(), page.getByText('Our stand at the port days').first().click()])
-  await page.getByText('You no longer have access to Northwind').waitFor()
   await page.getByRole('button', { name: /Tomás Silva.*Tern Studio/ }).waitFor()
   await page.getByText('Our stand at the port days').first().waitFor({ state: 'hidden' })
-})
-
-it('tells once of a removal that a refused save has brought to light', async () => {
-  await control('team', { role: { user: 'tomas', role: 'TEAM_ROLE_OWNER' } })
-  await control('team', { role: { user: 'elena', role: 'TEAM_ROLE_ADMIN' } })
-  await control('team', { team: 'tern-studio', role: { user: 'elena', role: 'TEAM_ROLE_MEMBER' } })
-  const page = await openWorkspace({ path: '/settings/bots/atlas?tab=memory' })
-  await button(page, 'New Memory').click()
-  await page.keyboard.type('Berth nine is closed')
-  const tomas = await openWorkspace({ email: 'tomas@northwind.test', path: '/login' })
-  await tomas.request.delete(`${server.url}/api/v1/teams/${NORTHWIND}/members/${people.elena}`)
-  await button(page, 'Confirm').click()
-  await page.getByText('You no longer have access to Northwind').waitFor()
-  await page.getByText('Failed to save: Memory').waitFor({ state: 'detached' })
 })
 
 it('asks for no bots once the last team is gone, though one was open before', async () => {
@@ -96,24 +81,6 @@ it('asks for no bots once the last team is gone, though one was open before', as
   const asked = () => page.waitForRequest('**/api/tavro/bots', { timeout: 2500 })
   // One request may still have been on its way.
   await expect(asked().then(asked)).rejects.toThrow('Timeout')
-})
-
-it('leads to the sign-in when only the control plane has said that the session ended', async () => {
-  await control('books', { situation: 'free' })
-  const page = await openWorkspace({ path: '/plans' })
-  await button(page, 'Subscribe').first().waitFor()
-  await control('expire')
-  await button(page, 'Subscribe').first().click()
-  await pathIs(page, '/login?return_to=/plans')
-})
-
-it('brings no failure of the page along to the sign-in that an ended session asks for', async () => {
-  const page = await openWorkspace({ path: '/settings/people' })
-  await page.getByRole('combobox').first().click()
-  await page.context().clearCookies()
-  await page.getByRole('option', { name: 'Member' }).click()
-  await page.locator('#login-identifier').waitFor()
-  await expect.poll(() => page.getByText('please sign in again').count()).toBe(0)
 })
 
 it('opens no dialog of the team on top of another page, nor after the one before it was closed', async () => {

@@ -282,8 +282,6 @@ export interface Platform {
   fetch(url: string, init: RequestInit): Promise<Response>
   /** Forgets the cookies that would be sent to this address. */
   clearCookies(url: string): Promise<void>
-  /** Deletes the page's data in the toolkit's own stores after a sign-out. Preferences stay. */
-  clearPageTraces?(): Promise<void>
   appendUserAgent(text: string): void
 
   createWindow(options: WindowOptions): Promise<AppWindow>

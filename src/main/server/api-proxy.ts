@@ -50,17 +50,10 @@ export interface ApiProxy {
 
 /** Carries the page's API calls to the server and the answers back. The sign-in cookies stay on this side. */
 export function createApiProxy(
-  platform: Pick<Platform, 'fetch' | 'clearCookies' | 'clearPageTraces'>,
+  platform: Pick<Platform, 'fetch' | 'clearCookies'>,
   { idleMs = UPSTREAM_IDLE_TIMEOUT_MS }: { idleMs?: number } = {},
 ): ApiProxy {
   const liveUpstreamControllers = new Set<AbortController>()
-
-  async function forgetUser(target: string) {
-    const cleared = await Promise.allSettled([platform.clearCookies(target), platform.clearPageTraces?.()])
-    for (const step of cleared) {
-      if (step.status === 'rejected') console.error('[sign-out] clearing the profile failed', step.reason)
-    }
-  }
 
   async function forwardApiRequest(request: Request, baseUrl: string): Promise<Response> {
     const { pathname, search } = new URL(request.url)
@@ -102,7 +95,10 @@ export function createApiProxy(
       )
     } finally {
       // Also when the request failed: otherwise the next user of this computer would still be signed in.
-      if (isSignOut) await forgetUser(target)
+      if (isSignOut)
+        await platform
+          .clearCookies(target)
+          .catch((error: unknown) => console.error('[sign-out] clearing the cookies failed', error))
     }
 
     watchdog.poke()
@@ -141,8 +137,6 @@ function pageHeaders(serverHeaders: Headers): Headers {
   for (const name of [...STALE_RESPONSE_HEADERS, ...COOKIE_RESPONSE_HEADERS]) headers.delete(name)
   // Bots and workspaces supply bytes under "/api/": opened as a document, they must not run as the application.
   headers.append('Content-Security-Policy', 'sandbox')
-  // Chats and files would stay readable in the profile's cache.
-  headers.set('Cache-Control', 'no-store')
   return headers
 }
 

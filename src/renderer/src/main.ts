@@ -24,7 +24,6 @@ import {
   shouldRedirectOnUnauthorized,
 } from '@/lib/return-address'
 import { loadMainSection, standalonePages } from '@/routes/page-loaders'
-import { onTeamLoss } from '@/store/team'
 import { useWorkspaceTabsStore } from '@/store/workspace-tabs'
 import { loadKeptValues, onKeptValuesRefused } from '@/utils/kept-values'
 import { withTimeLimit } from '@/utils/time-limit'
@@ -70,16 +69,6 @@ async function bootstrap(shell: ShellApi | undefined) {
   app.provide(DesktopServerManagedKey, server?.managed ?? false)
   app.provide(KEYBOARD_REGISTRY, startKeyboard(router, useWorkspaceTabsStore(), shell))
   startChat(shell)
-  onTeamLoss((team) => {
-    if (team) {
-      // The toast stays until it is closed: the team may be lost while nobody looks at the window.
-      toast.warning(i18n.global.t('teamSettings.accessLost', { name: team.name || team.slug }), {
-        duration: Infinity,
-      })
-    }
-    // `force` has the route guard decide anew when the start page is in front already.
-    void router.push({ name: 'home', force: true })
-  })
 
   await Promise.all([whenQueryCacheRestored(), i18nReady])
   app.mount('#app')

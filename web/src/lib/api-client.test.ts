@@ -2,7 +2,6 @@ import { deleteBotsByBotIdSessionsBySessionId, getBotsByBotIdSessionsEvents, get
 import { beforeEach, expect, it, vi } from 'vitest'
 import {
   reportingFetch,
-  requestWsTicket,
   resetUnauthorizedNotice,
   sdkApiUrl,
   setupApiClient,
@@ -66,16 +65,4 @@ it('takes no late answer from before a sign-in for its end', async () => {
   server.mockResolvedValue(refusal)
   await reportingFetch('/bots')
   expect(onUnauthorized).toHaveBeenCalledOnce()
-})
-
-it('learns from a socket that gets no ticket that the sign-in has expired', async () => {
-  const onUnauthorized = vi.fn()
-  setupApiClient({ baseUrl: 'http://localhost/api/tavro', fetch: server, onUnauthorized })
-  resetUnauthorizedNotice()
-  const refusal = new Response(null, { status: 401 })
-  vi.stubGlobal('fetch', async () => refusal)
-  server.mockResolvedValue(refusal)
-  await expect(requestWsTicket()).rejects.toMatchObject({ status: 401 })
-  await vi.waitFor(() => expect(onUnauthorized).toHaveBeenCalledOnce())
-  vi.unstubAllGlobals()
 })

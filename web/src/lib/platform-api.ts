@@ -3,7 +3,7 @@
  * its reason is what callers branch on.
  */
 import { parsedOrText } from '@/utils/records'
-import { confirmSession, platformFetch, platformFetchUnscoped } from './api-client'
+import { platformFetch, platformFetchUnscoped } from './api-client'
 import { apiErrorCorrelation, parsePlatformError } from './api-error'
 import { apiErrorFallbackMessage, resolveApiErrorMessage } from './api-error-text'
 
@@ -101,10 +101,8 @@ export function platformApiError(response: Response, body: unknown, fallback?: s
   )
 }
 
-export async function platformApiErrorFromResponse(response: Response, fallback?: string) {
-  if (response.status === 401) confirmSession()
-  return platformApiError(response, await readErrorBody(response), fallback)
-}
+export const platformApiErrorFromResponse = async (response: Response, fallback?: string) =>
+  platformApiError(response, await readErrorBody(response), fallback)
 
 /** An error that the client finds by itself, without an answer. */
 export const clientPlatformError = (status: number, reason?: string) =>

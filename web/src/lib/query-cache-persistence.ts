@@ -39,8 +39,6 @@ export const EXCLUDED_QUERY_KEY_HEADS = new Set([
   'provider-templates',
   'bot-schedules',
   'acp-agent-offer',
-  'provider-models',
-  'public-catalog',
   // Forms write these back whole, so a copy without its secrets would erase them.
   ...['speech', 'transcription', 'video'].flatMap((domain) => [
     `${domain}-provider-detail`,

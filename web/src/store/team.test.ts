@@ -4,15 +4,14 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createApp, watch } from 'vue'
 import { CURRENT_TEAM_STORAGE_KEY as key, currentTeamId, platformFetch } from '@/lib/api-client'
 import { createQueryCachePersistencePlugin } from '@/lib/query-cache-persistence'
-import { onTeamLoss, useTeamStore } from './team'
+import { useTeamStore } from './team'
 import { useUserStore } from './user'
 
 const answer = (body: unknown, status = 200) => new Response(JSON.stringify(body), { status })
 
 /** A server that may hold its answers back, though it has done what they tell. */
 function createServer(...teams: string[]) {
-  const world = { teams, role: 'TEAM_ROLE_MEMBER', lost: [] as unknown[], held: Promise.resolve() }
-  onTeamLoss((team) => world.lost.push(team?.team_id))
+  const world = { teams, role: 'TEAM_ROLE_MEMBER', held: Promise.resolve() }
   vi.stubGlobal('fetch', async (input: unknown, { method = 'GET' }: RequestInit = {}) => {
     const path = String(input)
     const team = world.teams.find((id) => path.includes(id))
@@ -40,34 +39,12 @@ beforeEach(() => {
 })
 afterEach(() => vi.unstubAllGlobals())
 
-it.each([
-  ['somebody else ends', ['north'], async () => {}],
-  ['the user ends', [undefined], () => useTeamStore().leaveTeam('north', 'me')],
-])('tells of a lost membership that %s', async (_who, told, leave) => {
+it('goes on in the first team that is left when a refusal has told of a removal', async () => {
   const world = createServer('north', 'south')
   await useTeamStore().ensureLoaded()
-  const release = hold(world)
-  const leaving = leave()
   world.teams = ['south']
-  world.held = Promise.resolve()
   await platformFetch('/ws-tickets', { method: 'POST' })
-  await vi.waitFor(() => expect(world.lost).toEqual(told))
-  release()
-  await leaving
-  expect(currentTeamId.value).toBe('south')
-})
-
-it('tells of a removal from a team that the user had left before', async () => {
-  const world = createServer('north', 'south')
-  const store = useTeamStore()
-  await store.ensureLoaded()
-  await store.leaveTeam('north', 'me')
-  world.teams = ['north', 'south']
-  await store.confirmMembership({ team_id: 'north' })
-  await store.setCurrentTeamId('north')
-  world.teams = ['south']
-  await store.ensureLoaded(true)
-  expect(world.lost).toEqual(['north'])
+  await vi.waitFor(() => expect(currentTeamId.value).toBe('south'))
 })
 
 it('takes no late list for the return of a team that was left', async () => {

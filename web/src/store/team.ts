@@ -40,12 +40,6 @@ export function onTeamSwitch(effects: typeof afterTeamSwitch) {
   afterTeamSwitch = effects
 }
 
-/** Leads the user on when the current team is no longer theirs. Gets the team unless they have left it themselves. */
-let afterTeamLoss: (team?: TeamSummary) => void = () => {}
-export function onTeamLoss(effects: typeof afterTeamLoss) {
-  afterTeamLoss = effects
-}
-
 function summaryOf(value: unknown, role?: unknown): TeamSummary {
   const team = asRecord(value)
   return {
@@ -66,8 +60,6 @@ export const useTeamStore = defineStore('team', () => {
   const loading = ref(false)
   let pendingLoad: Promise<TeamSummary[]> | undefined
   const signIn = createGeneration()
-  /** The team that the user is leaving or deleting. The list may lack it before the server has answered. */
-  let leavingId = ''
 
   function ensureLoaded(force = false): Promise<TeamSummary[]> {
     if (loaded.value && !force) return Promise.resolve(teams.value)
@@ -107,7 +99,7 @@ export const useTeamStore = defineStore('team', () => {
     const { teams: items } = answer
     // The request was made before a sign-out: these are the former user's teams.
     if (!isCurrent()) return teams.value
-    const former = teams.value.find((team) => team.team_id === currentTeamId.value)
+    const isSwitch = isMine(currentTeamId.value)
     teams.value = (Array.isArray(items) ? items : [])
       .map((item) => summaryOf(asRecord(item).team, asRecord(item).role))
       .filter((team) => team.team_id)
@@ -116,13 +108,12 @@ export const useTeamStore = defineStore('team', () => {
     if (next === currentTeamId.value) return teams.value
     // `switchTo` also resets the chat. At a start there is nothing to reset, unless no team is left: then the chat would
     // go on asking for bots.
-    if (former || !next) await switchTo(next)
+    if (isSwitch || !next) await switchTo(next)
     else {
       // What was kept since the last start is the former team's.
       if (currentTeamId.value) clearQueryCache()
       currentTeamId.value = next
     }
-    if (former) afterTeamLoss(former.team_id === leavingId ? undefined : former)
     return teams.value
   }
 
@@ -202,18 +193,13 @@ export const useTeamStore = defineStore('team', () => {
     endMembership(teamId, `${teamPath(teamId)}/members/${encodeURIComponent(userId)}`)
 
   async function endMembership(teamId: string, path: string) {
-    leavingId = teamId
     try {
       const response = await platformFetchUnscoped(path, { method: 'DELETE' })
       if (!response.ok && response.status !== 404) throw await platformApiErrorFromResponse(response)
     } catch (error) {
       // The membership has ended already: another user was faster, or the answer to an earlier try was lost.
-      if (apiErrorReason(error) !== 'NOT_TEAM_MEMBER') {
-        leavingId = ''
-        throw error
-      }
+      if (apiErrorReason(error) !== 'NOT_TEAM_MEMBER') throw error
     }
-    leavingId = ''
     dropPendingLoad()
     teams.value = teams.value.filter((team) => team.team_id !== teamId)
     if (currentTeamId.value === teamId) await switchTo(teams.value[0]?.team_id ?? '')

@@ -89,21 +89,6 @@ it('shows the newest summary, whichever comes first', async () => {
   expect(shown()).toEqual(['now'])
 })
 
-it('asks again when the newest summary fails, though the stream stays up', async () => {
-  vi.useFakeTimers()
-  store.start()
-  server.send({ type: 'attention_ready' })
-  server.summaries[0]!.answer([item('a', 1)])
-  server.summaries[1]!.fail(new Error('offline'))
-  await vi.advanceTimersByTimeAsync(2000)
-  server.summaries[2]!.answer([item('a', 1)])
-  await vi.advanceTimersByTimeAsync(0)
-  expect(shown()).toEqual(['a'])
-
-  await vi.advanceTimersByTimeAsync(100_000)
-  expect(server.summaries).toHaveLength(3)
-})
-
 it('keeps a session that needed the person again after what was read', async () => {
   await startWith(item('a', 1))
   server.send(attention('a', 5))
@@ -186,27 +171,6 @@ it('calls only live attention fresh, and only for two seconds', async () => {
   expect(store.isFresh('a', at(1))).toBe(true)
   vi.advanceTimersByTime(1)
   expect(store.isFresh('a', at(1))).toBe(false)
-})
-
-it('lets go of a deleted chat for good, whatever is still on its way about it', async () => {
-  const heard = vi.fn()
-  store.onAttention(heard)
-  await startWith(item('deleted', 1), item('other', 1))
-  window.dispatchEvent(new Event('focus'))
-  store.remove('deleted')
-  server.send(attention('deleted', 2))
-  server.summaries.at(-1)!.answer([item('deleted', 1), item('other', 1)])
-  await settled()
-  expect(shown()).toEqual(['other'])
-  expect(heard).not.toHaveBeenCalled()
-})
-
-it('misses what was deleted in another window as soon as this one comes forward', async () => {
-  await startWith(item('a', 1), item('b', 2))
-  window.dispatchEvent(new Event('focus'))
-  server.summaries.at(-1)!.answer([item('a', 1)])
-  await settled()
-  expect(shown()).toEqual(['a'])
 })
 
 it('calls a session as it is called now', async () => {

@@ -14,7 +14,6 @@ import {
 } from '@/composables/api/attention-api'
 import { useRetryingStream } from '@/composables/useRetryingStream'
 import { createGeneration } from '@/utils/generation'
-import { backoffMs } from '@shared/backoff'
 
 export type UnreadEntry = {
   sessionId: string
@@ -38,9 +37,6 @@ export type InboxGroup = { key: string; latest: UnreadEntry; entries: UnreadEntr
 
 /** How long an entry that arrived live counts as new, for its animation. */
 export const FRESH_ATTENTION_MS = 2000
-
-const SUMMARY_RETRY_MS = 2000
-const SUMMARY_MAX_RETRY_MS = 60_000
 
 const timeOf = (timestamp: string) => Date.parse(timestamp) || 0
 const momentKey = (sessionId: string, at: string) => `${sessionId}@${at}`
@@ -73,7 +69,6 @@ export const useUnreadStore = defineStore('unread', () => {
   /** Advances at each start and stop of the stream. */
   const following = createGeneration()
   const summaries = createGeneration()
-  let summaryFailures = 0
   /** Changes since the newest summary was asked for: an entry, or undefined for a session that was read. */
   let changesMeanwhile: Map<string, UnreadEntry | undefined> | undefined
   /** By session: when it last needed attention (`seen`), and up to when it is read (`reads`). */
@@ -82,8 +77,6 @@ export const useUnreadStore = defineStore('unread', () => {
   /** The requests that mark one session as read, by `readingKey`. */
   const reading = shallowReactive(new Map<string, Promise<void>>())
   const arrivals = new Map<string, number>()
-  /** Deleted sessions: a late answer must not bring them back. */
-  const gone = new Set<string>()
 
   const seenAt = (sessionId: string) => seen.get(sessionId) ?? 0
   const readUntil = (sessionId: string) => reads.get(sessionId) ?? 0
@@ -94,8 +87,6 @@ export const useUnreadStore = defineStore('unread', () => {
     isRunning = true
     const isFollowed = following.supersede()
     void refetch()
-    // Read again on focus: no event reports a chat that was deleted in another window.
-    window.addEventListener('focus', refetch)
     stream.start((signal) =>
       streamUserAttentionEvents(signal, (event) => {
         if (isFollowed()) handleEvent(event)
@@ -106,16 +97,14 @@ export const useUnreadStore = defineStore('unread', () => {
   function stop() {
     isRunning = false
     following.advance()
-    summaryFailures = 0
     changesMeanwhile = undefined
-    window.removeEventListener('focus', refetch)
     stream.stop()
   }
 
   function reset() {
     stop()
     entries.value = new Map()
-    for (const memory of [seen, reads, reading, arrivals, gone]) memory.clear()
+    for (const memory of [seen, reads, reading, arrivals]) memory.clear()
   }
 
   async function refetch() {
@@ -127,7 +116,6 @@ export const useUnreadStore = defineStore('unread', () => {
     try {
       const items = await fetchUnreadSessions()
       if (!isCurrent()) return
-      summaryFailures = 0
       const next = new Map<string, UnreadEntry>()
       for (const entry of items.map(fromWire)) {
         if (isRead(entry)) continue
@@ -138,24 +126,15 @@ export const useUnreadStore = defineStore('unread', () => {
         if (entry) next.set(sessionId, entry)
         else next.delete(sessionId)
       }
-      for (const sessionId of gone) next.delete(sessionId)
       entries.value = next
     } catch (error) {
-      if (!isCurrent()) return
-      if (summaryFailures === 0) console.error('Failed to load unread sessions:', error)
-      // Retry here: the stream may stay up for days, and only its next start would ask again.
-      const waitMs = backoffMs(summaryFailures, SUMMARY_RETRY_MS, SUMMARY_MAX_RETRY_MS)
-      summaryFailures += 1
-      setTimeout(() => {
-        if (isCurrent()) void refetch()
-      }, waitMs)
+      if (isCurrent()) console.error('Failed to load unread sessions:', error)
     } finally {
       if (changesMeanwhile === changes) changesMeanwhile = undefined
     }
   }
 
   function handleEvent(event: AttentionEvent) {
-    if ('session_id' in event && gone.has(event.session_id)) return
     switch (event.type) {
       case 'attention_ready':
       case 'dropped':
@@ -202,11 +181,6 @@ export const useUnreadStore = defineStore('unread', () => {
     const next = new Map(entries.value)
     for (const id of sessionIds) next.delete(id)
     entries.value = next
-  }
-
-  function forget(sessionId: string) {
-    gone.add(sessionId)
-    remove(sessionId)
   }
 
   /** Updates the titles of entries when sessions were renamed. */
@@ -332,7 +306,7 @@ export const useUnreadStore = defineStore('unread', () => {
     isFresh: (sessionId: string, attentionAt: string) =>
       Date.now() - (arrivals.get(momentKey(sessionId, attentionAt)) ?? -Infinity) < FRESH_ATTENTION_MS,
     /** Call it for a deleted session. */
-    remove: forget,
+    remove,
     takeTitles,
     markRead,
     markSessionsRead,

@@ -152,9 +152,6 @@ export function createChromiumPlatform({
       return response
     },
     clearCookies: async (url) => jar.clear(new URL(url)),
-    async clearPageTraces() {
-      await Promise.all([...windows].map((window) => window.clearTraces()))
-    },
     appendUserAgent: (text) => void (userAgentSuffix = text),
 
     async createWindow(options) {

@@ -1,8 +1,6 @@
-/** Keeps the text of chats out of the browser's own records, and clears the page's stores after a sign-out. */
+/** Keeps the text of chats out of the browser's own records. */
 import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { CDPSession } from 'playwright-core'
-import { PAGE_ORIGIN } from './page-address'
 
 /** Records for restoring a session. The browser encrypts the second folder only with a built-in key. */
 const SESSION_RESTORE = ['Sessions', 'Sessions_Encrypted']
@@ -34,9 +32,4 @@ export function removeSpentRecords(profileFolder: string) {
   } catch (error) {
     console.error('[profile] removing traces failed', error)
   }
-}
-
-export async function clearTraces(session: CDPSession) {
-  await session.send('Network.clearBrowserCache')
-  await session.send('Storage.clearDataForOrigin', { origin: PAGE_ORIGIN, storageTypes: 'indexeddb' })
 }

@@ -13,7 +13,7 @@ import { showNotification } from './notification'
 import { PAGE_ORIGIN, STARTING_PATH } from './page-address'
 import type { PageServer } from './page-server'
 import { followPlacement, refocusWhenRestored, reveal, setWindowState } from './placement'
-import { clearTraces, removeSpentRecords, TRACELESS_PREFERENCES } from './profile-traces'
+import { removeSpentRecords, TRACELESS_PREFERENCES } from './profile-traces'
 
 /** Permissions under the browser's names. */
 export type PermissionType = 'clipboardSanitizedWrite' | 'audioCapture' | 'notifications'
@@ -129,7 +129,6 @@ export interface ChromiumWindow extends AppWindow {
   /** Lets tests use the page as a user would. */
   readonly page: Page
   notify: NonNullable<Platform['notify']>
-  clearTraces(): Promise<void>
   /** When the window began to close, in milliseconds since the epoch. */
   endingSince(): number | undefined
   /** Closes the window and waits until the browser has saved everything. */
@@ -191,7 +190,6 @@ export async function openChromiumWindow(options: ChromiumWindowOptions): Promis
     page,
     end,
     endingSince: () => endingSince,
-    clearTraces: () => clearTraces(session),
     contents: {
       isWindow: true,
       onNavigation: (listener) => void navigation.on(listener),

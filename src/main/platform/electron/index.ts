@@ -56,8 +56,7 @@ export function createElectronPlatform({ preload }: { preload: string }): Platfo
   const pages = () => session.defaultSession
   const policy = { credentials: 'include', redirect: 'error' } as const
   const network: Network = {
-    // The session would keep the server's answers in its cache on disk.
-    fetch: (url, init) => pages().fetch(url, { ...init, ...policy, cache: 'no-store' }),
+    fetch: (url, init) => pages().fetch(url, { ...init, ...policy }),
     request: (options) => net.request({ ...options, ...policy, session: pages() }),
   }
 
@@ -108,7 +107,6 @@ export function createElectronPlatform({ preload }: { preload: string }): Platfo
       await Promise.all(found.map(({ name }) => cookies.remove(url, name)))
       await cookies.flushStore()
     },
-    clearPageTraces: () => pages().clearData({ dataTypes: ['cache', 'indexedDB'] }),
     appendUserAgent: (text) => pages().setUserAgent(`${pages().getUserAgent()} ${text}`),
 
     createWindow: async (options) => openElectronWindow(options, { preload, icon }),

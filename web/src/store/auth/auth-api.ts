@@ -111,8 +111,8 @@ export async function hasPlatformSession(): Promise<boolean> {
   return response.ok
 }
 
-/** A failed check counts as a valid session: only the server's answer ends one. */
-export const isPlatformSessionValid = () => hasPlatformSession().catch(() => true)
+/** The same for a page that offers the sign-in to whoever has no session. A failed check finds none. */
+export const isPlatformSessionValid = () => hasPlatformSession().catch(() => false)
 
 /** Tells the server of the sign-out, and resolves to whether it has heard. */
 async function endSession(): Promise<boolean> {
