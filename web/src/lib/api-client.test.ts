@@ -1,11 +1,6 @@
 import { deleteBotsByBotIdSessionsBySessionId, getBotsByBotIdSessionsEvents, getPing } from '@tavro/sdk'
 import { beforeEach, expect, it, vi } from 'vitest'
-import {
-  reportingFetch,
-  resetUnauthorizedNotice,
-  sdkApiUrl,
-  setupApiClient,
-} from './api-client'
+import { reportingFetch, resetUnauthorizedNotice, sdkApiUrl, setupApiClient } from './api-client'
 import { apiErrorCorrelation, apiErrorStatus } from './api-error'
 
 const server = vi.fn<typeof fetch>()
