@@ -1,6 +1,6 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, expect, it, vi } from 'vitest'
-import { hasPlatformSession, performLogout } from './auth-api'
+import { isPlatformSessionValid, performLogout } from './auth-api'
 
 afterEach(() => vi.unstubAllGlobals())
 
@@ -18,5 +18,5 @@ it('ends a session later, and in another window, when the server has not heard o
     if (path.endsWith('/auth/logout')) hasSession = false
     return new Response('{}', { status: hasSession ? 200 : 401 })
   })
-  expect(await hasPlatformSession()).toBe(false)
+  expect(await isPlatformSessionValid()).toBe(false)
 })

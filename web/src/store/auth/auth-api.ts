@@ -7,7 +7,7 @@ import {
 } from '@/lib/api-client'
 import { isRecord } from '@/utils/records'
 import { forgetPerson, isSignOutOwed, oweSignOut } from '@/lib/auth-session'
-import { jsonBody, platformApiErrorFromResponse } from '@/lib/platform-api'
+import { jsonBody } from '@/lib/platform-api'
 import {
   cancelPendingQueryCacheSave,
   clearQueryCache,
@@ -101,18 +101,13 @@ export function startOAuthSignIn(provider: string, returnTo = `${window.location
   window.location.assign(address.href)
 }
 
-/** Whether a user is signed in. Rejects when the server can't tell. */
-export async function hasPlatformSession(): Promise<boolean> {
+/** Whether a user is signed in. A failed check finds nobody. */
+export async function isPlatformSessionValid(): Promise<boolean> {
   if (isSignOutOwed() && !(await endSession())) return false
-  const response = await platformFetchUnscoped('/users/me', {
-    signal: AbortSignal.timeout(SIGN_IN_TIMEOUT_MS),
-  })
-  if (!response.ok && response.status !== 401) throw await platformApiErrorFromResponse(response)
-  return response.ok
+  const signal = AbortSignal.timeout(SIGN_IN_TIMEOUT_MS)
+  const response = await platformFetchUnscoped('/users/me', { signal }).catch(() => undefined)
+  return response?.ok ?? false
 }
-
-/** The same for a page that offers the sign-in to whoever has no session. A failed check finds none. */
-export const isPlatformSessionValid = () => hasPlatformSession().catch(() => false)
 
 /** Tells the server of the sign-out, and resolves to whether it has heard. */
 async function endSession(): Promise<boolean> {
