@@ -13,7 +13,7 @@ import {
   tavroCodeOf,
   UserFacingError,
 } from './api-error'
-import { isRecord, trimmedText } from '@/utils/records'
+import { isRecord } from '@/utils/records'
 import { NoAnswerError } from './api-error-request'
 import { isChunkLoadError } from './chunk-load-error'
 
@@ -75,19 +75,6 @@ export const resolveValueRefusal = (failure: unknown, fallback: string) =>
   failure instanceof UserFacingError || VALUE_REFUSALS.has(apiErrorStatus(failure) ?? 0)
     ? resolveApiErrorMessage(failure, fallback)
     : ''
-
-/** The one of a form's fields that the server refuses, and what is wrong with it, in the words of the form's labels. */
-export function resolveFieldRefusal(failure: unknown, labels: Record<string, string>) {
-  const refusal = parseTavroError(failure) ?? parsePlatformError(failure)
-  const field = trimmedText(refusal?.args.field).split('.').at(-1) ?? ''
-  const label = labels[field]
-  if (!refusal || !label) return undefined
-  const code = 'code' in refusal ? refusal.code : refusal.reason
-  // This reason's own text doesn't say which field is meant.
-  const isVague = code === 'INVALID_ARGUMENT'
-  const text = isVague ? '' : resolveApiErrorMessage({ code, args: { ...refusal.args, field: label } }, '')
-  return { field, text: text || errorText('request.field_invalid', { field: label }) }
-}
 
 export function resolveApiError(
   failure: unknown,

@@ -114,10 +114,11 @@ it.each([
   ['a@b.c', 2, 'Seat limit reached (2/2). Upgrade your plan to invite more members.'],
 ])('refuses to invite %j with %i seats', async (email, limit, reason) => {
   const { calls } = serve({ 'GET tavro': seatsOf(limit) })
+  const told = vi.spyOn(toast, 'error')
   const people = await usePeople()
   await people.loadWorkspaceData()
   expect(await people.submitInvite(email)).toBe(false)
-  expect(people.inviteProblem.value).toBe(reason)
+  expect(told.mock.lastCall?.[0]).toBe(reason)
   expect(calls).not.toContain('POST invitations')
 })
 

@@ -34,8 +34,6 @@ export function useTeamPeople(teamId: string, canManage: () => boolean) {
   const { run } = useDialogMutation()
   const inviteLink = useInviteLink(teamId)
   const loadError = useApiErrorState()
-  /** What is wrong with the address that was to be invited. */
-  const inviteProblem = ref('')
   /** Undefined until a read has succeeded. */
   const members = shallowRef<TeamMember[]>()
   const invitations = shallowRef<TeamInvitation[]>([])
@@ -139,7 +137,7 @@ export function useTeamPeople(teamId: string, canManage: () => boolean) {
     const email = typed.trim()
     const obstacle = inviteObstacle(email)
     if (obstacle) {
-      inviteProblem.value = obstacle
+      toast.error(obstacle)
       return false
     }
     return await run(() => inviteTeamMember(teamId, email, locale.value), {
@@ -164,6 +162,5 @@ export function useTeamPeople(teamId: string, canManage: () => boolean) {
     removeMember,
     cancelInvitation,
     submitInvite,
-    inviteProblem,
   }
 }

@@ -1,4 +1,5 @@
 import type { ChannelConfigField } from '@tavro/sdk'
+import { toast } from '@tavro/ui'
 import { DOMWrapper, flushPromises } from '@vue/test-utils'
 import { afterEach, expect, it, vi } from 'vitest'
 import { type Answers, mountWithAnswers } from '@/lib/answering-server.fixtures'
@@ -100,12 +101,13 @@ it('offers no action until the credentials have arrived', async () => {
 })
 
 it('shows a whole callback address, and saves no Feishu webhook without a secret', async () => {
-  const { wrapper, calls } = await open(item('feishu', { token: 't', inbound_mode: ' Webhook' }))
+  const refused = vi.spyOn(toast, 'error')
+  const { calls } = await open(item('feishu', { token: 't', inbound_mode: ' Webhook' }))
   expect(shownAddress()).toBe('http://server.test/channels/feishu/webhook/c%201')
   await tokenField().setValue('other')
   await button('Save Settings').trigger('click')
   await flushPromises()
-  expect(wrapper.find('[role=alert]').text()).toContain('Encrypt Key')
+  expect(refused.mock.lastCall?.[0]).toContain('Encrypt Key')
   expect(calls).toEqual([])
 })
 

@@ -58,8 +58,9 @@ it.each([
   expect(diskBounds(30 * GIB, catalog, usage)).toEqual({ min: 30, max, team })
 })
 
-it('sends free limits in the units of the server, and says at each bad field what is wrong', async () => {
+it('sends free limits in the units of the server, and says of the first bad field what is wrong', async () => {
   const done = vi.spyOn(toast, 'success')
+  const refused = vi.spyOn(toast, 'error')
   const answer = { resource_limits: { requires_recreate: true } }
   const { wrapper, sent } = await openDialog(false, size(1.5, 10, 0), { [SAVE]: answer })
   const fields = page.findAll('input')
@@ -68,10 +69,9 @@ it('sends free limits in the units of the server, and says at each bad field wha
   await fields[1]!.setValue('-1')
   await fields[2]!.setValue('abc')
   await page.get('form').trigger('submit')
-  expect(page.findAll('[role=alert]').map((alert) => alert.text())).toEqual([
-    'Memory (GiB) must be zero or a positive number.',
-    'Storage (GiB) must be zero or a positive number.',
-  ])
+  await flushPromises()
+  expect(JSON.stringify(refused.mock.calls)).toContain('Memory (GiB) must be zero or a positive number.')
+  expect(sent()).toEqual([])
 
   await fields[1]!.setValue(' 2 ')
   await fields[2]!.setValue('')

@@ -1,5 +1,6 @@
 import { useQueryCache } from '@pinia/colada'
 import { type BotRecord, getBotsQueryKey, putBotsById } from '@tavro/sdk'
+import { toast } from '@tavro/ui'
 import { reactive, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
 import {
@@ -10,7 +11,7 @@ import {
 } from '@/composables/api/useBotSettings'
 import { type AutosaveJob, useAutosaveQueue } from '@/composables/use-autosave-queue'
 import { apiErrorStatus, parseTavroError } from '@/lib/api-error'
-import { toastApiError } from '@/lib/api-error-toast'
+import { apiErrorToastOptions, toastApiError } from '@/lib/api-error-toast'
 import { saveQueryCacheToDiskNow } from '@/lib/query-cache-persistence'
 import { refreshQueries } from '@/lib/refresh-queries'
 import {
@@ -97,7 +98,8 @@ export function useSettingsForm({ botId, bot, onRenamed }: SettingsFormOptions) 
       const isTaken = isNameConflict(error)
       // A name that was typed meanwhile has a check of its own.
       if (form.name.trim() === name) nameStatus.value = isTaken ? 'taken' : 'idle'
-      if (!isTaken) reportFailure(error)
+      if (isTaken) toast.error(t('bots.nameStatus.taken'), apiErrorToastOptions(error))
+      else reportFailure(error)
     },
   })
 
