@@ -240,7 +240,7 @@ it('leads on to the page that was pressed, when the sign-in turns out to have ex
   await button(page, 'About').click()
   await control('expire')
   // The page looks for news when the user comes back to it.
-  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
   await form(page).waitFor()
   await enterPassword(page, 'elena')
   await page.waitForURL('**/settings/about')
