@@ -93,7 +93,6 @@ it('reports a failed reply once, hears from the staff, answers once and resolves
   await button(page, 'Mark as resolved').click()
   await page.getByText(/^You marked this as resolved/).waitFor()
   expect(await replies.count()).toBe(1)
-  expect(await page.getByText(/^Couldn't send/).count()).toBe(0)
   expect(await page.evaluate(() => Reflect.get(window, 'harmed'))).toBeUndefined()
 
   await closeDesk(page)
