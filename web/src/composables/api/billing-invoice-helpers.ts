@@ -190,7 +190,7 @@ export const resolveInvoiceItemizedDiscounts = (invoice: MaybeInvoice) =>
     }
   })
 
-export function hasOwnBuyerDetails(invoice: MaybeInvoice): boolean {
+function hasOwnBuyerDetails(invoice: MaybeInvoice): boolean {
   const { billing_address: address, buyer_tax_info: tax } = invoice ?? {}
   return !!firstText(address?.name, address?.email, address?.line1, tax?.legal_name, tax?.tax_id)
 }

@@ -7,8 +7,8 @@ import { i18n, i18nReady } from '@/i18n'
 import { currentTeamId } from '@/lib/api-client'
 import InvoiceDocument from './invoice-document.vue'
 
-async function openInvoice(answer: () => Response) {
-  vi.stubGlobal('fetch', async () => answer())
+async function openInvoice(answer: (url: string) => Response) {
+  vi.stubGlobal('fetch', async (url: string) => answer(url))
   const router = createRouter({
     history: createWebHistory(),
     routes: [
@@ -36,4 +36,19 @@ it("edits the buyer's details that a colleague has saved since the invoice was o
   await wrapper.findAll('button').at(-2)!.trigger('click')
   await flushPromises()
   expect(document.querySelector<HTMLInputElement>('[role=dialog] input')?.value).toBe('New Ltd')
+})
+
+it.for([
+  { team: 'has the same details', profile: { legal_name: 'Old Ltd' }, isTicked: true },
+  { team: 'has newer details', profile: { legal_name: 'New Ltd' }, isTicked: false },
+  { team: 'has none', profile: null, isTicked: true },
+])("offers an invoice's details as the team's when it $team: $isTicked", async ({ profile, isTicked }) => {
+  currentTeamId.value = 'anna'
+  const invoice = { invoice_no: 'INV-1', billing_address: { name: 'Old Ltd' } }
+  const { wrapper } = await openInvoice((url) =>
+    Response.json(url.endsWith('/billing-profile') ? { profile } : { invoice }),
+  )
+  await wrapper.findAll('button').at(-2)!.trigger('click')
+  await flushPromises()
+  expect(document.querySelector('[role=checkbox]')?.getAttribute('aria-checked')).toBe(String(isTicked))
 })

@@ -5,7 +5,7 @@ import {
 } from '@/composables/api/billing-invoice-helpers'
 import type { BillingProfile } from '@/composables/api/billing/invoice-types'
 import { isCountryCode } from '@/utils/postal-address'
-import { trimmedText } from '@/utils/records'
+import { isSameJson, trimmedText } from '@/utils/records'
 
 export const NONE = 'NONE'
 export const CUSTOM = 'CUSTOM'
@@ -69,3 +69,8 @@ export const profileOf = (form: ProfileForm): BillingProfile => ({
   region: form.region.trim(),
   postal_code: form.postal_code.trim(),
 })
+
+type StoredProfile = Partial<BillingProfile> | null | undefined
+
+export const isSameProfile = (one: StoredProfile, other: StoredProfile) =>
+  isSameJson(profileOf(formOf(one)), profileOf(formOf(other)))
