@@ -57,6 +57,22 @@ it('subscribes by a link after the plan known from the last visit has ended', as
   await button(page.getByRole('dialog'), /^Continue to payment · \$20/).click({ trial: true })
 })
 
+it('turns a purchase into a change of plan when somebody else has subscribed the team meanwhile', async () => {
+  await control('books', { situation: 'free', cards: ['4242'] })
+  const choose = async (name: string) => {
+    const page = await openWorkspace({ path: '/plans' })
+    await button(plan(page, name), 'Subscribe').click()
+    const pay = page.locator('[data-pay-submit]:enabled')
+    await pay.waitFor()
+    return { page, pay }
+  }
+  const [late, early] = await Promise.all([choose('Go'), choose('Pro')])
+  await early.pay.click()
+  await early.page.locator('[data-tavro-pay-sheet]').waitFor({ state: 'detached' })
+  await late.pay.click()
+  await late.page.getByRole('dialog').getByText('Switch to Go').waitFor()
+})
+
 it('shows a member the figures, and no control that the server would refuse', async () => {
   await control('books', { situation: 'past-due', currency: 'JPY' })
   const page = await openWorkspace({

@@ -1,5 +1,6 @@
 import { useQueryCache } from '@pinia/colada'
 import { toast } from '@tavro/ui'
+import { until } from '@vueuse/core'
 import { computed, onMounted, onScopeDispose, ref, shallowRef, watch, watchPostEffect } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useRoute, useRouter } from 'vue-router'
@@ -100,6 +101,8 @@ export function usePlansPage() {
     const isCurrent = generation.begin()
     try {
       await billing.refetch()
+      // The closing dialog has all billing data read again, and this read then ends with the former list.
+      await until(billing.asyncStatus).toBe('idle')
     } catch (error) {
       if (isCurrent()) toastApiError(error, t('billing.subscription.managementLoadFailed'))
       return
