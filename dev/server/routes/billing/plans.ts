@@ -119,12 +119,13 @@ export default controlPlane(
     const ownsFreeTeam = [...teams(call.state).values()].some(
       (team) => team.freePlan && roleIn(team, call.user) === 'TEAM_ROLE_OWNER',
     )
-    const refused = { eligible: false, reason: 'FREE_TEAM_LIMIT_REACHED' }
+    const refuse = (reason: string) => ({ eligible: false, reason })
+    const free = ownsFreeTeam ? refuse('FREE_TEAM_LIMIT_REACHED') : { eligible: true }
     return {
       cards: cards.map((each) => ({
         ...each,
         state: 'STOREFRONT_CARD_STATE_AVAILABLE',
-        eligibility: each.is_default_plan && ownsFreeTeam ? refused : each.eligibility,
+        eligibility: each.is_default_plan ? free : refuse('SUBSCRIBE_AFTER_TEAM_CREATED'),
       })),
     }
   }),
