@@ -3,7 +3,7 @@ import * as dateTime from './date-time'
 
 const { formatCalendarTime, formatDate, formatDateTimeSeconds, formatDateTimeShort, formatRelativeTime } =
   dateTime
-const { formatTimeRange: _takesTwoTimes, ...formatsOfOneTime } = dateTime
+const { formatTimeRange: _takesTwoTimes, rewriteTimes: _takesNone, ...formatsOfOneTime } = dateTime
 const formats = Object.entries(formatsOfOneTime)
 
 const home = process.env.TZ

@@ -81,6 +81,8 @@ const dayFormatOf = (date: Date): Format =>
 
 /** A text that depends on the present, as "3 minutes ago" does, reads this clock, so that it is drawn again in time. */
 const now = useNow({ interval: 30 * SECOND })
+/** Writes such texts anew. Call it when one joins others, or the later time could read as the older one. */
+export const rewriteTimes = () => void (now.value = new Date())
 const today = computed(() => midnightOf(now.value))
 
 /** "Today" or "Yesterday"; empty for any other day. */
