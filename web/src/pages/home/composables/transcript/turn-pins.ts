@@ -212,20 +212,29 @@ export function createTurnPins({ scroller, messages, dockHeight }: TurnPinsOptio
     },
   )
 
+  /** The height of the room below the last turn's content that the reply has not filled yet. */
+  function emptyReserve(root: HTMLElement): number {
+    const turn = turnReserves.size > 0 ? lastTurnElement(root) : undefined
+    const content = turn?.style.minHeight ? turnContent(turn) : undefined
+    return turn && content ? Math.max(0, turn.offsetHeight - content.offsetHeight) : 0
+  }
+
   return {
     tryApply,
     stayParked,
+    emptyReserve,
+    /** The scroll position that shows the end of the last reply. In a pane that got lower, its room lies below that. */
+    endOfReply(root: HTMLElement): number {
+      const end = lowestScrollTop(root)
+      const room = emptyReserve(root)
+      if (!room || !pinnedTurnId) return end
+      return Math.min(end, Math.max(end - room, messageJumpTarget(root, pinnedTurnId)))
+    },
     /** Lets the parked message move with what the reader unfolds above it. */
     leaveToReader() {
       parkedTop = undefined
     },
     hasPin: () => !!pending || !!pinnedTurnId,
-    /** The height of the room below the last turn's content that the reply has not filled yet. */
-    emptyReserve(root: HTMLElement): number {
-      const turn = turnReserves.size > 0 ? lastTurnElement(root) : undefined
-      const content = turn?.style.minHeight ? turnContent(turn) : undefined
-      return turn && content ? Math.max(0, turn.offsetHeight - content.offsetHeight) : 0
-    },
     turnReserveStyle(turnId: string) {
       const height = turnReserves.get(turnId)
       return height === undefined ? undefined : { minHeight: minHeightOf(height) }

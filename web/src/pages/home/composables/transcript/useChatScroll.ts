@@ -15,6 +15,10 @@ const HIGHLIGHT_MS = 1800
 const SCROLL_IDLE_MS = 150
 const MOMENT_MS = 700
 const PASSIVE = { passive: true } as const
+const CONTROLS = 'button, summary, [role=button], .process-line'
+/** The controls that unfold something in the text, and not a menu over it. A line may hold its button. */
+const UNFOLDING =
+  '[aria-expanded=false]:not([aria-haspopup]), .process-line:has(> [aria-expanded=false]), details:not([open]) > summary'
 
 const isRecent = ({ at }: { at: number }) => performance.now() - at < MOMENT_MS
 
@@ -73,7 +77,7 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, dockHei
     },
     stickToBottom() {
       const root = scrollEl.value
-      if (root && !isScrollingSmoothly) scroller.scrollAtOnce(root, lowestScrollTop(root))
+      if (root && !isScrollingSmoothly) scroller.scrollAtOnce(root, pins.endOfReply(root))
     },
   }
   const pins = createTurnPins({ scroller, messages, dockHeight })
@@ -131,6 +135,12 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, dockHei
     isReturning = false
     reading.forget()
     measureReadingSoon()
+  }
+
+  /** What the reader unfolds stays under the pointer, so the end may go out of sight. */
+  function onClick({ target }: Event) {
+    if (target instanceof Element && target.closest(CONTROLS)?.matches(UNFOLDING))
+      scroller.isFollowing = false
   }
 
   function onScroll(root: HTMLElement) {
@@ -237,6 +247,8 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, dockHei
       const ending = new AbortController()
       gestures.listen(root, ending.signal)
       root.addEventListener('scroll', () => onScroll(root), { ...PASSIVE, signal: ending.signal })
+      // Before the control itself gets the click, and changes.
+      root.addEventListener('click', onClick, { capture: true, signal: ending.signal })
       // A message that replaces another may leave the size as it was.
       const mutations = new MutationObserver(() => isWatching() && pins.tryApply())
       mutations.observe(root, { childList: true, subtree: true })
@@ -288,7 +300,7 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, dockHei
       const root = scrollEl.value
       if (!root) return
       scroller.isFollowing = true
-      const bottom = lowestScrollTop(root)
+      const bottom = pins.endOfReply(root)
       startSmoothScroll(root, () => bottom)
     },
     /** Called before older messages arrive, which must not pull the view down to the end. */
