@@ -44,8 +44,10 @@ export function useComposer({ pane }: { pane: ChatPane }) {
     hasOpenTab({ key, botId, sessionId, windowId: writtenIn }) {
       const viewId = key.slice(botId.length + 1)
       const target = workbench.workbench.tabs[viewId]?.target
-      // In this window a text goes along when its tab shows another chat, and a first message may outlive its tab.
-      if (writtenIn === windowId()) return !!target || !!chat.firstSendFor({ botId, viewId })
+      // In this window a text goes along when its tab shows another chat, and a new chat may outlive its tab until the
+      // server has made it.
+      if (writtenIn === windowId())
+        return !!target || chat.firstSendFor({ botId, viewId })?.confirmed === false
       return target?.kind === 'chat' && (target.sessionId ?? '') === sessionId
     },
     openDraftBehind: workbench.openDraftBehind,
