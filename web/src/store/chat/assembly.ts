@@ -436,6 +436,7 @@ export function createChat(surroundings: ChatSurroundings) {
     releaseUnsentInput: unsentInputs.release,
     giveBackUnsentInput: unsentInputs.giveBack,
     takeUnsentInput: unsentInputs.take,
+    hasUnsentInput: unsentInputs.hasFrom,
     firstSendFor: firstSend.entryFor,
     isSessionTentative: firstSend.isSessionTentative,
     commandEvent: computed(() => commandEvents.commandEventForScope()),

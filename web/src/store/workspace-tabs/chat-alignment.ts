@@ -1,5 +1,6 @@
 /** Updates the chat tabs after changes in the chat store: a selection, a decision on a new chat, or a deletion. */
 import { findGroupOfTab, markPreviewTab, removeTab, updateTabTarget } from '@/workbench'
+import { readInputDraft } from '../chat/input-drafts'
 import type { WorkbenchChat } from './chat-port'
 import {
   chatTabForSession,
@@ -50,9 +51,12 @@ export function createChatAlignment({
     commitWorkbench(updateTabTarget(workbench.value, tab.id, () => target))
   }
 
+  const holdsMessage = (composerScope: string) =>
+    readInputDraft(composerScope).trim() !== '' || chat.hasUnsentInput(composerScope)
+
   /**
-   * Closes the tabs of deleted sessions. A tab whose first message failed, or whose chat was deleted elsewhere, becomes
-   * a new chat.
+   * Closes the tabs of deleted sessions. A tab whose first message failed becomes a new chat, and so does one that holds
+   * a message for a chat that was deleted elsewhere.
    */
   function reconcileDeletedChatPanels(botId: string | null = loadedBotId.value ?? chat.currentBotId) {
     if (!ready.value || !botId || botId !== loadedBotId.value) return
@@ -64,7 +68,10 @@ export function createChatAlignment({
     for (const tab of chatTabsOf(next)) {
       const sessionId = tabSessionId(tab)
       if (!sessionId || !gone.has(sessionId)) continue
-      const isReplaced = latest?.isGoneElsewhere || latest?.composerScope === `${botId}:${tab.id}`
+      const composerScope = `${botId}:${tab.id}`
+      const isReplaced = latest?.isGoneElsewhere
+        ? holdsMessage(composerScope)
+        : latest?.composerScope === composerScope
       if (latest?.id === sessionId && isReplaced) {
         next = updateTabTarget(next, tab.id, () => ({ kind: 'chat', sessionId: null, explicitSelection }))
         if (!findGroupOfTab(next.root, tab.id)?.previewTabId) next = markPreviewTab(next, tab.id)

@@ -28,6 +28,8 @@ export interface WorkbenchChat extends SessionSource {
 
   /** The first message that a new chat has on its way. */
   firstSendFor: (target: { botId: string; viewId: string }) => unknown
+  /** A composer has sent something that the server doesn't have. */
+  hasUnsentInput: (composerScope: string) => boolean
   focusChatView: (viewId: string) => void
   selectSession: (sessionId: string, options?: { explicitSelection?: boolean }) => unknown
   selectDraft: (options?: { explicitSelection?: boolean }) => unknown

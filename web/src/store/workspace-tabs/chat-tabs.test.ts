@@ -3,6 +3,7 @@ import { beforeEach, describe, expect, it } from 'vitest'
 import { i18nReady } from '@/i18n'
 import { findGroupOfTab } from '@/workbench'
 import { draw } from '@/workbench/workbench.fixtures'
+import { saveInputDraft } from '../chat/input-drafts'
 import { freshWorkbench, type TestChat, type TestMedia, type TestWorkbench } from './workspace-tabs.fixtures'
 
 let world: TestChat
@@ -151,12 +152,17 @@ describe('a deleted session', () => {
     expect(chats()).toBe('new new*')
   })
 
-  it('that somebody else deleted gives way to a new chat in each of its tabs', async () => {
-    pin('a')
-    pin('b')
-    const tabs = Object.keys(workbench.workbench.tabs)
-    await world.signal('deletedSession', { id: 'b', botId: 'mira', isGoneElsewhere: true })
-    expect([chats(), Object.keys(workbench.workbench.tabs)]).toEqual(['new a new*', tabs])
+  it('that somebody else deleted loses its tabs too, but for one that holds a message for it', async () => {
+    for (const id of ['a', 'b', 'c', 'd']) pin(id)
+    const goneElsewhere = (id: string) =>
+      world.signal('deletedSession', { id, botId: 'mira', isGoneElsewhere: true })
+    await goneElsewhere('a')
+    expect(chats()).toBe('new b c d*')
+    saveInputDraft({ key: 'mira:chat:3', botId: 'mira', sessionId: 'b' }, 'Half a thought')
+    await goneElsewhere('b')
+    world.chat.sendingViewId = 'chat:4'
+    await goneElsewhere('c')
+    expect(chats()).toBe('new new new d*')
   })
 })
 

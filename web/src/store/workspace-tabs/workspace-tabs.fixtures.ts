@@ -8,7 +8,7 @@ import { useWorkspaceTabsStore, type WorkbenchChat } from './index'
 type Writable<Record> = { -readonly [Key in keyof Record]: Record[Key] }
 interface TestChatStore extends Writable<WorkbenchChat> {
   focusedViewId: string
-  /** The new chat whose first message is on its way. */
+  /** The tab whose message is on its way. */
   sendingViewId: string
   bindChatView: () => void
   unbindChatView: () => void
@@ -40,6 +40,7 @@ export function createTestChat(bots: Record<string, string[]> = { mira: EVERYTHI
     forkedSessionRequested: null,
     deletedSession: null,
     firstSendFor: ({ viewId }): boolean => viewId === chat.sendingViewId,
+    hasUnsentInput: (composerScope): boolean => composerScope.endsWith(`:${chat.sendingViewId}`),
     focusChatView(viewId) {
       chat.focusedViewId = viewId
     },

@@ -181,6 +181,9 @@ export function createUnsentInputs({ device, isWriterOpen, unansweredMessage }: 
         // Another window may have taken what a closed one had left.
         .filter(({ id }) => findStored(id)),
 
+    /** Whether something that this composer has sent is on its way, or waits to come back. */
+    hasFrom: (composerScope: string) => inputs.value.some((input) => input.composerScope === composerScope),
+
     /** Drops the inputs of a chat that the user has deleted. */
     releaseSession(botId: string, sessionId: string) {
       for (const { id } of ofSession(botId, sessionId)) take(id)

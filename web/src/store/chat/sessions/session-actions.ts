@@ -26,7 +26,7 @@ export interface DeletedSession {
   botId: string
   /** The composer that returns to an empty draft, instead of its tab being closed. */
   composerScope?: string
-  /** The session was deleted elsewhere: all its tabs become new chats. */
+  /** The session was deleted elsewhere: its tabs become new chats if they hold a message. */
   isGoneElsewhere?: boolean
 }
 
@@ -73,7 +73,7 @@ export interface SessionActionsDeps {
   unread: Pick<UnreadSessions, 'remove'>
   userScopeGeneration: UserScopeGeneration
   stopSessionRuntime: (botId: string, sessionId: string) => void
-  /** `isReplaced`: a new chat takes the session's place, and the inputs that wait there. */
+  /** `isReplaced`: a new chat takes the inputs that wait in the session. */
   removeSessionView: (botId: string, sessionId: string, isReplaced: boolean) => void
   forkFailedMessage: () => string
   reportApiError: ReportApiError
@@ -83,7 +83,7 @@ export interface SessionActions {
   /** Without a bot, the session belongs to the selected one. */
   removeSession: (sessionId: string, botId?: string | null) => Promise<void>
   removeSessions: (sessionIds: readonly string[]) => Promise<{ failed: string[]; error?: unknown }>
-  /** Puts a new chat in the place of a session that the server no longer has. */
+  /** Removes a session that the server no longer has. What was written for it goes to a new chat. */
   forgetSession: (botId: string, sessionId: string) => void
   renameSession: (sessionId: string, title: string, botId?: string | null) => Promise<SessionSummary>
   forkTurn: (turnId: string, options?: { title?: string; target?: ChatViewTargetInput }) => Promise<boolean>
