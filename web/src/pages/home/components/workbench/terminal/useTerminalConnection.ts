@@ -4,7 +4,7 @@ import { onScopeDispose, readonly, ref } from 'vue'
 import { sdkWebSocketUrl, withWsTicket } from '@/lib/api-client'
 
 const CLOSE_NORMAL = 1000
-const CLOSED_LINE = '\r\n\x1b[31m[Connection closed]\x1b[0m\r\n'
+export const CLOSED_LINE = '\r\n\x1b[31m[Connection closed]\x1b[0m\r\n'
 const LEAVE_ALTERNATE_SCREEN = '\x1b[?1049l'
 /** Mouse and focus reports, application cursor keys and bracketed paste off; the cursor on. */
 const PLAIN_MODES = '\x1b[?1;1000;1002;1003;1004;1006;2004l\x1b[?25h'
