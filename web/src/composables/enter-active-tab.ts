@@ -20,7 +20,9 @@ export function enterActiveTab() {
     if (matchesMedia(COARSE_POINTER_MEDIA)) return true
     if (!workbench.activePanelIsChat)
       return focusFirstStop(pane?.querySelector(ENTRY), { preventScroll: true })
-    workbench.requestChatInputFocus()
+    // A message that was being changed comes before the composer.
+    const editor = pane?.querySelector<HTMLElement>('[data-message-editor]')
+    if (!takeFocus(editor, { preventScroll: true })) workbench.requestChatInputFocus()
     return true
   })
 }
