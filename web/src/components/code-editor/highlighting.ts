@@ -9,6 +9,8 @@ import { monaco } from './monaco'
 
 /** Longer lines stay plain: colouring one would hold up typing. */
 const MAX_COLOURED_LINE = 5_000
+/** The time limit for one line. After the usual half second, a busy computer would colour all below it wrongly. */
+const MAX_MS_FOR_LINE = 5_000
 
 let creation: Promise<HighlighterCore> | undefined
 let wantedTheme = ''
@@ -30,7 +32,10 @@ function getHighlighter() {
 function connect(highlighter: HighlighterCore) {
   // The bridge wraps the functions of what it is given; with a copy each time, the wrappers don't pile up.
   const api = { ...monaco, editor: { ...monaco.editor } }
-  shikiToMonaco(highlighter, api, { tokenizeMaxLineLength: MAX_COLOURED_LINE })
+  shikiToMonaco(highlighter, api, {
+    tokenizeMaxLineLength: MAX_COLOURED_LINE,
+    tokenizeTimeLimit: MAX_MS_FOR_LINE,
+  })
   setTheme = api.editor.setTheme
   if (highlighter.getLoadedThemes().includes(wantedTheme)) setTheme(wantedTheme)
 }
