@@ -43,6 +43,19 @@ it('gives a new terminal the keyboard, also while the menu that opened it still 
   await page.getByRole('textbox', { name: 'Terminal input' }).and(page.locator(':focus')).waitFor(PATIENCE)
 })
 
+it('tells that a look at another bot has ended what ran', async () => {
+  const page = await openTerminal()
+  await runInTerminal(page, 'echo first; sleep 60')
+  await expectInTerminal(page, /^first/m)
+  for (const name of ['Atlas', 'Mira']) {
+    await page.getByRole('button', { name: /^Switch bot/ }).click()
+    await page.getByRole('menuitem', { name }).click()
+    await page.waitForURL(`**/bot/${name.toLowerCase()}`)
+  }
+  await page.getByRole('tab', { name: /^mira/ }).click()
+  await expectInTerminal(page, /^first\s+\[Connection closed\]\nmira ~ \$/m)
+})
+
 it('runs a shell that follows the pane, survives a cut, and ends with its tab', async () => {
   const page = await openTerminal()
   await runInTerminal(page, 'yes')

@@ -148,6 +148,46 @@ it('parks a message of many lines where it parks every other, and brings a queue
   }
 })
 
+it('leaves a step where it is when it is unfolded, and shows the last reply in a lower pane', async () => {
+  await control('pace', { factor: 0 })
+  const page = await openWorkspace({ path: '/bot/mira' })
+  const tab = page.getByRole('tab').first()
+  const lastReply = replies(page).last()
+  async function lookAway() {
+    await page.keyboard.press('Alt+Shift+X')
+    await page.getByRole('tab', { name: /^mira/, selected: true }).waitFor()
+    await tab.click()
+    await composer(page).waitFor()
+  }
+  await say(page, 'tools')
+  await lastReply.getByRole('button', { name: /^Edited/ }).click()
+  const step = lastReply.getByRole('button', { name: /^Run all tests/ })
+  const file = lastReply.locator('.process-line', { hasText: 'allocate.ts' }).last()
+  await step.waitFor()
+  await lookAway()
+  for (const line of [step, file]) {
+    // The unfolding takes 400 ms.
+    await page.waitForTimeout(500)
+    const top = (await line.boundingBox())!.y
+    await line.click({ position: { x: 5, y: 5 } })
+    await page.waitForTimeout(500)
+    expect((await line.boundingBox())!.y).toBe(top)
+  }
+
+  await say(page, 'Short')
+  await lookAway()
+  await page.keyboard.press('Alt+Shift+B')
+  await expect.poll(() => composer(page).count()).toBe(2)
+  const text = replies(page).getByText('Short', { exact: true })
+  const isInSight = (reply: Element) => {
+    const { x, y, width, height } = reply.getBoundingClientRect()
+    return reply.contains(document.elementFromPoint(x + width / 2, y + height / 2))
+  }
+  await expect
+    .poll(async () => Promise.all((await text.all()).map((each) => each.evaluate(isInSight))))
+    .toEqual([true, true])
+})
+
 it('shows the end of a chat in a second pane, too', async () => {
   const page = await openWorkspace({ path: '/bot/mira' })
   await page.getByRole('button', { name: 'Our stand at the port days in Wismar', exact: true }).click()
