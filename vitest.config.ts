@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vitest/config'
 import { alias } from './vite.config.ts'
@@ -15,6 +16,9 @@ export default defineConfig({
     setupFiles: ['dev/unit-test-setup.ts'],
     execArgv: process.allowedNodeEnvironmentFlags.has(withoutNodeStorage) ? [withoutNodeStorage] : [],
     restoreMocks: true,
+    // A single worker would give all files of the page the same globals and modules, so there are at least two. The
+    // projects keep to this number whatever `--maxWorkers` says.
+    maxWorkers: Math.max(2, availableParallelism() - 1),
     // The limits are generous, since nothing is measured here and a busy computer must not fail a test.
     testTimeout: 30_000,
     hookTimeout: 60_000,

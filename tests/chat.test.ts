@@ -42,7 +42,7 @@ it('begins a chat, names it, and finds it again after a reload', async () => {
 
 it('stops a reply, and gives back a message that was stopped before the reply began', async () => {
   const page = await open()
-  await send(page, 'long 20000 20')
+  await send(page, 'long 60000 20')
   await says(page, 'In short')
   // Enter in an empty composer doesn't stop the reply. With a text in it, the button adds that to the queue instead.
   await send(page, '')
@@ -58,7 +58,7 @@ it('stops a reply, and gives back a message that was stopped before the reply be
   await send(page, 'silence')
   await button(page, 'Stop generating response').click()
   expect(await composer(page).inputValue()).toBe('silence')
-  await expect.poll(() => prompts(page).allTextContents()).toEqual(['long 20000 20'])
+  await expect.poll(() => prompts(page).allTextContents()).toEqual(['long 60000 20'])
 })
 
 it('answers again, and answers what was changed', async () => {
@@ -149,10 +149,11 @@ describe('what was typed', () => {
     const page = await open()
     await send(page, 'Hello')
     await finished(page)
-    await control('fail', { call: 'SOCKET *', delay: 1000 })
+    await control('fail', { call: 'SOCKET *', delay: 'release' })
     await control('drop')
     await send(page, 'refuse')
     await composer(page).fill('and something newer')
+    await control('release')
     await alert(page).waitFor()
     expect(await composer(page).inputValue()).toBe('refuse\n\nand something newer')
     expect(await prompts(page).allTextContents()).toEqual(['Hello'])
@@ -193,13 +194,14 @@ describe('a long chat', () => {
     await page.mouse.move(800, 400)
     await page.mouse.wheel(0, -100)
     await button(page, 'Scroll to latest message').waitFor()
-    await control('fail', { call: 'GET /api/tavro/bots/*/messages', delay: 1000 })
+    await control('fail', { call: 'GET /api/tavro/bots/*/messages', delay: 'release' })
     // Scroll in steps, since the height of what was never in view is only an estimate.
     const scrollTop = () => view(page).evaluate((each) => each.scrollTop)
     while ((await scrollTop()) > 0) await page.mouse.wheel(0, -200)
     const oldest = (await page.locator('[data-message-id]').first().elementHandle())!
     const placeOfOldest = () => oldest.evaluate((each) => each.getBoundingClientRect().top)
     const place = await placeOfOldest()
+    await control('release')
 
     await expect.poll(() => turns.count()).toBeGreaterThan(count)
     expect(await scrollTop()).toBeGreaterThan(500)
@@ -208,7 +210,7 @@ describe('a long chat', () => {
 
   it('follows a reply until somebody scrolls up, and leaves them alone then', async () => {
     const page = await open()
-    await send(page, 'long 30000 60')
+    await send(page, 'long 200000 60')
     await says(page, 'The estimate')
     // A new message rests near the top, and its reply grows below it.
     const prompt = prompts(page).first()
@@ -241,18 +243,20 @@ describe('with two windows on one chat', () => {
 
   it('shows the same words in both while they arrive, and after one was loaded anew', async () => {
     const page = await open()
-    await send(page, 'long 1200 20')
+    await send(page, 'long 3000 1')
     await says(page, 'In short')
     const other = await openBeside(page)
     await says(other, 'In short')
     await page.reload()
+    await says(page, 'In short')
+    await control('pace', { factor: 0 })
     await Promise.all([finished(page), finished(other)])
     await agree(page, other)
   })
 
   it('ends with the same words when the server restarts in the middle', async () => {
     const page = await open()
-    await send(page, 'long 20000 50')
+    await send(page, 'long 150000 50')
     await says(page, 'The estimate')
     const other = await openBeside(page)
     await says(other, 'The estimate')

@@ -133,9 +133,9 @@ it('takes back a key that was not used, and works on a computer once it is allow
 })
 
 it('lets files and an agent be chosen before the settings of the bot are there', async () => {
-  await control('fail', { call: 'GET /api/tavro/bots/*/settings', delay: 20_000, times: 10 })
+  await control('fail', { call: 'GET /api/tavro/bots/*/settings', delay: 'release', times: 10 })
   const page = await openWorkspace({ path: '/bot/atlas' })
-  await button(page, 'Add files or switch Agent').click({ timeout: 10_000 })
+  await button(page, 'Add files or switch Agent').click()
   await entry(page, 'Upload Files or Images').waitFor()
   await page.keyboard.press('Escape')
   expect(await button(page, 'Agent: Tavro').isEnabled()).toBe(true)

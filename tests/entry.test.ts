@@ -33,9 +33,10 @@ it('signs in with name and password, once, and tells the server the time zone', 
   await identifier(page).fill('  elena ')
   await page.keyboard.press('Enter')
   await password(page).fill('northwind')
-  await control('fail', { call: 'POST /api/v1/auth/login', delay: 300 })
+  await control('fail', { call: 'POST /api/v1/auth/login', delay: 'release' })
   await page.keyboard.press('Enter')
   await page.keyboard.press('Enter')
+  await control('release')
   await pathIs(page, '/settings/profile')
 
   expect((await callsOf('POST /api/v1/auth/login')).map((body) => JSON.parse(body))).toEqual([

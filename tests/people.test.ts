@@ -138,10 +138,11 @@ it('deletes a team without a name only when its id is typed', async () => {
 it('gives no member another role by the keys that are pressed after a new team name', async () => {
   const page = await openWorkspace({ path: '/settings/people' })
   await button(page, 'Edit').click()
-  await control('fail', { call: 'PATCH /api/v1/teams/*', delay: 1000 })
+  await control('fail', { call: 'PATCH /api/v1/teams/*', delay: 'release' })
   await page.keyboard.type('Southwind')
   await page.keyboard.press('Enter')
-  await page.keyboard.type(' members', { delay: 50 })
+  await page.keyboard.type(' members')
+  await control('release')
   await button(page, 'Edit').and(page.locator(':focus')).waitFor()
   expect(await callCount('PATCH /api/v1/teams/*/members/*')).toBe(0)
 })

@@ -38,10 +38,11 @@ it.each([{ status: 500 }, { drop: 'before' }])('signs nobody out because of %o',
 
 it('says that the server hangs, and goes on when it wakes', async () => {
   const page = await openWorkspace({ path: '/logo.svg' })
-  await control('fail', { call: 'GET /api/v1/teams', delay: 12_000 })
+  await control('fail', { call: 'GET /api/v1/teams', delay: 'release' })
   await page.goto(server.url)
   await page.getByRole('status', { name: 'Loading' }).waitFor()
   await page.getByText('The server took too long to respond').waitFor()
+  await control('release')
   await composer(page).waitFor()
 })
 

@@ -86,19 +86,21 @@ it('asks for no bots once the last team is gone, though one was open before', as
 it('opens no dialog of the team on top of another page, nor after the one before it was closed', async () => {
   const page = await openWorkspace({ path: '/settings/people' })
   await page.getByText('Members · 3/10').waitFor()
-  await control('fail', { call: 'GET /api/v1/teams/*/members', delay: 1000 })
+  await control('fail', { call: 'GET /api/v1/teams/*/members', delay: 'release' })
   const members = page.waitForResponse('**/members')
   await button(page, 'Leave team').click()
   await button(page, 'Appearance').click()
   await page.getByRole('heading', { name: 'Appearance', level: 1 }).waitFor()
+  await control('release')
   await members
   await button(page, 'General').click()
   expect(await page.getByRole('dialog').count()).toBe(0)
 
   await button(page, 'Leave team').click()
-  await control('fail', { call: 'PUT /api/v1/teams/*/owner', delay: 1000 })
+  await control('fail', { call: 'PUT /api/v1/teams/*/owner', delay: 'release' })
   await button(page, 'Transfer and continue').click()
   await page.keyboard.press('Escape')
+  await control('release')
   await page.getByText('Ownership transferred').waitFor()
   expect(await page.getByRole('dialog').count()).toBe(0)
 })

@@ -48,12 +48,12 @@ it('leaves the terminal in front that was opened before the fork was there', asy
   await replies(page).first().hover()
   await replies(page).first().getByRole('button', { name: 'More' }).click()
   await page.getByRole('menuitem').click()
-  await control('fail', { call: 'POST /api/tavro/bots/*/sessions/*/fork', delay: 1500 })
-  const isForked = page.waitForResponse('**/fork')
+  await control('fail', { call: 'POST /api/tavro/bots/*/sessions/*/fork', delay: 'release' })
   await page.getByRole('textbox', { name: 'New session name' }).press('Enter')
   await page.keyboard.press('Escape')
   await page.keyboard.press('Alt+Shift+X')
-  await isForked
+  await page.getByRole('tab', { name: /^mira/, selected: true }).waitFor()
+  await control('release')
   await page.getByRole('tab', { name: 'kept fork' }).waitFor()
   await page.getByRole('tab', { name: /^mira/, selected: true }).waitFor()
   await page.keyboard.press('Alt+Shift+Enter')
@@ -203,9 +203,9 @@ it('shows the end of a chat in a second pane, too', async () => {
 })
 
 it('keeps the end of a reply clear of a task in the background, and of a composer that grows', async () => {
+  await control('pace', { factor: 0, tasks: 1000 })
   const page = await openWorkspace({ path: '/bot/mira' })
   await say(page, 'background')
-  await control('pace', { factor: 0 })
   await say(page, 'markdown')
   await replies(page).last().hover()
   await page.mouse.wheel(0, 9999)

@@ -4,7 +4,7 @@ import { BUILTIN_CHAT_EXAMPLES } from '../../../web/src/components/chat-examples
 import { parseSections, type Section, type Step, toSteps } from '../seed/sections'
 import type { Turn } from '../world/session'
 import { touchSession } from './activity'
-import { paced } from './pace'
+import { pacedTask } from './pace'
 import { play, write } from './play'
 import { type Run, RunFailed } from './run'
 
@@ -87,7 +87,7 @@ function reportLater({ state, chat, view }: Run, { seconds = 0, body }: Section)
   const timestamp = new Date().toISOString()
   const report: Turn = { id, turn_id, turn_position, role: 'system', timestamp, background_task }
   chat.dueReports = [...(chat.dueReports ?? []), report]
-  state.after(paced(state, seconds * 1000), () => {
+  state.after(pacedTask(state, seconds * 1000), () => {
     chat.dueReports = chat.dueReports?.filter((due) => due !== report)
     const later = chat.turns.findIndex((turn) => turn.turn_position > turn_position)
     const place = later < 0 ? chat.turns.length : later

@@ -14,6 +14,7 @@ import type { State } from './state'
  * |           | drop? ("before", "after")                        | stands for anything): waits, answers that instead, |
  * |           |                                                  | cuts the connection before or after the work is    |
  * |           |                                                  | done. For WebSockets the method is SOCKET.         |
+ * | release   |                                                  | Ends every wait whose `delay` is "release".        |
  * | heal      |                                                  | Forgets every `fail`.                              |
  * | push      | path, event, user?                               | Sends an event on the open streams, or a frame on  |
  * |           |                                                  | the open WebSockets, of `/api/...`.                |
@@ -38,6 +39,7 @@ const BUILT_IN: Record<string, (desk: Desk, args: Args) => unknown> = {
     if (!fault.delay && !fault.drop) fault.status ??= 500
     desk.faults.arm(fault)
   },
+  release: (desk) => desk.faults.release(),
   heal: (desk) => desk.faults.clear(),
   push: (desk, { path, event, user }) => {
     const userId = typeof user === 'string' ? findUser(desk.state, user)?.id : undefined

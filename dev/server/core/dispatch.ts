@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto'
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { permissionsOn } from '../world/bots'
 import { Call } from './call'
 import { control } from './control'
@@ -63,7 +62,7 @@ async function answerOperation(
   response.on('finish', () => (logged.status = response.statusCode))
 
   const fault = desk.faults.take(method, url.pathname)
-  if (fault?.delay) await sleep(fault.delay)
+  if (fault?.delay) await desk.faults.wait(fault)
   const raw = await readBody(request)
   logged.body = raw.subarray(0, KEPT_BODY).toString('utf8')
   if (fault?.drop === 'before') return void response.destroy()

@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { type IncomingMessage, STATUS_CODES } from 'node:http'
 import type { Duplex } from 'node:stream'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { type WebSocket, WebSocketServer } from 'ws'
 import { takeTicket } from '../world/accounts'
 import { Call } from './call'
@@ -25,7 +24,7 @@ export function createSockets(desk: Desk) {
     try {
       const url = ownUrl(request)
       const fault = desk.faults.take('SOCKET', url.pathname)
-      if (fault?.delay) await sleep(fault.delay)
+      if (fault?.delay) await desk.faults.wait(fault)
       if (fault?.drop) return void line.destroy()
       if (fault?.status) throw new Failure(fault.status, 'http.service_unavailable')
       const match = desk.router.match('SOCKET', url.pathname, request.headers.host)

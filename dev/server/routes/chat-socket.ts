@@ -27,8 +27,12 @@ export default dataPlane(
 )
 
 export const commands = {
-  /** How fast replies are written: `{"factor": 0}` is at once, 1 as usual. */
-  pace: ({ factor }: { factor: number }, state: State) => setPace(state, factor),
+  /**
+   * How fast replies are written: `{"factor": 0}` is at once, 1 as usual. With `"tasks": 1000`, what they leave behind in
+   * the background goes on for hours.
+   */
+  pace: ({ factor, tasks }: { factor: number; tasks?: number }, state: State) =>
+    setPace(state, factor, tasks),
   /** Sends a message as if from another window: `{"session": ID or title, "text": "plain"}`. */
   message: ({ session, text }: { session: string; text: string }, state: State) => {
     const chat = namedChat(state, session)
