@@ -72,16 +72,19 @@ it.each(['at once', 'after a click into the field'])(
 )
 
 it('sends a message that came back in front of newer text by a second Enter only', async () => {
+  let answer = () => {}
+  const isTyped = new Promise<void>((resolve) => (answer = resolve))
   const page = await open()
   await composer(page).waitFor()
   await page.routeWebSocket(/web\/ws/, (socket) => {
     const server = socket.connectToServer()
-    server.onMessage((frame) => void setTimeout(() => socket.send(frame), 500))
+    server.onMessage((frame) => void isTyped.then(() => socket.send(frame)))
   })
   // Only a new document's sockets are routed.
   await page.reload()
   await send(page, 'refuse')
   await page.keyboard.type('two')
+  answer()
   await page.getByRole('alert').waitFor()
   await page.keyboard.press('Enter')
   expect([await prompts(page), await composer(page).inputValue()]).toEqual([[], 'refuse\n\ntwo'])

@@ -13,7 +13,8 @@ export default defineConfig({
     testTimeout: 120_000,
     hookTimeout: 120_000,
     expect: { poll: { timeout: 30_000 } },
-    maxWorkers: 4,
+    // Each has a browser and a server besides, which keep a second core busy.
+    maxWorkers: '50%',
     // On a busy computer a test can fail by its timing alone. The report names every test that needed a second try:
     // look into it.
     retry: 1,
