@@ -5,7 +5,7 @@ import { forgetPerson } from './auth-session'
 // The page stores nothing after this, so that each case needs a file of its own.
 it('forgets all that is stored of a person, whoever stored it, and leaves the device its own', () => {
   const load = vi.spyOn(window.location, 'replace').mockImplementation(() => {})
-  for (const key of ['theme', 'pinned-bot-ids', 'a-key-that-nobody-has-listed']) {
+  for (const key of ['theme', 'bot-order', 'a-key-that-nobody-has-listed']) {
     localStorage.setItem(key, 'stored')
     sessionStorage.setItem(key, 'stored')
   }

@@ -42,7 +42,6 @@ export interface KernelConfig<Operation> {
   failedTitle: (operation: Operation) => string
   resetForRun: (operation: Operation) => void
   invalidateOnSettle: (queryCache: QueryCache, operation: Operation) => void
-  onForget?: (key: string) => void
   /**
    * Reads the stream, and leaves the record in a final status. A retry reuses the record, so nothing is changed once
    * the signal has fired.
@@ -85,7 +84,6 @@ export function createStreamOperationKernel<Operation extends StreamOperation>(
     operations.delete(key)
     viewers.delete(key)
     doneHandlers.delete(key)
-    config.onForget?.(key)
     controllers.get(key)?.abort()
     controllers.delete(key)
   }

@@ -1,5 +1,4 @@
 import { expect, it } from 'vitest'
-import { usePinnedBots } from '@/composables/usePinnedBots'
 import type { SessionSummary } from '@/store/chat/types'
 import { switcherBots } from './bot-switcher-list'
 import { computeMarqueeMotion } from './marquee-motion'
@@ -10,15 +9,12 @@ import { minWidthFor } from './useColumnWidth'
 const ids = (items: { id: string }[]) => items.map(({ id }) => id).join(' ')
 
 it.each([
-  ['as the server has them, pinned ones first', [], 'gamma alpha beta'],
-  ['as somebody arranged them, also against a pin', ['beta', 'alpha'], 'beta alpha gamma'],
-  ['new ones behind those that were arranged', ['beta', 'gone'], 'beta gamma alpha'],
+  ['as the server has them', [], 'alpha beta gamma'],
+  ['as somebody arranged them', ['gamma', 'beta', 'alpha'], 'gamma beta alpha'],
+  ['new ones behind those that were arranged', ['beta', 'gone'], 'beta alpha gamma'],
 ])('lists bots %s', (_case, order, shown) => {
-  const { togglePin, sortBots } = usePinnedBots()
-  togglePin('gamma')
   const bots = [{ id: 'alpha' }, { id: 'beta' }, { id: 'gamma' }, { id: 'delta', status: 'deleting' }]
-  expect(ids(switcherBots(bots, sortBots, order))).toBe(shown)
-  togglePin('gamma')
+  expect(ids(switcherBots(bots, order))).toBe(shown)
 })
 
 it.each([

@@ -4,7 +4,8 @@ import { type MaybeRefOrGetter, onActivated, onDeactivated, onMounted, toValue, 
 import { currentTeamId, getCurrentTeamId } from '@/lib/api-client'
 import { refreshQueries } from '@/lib/refresh-queries'
 
-export const LIVE_FOCUS_MIN_ELAPSED_MS = 2000
+const REFRESH_MS = 10_000
+const LIVE_FOCUS_MIN_ELAPSED_MS = 2000
 
 /** Lists refresh their newest page only: older pages must not move while they are being read. */
 const MOVING_SLICES = [['wallet'], ['llm-usage'], ['wallet-transactions', 'latest'], ['promo-credits', 1]]
@@ -22,19 +23,15 @@ export function refreshLiveBillingSlices(
 
 /** Keeps the figures that move by themselves current, while the page is on screen. */
 export function useBillingLiveRefresh({
-  intervalMs = 10_000,
-  minFocusElapsedMs = LIVE_FOCUS_MIN_ELAPSED_MS,
   includeSubscriptionSlices = false,
 }: {
-  intervalMs?: number
-  minFocusElapsedMs?: number
   includeSubscriptionSlices?: MaybeRefOrGetter<boolean>
 } = {}) {
   const queryCache = useQueryCache()
   let isActive = false
   let refreshedAt = Date.now()
   const isOnScreen = () => isActive && document.visibilityState !== 'hidden'
-  const timer = useIntervalFn(() => (isOnScreen() ? refresh() : timer.pause()), intervalMs, {
+  const timer = useIntervalFn(() => (isOnScreen() ? refresh() : timer.pause()), REFRESH_MS, {
     immediate: false,
   })
 
@@ -62,7 +59,7 @@ export function useBillingLiveRefresh({
 
   /** A return to the window fires both of its events; the second finds a fresh read. */
   function onReturnOrLeave() {
-    if (isOnScreen() && Date.now() - refreshedAt >= minFocusElapsedMs) refresh()
+    if (isOnScreen() && Date.now() - refreshedAt >= LIVE_FOCUS_MIN_ELAPSED_MS) refresh()
     restartTimer()
   }
 

@@ -23,10 +23,9 @@ interface ContainerFileWatch {
 export interface ContainerTextFileOptions {
   visible?: MaybeRefOrGetter<boolean>
   enabled?: MaybeRefOrGetter<boolean>
-  pollIntervalMs?: number
 }
 
-export const DEFAULT_POLL_INTERVAL_MS = 2000
+const POLL_INTERVAL_MS = 2000
 const MIN_POLL_SPACING = 0.75
 const KEEP_UNUSED_MS = 60_000
 
@@ -93,11 +92,7 @@ async function readSnapshot(queryCache: QueryCache, botId: string, path: string,
 export function useContainerTextFileQuery(
   botId: MaybeRefOrGetter<string>,
   path: MaybeRefOrGetter<string>,
-  {
-    visible = true,
-    enabled = true,
-    pollIntervalMs = DEFAULT_POLL_INTERVAL_MS,
-  }: ContainerTextFileOptions = {},
+  { visible = true, enabled = true }: ContainerTextFileOptions = {},
 ) {
   const queryCache = useQueryCache()
   const watchKey = computed(() =>
@@ -163,14 +158,14 @@ export function useContainerTextFileQuery(
   async function poll() {
     const shared = held.value
     if (!shared || shared.polling || query.isPending.value || query.isLoading.value) return
-    if (performance.now() - shared.lastPollAt < pollIntervalMs * MIN_POLL_SPACING) return
+    if (performance.now() - shared.lastPollAt < POLL_INTERVAL_MS * MIN_POLL_SPACING) return
     shared.polling = true
     shared.lastPollAt = performance.now()
     runningPoll = new AbortController()
     await readIfChanged(shared, runningPoll.signal)
     shared.polling = false
   }
-  useVisiblePoll(poll, pollIntervalMs, { enabled: isActive, immediate: true })
+  useVisiblePoll(poll, POLL_INTERVAL_MS, { enabled: isActive, immediate: true })
 
   const { data, error, isPending, isLoading, refetch, refresh } = query
   const pollError = computed(() => held.value?.pollError.value)
