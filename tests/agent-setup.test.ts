@@ -103,7 +103,7 @@ it('masks keys and secret launch fields, and keeps them off the device', async (
   const secret = page.getByLabel('API key', { exact: true })
   await secret.fill('pilot-0451')
   expect(await secret.getAttribute('type')).toBe('password')
-  await page.evaluate(() => Reflect.get(navigator, 'storageBuckets').delete('tavro'))
+  await page.evaluate(() => void indexedDB.deleteDatabase('tavro-large-values'))
   await secret.press('Enter')
   await expect.poll(() => stored('Pilot')?.record.metadata.managed?.api_key).toBe('pilot-0451')
 

@@ -1,4 +1,4 @@
-/** The data that the application keeps on this computer, and the data that must not stay there. */
+/** The data that the application keeps on this computer, and what goes with a person. */
 import { readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { promiseTimeout } from '@vueuse/core'
@@ -8,6 +8,7 @@ import { expireSessions } from '../../dev/server/world/accounts'
 import { computerAccess, computers } from '../../dev/server/world/computers'
 import { createSecureStorage, newKey } from '../../src/main/platform/chromium/secure-storage'
 import { PAGE_FOLDER, startTestServer, type TestServer } from '../support/browser'
+import { storedOnDevice } from '../support/device'
 import { startTestShell, temporaryFolder, type TestShellOptions } from './support'
 
 let server: TestServer
@@ -61,12 +62,9 @@ function filesHolding(folder: string, texts: string[]) {
     })
 }
 
-it('leaves no text of a chat in the profile after a sign-out, but the preferences', async () => {
-  const userDataFolder = temporaryFolder()
-  onTestFinished(() => rmSync(userDataFolder, { recursive: true, force: true }))
-  const [title, sent, draft] = ['Night shift Wismar', 'Zq7xKw3vJp', 'Hy4bXn9cRg']
-  const first = await startSignedIn({ userDataFolder })
-  const { page } = first
+it('removes what is stored of somebody who signs out, but the preferences', async () => {
+  const { page } = await startSignedIn({})
+  const [title, sent, draft] = ['Night shift Wismar', 'Mend the lamps', 'Paint the pier']
   const field = page.getByRole('textbox', { name: 'Ask anything' })
   await page.getByText(title).first().waitFor()
   await field.fill(sent)
@@ -74,25 +72,15 @@ it('leaves no text of a chat in the profile after a sign-out, but the preference
   await expect.poll(() => field.inputValue()).toBe('')
   await page.getByText(sent).first().waitFor()
   await field.fill(draft)
-  await expect.poll(() => filesHolding(userDataFolder, [draft])).not.toEqual([])
   await page.evaluate(() => localStorage.setItem('theme', 'dark'))
-  await first.close()
-  expect(filesHolding(userDataFolder, [draft])).not.toEqual([])
+  for (const text of [title, draft]) await expect.poll(() => storedOnDevice(page)).toContain(text)
 
-  const second = await startTestShell({ serverUrl: server.url, page: PAGE_FOLDER, userDataFolder })
-  onTestFinished(second.close)
-  await second.page.getByText(sent).first().waitFor()
-  await second.page.getByRole('button', { name: /Elena Krüger/ }).click()
-  await second.page.getByRole('menuitem').last().click()
-  await second.page.getByRole('button', { name: 'Google' }).waitFor()
-  // The window is still open, so a crash would leave these same files.
-  expect(filesHolding(userDataFolder, [title, sent, draft])).toEqual([])
-  await second.page.close()
-  await second.ended
-  expect(filesHolding(userDataFolder, [title, sent, draft])).toEqual([])
-
-  const third = await start({ userDataFolder })
-  expect(await third.page.evaluate(() => localStorage.getItem('theme'))).toBe('dark')
+  await page.getByRole('button', { name: /Elena Krüger/ }).click()
+  await page.getByRole('menuitem').last().click()
+  await page.getByRole('button', { name: 'Google' }).waitFor()
+  const left = await storedOnDevice(page)
+  for (const text of [title, sent, draft, 'elena']) expect(left).not.toContain(text)
+  expect(await page.evaluate(() => localStorage.getItem('theme'))).toBe('dark')
 })
 
 it('forgets somebody whose sign-in has expired once another person signs in', async () => {

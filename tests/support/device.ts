@@ -8,8 +8,6 @@ export const storedOnDevice = (page: Page) =>
         request.addEventListener('success', () => resolve(request.result))
         request.addEventListener('error', () => reject(request.error))
       })
-    const buckets = Reflect.get(navigator, 'storageBuckets')
-    const { indexedDB } = (await buckets.open('tavro')) as { indexedDB: IDBFactory }
     const opening = indexedDB.open('tavro-large-values')
     // The page has stored nothing yet, or nothing since it was emptied.
     opening.addEventListener('upgradeneeded', () => opening.result.createObjectStore('values'))

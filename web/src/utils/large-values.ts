@@ -6,26 +6,13 @@ import { hasStoringEnded } from './safe-storage'
 
 const DATABASE = 'tavro-large-values'
 const STORE = 'values'
-/** A part of the browser's storage that can be deleted with its files; elsewhere, what was removed stays readable. */
-const BUCKET = 'tavro'
-
-interface StorageBuckets {
-  open: (name: string) => Promise<{ indexedDB: IDBFactory }>
-  delete: (name: string) => Promise<void>
-}
-
-/** The browser's storage buckets. Not every browser has them. */
-const buckets = () => (navigator as { storageBuckets?: StorageBuckets }).storageBuckets
 
 /** The database stays open, since a page that is being left has no time to open it. */
 let database: IDBDatabase | undefined
-let clearing: Promise<unknown> | undefined
 
-async function open(): Promise<IDBDatabase> {
-  await clearing
-  const storage = (await buckets()?.open(BUCKET)) ?? globalThis
+function open(): Promise<IDBDatabase> {
   return new Promise((resolve, reject) => {
-    const request = storage.indexedDB.open(DATABASE)
+    const request = indexedDB.open(DATABASE)
     request.addEventListener('upgradeneeded', () => request.result.createObjectStore(STORE))
     request.addEventListener('error', () => reject(request.error))
     request.addEventListener('success', () => {
@@ -102,7 +89,4 @@ export function clearLargeValues() {
   database?.close()
   database = undefined
   indexedDB.deleteDatabase(DATABASE)
-  clearing = buckets()
-    ?.delete(BUCKET)
-    .catch((failure: unknown) => console.warn('[large-values] could not be cleared', failure))
 }

@@ -1,11 +1,10 @@
-import { lstatSync, mkdirSync, readdirSync, readlinkSync, rmSync } from 'node:fs'
+import { existsSync, lstatSync, mkdirSync, readdirSync, readlinkSync, rmSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as setTimeoutAsync } from 'node:timers/promises'
 import { type BrowserContext, type CDPSession, chromium, type Page } from 'playwright-core'
 import type { AppWindow, Navigation, PageSender, Platform, WindowOptions } from '..'
-import { isRecord } from '../../../shared/records'
-import { readJsonFile, writeJsonFile } from '../../json-file'
+import { writeJsonFile } from '../../json-file'
 import { createSignal, emitPreventable } from '../signal'
 import { findBrowser, hasDisplay } from './browser'
 import { guardNavigations } from './navigation-guard'
@@ -13,7 +12,6 @@ import { showNotification } from './notification'
 import { PAGE_ORIGIN, STARTING_PATH } from './page-address'
 import type { PageServer } from './page-server'
 import { followPlacement, refocusWhenRestored, reveal, setWindowState } from './placement'
-import { removeSpentRecords, TRACELESS_PREFERENCES } from './profile-traces'
 
 /** Permissions under the browser's names. */
 export type PermissionType = 'clipboardSanitizedWrite' | 'audioCapture' | 'notifications'
@@ -29,12 +27,13 @@ export interface ChromiumWindowOptions extends WindowOptions {
   onRequest: (sender: PageSender, channel: string, args: unknown[]) => Promise<unknown>
 }
 
-/** The browser's "Save password?" and "Translate?" would lie over the page. */
+/** The browser's "Save password?", "Translate?" and what was typed in a field before would lie over the page. */
 const PREFERENCES = {
   credentials_enable_service: false,
   // A site in the browser pane is a third party to the page, and needs its cookies and storage.
   profile: { password_manager_enabled: false, cookie_controls_mode: 0 },
   translate: { enabled: false },
+  autofill: { profile_enabled: false },
 }
 
 const FORMER_BROWSER_MS = 5000
@@ -44,16 +43,6 @@ const FORMER_BROWSER_MS = 5000
  * in that frame.
  */
 const unanswered = () => new Promise<never>(() => {})
-
-function readPreferences(path: string) {
-  try {
-    const saved = readJsonFile(path)
-    if (isRecord(saved)) return saved
-  } catch (error) {
-    console.error('[profile] reading the preferences of the browser failed', error)
-  }
-  return PREFERENCES
-}
 
 /** Waits for the browser of a shell that was killed: it lives a moment longer, and saves the page's storage. */
 async function formerBrowserEnded(folder: string) {
@@ -82,13 +71,7 @@ async function prepareProfile(folder: string) {
   makeFolder(folder)
   makeFolder(join(folder, 'Default'))
   await formerBrowserEnded(folder)
-  try {
-    writeJsonFile(preferences, { ...readPreferences(preferences), ...TRACELESS_PREFERENCES })
-  } catch (error) {
-    // On a full disk the browser still starts with its former preferences.
-    console.error('[profile] writing the preferences of the browser failed', error)
-  }
-  removeSpentRecords(folder)
+  if (!existsSync(preferences)) writeJsonFile(preferences, PREFERENCES)
   // This instance alone uses the profile; a lock left by a crash, or by another host name, would hang the start.
   for (const name of readdirSync(folder)) if (name.startsWith('Singleton')) rmSync(join(folder, name))
 }
@@ -148,7 +131,7 @@ async function start(options: ChromiumWindowOptions) {
 
 /** A window of the computer's own browser, without its tabs and address bar. */
 export async function openChromiumWindow(options: ChromiumWindowOptions): Promise<ChromiumWindow> {
-  const { profileFolder, server, bridge, permissions, headless, onRequest } = options
+  const { server, bridge, permissions, headless, onRequest } = options
   if (!headless && !hasDisplay()) throw new Error('There is no display to open a window on.')
   const { context, page, session, placement } = await start(options)
 
@@ -182,7 +165,6 @@ export async function openChromiumWindow(options: ChromiumWindowOptions): Promis
       // When the browser itself is closed, it cuts off what the page still has to save.
       await page.close().catch(() => {})
       await context.close().catch(() => {})
-      removeSpentRecords(profileFolder)
       closed.emit()
     })())
 
