@@ -465,6 +465,7 @@ export function createChat(surroundings: ChatSurroundings) {
     resetUserScopedState,
     forkedSessionRequested: actions.forkedSessionRequested,
     deletedSession: actions.deletedSession,
+    isDeletedSession: sessions.isDeletedSession,
 
     stageExternalAgentSession: orchestration.stageExternalAgentSession,
     stageDefaultExternalAgentSession: orchestration.stageDefaultExternalAgentSession,

@@ -60,14 +60,12 @@ export function createChatAlignment({
    */
   function reconcileDeletedChatPanels(botId: string | null = loadedBotId.value ?? chat.currentBotId) {
     if (!ready.value || !botId || botId !== loadedBotId.value) return
-    const gone = deleted.ofBot(botId)
-    if (gone.size === 0) return
     const latest = chat.deletedSession?.botId === botId ? chat.deletedSession : null
     const explicitSelection = chat.hasExplicitSessionSelection
     let next = workbench.value
     for (const tab of chatTabsOf(next)) {
       const sessionId = tabSessionId(tab)
-      if (!sessionId || !gone.has(sessionId)) continue
+      if (!sessionId || !chat.isDeletedSession(botId, sessionId)) continue
       const composerScope = `${botId}:${tab.id}`
       const isReplaced = latest?.isGoneElsewhere
         ? holdsMessage(composerScope)

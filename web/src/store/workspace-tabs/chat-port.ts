@@ -26,6 +26,7 @@ export interface WorkbenchChat extends SessionSource {
   readonly forkedSessionRequested: Occurrence<ForkedSession>
   readonly deletedSession: Occurrence<DeletedSession>
 
+  isDeletedSession: (botId: string, sessionId: string) => boolean
   /** The first message that a new chat has on its way. */
   firstSendFor: (target: { botId: string; viewId: string }) => unknown
   /** A composer has sent something that the server doesn't have. */

@@ -1,4 +1,4 @@
-/** Which chat tab shows which session, and which sessions are gone. */
+/** Which chat tab shows which session, and whether it is gone. */
 import { isTabOf, type TabOf, type WorkbenchState, type WorkbenchTab } from '@/workbench'
 import type { WorkbenchChat } from './chat-port'
 
@@ -15,24 +15,10 @@ export const isDraftChat = (tab: WorkbenchTab | null | undefined): tab is TabOf<
 export const chatTabForSession = (layout: WorkbenchState, sessionId: string) =>
   chatTabsOf(layout).find((tab) => tabSessionId(tab) === sessionId)
 
-/** The sessions that were deleted while this page lives: lists and tabs may still name them for a while. */
-export function createDeletedSessions(chat: Pick<WorkbenchChat, 'currentBotId' | 'deletedSession'>) {
-  const byBot = new Map<string, Set<string>>()
-
-  const ofBot = (botId: string): ReadonlySet<string> => byBot.get(botId) ?? new Set()
-
-  function add(botId: string, sessionId: string) {
-    byBot.set(botId, new Set(byBot.get(botId)).add(sessionId))
-  }
-
-  function isDeletedSessionForCurrentBot(sessionId: string | null): boolean {
-    const botId = chat.currentBotId?.trim()
-    if (!botId || !sessionId) return false
-    const latest = chat.deletedSession
-    return (latest?.botId === botId && latest.id === sessionId) || ofBot(botId).has(sessionId)
-  }
-
-  return { ofBot, add, isDeletedSessionForCurrentBot }
-}
+/** Lists and tabs may still name a session for a while after it was deleted. */
+export const createDeletedSessions = (chat: Pick<WorkbenchChat, 'currentBotId' | 'isDeletedSession'>) => ({
+  isDeletedSessionForCurrentBot: (sessionId: string | null): boolean =>
+    !!chat.currentBotId && !!sessionId && chat.isDeletedSession(chat.currentBotId, sessionId),
+})
 
 export type DeletedSessions = ReturnType<typeof createDeletedSessions>

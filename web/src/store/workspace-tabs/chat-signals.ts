@@ -6,7 +6,7 @@ import { watch } from 'vue'
 import { findGroupOfTab, keepOpenTab, type TabOf, updateTabTarget } from '@/workbench'
 import type { ChatAlignment } from './chat-alignment'
 import type { WorkbenchChat } from './chat-port'
-import { chatTabForSession, type DeletedSessions, isDraftChat, tabSessionId } from './chat-sessions'
+import { chatTabForSession, isDraftChat, tabSessionId } from './chat-sessions'
 import type { ChatTabs } from './chat-tabs'
 import type { Commit } from './commit'
 import type { ComposerFocus } from './composer-focus'
@@ -17,7 +17,6 @@ import type { OpenTab } from './open-tabs'
 export interface ChatSignalsDeps {
   chat: WorkbenchChat
   layout: LayoutState
-  deleted: DeletedSessions
   followFrontChat: FollowFrontChat
   focus: ComposerFocus
   commit: Commit
@@ -32,7 +31,6 @@ const AT_ONCE = { flush: 'sync' } as const
 export function followChatSignals({
   chat,
   layout: { workbench, activeId, activeBotId },
-  deleted,
   followFrontChat,
   focus: { focusChatInputAfterEntry },
   commit: { commitWorkbench },
@@ -109,9 +107,7 @@ export function followChatSignals({
   watch(
     () => chat.deletedSession,
     (signal) => {
-      if (!signal) return
-      deleted.add(signal.botId, signal.id)
-      alignment.reconcileDeletedChatPanels(signal.botId)
+      if (signal) alignment.reconcileDeletedChatPanels(signal.botId)
     },
   )
 

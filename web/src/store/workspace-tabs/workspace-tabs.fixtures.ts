@@ -22,6 +22,7 @@ const EVERYTHING = ['manage']
 
 export function createTestChat(bots: Record<string, string[]> = { mira: EVERYTHING, juno: EVERYTHING }) {
   let seq = 0
+  const deletedIds = new Set<string>()
   const select = (sessionId: string | null, explicitSelection: boolean) => {
     chat.sessionId = sessionId
     chat.hasExplicitSessionSelection = explicitSelection
@@ -39,6 +40,7 @@ export function createTestChat(bots: Record<string, string[]> = { mira: EVERYTHI
     draftViewRequested: null,
     forkedSessionRequested: null,
     deletedSession: null,
+    isDeletedSession: (_botId, id) => deletedIds.has(id),
     firstSendFor: ({ viewId }): boolean => viewId === chat.sendingViewId,
     hasUnsentInput: (composerScope): boolean => composerScope.endsWith(`:${chat.sendingViewId}`),
     focusChatView(viewId) {
@@ -59,6 +61,7 @@ export function createTestChat(bots: Record<string, string[]> = { mira: EVERYTHI
   })
 
   async function signal<Name extends SignalName>(name: Name, fields: SignalFields<Name>) {
+    if (name === 'deletedSession' && 'id' in fields) deletedIds.add(fields.id)
     Object.assign(chat, { [name]: { ...fields, seq: ++seq } })
     await nextTick()
   }
