@@ -110,37 +110,13 @@ it('makes no folder where something stands already, and says so at the field', a
   ])
 })
 
-it.each([
-  ['a lost answer', new TypeError('Failed to fetch'), ['/data/new'], true],
-  ['a gateway that has not waited', { status: 504 }, ['/data/new'], true],
-  ['a repeat that finds the file gone', { status: 404 }, ['/data/new'], true],
-  ['a lost request', new TypeError('Failed to fetch'), ['/data/old'], false],
-  ['a refusal', { status: 409 }, ['/data/old', '/data/new'], false],
-])('knows from the files whether a rename took place: %s', async (_case, failure, files, isDone) => {
-  const { handleRename, nameProblem } = pane(
-    {},
-    {
-      rename: () => Promise.reject(failure),
-      stat: async (path: string) => {
-        if (!files.includes(path)) throw { status: 404 }
-      },
-    },
-  )
-  expect(await finish(handleRename('/data/old', 'new'))).toBe(isDone)
-  const isRefused = 'status' in failure && !isDone
-  expect([nameProblem.value !== '', toasts]).toEqual([
-    isRefused,
-    isRefused ? [] : [isDone ? 'Renamed successfully' : 'Failed to rename'],
-  ])
-})
-
 it('deletes a selection past a failure, and not what went with its folder', async () => {
   const { selection, handleBatchDelete } = pane()
   for (const path of ['/data/a', '/data/a/x', '/data/bad', '/data/ab']) {
     selection.toggleSelection({ path, isDir: path === '/data/a' }, true)
   }
   await finish(handleBatchDelete())
-  expect(requests).toEqual(['remove /data/a', 'remove /data/bad', 'stat /data/bad', 'remove /data/ab'])
+  expect(requests).toEqual(['remove /data/a', 'remove /data/bad', 'remove /data/ab'])
   expect([toasts, mostAtOnce]).toEqual([['1/4 items failed to delete'], 1])
   expect([selection.entries.size, selection.selectionMode.value]).toEqual([0, true])
 })
@@ -152,44 +128,6 @@ it('unticks what was inside a folder that has another name now or is deleted', a
   expect([...selection.entries.keys()]).toEqual(['/data/ab', '/data/b/y'])
   await finish(handleDelete({ path: '/data/b', isDir: true }))
   expect([...selection.entries.keys()]).toEqual(['/data/ab'])
-})
-
-it('counts what is gone as deleted, also when somebody else was faster or the answer was lost', async () => {
-  const failures: unknown[] = [{ status: 404 }, new TypeError('Failed to fetch')]
-  const { selection, handleBatchDelete } = pane(
-    {},
-    { remove: () => Promise.reject(failures.shift()), stat: () => Promise.reject({ status: 404 }) },
-  )
-  for (const path of ['/data/a', '/data/b']) selection.toggleSelection({ path }, true)
-  await finish(handleBatchDelete())
-  expect(toasts).toEqual(['Deleted successfully'])
-})
-
-it('reports at once that nothing can be deleted without a connection', async () => {
-  const failure = new TypeError('Failed to fetch')
-  const refuse = () => Promise.reject(failure)
-  const { selection, handleBatchDelete } = pane({}, { remove: refuse, stat: refuse })
-  for (const path of ['/data/a', '/data/b']) selection.toggleSelection({ path }, true)
-  const deletion = handleBatchDelete()
-  await vi.advanceTimersByTimeAsync(100)
-  expect(toasts).toEqual(['2/2 items failed to delete'])
-  await deletion
-})
-
-it('waits for the deletion of a folder that takes longer than a gateway', async () => {
-  let looks = 0
-  const { handleDelete } = pane(
-    {},
-    {
-      remove: () => Promise.reject(new TypeError('Failed to fetch')),
-      stat: async () => {
-        if (++looks > 2) throw { status: 404 }
-        return {}
-      },
-    },
-  )
-  expect(await finish(handleDelete({ path: '/data/a', isDir: true }))).toBe(true)
-  expect(toasts).toEqual(['Deleted successfully'])
 })
 
 const fileEntry = (name: string) => ({

@@ -1,7 +1,6 @@
 /** The files pane's operations, apart from uploads. Those that a dialog waits for return whether it may close. */
 import type { ContainerFileEntry } from '@tavro/sdk'
 import { toast } from '@tavro/ui'
-import { promiseTimeout } from '@vueuse/core'
 import { computed, ref } from 'vue'
 import { isContainerFileNotFound, type WorkspaceFilesApi } from '@/composables/api/workspace-files-api'
 import { i18n } from '@/i18n'
@@ -59,11 +58,10 @@ export function useFileOperations({
     }
   }
 
-  /** `isDone` looks at the files: after a failure only they tell whether the change was made. */
+  /** Without an answer this tells a failure. If the change was made all the same, the tree soon shows it. */
   async function change(
     name: 'newFile' | 'mkdir' | 'rename' | 'delete' | 'extract',
     work: () => Promise<unknown>,
-    isDone = async () => false,
   ) {
     if (!canWrite()) return false
     nameProblem.value = ''
@@ -71,12 +69,10 @@ export function useFileOperations({
     try {
       await work()
     } catch (error) {
-      if (!(await isDone().catch(() => false))) {
-        const fallback = text(`${name}Failed`)
-        if (NAMING.has(name)) nameProblem.value = resolveValueRefusal(error, fallback)
-        if (!nameProblem.value) toastApiError(error, fallback, {}, { id: FAILURE })
-        return false
-      }
+      const fallback = text(`${name}Failed`)
+      if (NAMING.has(name)) nameProblem.value = resolveValueRefusal(error, fallback)
+      if (!nameProblem.value) toastApiError(error, fallback, {}, { id: FAILURE })
+      return false
     }
     toast.success(text(`${name}Success`))
     listing.reloadAndBroadcast()
@@ -84,18 +80,12 @@ export function useFileOperations({
   }
 
   /** The server would empty a file of that name, and says of a folder that stands there already that it was made. */
-  function create(kind: 'newFile' | 'mkdir', path: string, make: () => Promise<unknown>) {
-    let isFree = false
-    return change(
-      kind,
-      async () => {
-        isFree = !(await exists(path))
-        if (!isFree) throw new UserFacingError(renderI18nMessage('errors.workspace_file.already_exists'))
-        await make()
-      },
-      async () => isFree && exists(path),
-    )
-  }
+  const create = (kind: 'newFile' | 'mkdir', path: string, make: () => Promise<unknown>) =>
+    change(kind, async () => {
+      if (await exists(path))
+        throw new UserFacingError(renderI18nMessage('errors.workspace_file.already_exists'))
+      await make()
+    })
 
   async function handleNewFile(name: string) {
     const path = joinPath(WORKSPACE_ROOT, name)
@@ -117,8 +107,7 @@ export function useFileOperations({
 
   async function handleRename(path: string, name: string) {
     const target = joinPath(parentPath(path), name)
-    const hasMoved = async () => !(await exists(path)) && (await exists(target))
-    const isRenamed = await change('rename', () => api.rename(path, target), hasMoved)
+    const isRenamed = await change('rename', () => api.rename(path, target))
     if (isRenamed) {
       onRenamed(path, target)
       selection.forget(path)
@@ -127,24 +116,8 @@ export function useFileOperations({
     return isRenamed
   }
 
-  /** A large folder may take longer than a gateway waits, so without an answer this looks more than once. */
-  async function remove(path: string, isDir: boolean) {
-    try {
-      await api.remove(path, isDir)
-    } catch (error) {
-      for (const wait of error instanceof TypeError ? [0, 1000, 2000, 3000] : [0]) {
-        await promiseTimeout(wait)
-        const isThere = await exists(path).catch(() => undefined)
-        if (isThere === false) return
-        // Without a connection there is nothing to wait for.
-        if (isThere === undefined) break
-      }
-      throw error
-    }
-  }
-
   async function handleDelete({ path = '', isDir = false }: ContainerFileEntry) {
-    const isDeleted = await change('delete', () => remove(path, isDir))
+    const isDeleted = await change('delete', () => api.remove(path, isDir))
     if (isDeleted) selection.forget(path)
     return isDeleted
   }
@@ -181,7 +154,7 @@ export function useFileOperations({
     for (const [path, { isDir = false }] of chosen) {
       if (deletedFolders.some((folder) => path.startsWith(`${folder}/`))) continue
       try {
-        await remove(path, isDir)
+        await api.remove(path, isDir)
         if (isDir) deletedFolders.push(path)
       } catch (error) {
         errors.push(error)
