@@ -112,7 +112,7 @@ it('scrolls through 2,000 sessions in 20 folders, each page once, and stays ther
   const jumps = await list.evaluate(async (viewport) => {
     let count = 0
     const isAtEnd = () => viewport.scrollTop + viewport.clientHeight >= viewport.scrollHeight - 1
-    while (!isAtEnd() || viewport.querySelector('[data-testid=load-more-sentinel]')) {
+    while (!isAtEnd() || !viewport.textContent!.includes('Older chat 1994')) {
       viewport.scrollTop += 120
       const mark = viewport.querySelector('[aria-label=Recents]')!
       const top = mark.getBoundingClientRect().top

@@ -90,7 +90,7 @@ it('loads older sessions on the way down, and asks again when that failed', asyn
   const page = await open()
   await row(page, 'Older chat 1').first().waitFor()
   await control('fail', { call: 'GET /api/tavro/bots/*/sessions' })
-  const end = page.getByTestId('load-more-sentinel')
+  const end = row(page, 'Older chat').last()
   await end.scrollIntoViewIfNeeded()
   await failureToast(page)
   await row(page, 'Launch mail').scrollIntoViewIfNeeded()

@@ -1,10 +1,6 @@
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { effectScope, nextTick, reactive } from 'vue'
-import {
-  shouldPrefetchToFillViewport,
-  shouldShowLoadMoreSentinel,
-  useSidebarInfiniteScroll,
-} from './use-sidebar-infinite-scroll'
+import { useSidebarInfiniteScroll } from './use-sidebar-infinite-scroll'
 
 const ROW_PX = 30
 const list = reactive({ rows: 0, cursor: 'page 1' as string | null, loading: false })
@@ -18,16 +14,32 @@ Object.defineProperties(scrollEl, {
   scrollHeight: { get: () => Math.max(100, list.rows * ROW_PX + (list.loading ? 3 * ROW_PX : 0)) },
 })
 
+/** Reports at once that the list is on screen. */
+class OnScreen {
+  constructor(private readonly report: (changes: object[]) => void) {}
+  observe(target: Element) {
+    this.report([{ target, isIntersecting: true, time: 0 }])
+  }
+  disconnect() {}
+}
+
 beforeEach(() => {
+  vi.useFakeTimers()
+  vi.stubGlobal('IntersectionObserver', OnScreen)
+  scrollEl.scrollTop = 0
   Object.assign(list, { rows: 0, cursor: 'page 1', loading: false })
   calls = 0
   scope = effectScope()
 })
-afterEach(() => scope.stop())
+afterEach(() => {
+  scope.stop()
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
 
 function follow(answer: () => void) {
   const element = reactive({ current: null as HTMLElement | null })
-  const paging = scope.run(() =>
+  scope.run(() =>
     useSidebarInfiniteScroll({
       scrollEl: () => element.current,
       hasMore: () => list.cursor !== null,
@@ -42,22 +54,25 @@ function follow(answer: () => void) {
         list.loading = false
       },
     }),
-  )!
+  )
   element.current = scrollEl
-  return paging
 }
 
-async function settle() {
-  for (let turn = 0; turn < 50; turn++) await nextTick()
+const settle = () => vi.advanceTimersByTimeAsync(2000)
+
+async function scrollTo(top: number) {
+  scrollEl.scrollTop = top
+  scrollEl.dispatchEvent(new Event('scroll'))
+  await settle()
 }
 
-it('loads page after page until the list fills its room', async () => {
-  const { showSentinel } = follow(() => {
+it('loads page after page until the list reaches well below its room', async () => {
+  follow(() => {
     list.rows += 2
     list.cursor = `page ${calls + 1}`
   })
   await settle()
-  expect([calls, list.rows, showSentinel.value]).toEqual([2, 4, true])
+  expect([calls, list.rows]).toEqual([6, 12])
 })
 
 it('goes on when a page brings no row to show, and stops at the last one', async () => {
@@ -79,32 +94,21 @@ it('asks once when the server fails, though its placeholder came and went', asyn
   expect(calls).toBe(2)
 })
 
-it('asks again on a scroll near the end after a page, but not after a failure', async () => {
+it('loads a page near the end, and after a failure only when the reader comes back there', async () => {
   let isFailing = false
-  const { loadMoreSentinel } = follow(() => {
-    if (!isFailing) list.rows += 50
-  })
-  let endTop = 1400
-  loadMoreSentinel.value = Object.assign(document.createElement('div'), {
-    getBoundingClientRect: () => new DOMRect(0, endTop, 100, 1),
+  follow(() => {
+    if (isFailing) return
+    list.rows += 50
+    list.cursor = `page ${calls + 1}`
   })
   await settle()
+  await scrollTo(1000)
+  expect(calls).toBe(1)
 
-  endTop = 0
   isFailing = true
-  for (let step = 0; step < 3; step++) {
-    scrollEl.dispatchEvent(new Event('scroll'))
-    await settle()
-  }
+  for (const top of [1210, 1220, 1230]) await scrollTo(top)
   expect(calls).toBe(2)
-})
-
-it.each([
-  [500, 500, false, true],
-  [501, 500, true, false],
-  [500, 0, false, false],
-])('decides for %i px of content in %i px', (contentHeight, viewportHeight, sentinel, prefetch) => {
-  const state = { hasMore: true, loading: false, contentHeight, viewportHeight }
-  expect(shouldShowLoadMoreSentinel(state)).toBe(sentinel)
-  expect(shouldPrefetchToFillViewport(state)).toBe(prefetch)
+  isFailing = false
+  for (const top of [500, 1210]) await scrollTo(top)
+  expect([calls, list.rows]).toEqual([3, 100])
 })
