@@ -61,8 +61,8 @@ export function createTestChat(bots: Record<string, string[]> = { mira: EVERYTHI
   })
 
   async function signal<Name extends SignalName>(name: Name, fields: SignalFields<Name>) {
-    if (name === 'deletedSession' && 'id' in fields) deletedIds.add(fields.id)
     Object.assign(chat, { [name]: { ...fields, seq: ++seq } })
+    if (chat.deletedSession) deletedIds.add(chat.deletedSession.id)
     await nextTick()
   }
 
