@@ -54,6 +54,7 @@ it('speaks to the server as its own page and hands back nothing of the connectio
   })
   expect(answer.status).toBe(201)
   expect(Object.fromEntries(answer.headers)).toEqual({
+    'cache-control': 'no-store',
     'content-security-policy': 'sandbox',
     'content-type': 'text/plain;charset=UTF-8',
     'x-request-id': '7',

@@ -137,6 +137,8 @@ function pageHeaders(serverHeaders: Headers): Headers {
   for (const name of [...STALE_RESPONSE_HEADERS, ...COOKIE_RESPONSE_HEADERS]) headers.delete(name)
   // Bots and workspaces supply bytes under "/api/": opened as a document, they must not run as the application.
   headers.append('Content-Security-Policy', 'sandbox')
+  // Some answers hold keys and tokens, which would lie readable in the profile's cache, also after a sign-out.
+  headers.set('Cache-Control', 'no-store')
   return headers
 }
 

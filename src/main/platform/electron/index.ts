@@ -56,7 +56,8 @@ export function createElectronPlatform({ preload }: { preload: string }): Platfo
   const pages = () => session.defaultSession
   const policy = { credentials: 'include', redirect: 'error' } as const
   const network: Network = {
-    fetch: (url, init) => pages().fetch(url, { ...init, ...policy }),
+    // The session would keep the server's answers in its cache on disk.
+    fetch: (url, init) => pages().fetch(url, { ...init, ...policy, cache: 'no-store' }),
     request: (options) => net.request({ ...options, ...policy, session: pages() }),
   }
 

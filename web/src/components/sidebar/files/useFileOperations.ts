@@ -28,9 +28,6 @@ export interface FileOperationsDeps {
 
 const text = (key: string, args?: Record<string, unknown>) => renderI18nMessage(`bots.files.${key}`, args)
 
-/** The toast about the latest change that has failed. It goes with the next try. */
-const FAILURE = 'failed-file-change'
-
 const NAMING = new Set(['newFile', 'mkdir', 'rename'])
 
 export function useFileOperations({
@@ -65,13 +62,12 @@ export function useFileOperations({
   ) {
     if (!canWrite()) return false
     nameProblem.value = ''
-    toast.dismiss(FAILURE)
     try {
       await work()
     } catch (error) {
       const fallback = text(`${name}Failed`)
       if (NAMING.has(name)) nameProblem.value = resolveValueRefusal(error, fallback)
-      if (!nameProblem.value) toastApiError(error, fallback, {}, { id: FAILURE })
+      if (!nameProblem.value) toastApiError(error, fallback)
       return false
     }
     toast.success(text(`${name}Success`))
