@@ -128,6 +128,7 @@ it('saves approval rules when their field is left, and sends refused ones again 
       exec: 'ask',
       tool_approval_config: { write: { force_review_globs: ['/root/**'] } },
     })
+  expect(writes.filter((write) => JSON.stringify(write).includes('/root'))).toHaveLength(2)
 
   await button(page, 'Bots').first().click()
   await page.waitForURL(/settings\/bots$/)

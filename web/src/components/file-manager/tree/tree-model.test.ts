@@ -7,7 +7,7 @@ afterEach(() => vi.useRealTimers())
 
 /** A path that ends in a slash is a folder. */
 async function treeOf(...paths: string[]) {
-  const world = { paths, isDown: false, listed: [] as string[] }
+  const world = { paths, isDown: false, listed: [] as string[], delay: Promise.resolve() }
   const place = { openFolders: new Set<string>() }
   const modelOf = () =>
     createTreeModel({
@@ -16,7 +16,9 @@ async function treeOf(...paths: string[]) {
       async listDirectory(folder) {
         world.listed.push(folder)
         if (world.isDown) return undefined
-        return world.paths
+        const { delay, paths: present } = world
+        await delay
+        return present
           .map((path) => ({ path: `/data/${path.replace(/\/$/, '')}`, isDir: path.endsWith('/') }))
           .filter(({ path }) => parentPath(path) === folder)
           .map((entry) => ({ ...entry, name: entry.path.slice(folder.length + 1) }))
@@ -74,6 +76,16 @@ it('stays as it was through a failure, and forgets a folder that has gone', asyn
   Object.assign(tree.world, { paths: [], listed: [], isDown: false })
   await tree.refresh()
   expect([tree.world.listed, tree.openedFolder('/data/a')]).toEqual([['/data'], undefined])
+})
+
+it('asks for no folder that got another name while it was listed', async () => {
+  const tree = await treeOf('a/', 'a/note')
+  await tree.reveal('/data/a')
+  tree.world.listed.length = 0
+  const outdated = tree.refresh()
+  Object.assign(tree.world, { paths: ['b/', 'b/note'], delay: new Promise((resolve) => setTimeout(resolve)) })
+  await Promise.all([outdated, tree.refresh()])
+  expect([tree.world.listed, tree.drawing()]).toEqual([['/data', '/data'], 'b'])
 })
 
 it('shows a spinner only from 200 ms on', async () => {

@@ -42,12 +42,13 @@ export function createTreeModel({
     const hasFailed = ref(false)
     const listings = createGeneration()
     let fingerprint = ''
+    let newest: Promise<boolean>
 
-    async function load() {
+    async function list(): Promise<boolean> {
       const isCurrent = listings.supersede()
       const listed = await listDirectory(path)
       // While there is no listing yet, even an outdated answer is used.
-      if (!isCurrent() && disclosure.loaded.value) return true
+      if (!isCurrent() && disclosure.loaded.value) return newest
       // A list is read every few seconds, so the former one stays through a short failure.
       if (!listed && children.value.length > 0) return true
       hasFailed.value = listed === undefined
@@ -63,7 +64,7 @@ export function createTreeModel({
       return true
     }
 
-    const disclosure = useTreeDisclosure(load)
+    const disclosure = useTreeDisclosure(() => (newest = list()))
     const folder = { ...disclosure, children, hasFailed }
     folders.set(path, folder)
     return folder

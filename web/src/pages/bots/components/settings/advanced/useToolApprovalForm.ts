@@ -3,7 +3,7 @@ import {
   type ToolApprovalConfig,
   type WorkspaceTarget,
 } from '@tavro/sdk'
-import { shallowReactive, watch } from 'vue'
+import { getCurrentScope, shallowReactive, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useWorkspaceTargetsQuery } from '@/composables/api/useWorkspaceTargets'
 import { type AutosaveJob, useAutosaveQueue } from '@/composables/use-autosave-queue'
@@ -23,6 +23,7 @@ const storedConfig = ({ kind, tool_approval, tool_approval_config }: WorkspaceTa
 /** The approval policy of each of a bot's targets. A change saves itself. A refused one stays, and goes out with the next. */
 export function useToolApprovalForm(botId: string) {
   const { t } = useI18n()
+  const scope = getCurrentScope()
   const { data: targets, error, isLoading, refetch } = useWorkspaceTargetsQuery(botId)
   const form = shallowReactive<Configs>({})
   const synced: Configs = {}
@@ -88,7 +89,7 @@ export function useToolApprovalForm(botId: string) {
     if (!shown || toolApprovalConfigsEqual(shown, config)) return
     form[targetId] = config
     // A field is also left when one goes back from the page, which then watches the form no more.
-    scheduleSync()
+    if (!scope?.active) scheduleSync()
   }
 
   return { targets, form, error, isLoading, refetch, change }
