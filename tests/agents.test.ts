@@ -112,7 +112,7 @@ it("takes an ACP agent's mode from the draft into the session, and lets the agen
   ])
 })
 
-it('keeps the agent of a draft while another tab is in front', async () => {
+it('keeps the agent of a draft while another tab is in front, and with its text over a reload', async () => {
   const page = await open()
   await choose(page, /^Agent:/, 'Claude Code')
   await composer(page).fill('Not sent yet')
@@ -121,6 +121,9 @@ it('keeps the agent of a draft while another tab is in front', async () => {
   await page.getByText('The lines of the Aurora').first().click()
   await page.locator('[data-role=assistant]').first().waitFor()
   await draft.click()
+  await page.reload()
+  await button(page, 'Agent: Claude Code').waitFor()
+  expect(await composer(page).inputValue()).toBe('Not sent yet')
   await send(page, 'Now it is')
   await says(page, 'Now it is')
   expect(agentSessions()).toMatchObject([{ runtime_type: 'claude-code' }])

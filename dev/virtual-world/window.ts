@@ -45,8 +45,6 @@ function apiOver(network: Network, page: Page): ChatSurroundings['api'] {
     },
     locateMessageUI: (botId, session_id, external_message_id) =>
       call('GET', `/bots/${botId}/messages/locate?${query({ session_id, external_message_id })}`),
-    // The bots of this world answer with their own model.
-    fetchExternalAgentSettings: async () => ({ chat_runtime: 'model' }),
     createSession: (botId, { botAgentId, runtimeType, type }) =>
       call('POST', `/bots/${botId}/sessions`, { bot_agent_id: botAgentId, runtime_type: runtimeType, type }),
     fetchACPAgentOptions: noExternalAgents,
@@ -102,8 +100,6 @@ export function openWindow(
   const selection = {
     currentBotId: ref<string | null>(botId),
     sessionId: ref<string | null>(null),
-    explicitSelection: ref(false),
-    draftIntent: ref(false),
   }
   const errors: string[] = []
   const signOut = new EventTarget()
@@ -133,7 +129,7 @@ export function openWindow(
     const { sessionId } = targetOf(active.value)
     if (sessionId === selection.sessionId.value) return
     if (sessionId) void chat.selectSession(sessionId)
-    else chat.selectDraft({ explicitSelection: true })
+    else chat.selectDraft()
   }
 
   const atOnce = { flush: 'sync' } as const

@@ -1,7 +1,7 @@
 import type { RuntimeControls } from '@tavro/sdk'
 import { computed, type MaybeRefOrGetter, ref, shallowReadonly, shallowRef, toValue, watch } from 'vue'
 import { useChatStore } from '@/store/chat-list'
-import type { RuntimeAnswer } from '@/store/chat/external-agent-staging'
+import type { RuntimeAnswer } from '@/store/chat/draft-agents'
 import type { ACPRuntimeStatus, ChatViewTarget } from '@/store/chat/types'
 import { acpRuntimeMatchesConfiguration } from '@/utils/acp-runtime-matching'
 import { createGeneration } from '@/utils/generation'

@@ -1,7 +1,6 @@
-import { createPinia, storeToRefs } from 'pinia'
+import { createPinia } from 'pinia'
 import { beforeEach, describe, expect, it } from 'vitest'
 import { nextTick } from 'vue'
-import type { ChatSelection } from './chat/types'
 import { useChatSelectionStore } from './chat-selection'
 
 beforeEach(() => {
@@ -22,16 +21,13 @@ async function openAnotherWindow() {
 }
 
 it('comes back after a reload, and starts another window on the bot alone', async () => {
-  const first = openWindow()
-  first.setBot(' bot ')
-  first.setSession(' session ', { explicitSelection: true })
+  Object.assign(openWindow(), { currentBotId: 'bot', sessionId: 'session' })
   const reloaded = await reload()
-  const { currentBotId, sessionId, explicitSelection }: ChatSelection = storeToRefs(reloaded)
-  expect([currentBotId.value, sessionId.value, explicitSelection.value]).toEqual(['bot', 'session', true])
+  expect([reloaded.currentBotId, reloaded.sessionId]).toEqual(['bot', 'session'])
 
   const second = await openAnotherWindow()
-  expect([second.currentBotId, second.sessionId, second.explicitSelection]).toEqual(['bot', null, false])
-  second.setSession('other')
+  expect([second.currentBotId, second.sessionId]).toEqual(['bot', null])
+  second.sessionId = 'other'
   await nextTick()
   expect(reloaded.sessionId).toBe('session')
 })
@@ -41,22 +37,6 @@ it('reads blank ids as none', () => {
   sessionStorage.setItem('chat-session-id', ' s ')
   const window = openWindow()
   expect([window.currentBotId, window.sessionId]).toEqual([null, 's'])
-})
-
-it('remembers after a reload that an empty chat was asked for', async () => {
-  const before = openWindow()
-  before.setSession(null, { explicitSelection: true })
-  const after = await reload()
-  expect([after.draftIntent, after.explicitSelection]).toEqual([true, false])
-})
-
-it('forgets that the choice was explicit when the session goes', () => {
-  const window = openWindow()
-  window.setSession('s', { explicitSelection: true })
-  window.setSession('t')
-  expect(window.explicitSelection).toBe(true)
-  window.setSession(' ')
-  expect([window.sessionId, window.explicitSelection]).toEqual([null, false])
 })
 
 describe('the last bot of each person', () => {

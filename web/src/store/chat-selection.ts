@@ -27,32 +27,10 @@ export const useChatSelectionStore = defineStore('chat-selection', () => {
   const currentBotId = useTabScopedStorage<string | null>('chat-bot-id', null, { seed: true })
   /** Null means a new, empty chat. */
   const sessionId = useTabScopedStorage<string | null>('chat-session-id', null)
-  /** Whether the user chose this session, or asked for this new chat. */
-  const explicitSelection = useTabScopedStorage('chat-explicit-selection', false)
-  /** Whether the window is on a new chat because the user wants it. */
-  const draftIntent = useTabScopedStorage('chat-draft-intent', false)
   const lastBots = useStoredValue('tavro:chat:last-bots', { read: readLastBots, write: JSON.stringify })
 
   currentBotId.value = idOrNone(currentBotId.value)
   sessionId.value = idOrNone(sessionId.value)
-  if (!sessionId.value && explicitSelection.value) {
-    draftIntent.value = true
-    explicitSelection.value = false
-  }
-
-  function setBot(botId: string | null) {
-    currentBotId.value = idOrNone(botId)
-  }
-
-  function setSession(id: string | null, options: { explicitSelection?: boolean } = {}) {
-    sessionId.value = idOrNone(id)
-    explicitSelection.value =
-      options.explicitSelection ?? (sessionId.value !== null && explicitSelection.value)
-  }
-
-  function setExplicitSelection(explicit: boolean) {
-    explicitSelection.value = explicit
-  }
 
   function rememberBot(userId: string, botId: string) {
     const last = { userId: userId.trim(), botId: botId.trim() }
@@ -73,20 +51,7 @@ export const useChatSelectionStore = defineStore('chat-selection', () => {
   function clear() {
     currentBotId.value = null
     sessionId.value = null
-    explicitSelection.value = false
-    draftIntent.value = false
   }
 
-  return {
-    currentBotId,
-    sessionId,
-    explicitSelection,
-    draftIntent,
-    setBot,
-    setSession,
-    setExplicitSelection,
-    rememberBot,
-    restoreBot,
-    clear,
-  }
+  return { currentBotId, sessionId, rememberBot, restoreBot, clear }
 })

@@ -7,8 +7,7 @@ const isFilled = (value: unknown) => isText(value) && value.trim() !== ''
 const isInstanceNumber = (value: unknown) => Number.isInteger(value) && Number(value) > 0
 
 const isValid: Record<TabKind, (target: Fields) => boolean> = {
-  chat: ({ sessionId, explicitSelection }) =>
-    (sessionId === null || isText(sessionId)) && typeof explicitSelection === 'boolean',
+  chat: ({ sessionId }) => sessionId === null || isText(sessionId),
   file: ({ filePath }) => isFilled(filePath),
   preview: ({ filePath }) => isFilled(filePath),
   asset: ({ assetKey, name }) => isFilled(assetKey) && isText(name),

@@ -48,8 +48,6 @@ export interface ChatTabTarget {
   readonly kind: 'chat'
   /** Null for a chat whose first message was not sent yet. */
   readonly sessionId: string | null
-  /** Whether the user chose this session, or asked for this new chat. */
-  readonly explicitSelection: boolean
   /** Shown until the session's own title is known. */
   readonly fallbackTitle?: string
 }

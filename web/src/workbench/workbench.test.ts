@@ -188,9 +188,8 @@ it.each([
 })
 
 it.each([
-  [true, { kind: 'chat', sessionId: null, explicitSelection: false }],
-  [false, { kind: 'chat', explicitSelection: false }],
-  [false, { kind: 'chat', sessionId: 's', explicitSelection: 'yes' }],
+  [true, { kind: 'chat', sessionId: null }],
+  [false, { kind: 'chat' }],
   [false, { kind: 'file', filePath: ' ' }],
   [true, { kind: 'asset', assetKey: 'k', name: '' }],
   [false, { kind: 'terminal', instance: 0 }],

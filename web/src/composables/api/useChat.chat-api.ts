@@ -13,7 +13,6 @@ import {
   getBotsByBotIdSessionsBySessionIdQueue,
   getBotsByBotIdSessionsEvents,
   getBotsByBotIdSessionsModelPreferenceSeed,
-  getBotsByBotIdSettings,
   getBotsByBotIdSkillsCatalog,
   patchBotsByBotIdSessionsBySessionId,
   patchBotsByBotIdSessionsBySessionIdAcpRuntimeMode,
@@ -240,10 +239,6 @@ export const promoteFollowUpQueueItemToSteer = (botId: string, sessionId: string
   )
 
 const acpStatusOf = async (call: Promise<{ data: ACPRuntimeStatus }>) => (await call).data
-
-/** Not cached: a new chat must start with the agent that is set now. */
-export const fetchExternalAgentSettings = async (botId: string) =>
-  (await getBotsByBotIdSettings({ path: botPath(botId), throwOnError: true })).data
 
 /** Starts the agent of the session unless it runs already. */
 export const ensureACPRuntime = (botId: string, sessionId: string) =>

@@ -4,7 +4,7 @@ import type * as chatApi from '@/composables/api/useChat.chat-api'
 import { createGeneration, type Generation } from '@/utils/generation'
 import { trimmedText } from '@/utils/records'
 import { requireACPChoice } from './external-agent-input'
-import type { RuntimeAnswer } from './external-agent-staging'
+import type { RuntimeAnswer } from './draft-agents'
 import type { ACPRuntimeStatus, ChatSelection } from './types'
 
 export type ACPRuntimeTransport = Pick<

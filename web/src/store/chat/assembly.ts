@@ -57,13 +57,8 @@ export function createChat(surroundings: ChatSurroundings) {
   const { transport, unread, workdirs, reportApiError } = surroundings
   const selection = createSelectionWriter(surroundings.selection)
   const api = withLimitedReads(surroundings.api)
-  const { currentBotId, sessionId, explicitSelection } = selection
+  const { currentBotId, sessionId } = selection
   const userScopeGeneration = createGeneration()
-  const selections = createGeneration()
-  const selectRequests = {
-    bumpSelectSessionRequest: selections.supersede,
-    currentSelectSessionRequest: selections.begin,
-  }
 
   const fsBeacon = createFsChangeBeacon(selection)
   const tasks = createBackgroundTaskTracker()
@@ -191,7 +186,6 @@ export function createChat(surroundings: ChatSurroundings) {
 
   const agents = createExternalAgentController({
     selection,
-    selectRequests,
     views,
     sessionList: sessions,
     api,
@@ -204,24 +198,19 @@ export function createChat(surroundings: ChatSurroundings) {
         ? (workdirs.workingWorkdirFor(botId)?.path ?? '')
         : '',
   })
-  const { runtimeRegistry, staging, orchestration, defaults } = agents
+  const { runtimeRegistry, drafts } = agents
 
   views.configure({
     runtimeProjection: realtime.runtimeProjection,
     startSessionRuntime: realtime.startSessionRuntime,
     stopSessionRuntime,
-    discardDraft: orchestration.discardEvictedDraft,
-    invalidateDraftCommand: agents.invalidateDraftViewCommand,
-    saveDraftExternalAgent: orchestration.saveLiveDraftExternalAgentStage,
-    activateDraftExternalAgent: orchestration.activateDraftExternalAgentStage,
     refreshAppliedHook: sessions.touchSessionInList,
     ensureVisibleSummary: activity.ensureVisibleSessionSummary,
   })
-  const targets = createChatTargets({ selection, views, sessions, orchestration })
+  const targets = createChatTargets({ views, sessions, drafts })
 
   const bootstrap = createChatBootstrap({
     selection,
-    selectRequests,
     views,
     sessions,
     workdirSessions,
@@ -230,9 +219,6 @@ export function createChat(surroundings: ChatSurroundings) {
     realtime,
     bots,
     fsBeacon,
-    staging,
-    orchestration,
-    defaults,
     api,
     userScopeGeneration,
     visibleSessionIds: (botId) => [...chatViews.visibleSessionIds(botId), ...sessionsWithSends(botId)],
@@ -410,15 +396,9 @@ export function createChat(surroundings: ChatSurroundings) {
 
     acpRuntimeStatuses: runtimeRegistry.acpRuntimeStatuses,
     acpRuntimePending: runtimeRegistry.acpRuntimePending,
-    pendingExternalAgentSessionInput: staging.pendingExternalAgentSessionInput,
-    pendingExternalAgentSessionMetadata: staging.pendingExternalAgentSessionMetadata,
-    pendingACPRuntimeStatus: staging.pendingACPRuntimeStatus,
-    pendingACPRuntimeEnsuring: staging.pendingACPRuntimeEnsuring,
-    pendingExternalAgentStateFor: orchestration.pendingExternalAgentStateFor,
-    pendingExternalAgentMatchesInput: orchestration.pendingExternalAgentMatchesInput,
+    pendingExternalAgentStateFor: drafts.pendingExternalAgentStateFor,
 
     sessionId,
-    hasExplicitSessionSelection: computed(() => explicitSelection.value),
     currentBotId,
     bots: bots.bots,
     activeChatTarget: targets.activeTarget,
@@ -456,7 +436,6 @@ export function createChat(surroundings: ChatSurroundings) {
     refreshBots: bots.refreshBots,
     selectBot: bootstrap.selectBot,
     selectSession: bootstrap.selectSession,
-    createNewSession: bootstrap.createNewSession,
     selectDraft: bootstrap.selectDraft,
     userSentInSession: views.userSentInSession,
     draftPromoted: views.draftPromoted,
@@ -467,16 +446,14 @@ export function createChat(surroundings: ChatSurroundings) {
     deletedSession: actions.deletedSession,
     isDeletedSession: sessions.isDeletedSession,
 
-    stageExternalAgentSession: orchestration.stageExternalAgentSession,
-    stageDefaultExternalAgentSession: orchestration.stageDefaultExternalAgentSession,
-    cacheDefaultExternalAgentSession: staging.cacheDefaultExternalAgentSession,
-    resetToEmptyComposer: orchestration.resetToEmptyComposer,
-    ensurePendingACPRuntime: orchestration.ensurePendingACPRuntime,
-    setPendingACPModel: orchestration.setPendingACPModel,
-    setPendingACPMode: orchestration.setPendingACPMode,
-    setPendingRuntimeMode: orchestration.setPendingRuntimeMode,
-    setPendingACPReasoning: orchestration.setPendingACPReasoning,
-    clearPendingExternalAgentSession: staging.clearPendingExternalAgentSession,
+    chosenAgentFor: drafts.chosenAgentFor,
+    chooseAgent: drafts.chooseAgent,
+    setDefaultAgent: drafts.setDefaultAgent,
+    ensurePendingACPRuntime: drafts.ensurePendingACPRuntime,
+    setPendingACPModel: drafts.setPendingACPModel,
+    setPendingACPMode: drafts.setPendingACPMode,
+    setPendingRuntimeMode: drafts.setPendingRuntimeMode,
+    setPendingACPReasoning: drafts.setPendingACPReasoning,
     createExternalAgentSession: agents.sessions.createExternalAgentSession,
     acpRuntimeKey: runtimeRegistry.acpRuntimeKey,
     ensureACPRuntime: runtimeRegistry.ensureACPRuntime,

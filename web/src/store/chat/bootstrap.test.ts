@@ -1,25 +1,24 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
-import { computed, ref, shallowRef } from 'vue'
+import { ref } from 'vue'
 import { createGeneration } from '@/utils/generation'
 import { type ChatBootstrap, type ChatBootstrapDeps, createChatBootstrap } from './bootstrap'
 import { type Changes, withChanges } from './chat.fixtures'
 import { createSelectionWriter } from './selection-writer'
+import type { FirstSendTracker } from './send/first-send'
 import { createSessionList, type SessionList } from './sessions/session-list'
 import { pendingAnswer } from './transcript/transcript.fixtures'
-import type { ExternalAgentInput, SessionsPage } from './types'
+import type { SessionsPage } from './types'
 
 const selection = {
   currentBotId: ref<string | null>(null),
   sessionId: ref<string | null>(null),
-  explicitSelection: ref(false),
-  draftIntent: ref(false),
 }
-const { currentBotId, sessionId, explicitSelection, draftIntent } = selection
-const staged = shallowRef<ExternalAgentInput | null>(null)
+const { currentBotId, sessionId } = selection
+/** The new chat has its first message on its way. */
+let isSending: boolean
 /** The calls to the server and the other parts, in order. */
 let calls: string[]
 const generation = createGeneration()
-const selections = createGeneration()
 let list: SessionList
 let bootstrap: ChatBootstrap
 
@@ -33,19 +32,17 @@ function open(changes: Changes<ChatBootstrapDeps> = {}) {
   list = createSessionList({ currentBotId, sessionId, messages: ref([]) })
   const deps: ChatBootstrapDeps = {
     selection: createSelectionWriter(selection),
-    selectRequests: {
-      bumpSelectSessionRequest: selections.supersede,
-      currentSelectSessionRequest: selections.begin,
-    },
     views: {
       prepareForInitialization: note('prepare'),
       clearHistoryView: () => note('empty')(),
-      markHistoryEmpty: note('new agent chat'),
+      normalizeTarget: () => ({ botId: '', viewId: '', sessionId: null }),
+      firstSend: { entryFor: () => isSending || undefined } as unknown as FirstSendTracker,
+      releaseSessionRuntime: note('release'),
     },
     sessions: list,
     workdirSessions: { reset() {} },
     listRefresh: { resetRefreshCoordinator() {} },
-    activity: { ensureSessionSummary: async () => undefined, reset() {} },
+    activity: { ensureSessionSummary: async (_bot, id) => ({ id }), reset() {} },
     realtime: {
       stopStreams: note('stop'),
       stopWebSocket() {},
@@ -55,15 +52,6 @@ function open(changes: Changes<ChatBootstrapDeps> = {}) {
     },
     bots: { ensureBot: async () => (currentBotId.value ??= 'first') },
     fsBeacon: { clearFsForBotSwitch() {} },
-    staging: {
-      pendingExternalAgentSessionInput: computed(() => staged.value),
-      clearPendingExternalAgentSession: () => (staged.value = null),
-    },
-    orchestration: { resetToEmptyComposer: (options) => note('composer')(JSON.stringify(options)) },
-    defaults: {
-      defaultRuntimeIsExternalAgent: async () => false,
-      stageFromSettings: async (isNewest) => note('default agent')(isNewest() ? 'in time' : 'overtaken'),
-    },
     api: { fetchSessions: async (botId) => pageOf(`${botId} 1`, `${botId} 2`) },
     userScopeGeneration: generation,
     visibleSessionIds: () => [],
@@ -75,9 +63,7 @@ function open(changes: Changes<ChatBootstrapDeps> = {}) {
 beforeEach(() => {
   currentBotId.value = 'a'
   sessionId.value = null
-  explicitSelection.value = false
-  draftIntent.value = true
-  staged.value = null
+  isSending = false
   calls = []
 })
 
@@ -93,7 +79,7 @@ describe('bringing a bot up', () => {
     await done
     expect(bootstrap.loadingChats.value).toBe(false)
     expect(calls).toEqual(['prepare', 'stop', 'socket a', 'follow a a 1', 'follow a shown'])
-    expect([listedIds(), draftIntent.value]).toEqual([['a 1', 'a 2'], false])
+    expect(listedIds()).toEqual(['a 1', 'a 2'])
   })
 
   it('succeeds for a team without bots', async () => {
@@ -131,17 +117,13 @@ describe('bringing a bot up', () => {
   )
 
   it('never connects a bot that was left at the last moment', async () => {
-    const agent = pendingAnswer<void>()
-    open({
-      defaults: {
-        defaultRuntimeIsExternalAgent: async (botId) => botId === 'a',
-        stageFromSettings: () => agent.promise,
-      },
-    })
+    const summary = pendingAnswer<undefined>()
+    open({ activity: { ensureSessionSummary: () => summary.promise } })
+    sessionId.value = 'a 1'
     const done = bootstrap.initialize()
     await new Promise((resolve) => setTimeout(resolve))
     void bootstrap.selectBot('b')
-    agent.resolve()
+    summary.resolve(undefined)
     await done
     expect(calls.filter((call) => call.startsWith('socket'))).toEqual(['socket b'])
   })
@@ -179,56 +161,13 @@ describe('bringing a bot up', () => {
 })
 
 describe('the chat that opens', () => {
-  interface Start {
-    selected?: string
-    explicit?: boolean
-    known?: boolean
-    agentDefault?: boolean
-    agentStaged?: boolean
-    listed?: string[]
-  }
-  it.each<[string, Start, string | null, string]>([
-    ['is the session that was open', { selected: 'a 1' }, 'a 1', 'follow a a 1'],
-    [
-      'is a chosen session that no page lists',
-      { selected: 'x', explicit: true, known: true },
-      'x',
-      'follow a x',
-    ],
-    ['is empty when the chosen session is gone', { selected: 'x', explicit: true }, null, 'empty'],
-    ['is empty when nothing is listed', { selected: 'a 1', listed: [] }, null, 'empty'],
-    ['is the empty one that was asked for', { explicit: true, agentDefault: true }, null, 'empty'],
-    [
-      'is a new one with the usual agent',
-      { selected: 'a 1', agentDefault: true },
-      null,
-      'default agent in time',
-    ],
-    [
-      'is a chosen session all the same',
-      { selected: 'a 1', explicit: true, agentDefault: true },
-      'a 1',
-      'follow a a 1',
-    ],
-    [
-      'is the new one that an agent is chosen for',
-      { agentStaged: true, agentDefault: true },
-      null,
-      'new agent chat',
-    ],
-  ])('%s', async (_name, start, opened, call) => {
-    const { selected = null, explicit = false, known = false, listed = ['a 1'] } = start
-    open({
-      api: { fetchSessions: async () => pageOf(...listed) },
-      defaults: { defaultRuntimeIsExternalAgent: async () => start.agentDefault === true },
-      activity: {
-        ensureSessionSummary: async (_bot, id) =>
-          list.knownSessionSummary(id) ?? (known ? { id } : undefined),
-      },
-    })
+  it.each([
+    ['is the session that was open, also when no page lists it', 'x', true, 'x', 'follow a x'],
+    ['is empty when that session is gone', 'x', false, null, 'empty'],
+    ['is empty when a new chat was open', null, false, null, 'empty'],
+  ])('%s', async (_name, selected, isKnown, opened, call) => {
+    open({ activity: { ensureSessionSummary: async (_bot, id) => (isKnown ? { id } : undefined) } })
     sessionId.value = selected
-    explicitSelection.value = explicit
-    staged.value = start.agentStaged ? { agentId: 'codex' } : null
     await bootstrap.initialize()
     expect([sessionId.value, calls.slice(2).filter((each) => each !== 'socket a')]).toEqual([opened, [call]])
   })
@@ -242,7 +181,6 @@ describe('the chat that opens', () => {
       api: { fetchSessions: async () => pageOf() },
     })
     sessionId.value = 'old'
-    explicitSelection.value = true
     const done = bootstrap.initialize()
     await vi.waitFor(() => expect(calls).toContain('stop'))
     await new Promise((resolve) => setTimeout(resolve))
@@ -258,9 +196,8 @@ it('moves to another bot with nothing of the old one', async () => {
   list.replaceSessions([{ id: 'a 1' }])
   list.rememberSession({ id: 'a 3' })
   sessionId.value = 'a 1'
-  explicitSelection.value = true
   const done = bootstrap.selectBot(' b ')
-  expect([sessionId.value, explicitSelection.value, list.knownSessions.value]).toEqual([null, false, []])
+  expect([sessionId.value, list.knownSessions.value]).toEqual([null, []])
   await done
   expect(listedIds()).toEqual(['b 1', 'b 2'])
   calls = []
@@ -283,11 +220,10 @@ it('moves to a bot that can not be brought up yet, and leaves the next try to ot
 it('selects a session, and follows it unless it was selected', async () => {
   const asked = vi.fn<ChatBootstrapDeps['activity']['ensureSessionSummary']>(async () => undefined)
   open({ activity: { ensureSessionSummary: asked } })
-  await bootstrap.selectSession(' one ', { explicitSelection: false })
-  expect([sessionId.value, explicitSelection.value, draftIntent.value]).toEqual(['one', false, false])
+  await bootstrap.selectSession(' one ')
+  expect(sessionId.value).toBe('one')
   await bootstrap.selectSession('two')
   await bootstrap.selectSession('two')
-  expect(explicitSelection.value).toBe(true)
   expect(calls).toEqual(['follow a one', 'release a one', 'follow a two'])
   expect(asked.mock.calls.map(([bot, id, isNewest]) => [bot, id, isNewest?.()])).toEqual([
     ['a', 'one', false],
@@ -296,15 +232,11 @@ it('selects a session, and follows it unless it was selected', async () => {
   ])
 })
 
-it('opens empty chats: with the usual agent, as they are, or from scratch', async () => {
+it('opens a new chat, in which a first message on its way stays on screen', () => {
   open()
+  sessionId.value = 'one'
   bootstrap.selectDraft()
-  bootstrap.selectDraft({ explicitSelection: true })
-  await bootstrap.createNewSession()
-  expect(calls).toEqual([
-    'composer {"clearPendingExternalAgent":false,"explicitSelection":false,"draftIntent":true}',
-    'default agent in time',
-    'composer {"clearPendingExternalAgent":false,"explicitSelection":true,"draftIntent":true}',
-    'composer {"explicitSelection":false,"draftIntent":true}',
-  ])
+  isSending = true
+  bootstrap.selectDraft()
+  expect([sessionId.value, calls]).toEqual([null, ['release a one', 'empty']])
 })

@@ -1,22 +1,28 @@
 import { ref, type Ref } from 'vue'
 import type { ChatBots } from './bots'
-import type { ExternalAgentController } from './external-agent-controller'
 import type { SelectionWriter } from './selection-writer'
 import type { ChatApi } from './limited-reads'
 import type { FsChangeBeacon } from './runtime/fs-beacon'
 import type { ChatRefreshCoordinator } from './sessions/list-refresh'
+import { createGeneration } from '@/utils/generation'
 import { trimmedText } from '@/utils/records'
 import type { ChatRealtimeController } from './runtime/realtime'
 import type { SessionActivity } from './sessions/session-activity'
 import type { SessionList } from './sessions/session-list'
 import type { WorkdirSessions } from './sessions/workdir-sessions'
-import type { SelectSessionRequests, UserScopeGeneration } from './types'
+import type { UserScopeGeneration } from './types'
 import type { ChatViews } from './views/views'
 
 export interface ChatBootstrapDeps {
   selection: SelectionWriter
-  selectRequests: SelectSessionRequests
-  views: Pick<ChatViews, 'prepareForInitialization' | 'clearHistoryView' | 'markHistoryEmpty'>
+  views: Pick<
+    ChatViews,
+    | 'prepareForInitialization'
+    | 'clearHistoryView'
+    | 'normalizeTarget'
+    | 'firstSend'
+    | 'releaseSessionRuntime'
+  >
   sessions: Pick<
     SessionList,
     'replaceSessions' | 'sessionsCursor' | 'knownSessionSummary' | 'clearRememberedSessions'
@@ -34,12 +40,6 @@ export interface ChatBootstrapDeps {
   >
   bots: Pick<ChatBots, 'ensureBot'>
   fsBeacon: Pick<FsChangeBeacon, 'clearFsForBotSwitch'>
-  staging: Pick<
-    ExternalAgentController['staging'],
-    'pendingExternalAgentSessionInput' | 'clearPendingExternalAgentSession'
-  >
-  orchestration: Pick<ExternalAgentController['orchestration'], 'resetToEmptyComposer'>
-  defaults: Pick<ExternalAgentController['defaults'], 'defaultRuntimeIsExternalAgent' | 'stageFromSettings'>
   api: Pick<ChatApi, 'fetchSessions'>
   userScopeGeneration: UserScopeGeneration
   visibleSessionIds: (botId: string) => string[]
@@ -54,9 +54,8 @@ export interface ChatBootstrap {
   initialize: () => Promise<void>
   /** Never fails: `bindBotIdInitializeWatch` retries until the bot's chat is loaded. */
   selectBot: (botId: string) => Promise<void>
-  selectSession: (sessionId: string, options?: { explicitSelection?: boolean }) => Promise<void>
-  selectDraft: (options?: { explicitSelection?: boolean }) => void
-  createNewSession: (options?: { explicitSelection?: boolean }) => Promise<void>
+  selectSession: (sessionId: string) => Promise<void>
+  selectDraft: () => void
   reset: () => void
 }
 
@@ -68,9 +67,10 @@ interface Run {
 }
 
 export function createChatBootstrap(deps: ChatBootstrapDeps): ChatBootstrap {
-  const { selectRequests, views, sessions, activity, realtime, bots, staging, defaults } = deps
-  const { userScopeGeneration } = deps
-  const { currentBotId, sessionId, explicitSelection, showSession, showNewChat } = deps.selection
+  const { views, sessions, activity, realtime, bots, userScopeGeneration } = deps
+  const { currentBotId, sessionId, showSession, showNewChat } = deps.selection
+  /** An answer for an overtaken selection is dropped. */
+  const selections = createGeneration()
   const loadingChats = ref(false)
   const sessionsLoadFailed = ref(false)
   let running: Run | undefined
@@ -98,7 +98,10 @@ export function createChatBootstrap(deps: ChatBootstrapDeps): ChatBootstrap {
         quiesce()
         const botId = await bots.ensureBot()
         if (!isSameUser()) return
-        if (!botId) return showNoBot()
+        if (!botId) {
+          emptyList()
+          return showEmptyChat()
+        }
         run.botId = botId
         await bringUpBot(botId, () => {
           run.mustRepeat ||= selectedBot() !== botId
@@ -121,11 +124,11 @@ export function createChatBootstrap(deps: ChatBootstrapDeps): ChatBootstrap {
     realtime.stopWebSocket()
   }
 
-  function showNoBot() {
-    emptyList()
+  function showEmptyChat() {
+    // Select it first, so that the draft's view is cleared: other panels may go on showing the session.
     showNewChat()
-    staging.clearPendingExternalAgentSession()
-    views.clearHistoryView()
+    // A first message that is being sent there stays on screen.
+    if (!views.firstSend.entryFor(views.normalizeTarget())) views.clearHistoryView()
   }
 
   function emptyList() {
@@ -136,24 +139,18 @@ export function createChatBootstrap(deps: ChatBootstrapDeps): ChatBootstrap {
 
   /** Loads the bot's sessions and connects to them. `hasMovedOn`: the user has selected another bot or signed out. */
   async function bringUpBot(botId: string, hasMovedOn: () => boolean) {
-    const answers = Promise.all([
-      deps.api.fetchSessions(botId),
-      defaults.defaultRuntimeIsExternalAgent(botId),
-    ])
-    const answer = await answers.catch((failure: unknown) => {
+    const page = await deps.api.fetchSessions(botId).catch((failure: unknown) => {
       if (!hasMovedOn()) throw failure
     })
-    if (!answer || hasMovedOn()) return
-    const [page, prefersExternalAgent] = answer
+    if (!page || hasMovedOn()) return
     sessionsLoadFailed.value = false
-    const listed = sessions.replaceSessions(page.items)
+    sessions.replaceSessions(page.items)
     sessions.sessionsCursor.value = page.nextCursor
     realtime.startBotSessionsActivityStream(botId)
 
-    const isRestored = await isChosenSessionKnown(botId, hasMovedOn)
+    const isKnown = await isSelectedSessionKnown(botId, hasMovedOn)
     if (hasMovedOn()) return
-    await settleFocusedView(isRestored, listed.length > 0, prefersExternalAgent)
-    if (hasMovedOn()) return
+    if (!isKnown) showEmptyChat()
 
     // Keep a WebSocket that is open: a message that was sent meanwhile gets its answers over it.
     realtime.ensureWebSocket(botId)
@@ -162,33 +159,18 @@ export function createChatBootstrap(deps: ChatBootstrapDeps): ChatBootstrap {
     }
   }
 
-  async function isChosenSessionKnown(botId: string, hasMovedOn: () => boolean): Promise<boolean> {
-    const chosen = sessionId.value
-    if (!chosen || !explicitSelection.value) return false
-    const summary = await activity.ensureSessionSummary(botId, chosen)
-    const isOvertaken = sessionId.value !== chosen && !hasMovedOn()
-    return isOvertaken ? isChosenSessionKnown(botId, hasMovedOn) : summary !== undefined
-  }
-
-  async function settleFocusedView(isRestored: boolean, hasSessions: boolean, prefersExternalAgent: boolean) {
-    const isDraft = !sessionId.value
-    if (isDraft && staging.pendingExternalAgentSessionInput.value) return views.markHistoryEmpty()
-    if (isDraft && explicitSelection.value) return views.clearHistoryView()
-    if (prefersExternalAgent && !explicitSelection.value) {
-      showNewChat()
-      return defaults.stageFromSettings(selectRequests.currentSelectSessionRequest())
-    }
-    const isKnown = isRestored || (hasSessions && sessions.knownSessionSummary(sessionId.value))
-    if (isKnown && sessionId.value) return showSession(sessionId.value)
-    showNewChat()
-    views.clearHistoryView()
+  async function isSelectedSessionKnown(botId: string, hasMovedOn: () => boolean): Promise<boolean> {
+    const selected = sessionId.value
+    if (!selected) return false
+    const summary = await activity.ensureSessionSummary(botId, selected)
+    const isOvertaken = sessionId.value !== selected && !hasMovedOn()
+    return isOvertaken ? isSelectedSessionKnown(botId, hasMovedOn) : summary !== undefined
   }
 
   async function selectBot(id: string) {
     const botId = id.trim()
     if (!botId || botId === selectedBot()) return
-    selectRequests.bumpSelectSessionRequest()
-    staging.clearPendingExternalAgentSession()
+    selections.advance()
     deps.fsBeacon.clearFsForBotSwitch()
     activity.reset()
     emptyList()
@@ -199,13 +181,12 @@ export function createChatBootstrap(deps: ChatBootstrapDeps): ChatBootstrap {
     await initialize().catch(() => {})
   }
 
-  async function selectSession(id: string, options: { explicitSelection?: boolean } = {}) {
+  async function selectSession(id: string) {
     const session = id.trim()
     if (!session) return
     const previous = trimmedText(sessionId.value)
-    const isNewestSelection = selectRequests.bumpSelectSessionRequest()
-    staging.clearPendingExternalAgentSession()
-    showSession(session, options.explicitSelection !== false || undefined)
+    const isNewestSelection = selections.supersede()
+    showSession(session)
 
     const botId = selectedBot()
     if (!botId) return
@@ -227,21 +208,11 @@ export function createChatBootstrap(deps: ChatBootstrapDeps): ChatBootstrap {
     initialize,
     selectBot,
     selectSession,
-    selectDraft(options = {}) {
-      const isExplicit = options.explicitSelection === true
-      deps.orchestration.resetToEmptyComposer({
-        clearPendingExternalAgent: false,
-        explicitSelection: isExplicit,
-        draftIntent: true,
-      })
-      if (!isExplicit) void defaults.stageFromSettings(selectRequests.currentSelectSessionRequest())
-    },
-    async createNewSession(options = {}) {
-      if (!(await bots.ensureBot())) return
-      deps.orchestration.resetToEmptyComposer({
-        explicitSelection: options.explicitSelection === true,
-        draftIntent: true,
-      })
+    selectDraft() {
+      selections.advance()
+      if (currentBotId.value && sessionId.value)
+        views.releaseSessionRuntime(currentBotId.value, sessionId.value)
+      showEmptyChat()
     },
     reset() {
       endRun()

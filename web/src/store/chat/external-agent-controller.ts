@@ -1,29 +1,19 @@
 /** Chats that an external coding agent answers: joins the parts, and lets commands open drafts safely. */
 import type * as chatApi from '@/composables/api/useChat.chat-api'
 import { type ACPRuntimeTransport, createACPRuntimeRegistry } from './acp-runtime-registry'
-import { createExternalAgentDefaults, type ExternalAgentDefaultsDeps } from './external-agent-defaults'
+import { createDraftAgents } from './draft-agents'
 import { normalizedExternalAgentInput } from './external-agent-input'
-import { createExternalAgentOrchestration } from './external-agent-orchestration'
 import { createExternalAgentSessions, type ExternalAgentSessionsDeps } from './external-agent-sessions'
-import { createExternalAgentStaging } from './external-agent-staging'
-import type { SelectionWriter, NewChatChoice } from './selection-writer'
+import type { SelectionWriter } from './selection-writer'
 import { createSignal } from './signal'
-import type {
-  ChatViewTargetInput,
-  ExternalAgentInput,
-  SelectSessionRequests,
-  UserScopeGeneration,
-} from './types'
+import type { ChatViewTargetInput, ExternalAgentInput, UserScopeGeneration } from './types'
 import type { ChatViews } from './views/views'
 
 export type ExternalAgentApi = ACPRuntimeTransport &
-  Pick<typeof chatApi, 'createSession' | 'deleteSession' | 'fetchSessions' | 'fetchACPAgentOptions'> & {
-    fetchExternalAgentSettings: ExternalAgentDefaultsDeps['fetchSettings']
-  }
+  Pick<typeof chatApi, 'createSession' | 'deleteSession' | 'fetchSessions' | 'fetchACPAgentOptions'>
 
 export interface ExternalAgentControllerDeps {
   selection: SelectionWriter
-  selectRequests: SelectSessionRequests
   views: ChatViews
   sessionList: ExternalAgentSessionsDeps['sessionList']
   api: ExternalAgentApi
@@ -38,66 +28,29 @@ export interface DraftViewRequest {
   botId: string
   viewId: string
   expectedSessionId: string | null
-  explicitSelection: true
+  /** Null for a new chat that the bot itself answers. */
   input: ExternalAgentInput | null
   activate: boolean
-}
-
-export interface DraftViewCommand {
-  isCurrent: () => boolean
-  finish: () => void
 }
 
 export type ExternalAgentController = ReturnType<typeof createExternalAgentController>
 
 export function createExternalAgentController(deps: ExternalAgentControllerDeps) {
-  const { selection, selectRequests, views, api, userScopeGeneration } = deps
+  const { selection, views, api } = deps
   const draftViewRequested = createSignal<DraftViewRequest>()
-  /** The newest command of each draft. */
-  const commands = new Map<string, DraftViewCommand>()
-
-  function invalidateDraftViewCommand(target: ChatViewTargetInput) {
-    commands.delete(views.draftCreationKey(target))
-  }
-
-  function openNewChat(choice: NewChatChoice) {
-    const { currentBotId, sessionId } = selection
-    if (currentBotId.value && sessionId.value)
-      views.releaseSessionRuntime(currentBotId.value, sessionId.value)
-    // Show the new chat first, so that the draft's view is cleared: other panels may go on showing the session.
-    selection.showNewChat(choice)
-    // A first message that is being sent there stays on screen.
-    if (!views.firstSend.entryFor(views.normalizeTarget())) views.clearHistoryView()
-  }
-
   const runtimeRegistry = createACPRuntimeRegistry({ selection, transport: api })
-  const staging = createExternalAgentStaging({
-    selection,
-    bumpSelectSessionRequest: selectRequests.bumpSelectSessionRequest,
-    openNewChat,
+  const drafts = createDraftAgents({
+    views,
     draftFolderPathFor: deps.draftFolderPathFor,
     fetchOptions: api.fetchACPAgentOptions,
   })
-  const orchestration = createExternalAgentOrchestration({
-    staging,
-    normalizeTarget: views.normalizeTarget,
-    invalidateDraftCommand: invalidateDraftViewCommand,
-    resetWorkspaceTargetSelection: views.resetWorkspaceTargetSelection,
-  })
-  const defaults = createExternalAgentDefaults({
-    selection,
-    staging,
-    orchestration,
-    userScopeGeneration,
-    fetchSettings: api.fetchExternalAgentSettings,
-  })
   const sessions = createExternalAgentSessions({
     selection,
-    orchestration,
+    drafts,
     views,
     sessionList: deps.sessionList,
     api,
-    userScopeGeneration,
+    userScopeGeneration: deps.userScopeGeneration,
     ensureBot: deps.ensureBot,
     draftWorkdirIdFor: deps.draftWorkdirIdFor,
     forgetSession(botId, sessionId) {
@@ -109,9 +62,7 @@ export function createExternalAgentController(deps: ExternalAgentControllerDeps)
 
   return {
     runtimeRegistry,
-    staging,
-    orchestration,
-    defaults,
+    drafts,
     sessions,
     draftViewRequested: draftViewRequested.signal,
 
@@ -125,52 +76,22 @@ export function createExternalAgentController(deps: ExternalAgentControllerDeps)
         botId,
         viewId,
         expectedSessionId: sessionId,
-        explicitSelection: true,
         input: input && normalizedExternalAgentInput(input),
         activate,
       })
     },
-    applyDraftViewRequest(
-      { botId, viewId, input, explicitSelection }: DraftViewRequest,
-      mirrorGlobalSelection: boolean,
-    ) {
+    /** Begins the view's new chat anew. The tab that shows it selects it. */
+    applyDraftViewRequest({ botId, viewId, input }: DraftViewRequest) {
       const draft = { botId, viewId, sessionId: null }
-      if (mirrorGlobalSelection) {
-        if (input) orchestration.stageNewExternalAgentSession(input, draft)
-        else orchestration.resetToEmptyComposer({ explicitSelection, draftIntent: true }, draft)
-        return
-      }
       views.chatView(draft).transcript.clearHistoryView()
-      orchestration.forgetDraftExternalAgentStage(draft)
-      if (input) {
-        orchestration.rememberDraftExternalAgentStage(draft, {
-          botId,
-          input: normalizedExternalAgentInput(input),
-          options: null,
-        })
-      }
+      if (!input) views.resetWorkspaceTargetSelection(draft)
+      drafts.chooseAgent(input, draft)
     },
-
-    beginDraftViewCommand(target: ChatViewTargetInput): DraftViewCommand {
-      const key = views.draftCreationKey(target)
-      const command: DraftViewCommand = {
-        isCurrent: () => commands.get(key) === command,
-        finish() {
-          if (command.isCurrent()) commands.delete(key)
-        },
-      }
-      commands.set(key, command)
-      return command
-    },
-    invalidateDraftViewCommand,
 
     reset() {
-      staging.clearPendingExternalAgentSession()
-      staging.clearDefaultExternalAgentInputs()
-      orchestration.reset()
+      drafts.reset()
       runtimeRegistry.resetExternalAgentRuntimeRegistry()
       draftViewRequested.clear()
-      commands.clear()
     },
   }
 }

@@ -22,17 +22,10 @@ export function externalAgentIdentity(input: ExternalAgentInput): string {
   return [sessionMode ?? 'chat', botAgentId ?? '', runtime, agentId, projectPath].join('\0')
 }
 
-export const sameExternalAgentSessionInput = (one: ExternalAgentInput, other: ExternalAgentInput) =>
-  externalAgentIdentity(one) === externalAgentIdentity(other)
-
 export function agentSessionRuntimeType(input: ExternalAgentInput): string {
   const { runtime } = normalizedExternalAgentInput(input)
   return runtime === 'acp' ? 'acp_agent' : runtime
 }
-
-export const externalAgentDraftMetadata = (input: ExternalAgentInput) => ({
-  project_path: normalizedExternalAgentInput(input).projectPath,
-})
 
 /** The `runtime_metadata` of a new session. */
 export function externalAgentSessionMetadata(given: ExternalAgentInput): Record<string, string> {

@@ -3,12 +3,8 @@ import type * as chatApi from '@/composables/api/useChat.chat-api'
 import { madeOnce } from '@/lib/api-error'
 import { isSameJson, trimmedText } from '@/utils/records'
 import { provisionalSessionTitle } from '../chat-list.utils'
-import {
-  agentSessionRuntimeType,
-  externalAgentSessionMetadata,
-  normalizedExternalAgentInput,
-} from './external-agent-input'
-import type { ExternalAgentOrchestration } from './external-agent-orchestration'
+import type { DraftAgents } from './draft-agents'
+import { agentSessionRuntimeType, externalAgentSessionMetadata } from './external-agent-input'
 import { StreamFailureError } from './send/send-failures'
 import type { SessionList } from './sessions/session-list'
 import type {
@@ -23,8 +19,11 @@ import { failureMessage } from './messages'
 
 export interface ExternalAgentSessionsDeps {
   selection: ChatSelection
-  orchestration: ExternalAgentOrchestration
-  views: Pick<ChatViews, 'draftCreationKey' | 'draftSessionCreations' | 'promoteDraftChatView'>
+  drafts: Pick<DraftAgents, 'pendingExternalAgentStateFor'>
+  views: Pick<
+    ChatViews,
+    'normalizeTarget' | 'draftCreationKey' | 'draftSessionCreations' | 'promoteDraftChatView'
+  >
   sessionList: Pick<SessionList, 'knownSessions' | 'upsertSession' | 'rememberSession' | 'markSessionDeleted'>
   api: Pick<typeof chatApi, 'createSession' | 'deleteSession' | 'fetchSessions'>
   userScopeGeneration: UserScopeGeneration
@@ -35,20 +34,11 @@ export interface ExternalAgentSessionsDeps {
 }
 
 export function createExternalAgentSessions(deps: ExternalAgentSessionsDeps) {
-  const { selection, orchestration, views, sessionList, api } = deps
+  const { selection, drafts, views, sessionList, api } = deps
 
   function list(session: SessionSummary) {
     sessionList.upsertSession(session)
     sessionList.rememberSession(session)
-  }
-
-  function restage(draft: ChatViewTarget, input: ExternalAgentInput) {
-    orchestration.forgetDraftExternalAgentStage(draft)
-    orchestration.rememberDraftExternalAgentStage(draft, {
-      botId: draft.botId,
-      input: normalizedExternalAgentInput(input),
-      options: null,
-    })
   }
 
   async function discard(botId: string, sessionId: string) {
@@ -91,12 +81,10 @@ export function createExternalAgentSessions(deps: ExternalAgentSessionsDeps) {
   ): Promise<SessionSummary> {
     const { botId } = draft
     const isSameUser = deps.userScopeGeneration.begin()
-    const staged = orchestration.pendingExternalAgentStateFor(draft)
     const session = await create(draft, input)
 
     const isElsewhere = trimmedText(selection.currentBotId.value) !== botId
     if (!isSameUser() || isElsewhere || stop?.aborted) {
-      if (isSameUser() && isElsewhere) restage(draft, staged?.input ?? input)
       if (isSameUser()) await discard(botId, session.id)
       const abort = new Error('Chat scope changed during external-agent session creation')
       throw Object.assign(abort, { name: 'AbortError' })
@@ -104,7 +92,6 @@ export function createExternalAgentSessions(deps: ExternalAgentSessionsDeps) {
 
     list(session)
     views.promoteDraftChatView(draft, session.id)
-    if (staged) orchestration.forgetDraftExternalAgentStage(draft)
     return session
   }
 
@@ -112,7 +99,7 @@ export function createExternalAgentSessions(deps: ExternalAgentSessionsDeps) {
     async createExternalAgentSession(input: ExternalAgentInput): Promise<{ session: SessionSummary }> {
       const botId = trimmedText(selection.currentBotId.value) || trimmedText(await deps.ensureBot())
       if (!botId) throw new Error(failureMessage('botNotReady'))
-      return { session: await createForTarget(input, orchestration.targetDraftForExternalAgent({ botId })) }
+      return { session: await createForTarget(input, views.normalizeTarget({ botId, sessionId: null })) }
     },
 
     /** Resolves to a target with a session, created for the draft's agent if need be. A stop removes it again. */
@@ -122,8 +109,8 @@ export function createExternalAgentSessions(deps: ExternalAgentSessionsDeps) {
       stop?: AbortSignal,
     ): Promise<ChatViewTarget> {
       if (target.sessionId) return target
-      const staged = orchestration.pendingExternalAgentStateFor(target)
-      if (!staged) throw new StreamFailureError(failureMessage('sessionNotSelected'), 'startup')
+      const agent = drafts.pendingExternalAgentStateFor(target)?.input
+      if (!agent) throw new StreamFailureError(failureMessage('sessionNotSelected'), 'startup')
       const key = views.draftCreationKey(target)
       if (views.draftSessionCreations.has(key)) {
         throw new StreamFailureError(failureMessage('sessionBeingCreated'), 'startup')
@@ -132,7 +119,7 @@ export function createExternalAgentSessions(deps: ExternalAgentSessionsDeps) {
       const release = () => void views.draftSessionCreations.delete(key)
       stop?.addEventListener('abort', release)
       try {
-        const session = await createForTarget(staged.input, target, stop)
+        const session = await createForTarget(agent, target, stop)
         if (firstPrompt.trim() && !trimmedText(session.title)) {
           list({ ...session, title: provisionalSessionTitle(firstPrompt) })
         }

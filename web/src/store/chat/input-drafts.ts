@@ -1,8 +1,8 @@
 /** The unsent texts of all composers of a browser profile. Each names its window, since tab numbers repeat. */
 import { keptForThisWindow } from '@/utils/kept-by-window'
 import { keepValue, readKeptValue } from '@/utils/kept-values'
-import { asRecord, asText } from '@/utils/records'
 import { windowId } from '@/utils/window-identity'
+import type { AgentChoice } from './types'
 
 const DRAFTS = 'chat-input-draft:'
 
@@ -13,20 +13,25 @@ export interface DraftPlace {
   sessionId: string
 }
 
-export interface Draft extends DraftPlace {
-  windowId: string
+/** A text, and who was chosen to answer it if it begins a new chat. */
+export interface WrittenInput {
   text: string
+  agent?: AgentChoice
+}
+
+export interface Draft extends DraftPlace, WrittenInput {
+  windowId: string
 }
 
 const nameOf = ({ windowId, key }: Pick<Draft, 'windowId' | 'key'>) => `${DRAFTS}${windowId}:${key}`
 
 const keep = (draft: Draft) => keepValue(nameOf(draft), draft.text ? draft : undefined)
 
-export const readInputDraft = (key: string) =>
-  asText(asRecord(readKeptValue(nameOf({ windowId: windowId(), key }))).text)
+export const readInputDraft = (key: string): WrittenInput =>
+  (readKeptValue(nameOf({ windowId: windowId(), key })) as Draft | undefined) ?? { text: '' }
 
-export function saveInputDraft(place: DraftPlace, text: string) {
-  if (place.key) keep({ ...place, windowId: windowId(), text })
+export function saveInputDraft({ key, botId, sessionId }: DraftPlace, { text, agent }: WrittenInput) {
+  if (key) keep({ key, botId, sessionId, windowId: windowId(), text, agent })
 }
 
 /** The drafts that closed windows and other tabs of this one have in this chat, the one of the same tab first. */

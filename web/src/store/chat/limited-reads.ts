@@ -32,7 +32,6 @@ export const withLimitedReads = <Api extends ChatApi>(api: Api): Api => ({
   fetchSessions: limited(api.fetchSessions),
   fetchSession: limited(api.fetchSession),
   fetchSessionQueues: limited(api.fetchSessionQueues),
-  fetchExternalAgentSettings: limited(api.fetchExternalAgentSettings),
   // These two write, but a first message waits for `createSession`, and a stopped one returns after `deleteSession`.
   createSession: limited(api.createSession),
   deleteSession: limited(api.deleteSession),

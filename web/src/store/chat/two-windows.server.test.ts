@@ -25,8 +25,6 @@ function openWindow({ url, state, as }: Server) {
   const selection = {
     currentBotId: ref<string | null>(botIds.atlas),
     sessionId: ref<string | null>(null),
-    explicitSelection: ref(false),
-    draftIntent: ref(false),
   }
   const scope = effectScope()
   const chat = scope.run(() =>

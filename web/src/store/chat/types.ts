@@ -5,7 +5,7 @@
  * its identity is unchanged. That is how a screen knows what it need not draw again.
  */
 import type { Ref, ShallowRef } from 'vue'
-import type { Generation, IsCurrent } from '@/utils/generation'
+import type { Generation } from '@/utils/generation'
 import type { OutgoingAttachment } from './wire/frame-types'
 import type { SessionSummary } from './wire/session-types'
 import type { RequestedSkill } from './wire/turn-types'
@@ -33,26 +33,16 @@ export type ChatViewTargetInput = Partial<ChatViewTarget>
 export interface ChatSelection {
   currentBotId: Ref<string | null>
   readonly sessionId: Readonly<Ref<string | null>>
-  /** Whether the user chose this session, or asked for this new chat. */
-  readonly explicitSelection: Readonly<Ref<boolean>>
 }
 
 /** The selection as the window keeps it over a reload. */
 export interface StoredSelection {
   currentBotId: Ref<string | null>
   sessionId: Ref<string | null>
-  explicitSelection: Ref<boolean>
-  draftIntent: Ref<boolean>
 }
 
 /** Advances at each sign-out and team change: an answer asked for before that is dropped. */
 export type UserScopeGeneration = Pick<Generation, 'begin'>
-
-/** The selections of a bot or a session: an answer for an overtaken one is dropped. */
-export interface SelectSessionRequests {
-  bumpSelectSessionRequest: () => IsCurrent
-  currentSelectSessionRequest: () => IsCurrent
-}
 
 /** Where the composer's model and effort, or the workspace target, came from. The later ones win. */
 export type ChoiceSource = 'unset' | 'default' | 'session' | 'user'

@@ -26,7 +26,6 @@ function act(workbench: TestWorkbench, { chat, signal, selectBot }: TestChat, ra
   const tabId = random.pick([...Object.keys(tabs), 'gone'])
   const groupId = random.pick([workbench.activeGroupId!, workbench.spatialFirstGroupId!, 'gone'])
   const zone = random.pick(['center', 'left', 'right', 'top', 'bottom'] as const)
-  const explicitSelection = random.chance()
   const activate = random.chance()
   const sessionId = random.pick(sessions)
   const view = random.pick(chatTabsOf(workbench.workbench))
@@ -36,10 +35,10 @@ function act(workbench: TestWorkbench, { chat, signal, selectBot }: TestChat, ra
   const ofView = { botId, viewId: view?.id ?? '', expectedSessionId: shown ?? '', activate }
 
   const actions: Record<string, () => unknown> = {
-    openSession: () => workbench.openSessionChat({ sessionId, explicitSelection, activate, groupId }),
+    openSession: () => workbench.openSessionChat({ sessionId, activate, groupId }),
     openPinned: () => workbench.openSessionChatPinned({ sessionId, groupId }),
     openSubagent: () => workbench.openSubagentSession({ sessionId }),
-    openDraft: () => workbench.openDraftChat(random.pick([undefined, { groupId }, { explicitSelection }])),
+    openDraft: () => workbench.openDraftChat(random.pick([undefined, { groupId }])),
     openDraftBehind: () => workbench.openDraftBehind(),
     openFile: () => workbench.openFile(`/data/${random.below(4)}.md`),
     openToSide: () => workbench.openFileToSide(`/data/${random.below(4)}.md`, groupId),
@@ -69,12 +68,9 @@ function act(workbench: TestWorkbench, { chat, signal, selectBot }: TestChat, ra
         ...ofView,
         activate: chat.focusedViewId === view?.id,
         expectedSessionId: shown,
-        explicitSelection: true,
         input: null,
       }),
-    fork: () =>
-      shown &&
-      signal('forkedSessionRequested', { ...ofView, sessionId: created, title: '', explicitSelection: true }),
+    fork: () => shown && signal('forkedSessionRequested', { ...ofView, sessionId: created, title: '' }),
     // Sessions that are opened again and again stay: a deleted session never comes back.
     deleteSession: () =>
       shown?.startsWith('new-') && signal('deletedSession', { id: shown, botId, composerScope: undefined }),

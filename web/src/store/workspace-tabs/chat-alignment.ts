@@ -32,27 +32,17 @@ export function createChatAlignment({
   function alignSelectionWithDock() {
     const tab = activeTab.value
     if (!activeBotId() || !tab) return
-    const chosen = chat.hasExplicitSessionSelection ? chat.sessionId?.trim() : undefined
-    const isHomeless = chosen && !chatTabForSession(workbench.value, chosen)
-    if (isDraftChat(tab) && isHomeless && !deleted.isDeletedSessionForCurrentBot(chosen)) {
-      const target = { kind: 'chat', sessionId: chosen, explicitSelection: true } as const
+    const selected = chat.sessionId?.trim()
+    const isHomeless = selected && !chatTabForSession(workbench.value, selected)
+    if (isDraftChat(tab) && isHomeless && !deleted.isDeletedSessionForCurrentBot(selected)) {
+      const target = { kind: 'chat', sessionId: selected } as const
       commitWorkbench(updateTabTarget(workbench.value, tab.id, () => target))
     }
     followFrontChat()
   }
 
-  /** Records in the tab whether the user has decided on the new chat in front. */
-  function syncDraftChatExplicitSelection() {
-    const tab = activeTab.value
-    if (!activeBotId() || !isDraftChat(tab) || chat.sessionId?.trim()) return
-    const explicitSelection = chat.hasExplicitSessionSelection
-    if (tab.target.explicitSelection === explicitSelection) return
-    const target = { ...tab.target, explicitSelection }
-    commitWorkbench(updateTabTarget(workbench.value, tab.id, () => target))
-  }
-
   const holdsMessage = (composerScope: string) =>
-    readInputDraft(composerScope).trim() !== '' || chat.hasUnsentInput(composerScope)
+    readInputDraft(composerScope).text.trim() !== '' || chat.hasUnsentInput(composerScope)
 
   /**
    * Closes the tabs of deleted sessions. A tab whose first message failed becomes a new chat, and so does one that holds
@@ -61,7 +51,6 @@ export function createChatAlignment({
   function reconcileDeletedChatPanels(botId: string | null = loadedBotId.value ?? chat.currentBotId) {
     if (!ready.value || !botId || botId !== loadedBotId.value) return
     const latest = chat.deletedSession?.botId === botId ? chat.deletedSession : null
-    const explicitSelection = chat.hasExplicitSessionSelection
     let next = workbench.value
     for (const tab of chatTabsOf(next)) {
       const sessionId = tabSessionId(tab)
@@ -71,7 +60,7 @@ export function createChatAlignment({
         ? holdsMessage(composerScope)
         : latest?.composerScope === composerScope
       if (latest?.id === sessionId && isReplaced) {
-        next = updateTabTarget(next, tab.id, () => ({ kind: 'chat', sessionId: null, explicitSelection }))
+        next = updateTabTarget(next, tab.id, () => ({ kind: 'chat', sessionId: null }))
         if (!findGroupOfTab(next.root, tab.id)?.previewTabId) next = markPreviewTab(next, tab.id)
       } else {
         next = removeTab(next, tab.id)
@@ -80,7 +69,7 @@ export function createChatAlignment({
     commitWorkbench(next)
   }
 
-  return { alignSelectionWithDock, syncDraftChatExplicitSelection, reconcileDeletedChatPanels }
+  return { alignSelectionWithDock, reconcileDeletedChatPanels }
 }
 
 export type ChatAlignment = ReturnType<typeof createChatAlignment>

@@ -3,7 +3,6 @@
  * selection in no other way.
  */
 import type { DraftViewRequest } from '../chat/external-agent-controller'
-import type { EmptyComposerOptions } from '../chat/external-agent-staging'
 import type { DeletedSession, ForkedSession } from '../chat/sessions/session-actions'
 import type { BotRecord } from '../chat/types'
 import type { DraftPromotion, UserSent } from '../chat/views/views'
@@ -18,7 +17,6 @@ export interface WorkbenchChat extends SessionSource {
   readonly loadingChats: boolean
   /** Null while the window is on a new chat. */
   readonly sessionId: string | null
-  readonly hasExplicitSessionSelection: boolean
 
   readonly draftPromoted: Occurrence<DraftPromotion>
   readonly userSentInSession: Occurrence<UserSent>
@@ -32,8 +30,7 @@ export interface WorkbenchChat extends SessionSource {
   /** A composer has sent something that the server doesn't have. */
   hasUnsentInput: (composerScope: string) => boolean
   focusChatView: (viewId: string) => void
-  selectSession: (sessionId: string, options?: { explicitSelection?: boolean }) => unknown
-  selectDraft: (options?: { explicitSelection?: boolean }) => unknown
-  resetToEmptyComposer: (options?: EmptyComposerOptions) => unknown
-  applyDraftViewRequest: (request: DraftViewRequest & { seq: number }, mirrorSelection: boolean) => unknown
+  selectSession: (sessionId: string) => unknown
+  selectDraft: () => unknown
+  applyDraftViewRequest: (request: DraftViewRequest) => unknown
 }

@@ -75,17 +75,16 @@ export function followChatSignals({
       const tab = signal && tabOf(signal)
       if (!tab || tabSessionId(tab) !== (signal.expectedSessionId?.trim() || null)) return
       const activate = signal.activate && tab.id === activeId.value
-      const { explicitSelection } = signal
       const group = findGroupOfTab(workbench.value.root, tab.id)
       if (group?.previewTabId === tab.id) {
-        chat.applyDraftViewRequest(signal, activate)
-        const target = { kind: 'chat', sessionId: null, explicitSelection } as const
+        chat.applyDraftViewRequest(signal)
+        const target = { kind: 'chat', sessionId: null } as const
         commitWorkbench(updateTabTarget(workbench.value, tab.id, () => target))
         return
       }
-      const draft = newChatTab(signal.botId, { sessionId: null, explicitSelection })
+      const draft = newChatTab(signal.botId, { sessionId: null })
       if (!openTab(draft, { groupId: group?.id, preview: true, activate })) return
-      chat.applyDraftViewRequest({ ...signal, viewId: draft.id }, activeId.value === draft.id)
+      chat.applyDraftViewRequest({ ...signal, viewId: draft.id })
       if (activate) void focusChatInputAfterEntry()
     },
     AT_ONCE,
@@ -116,8 +115,5 @@ export function followChatSignals({
     (loading) => {
       if (!loading) alignment.alignSelectionWithDock()
     },
-  )
-  watch([() => chat.sessionId, () => chat.hasExplicitSessionSelection], () =>
-    alignment.syncDraftChatExplicitSelection(),
   )
 }

@@ -84,9 +84,9 @@ describe('opening a session', () => {
 describe('a new chat', () => {
   it('is opened once, in a group if one is named', () => {
     pin('a')
-    workbench.openDraftChat({ explicitSelection: true })
+    workbench.openDraftChat()
     expect(chats()).toBe('new* a')
-    expect(world.chat).toMatchObject({ sessionId: null, hasExplicitSessionSelection: true })
+    expect(world.chat.sessionId).toBeNull()
     workbench.openSubagentSession({ sessionId: 'b' })
     workbench.openDraftChat({ groupId: workbench.activeGroupId })
     expect(chats()).toBe('[new* a | b new*]')
@@ -119,7 +119,6 @@ describe('a new chat', () => {
       botId: 'mira',
       viewId: workbench.activeId!,
       expectedSessionId: 'a',
-      explicitSelection: true,
       input: null,
       activate: true,
     })
@@ -139,7 +138,7 @@ describe('a deleted session', () => {
     expect(chats()).toBe('b*')
     await remove('b')
     expect(chats()).toBe('new*')
-    expect(world.chat).toMatchObject({ sessionId: null, hasExplicitSessionSelection: false })
+    expect(world.chat.sessionId).toBeNull()
     open('a')
     pin('b')
     expect(chats()).toBe('new*')
@@ -158,7 +157,7 @@ describe('a deleted session', () => {
       world.signal('deletedSession', { id, botId: 'mira', isGoneElsewhere: true })
     await goneElsewhere('a')
     expect(chats()).toBe('new b c d*')
-    saveInputDraft({ key: 'mira:chat:3', botId: 'mira', sessionId: 'b' }, 'Half a thought')
+    saveInputDraft({ key: 'mira:chat:3', botId: 'mira', sessionId: 'b' }, { text: 'Half a thought' })
     await goneElsewhere('b')
     world.chat.sendingViewId = 'chat:4'
     await goneElsewhere('c')
@@ -167,16 +166,16 @@ describe('a deleted session', () => {
 })
 
 describe('what the window had selected', () => {
-  const loadChats = async (sessionId: string, explicitSelection: boolean) => {
+  const loadChats = async (sessionId: string) => {
     world.chat.loadingChats = true
-    Object.assign(world.chat, { sessionId, hasExplicitSessionSelection: explicitSelection })
+    world.chat.sessionId = sessionId
     await nextTick()
     world.chat.loadingChats = false
     await nextTick()
   }
 
-  it('shows in the new chat when the person chose it', async () => {
-    await loadChats('a', true)
+  it('shows in the new chat', async () => {
+    await loadChats('a')
     expect(chats()).toBe('a*')
   })
 
@@ -184,14 +183,8 @@ describe('what the window had selected', () => {
     world.chat.loadingChats = true
     await nextTick()
     workbench.openFilePinned('/data/notes.md')
-    await loadChats('a', true)
+    await loadChats('a')
     expect(workbench.activeId).toBe('file:/data/notes.md')
-    expect(world.chat.sessionId).toBeNull()
-  })
-
-  it('gives way to the new chat when nobody did', async () => {
-    await loadChats('a', false)
-    expect(chats()).toBe('new*')
     expect(world.chat.sessionId).toBeNull()
   })
 })
@@ -209,30 +202,11 @@ it.each([
     title: '',
   }
   workbench.openTerminal()
-  await world.signal('forkedSessionRequested', { ...fork, explicitSelection: true, activate: true })
+  await world.signal('forkedSessionRequested', { ...fork, activate: true })
   expect(workbench.activeId).toBe('terminal:1')
   expect(world.chat.sessionId).toBe('fork')
   workbench.requestChatInputFocus()
   expect(chats()).toBe(expected)
-})
-
-it('keeps the agent that was chosen for a new chat when a new chat is asked for', async () => {
-  world.chat.hasExplicitSessionSelection = true
-  await nextTick()
-  workbench.openDraftChat()
-  expect(world.chat.hasExplicitSessionSelection).toBe(true)
-  pin('a')
-  workbench.openDraftChat()
-  expect(world.chat).toMatchObject({ sessionId: null, hasExplicitSessionSelection: true })
-})
-
-it('forgets the agent that was chosen for a new chat when its tab is closed', async () => {
-  world.chat.hasExplicitSessionSelection = true
-  await nextTick()
-  workbench.openTerminal()
-  workbench.closeTab('chat:1')
-  workbench.closeTab('terminal:1')
-  expect(world.chat.hasExplicitSessionSelection).toBe(false)
 })
 
 it('selects no session once its last tab is closed and a file is shown', () => {

@@ -38,8 +38,6 @@ export interface SessionToOpen {
 }
 
 export interface OpenSessionOptions extends SessionToOpen {
-  /** The user chose the session. Defaults to true. */
-  explicitSelection?: boolean
   activate?: boolean
   groupId?: string | null
   /** Only a tab of that group counts as showing the session. */
@@ -51,13 +49,11 @@ export interface OpenSessionFromViewOptions extends SessionToOpen {
   viewId: string
   /** What that tab must still show: a session, or with null a new chat. */
   expectedSessionId?: string | null
-  explicitSelection?: boolean
   activate?: boolean
 }
 
 export interface FocusSessionTabOptions {
   fallbackTitle?: string
-  explicitSelection: boolean
   activate?: boolean
   keepOpen?: boolean
   moveTo?: { groupId: string; zone: DropZone; insertIndex?: number }
@@ -98,9 +94,9 @@ export function createChatTabs({
 
   /** Lets a chat tab show a session and brings it forward, in one change. */
   function focusExistingSessionTab(tab: TabOf<'chat'>, sessionId: string, options: FocusSessionTabOptions) {
-    const { explicitSelection, activate = true, keepOpen, moveTo, replaceTarget } = options
+    const { activate = true, keepOpen, moveTo, replaceTarget } = options
     const fallbackTitle = options.fallbackTitle ?? (replaceTarget ? undefined : tab.target.fallbackTitle)
-    const target: ChatTabTarget = { kind: 'chat', sessionId, explicitSelection, fallbackTitle }
+    const target: ChatTabTarget = { kind: 'chat', sessionId, fallbackTitle }
 
     let next = updateTabTarget(workbench.value, tab.id, () => target)
     if (keepOpen) next = keepOpenTab(next, tab.id)
@@ -124,7 +120,7 @@ export function createChatTabs({
     const request = readRequest(options)
     if (!request) return
     const { botId, session, title } = request
-    const { explicitSelection = true, activate = true, groupId, groupLocal } = options
+    const { activate = true, groupId, groupLocal } = options
     if (activate) void focusChatInputAfterEntry()
 
     const state = workbench.value
@@ -135,7 +131,7 @@ export function createChatTabs({
           )
         : chatTabForSession(state, session)
     if (existing) {
-      focusExistingSessionTab(existing, session, { fallbackTitle: title, explicitSelection, activate })
+      focusExistingSessionTab(existing, session, { fallbackTitle: title, activate })
       return
     }
     const group = groupForSession(groupId)
@@ -145,13 +141,12 @@ export function createChatTabs({
     if (preview && isFree && !isDeletedSessionForCurrentBot(tabSessionId(preview))) {
       focusExistingSessionTab(preview, session, {
         fallbackTitle: title,
-        explicitSelection,
         activate,
         replaceTarget: true,
       })
       return
     }
-    const tab = newChatTab(botId, { sessionId: session, explicitSelection, fallbackTitle: title })
+    const tab = newChatTab(botId, { sessionId: session, fallbackTitle: title })
     openTab(tab, { groupId: group.id, preview: true, activate })
   }
 
@@ -161,7 +156,6 @@ export function createChatTabs({
     if (!existing) return false
     focusExistingSessionTab(existing, session, {
       fallbackTitle: title,
-      explicitSelection: true,
       keepOpen: true,
     })
     return true
@@ -172,7 +166,7 @@ export function createChatTabs({
     if (!request) return
     const { botId, session, title } = request
     if (!focusShownSession(session, title)) {
-      const tab = newChatTab(botId, { sessionId: session, explicitSelection: true, fallbackTitle: title })
+      const tab = newChatTab(botId, { sessionId: session, fallbackTitle: title })
       openTab(tab, { groupId })
     }
     void focusChatInputAfterEntry()
@@ -197,16 +191,13 @@ export function createChatTabs({
     const state = workbench.value
     const first = findSpatialFirstGroupId(state.root)
     if (isMobile.value || !findGroup(state.root, first)?.tabIds.length) return openSessionChatPinned(wanted)
-    const tab = newChatTab(botId, { sessionId: session, explicitSelection: true, fallbackTitle: title })
+    const tab = newChatTab(botId, { sessionId: session, fallbackTitle: title })
     const neighbor = findRightNeighborOfSpatialFirst(state.root)
     if (neighbor) openTab(tab, { groupId: neighbor })
     else commitWorkbench(splitGroupWithTab(state, first, 'right', tab))
   }
 
-  function openDraftChat({
-    groupId,
-    explicitSelection = false,
-  }: { groupId?: string | null; explicitSelection?: boolean } = {}) {
+  function openDraftChat({ groupId }: { groupId?: string | null } = {}) {
     const botId = activeBotId()
     if (!botId) return
     void focusChatInputAfterEntry()
@@ -217,25 +208,18 @@ export function createChatTabs({
     if (!draft) {
       // The others have their first message on its way, and are no new chats any more.
       for (const { id } of drafts) commitWorkbench(keepOpenTab(workbench.value, id))
-      const tab = newChatTab(botId, { sessionId: null, explicitSelection })
+      const tab = newChatTab(botId, { sessionId: null })
       openTab(tab, { groupId, preview: true })
       return
     }
-    // Keep the choice of who answers in the draft.
-    const target = { ...draft.target, explicitSelection: draft.target.explicitSelection || explicitSelection }
-    commitWorkbench(
-      activateTab(
-        updateTabTarget(state, draft.id, () => target),
-        draft.id,
-      ),
-    )
+    commitWorkbench(activateTab(state, draft.id))
   }
 
   /** Opens another new chat, and leaves what is in front there. Returns the id of its tab. */
   function openDraftBehind(): string | undefined {
     const botId = activeBotId()
     if (!botId) return undefined
-    const tab = newChatTab(botId, { sessionId: null, explicitSelection: false })
+    const tab = newChatTab(botId, { sessionId: null })
     return openTab(tab, { activate: false }) ? tab.id : undefined
   }
 
@@ -245,15 +229,14 @@ export function createChatTabs({
     if (!botId) return
     const state = workbench.value
     const selected = chat.sessionId?.trim() || null
-    const explicitSelection = chat.hasExplicitSessionSelection
     if (selected && !isDeletedSessionForCurrentBot(selected)) {
       const shown = chatTabForSession(state, selected)
       if (shown) return commitWorkbench(activateTab(state, shown.id))
-      if (explicitSelection) return openSessionChatPinned({ sessionId: selected })
+      return openSessionChatPinned({ sessionId: selected })
     }
     const [first] = chatTabsOf(state)
     if (first) commitWorkbench(activateTab(state, first.id))
-    else openTab(newChatTab(botId, { sessionId: null, explicitSelection }))
+    else openTab(newChatTab(botId, { sessionId: null }))
   }
 
   return {

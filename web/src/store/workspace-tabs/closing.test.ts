@@ -121,12 +121,15 @@ it('leaves a bot its only new chat', () => {
 it('drops the half-typed text of a new chat with its tab, and keeps that of another chat', () => {
   workbench.openSessionChatPinned({ sessionId: 'plans' })
   const type = (tabId: string, sessionId: string) =>
-    saveInputDraft({ key: `mira:${tabId}`, botId: 'mira', sessionId }, 'Half a thought')
+    saveInputDraft({ key: `mira:${tabId}`, botId: 'mira', sessionId }, { text: 'Half a thought' })
   type('chat:1', '')
   type('chat:2', 'plans')
   workbench.requestCloseTabs(['chat:1', 'chat:2'])
   expect(shown()).toBe('a b c d*')
-  expect(['mira:chat:1', 'mira:chat:2'].map(readInputDraft)).toEqual(['', 'Half a thought'])
+  expect(['mira:chat:1', 'mira:chat:2'].map((key) => readInputDraft(key).text)).toEqual([
+    '',
+    'Half a thought',
+  ])
 })
 
 it('closes the tabs to the right, and the others', () => {

@@ -44,7 +44,7 @@ export function createClosing(
     const closed = tabIds.filter((id) => !workbench.value.tabs[id])
     // A chat that exists keeps its half-typed message. The one of a new chat would turn up in the next.
     for (const id of closed.filter((id) => isDraftChat(tabs[id])))
-      saveInputDraft({ key: `${botId}:${id}`, botId, sessionId: '' }, '')
+      saveInputDraft({ key: `${botId}:${id}`, botId, sessionId: '' }, { text: '' })
   }
 
   function closeTab(tabId: string) {

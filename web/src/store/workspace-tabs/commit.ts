@@ -12,7 +12,7 @@ import type { Persistence } from './persistence'
 import type { UnsavedFiles } from './unsaved-files'
 
 export interface CommitDeps {
-  chat: Pick<WorkbenchChat, 'sessionId' | 'hasExplicitSessionSelection'>
+  chat: Pick<WorkbenchChat, 'sessionId'>
   layout: LayoutState
   persistence: Persistence
   files: UnsavedFiles
@@ -36,19 +36,18 @@ export function createCommit({
   /** Whether another tab may replace this preview tab: only while its file has no unsaved edits. */
   const canReplacePreview = (tabId: string) => !files.fileDirty.value[tabId]
 
-  /** An empty layout with one chat: the session that the user chose, or a new chat. */
+  /** An empty layout with one chat: the selected session, or a new chat. */
   function buildEmptyWorkspaceFallbackState(
     state: WorkbenchState,
     botId: string,
     { forceDraft = false } = {},
   ): WorkbenchState {
-    const explicitSelection = !forceDraft && chat.hasExplicitSessionSelection
     const selected = chat.sessionId?.trim() || null
-    const isShown = explicitSelection && !deleted.isDeletedSessionForCurrentBot(selected)
+    const isShown = !forceDraft && !deleted.isDeletedSessionForCurrentBot(selected)
     const tab: WorkbenchTab = {
       id: allocateTab(botId, 'chat', state).id,
       pinned: false,
-      target: { kind: 'chat', sessionId: isShown ? selected : null, explicitSelection },
+      target: { kind: 'chat', sessionId: isShown ? selected : null },
     }
     return insertTab(state, tab, { preview: true, canReplacePreview })
   }

@@ -61,7 +61,7 @@ it('follows a new chat that was asked for in the composer of another', async () 
   workbench.openSessionChatPinned({ sessionId: 'a' })
   await nextTick()
   const asked = { botId: 'mira', viewId: workbench.activeId!, expectedSessionId: 'a', input: null }
-  await world.signal('draftViewRequested', { ...asked, explicitSelection: true, activate: true })
+  await world.signal('draftViewRequested', { ...asked, activate: true })
   expect(workbench.pendingChatInputFocus).toEqual({ panelId: 'chat:3', botId: 'mira', sessionId: null })
 })
 

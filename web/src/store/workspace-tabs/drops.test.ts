@@ -23,13 +23,13 @@ it('moves the tab of a file that is open, and keeps it open', () => {
   expect(store.activeId).toBe('file:/data/a.md')
 })
 
-it('opens a dropped session in the gap, as chosen by the user, and only once', () => {
+it('opens a dropped session in the gap, and only once', () => {
   const { store, chat, groups, home } = open()
   store.openFilePinned('/data/a.md')
   store.dropExternalItem({ kind: 'session', sessionId: 'plan', title: 'Plan' }, home, 'center', 0)
   const [tabId] = groups()[0]!.tabIds
   expect(store.workbench.tabs[tabId!]?.target).toMatchObject({ sessionId: 'plan', fallbackTitle: 'Plan' })
-  expect([chat.sessionId, chat.hasExplicitSessionSelection]).toEqual(['plan', true])
+  expect(chat.sessionId).toBe('plan')
 
   store.dropExternalItem({ kind: 'session', sessionId: 'plan' }, home, 'bottom')
   expect(groups()[1]).toMatchObject({ tabIds: [tabId], previewTabId: null })

@@ -61,13 +61,10 @@ export function createDrops({ layout, permissions, deleted, focus, commit, chatT
     void focus.focusChatInputAfterEntry()
     const existing = chatTabForSession(workbench.value, sessionId)
     if (existing) {
-      const options = { fallbackTitle, explicitSelection: true, keepOpen: true, moveTo: place }
+      const options = { fallbackTitle, keepOpen: true, moveTo: place }
       chatTabs.focusExistingSessionTab(existing, sessionId, options)
     } else {
-      placeDroppedTab(
-        chatTabs.newChatTab(botId, { sessionId, explicitSelection: true, fallbackTitle }),
-        place,
-      )
+      placeDroppedTab(chatTabs.newChatTab(botId, { sessionId, fallbackTitle }), place)
     }
   }
 

@@ -33,7 +33,7 @@ const layoutOf = (targets: Record<string, unknown>, activeTabId: string | null =
     Object.entries(targets).map(([id, target]) => [id, { id, pinned: false, target }]),
   ),
 })
-const session = (sessionId: string | null) => ({ kind: 'chat', sessionId, explicitSelection: true })
+const session = (sessionId: string | null) => ({ kind: 'chat', sessionId })
 const terminal = (instance: number) => ({ kind: 'terminal', instance })
 
 describe('a window', () => {
@@ -65,13 +65,6 @@ describe('a window', () => {
     await world.selectBot('mira')
     expect(after.workbench).toEqual(mira)
     expect(world.chat.sessionId).toBe('s2')
-  })
-
-  it('takes no choice of who answers from the new chat of another window', () => {
-    store({ mira: { workbench: layoutOf({ 'chat:1': session(null) }) } })
-    const world = createTestChat()
-    createTestWorkbench(world)
-    expect(world.chat.hasExplicitSessionSelection).toBe(false)
   })
 
   /** Windows have a session storage each, and one local storage together. */

@@ -107,7 +107,6 @@ export function createRestore({
   function finalizeRestoredWorkbench(botId: string) {
     if (activeTabOf(workbench.value)) persistWorkbench()
     else commitWorkbench(buildEmptyWorkspaceFallbackState(workbench.value, botId))
-    alignment.syncDraftChatExplicitSelection()
     alignment.alignSelectionWithDock()
     void focus.focusChatInputAfterEntry()
   }

@@ -23,16 +23,14 @@ const EVERYTHING = ['manage']
 export function createTestChat(bots: Record<string, string[]> = { mira: EVERYTHING, juno: EVERYTHING }) {
   let seq = 0
   const deletedIds = new Set<string>()
-  const select = (sessionId: string | null, explicitSelection: boolean) => {
+  const select = (sessionId: string | null) => {
     chat.sessionId = sessionId
-    chat.hasExplicitSessionSelection = explicitSelection
   }
   const chat = reactive<TestChatStore>({
     currentBotId: Object.keys(bots)[0] ?? null,
     bots: Object.entries(bots).map(([id, current_user_permissions]) => ({ id, current_user_permissions })),
     loadingChats: false,
     sessionId: null,
-    hasExplicitSessionSelection: false,
     focusedViewId: '',
     sendingViewId: '',
     draftPromoted: null,
@@ -46,14 +44,9 @@ export function createTestChat(bots: Record<string, string[]> = { mira: EVERYTHI
     focusChatView(viewId) {
       chat.focusedViewId = viewId
     },
-    selectSession: (id, { explicitSelection = true } = {}) => select(id, explicitSelection),
-    selectDraft: ({ explicitSelection = false } = {}) => select(null, explicitSelection),
-    resetToEmptyComposer: ({ explicitSelection = false } = {}) => select(null, explicitSelection),
-    applyDraftViewRequest({ viewId, explicitSelection }, mirrorSelection) {
-      if (!mirrorSelection) return
-      chat.focusedViewId = viewId
-      select(null, explicitSelection)
-    },
+    selectSession: select,
+    selectDraft: () => select(null),
+    applyDraftViewRequest() {},
     bindChatView() {},
     unbindChatView() {},
     isSessionTentative: () => false,
@@ -70,7 +63,7 @@ export function createTestChat(bots: Record<string, string[]> = { mira: EVERYTHI
   async function selectBot(botId: string | null) {
     if (botId === chat.currentBotId) return
     chat.currentBotId = botId
-    select(null, false)
+    select(null)
     await nextTick()
   }
 

@@ -17,13 +17,13 @@ const generation = createGeneration()
 let drafts: string[]
 let target: Pick<ChatTarget, 'kind' | 'isExternalAgent'>
 let selectBot: () => Promise<string | null>
-const settingsForAgent = vi.fn<() => Promise<{ botAgentId?: string }>>()
+/** The agent that answers the bot's new chats by default. */
+let usual: ExternalAgentInput | undefined
 const executeQuickAction = vi.fn<(...call: unknown[]) => Promise<CommandEvent>>()
 const refreshACPRuntimeFor = vi.fn<() => Promise<undefined>>()
 
 function openCommands() {
   const events = createCommandEventRegistry({ currentBotId, sessionId: ref(null) })
-  let newest = 0
   const commands = createChatCommands({
     selection: { currentBotId },
     views: {
@@ -38,15 +38,11 @@ function openCommands() {
     targets: { targetFor: () => target as ChatTarget },
     bots: { ensureBot: () => selectBot() },
     agents: {
-      beginDraftViewCommand() {
-        const own = ++newest
-        return { isCurrent: () => own === newest, finish: () => {} }
-      },
       requestDraftView(given: ChatViewTargetInput, input: ExternalAgentInput | null, activate) {
         const { agentId, sessionMode, botAgentId } = input ?? {}
         drafts.push([given.botId, agentId, sessionMode, botAgentId, activate].filter(Boolean).join(' '))
       },
-      defaults: { settingsForAgent },
+      drafts: { defaultAgentOf: () => usual },
       runtimeRegistry: { refreshACPRuntimeFor },
     },
     commandEvents: events,
@@ -61,7 +57,7 @@ beforeEach(() => {
   drafts = []
   target = { kind: 'draft-native', isExternalAgent: false }
   selectBot = async () => null
-  settingsForAgent.mockReset().mockResolvedValue({})
+  usual = undefined
   executeQuickAction.mockReset().mockResolvedValue({ type: 'command_result' })
   refreshACPRuntimeFor.mockReset().mockRejectedValue(new Error('ignored'))
 })
@@ -99,7 +95,7 @@ describe('/new', () => {
     ['/new codex', 'bot codex chat own true'],
     ['/new discuss codex', 'bot codex discuss own true'],
   ])('%s asks for a draft', async (text, draft) => {
-    settingsForAgent.mockResolvedValue({ botAgentId: 'own' })
+    usual = { agentId: 'codex', botAgentId: 'own' }
     expect(await run(text)).toEqual({ kind: 'handled' })
     expect(drafts).toEqual([draft])
   })
@@ -127,23 +123,20 @@ describe('/new', () => {
     currentBotId.value = null
     expect(await run('/new codex', unbound)).toEqual({ kind: 'error', message: 'Bot not ready' })
     selectBot = async () => (currentBotId.value = 'found')
-    settingsForAgent.mockRejectedValue(new Error('unreadable'))
+    usual = { agentId: 'grok-build', botAgentId: 'other' }
     await run('/new codex', unbound)
     expect(drafts).toEqual(['found codex chat true'])
   })
 
-  it('is dropped when a newer one, another bot or a sign-out overtakes it', async () => {
+  it('is dropped when another bot or a sign-out overtakes it', async () => {
     const { commands } = openCommands()
-    const again = () => commands.handleWebNewCommand('/new codex', undefined, bound)
-    expect(await Promise.all([again(), again()])).toEqual([{ kind: 'handled' }, { kind: 'handled' }])
-    expect(drafts).toHaveLength(1)
     for (const moveOn of [() => (currentBotId.value = 'other'), () => generation.advance()]) {
       currentBotId.value = 'bot'
-      const late = again()
+      const late = commands.handleWebNewCommand('/new codex', undefined, bound)
       moveOn()
-      await late
+      expect(await late).toEqual({ kind: 'handled' })
     }
-    expect(drafts).toHaveLength(1)
+    expect(drafts).toEqual([])
   })
 })
 

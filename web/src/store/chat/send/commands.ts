@@ -23,8 +23,8 @@ export interface ChatCommandsDeps {
   views: Pick<ChatViews, 'isFocusedTarget' | 'normalizeTarget'>
   targets: Pick<ChatTargets, 'targetFor'>
   bots: Pick<ChatBots, 'ensureBot'>
-  agents: Pick<ExternalAgentController, 'beginDraftViewCommand' | 'requestDraftView'> & {
-    defaults: Pick<ExternalAgentController['defaults'], 'settingsForAgent'>
+  agents: Pick<ExternalAgentController, 'requestDraftView'> & {
+    drafts: Pick<ExternalAgentController['drafts'], 'defaultAgentOf'>
     runtimeRegistry: Pick<ExternalAgentController['runtimeRegistry'], 'refreshACPRuntimeFor'>
   }
   commandEvents: Pick<CommandEventRegistry, 'showCommandError' | 'rememberCommandEvent'>
@@ -91,26 +91,19 @@ export function createChatCommands(deps: ChatCommandsDeps): ChatCommands {
       )
     }
 
-    // Begin a command for an empty draft too: it overtakes an earlier one that still waits for this view.
-    const draftCommand = agents.beginDraftViewCommand(target)
-    try {
-      if (!agentId) {
-        agents.requestDraftView(target, null, isActivated)
-        return HANDLED
-      }
-      const botId = await botFor(target)
-      if (!botId) return refused(failureMessage('botNotReady'))
-      const defaults = await agents.defaults.settingsForAgent(botId, agentId).catch(() => ({}))
-      const isCurrent =
-        isSameUser() && trimmedText(deps.selection.currentBotId.value) === botId && draftCommand.isCurrent()
-      if (isCurrent) {
-        const input = { ...defaults, agentId, runtime: agentId, sessionMode: mode || 'chat' } as const
-        agents.requestDraftView({ ...views.normalizeTarget(target), botId }, input, isActivated)
-      }
+    if (!agentId) {
+      agents.requestDraftView(target, null, isActivated)
       return HANDLED
-    } finally {
-      draftCommand.finish()
     }
+    const botId = await botFor(target)
+    if (!botId) return refused(failureMessage('botNotReady'))
+    if (!isSameUser() || trimmedText(deps.selection.currentBotId.value) !== botId) return HANDLED
+    // The bot's own record of the agent is only known when it is the default one.
+    const usual = agents.drafts.defaultAgentOf(botId)
+    const agent = usual?.agentId === agentId ? usual : { runtime: agentId, agentId }
+    const input = { ...agent, sessionMode: mode || 'chat' } as const
+    agents.requestDraftView({ ...views.normalizeTarget(target), botId }, input, isActivated)
+    return HANDLED
   }
 
   async function handleWebSlashCommand(

@@ -5,9 +5,9 @@ import { trimmedText } from '@/utils/records'
 import type { ChatSendDeps } from './send-types'
 import { restorableInput } from './stop-outcome'
 import type {
+  AgentChoice,
   ChatViewTarget,
   CommandScope,
-  ExternalAgentInput,
   OutgoingAttachment,
   RequestedSkill,
   SendMessageOptions,
@@ -24,8 +24,8 @@ export interface OutgoingMessage {
   target: ChatViewTarget
   composerScope: string
   isExternalAgent: boolean
-  /** The external agent that is to answer in a new chat. */
-  agent?: ExternalAgentInput
+  /** Who is to answer in a new chat; null for the bot itself. */
+  agent?: AgentChoice
   /** The server turns the message into an activation of skills, so it can't be shown before. */
   activatesSkills: boolean
   options: SendMessageOptions
@@ -40,6 +40,7 @@ export function readMessage(
   const prompt = text.trim()
   const requestedSkills = normalizeRequestedSkills(options.requestedSkills)
   const target = deps.views.normalizeTarget(options.target)
+  const { agents } = deps
   const isExternalAgent = deps.targets.targetFor(target).isExternalAgent
   const isSkillCommand = isWebSlashInput(prompt) && !quickActionIDForSlash(prompt) && !isExternalAgent
   return {
@@ -51,7 +52,7 @@ export function readMessage(
     composerScope:
       trimmedText(options.composerScope) || (options.target ? `${target.botId}:${target.viewId}` : 'chat'),
     isExternalAgent,
-    agent: deps.agents.orchestration.pendingExternalAgentStateFor(target)?.input,
+    agent: target.sessionId ? undefined : (agents.drafts.pendingExternalAgentStateFor(target)?.input ?? null),
     activatesSkills: requestedSkills.length > 0 || isSkillCommand,
     options,
   }
@@ -116,11 +117,7 @@ export function refuseMessage(deps: ChatSendDeps, message: OutgoingMessage): Sen
     views.isCreatingDraft(target) ||
     views.transcriptForTarget(target).loadingMessages.value
   if (isBusy) return SILENTLY
-  if (
-    !target.sessionId &&
-    activatesSkills &&
-    deps.agents.orchestration.pendingExternalAgentStateFor(target)
-  ) {
+  if (!target.sessionId && activatesSkills && deps.agents.drafts.pendingExternalAgentStateFor(target)) {
     return { ...commandRefusal(deps, message, 'slash.skill_activation_unsupported'), composerScope }
   }
   return undefined

@@ -46,7 +46,7 @@ export interface ChatSendDeps extends StopOutcomeDeps {
   realtime: Pick<ChatRealtimeController, 'startSessionRuntime' | 'ensureWebSocket' | 'sendWebSocketMessage'>
   integration: Pick<RuntimeIntegration, 'watchFirstSendConfirmation'>
   agents: {
-    orchestration: Pick<ExternalAgentController['orchestration'], 'pendingExternalAgentStateFor'>
+    drafts: Pick<ExternalAgentController['drafts'], 'pendingExternalAgentStateFor'>
     sessions: Pick<ExternalAgentController['sessions'], 'ensureChatViewSession'>
   }
   commands: ChatCommands

@@ -90,11 +90,7 @@ describe('the first message of a new chat', () => {
     const agentChats = () =>
       [...chats(world.network.state).values()].filter(({ record }) => record.bot_agent_id === agentIds.codex)
     const stage = () => {
-      window.chat.stageExternalAgentSession(
-        { agentId: 'codex', botAgentId: agentIds.codex },
-        {},
-        window.target,
-      )
+      window.chat.chooseAgent({ agentId: 'codex', botAgentId: agentIds.codex }, window.target)
     }
     beforeEach(stage)
 
@@ -233,7 +229,7 @@ describe('the first message of a new chat', () => {
 
   it('says why its agent is refused', async () => {
     const codex = { agentId: 'codex', runtime: 'codex', botAgentId: 'gone' } as const
-    window.chat.stageExternalAgentSession(codex, {}, window.target)
+    window.chat.chooseAgent(codex, window.target)
     const sent = send('hello')
     await pass(1000)
     expect(sent.result).toMatchObject({ errorCode: 'bot_agent.not_found', requestId: 'request' })

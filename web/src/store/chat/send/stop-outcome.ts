@@ -5,10 +5,10 @@ import type { ReturnReason, UnsentInputs } from './unsent-inputs'
 import { PAGE_SIZE } from '../transcript/transcript-paging'
 import type { TranscriptRouting } from '../transcript/transcript-routing'
 import type {
+  AgentChoice,
   ChatAssistantTurn,
   ChatUserTurn,
   ChatViewTarget,
-  ExternalAgentInput,
   OutgoingAttachment,
   RequestedSkill,
   SendMessageOptions,
@@ -40,7 +40,7 @@ export interface EndedSend extends Exchange {
   text: string
   attachments?: OutgoingAttachment[]
   requestedSkills: RequestedSkill[]
-  agent?: ExternalAgentInput
+  agent?: AgentChoice
   options: SendMessageOptions
   /** The text went back in the moment of the stop. */
   isBack: boolean

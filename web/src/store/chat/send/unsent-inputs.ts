@@ -9,7 +9,7 @@ import { readLargeValue, writeLargeValue } from '@/utils/large-values'
 import { asList, isRecord } from '@/utils/records'
 import { openWindowIds, windowId } from '@/utils/window-identity'
 import { nextId } from '../ids'
-import type { ChatViewTarget, ExternalAgentInput, OutgoingAttachment, RequestedSkill } from '../types'
+import type { AgentChoice, ChatViewTarget, OutgoingAttachment, RequestedSkill } from '../types'
 
 const INPUTS = 'chat-unsent-input:'
 
@@ -24,8 +24,8 @@ export interface UnsentInput {
   restoreInput: string
   restoreAttachments?: OutgoingAttachment[]
   restoreRequestedSkills?: RequestedSkill[]
-  /** The external agent that was to answer in a new chat. */
-  restoreAgent?: ExternalAgentInput
+  /** Who was to answer in a new chat; null for the bot itself. */
+  restoreAgent?: AgentChoice
   /** Set for a text that was queued: submitted again under the same id, it is stored only once. */
   queueKey?: string
   /** The request has left the window, so the server may have it. */

@@ -12,7 +12,7 @@ beforeAll(() => loadLocaleMessages('en'))
 
 /** The actions over real views and a real list: "a" and "b" are listed, and "a" is selected. */
 function openActions(changes: Changes<SessionActionsDeps> = {}) {
-  const { views, front, currentBotId, sessionId, explicitSelection, draftIntent, history } = openViews()
+  const { views, front, currentBotId, sessionId, history } = openViews()
   const list = createSessionList({ currentBotId, sessionId, messages: views.messages })
   /** The calls to the server and the other parts, in order. */
   const calls: string[] = []
@@ -23,7 +23,7 @@ function openActions(changes: Changes<SessionActionsDeps> = {}) {
       void calls.push([name, ...details].join(' '))
 
   list.replaceSessions(['a', 'b'].map((id) => ({ id, title: id, type: 'chat' })))
-  front.showSession('a', true)
+  front.showSession('a')
   history.set('fork', exchanges(1, 1))
 
   const deps: SessionActionsDeps = {
@@ -57,16 +57,16 @@ function openActions(changes: Changes<SessionActionsDeps> = {}) {
   }
   const actions = createSessionActions(withChanges(deps, changes))
   const ids = () => list.sessions.value.map(({ id }) => id)
-  return { actions, views, list, ids, currentBotId, sessionId, explicitSelection, draftIntent, calls, scope }
+  return { actions, views, list, ids, currentBotId, sessionId, calls, scope }
 }
 
 describe('deleting', () => {
   it('leaves the selected session for an empty chat', async () => {
-    const { actions, views, list, ids, sessionId, explicitSelection, calls } = openActions()
+    const { actions, views, list, ids, sessionId, calls } = openActions()
     views.chatView()
     await actions.removeSession(' a ')
     expect(calls).toEqual(['abort a', 'delete bot a', 'read a'])
-    expect([ids(), sessionId.value, explicitSelection.value]).toEqual([['b'], null, false])
+    expect([ids(), sessionId.value]).toEqual([['b'], null])
     expect(views.chatViews.getSession(BOT, 'a')).toBeUndefined()
     expect(actions.deletedSession.value).toEqual({ id: 'a', botId: BOT, seq: 1 })
     list.upsertSession({ id: 'a' })
@@ -141,7 +141,6 @@ describe('forking', () => {
       expectedSessionId: 'a',
       sessionId: 'fork',
       title: 'Copy',
-      explicitSelection: true,
       activate: true,
       seq: 1,
     })
@@ -218,11 +217,11 @@ describe('forking', () => {
 })
 
 it('takes back the session of a failed first message, and returns to its composer', async () => {
-  const { actions, ids, sessionId, draftIntent, calls } = openActions({
+  const { actions, ids, sessionId, calls } = openActions({
     api: { deleteSession: () => Promise.reject(new Error('offline')) },
   })
   await actions.cleanupFailedDeferredSession(BOT, 'a', ' bot:tab ')
-  expect([ids(), sessionId.value, draftIntent.value]).toEqual([['b'], null, true])
+  expect([ids(), sessionId.value]).toEqual([['b'], null])
   expect(actions.deletedSession.value).toEqual({ id: 'a', botId: BOT, composerScope: 'bot:tab', seq: 1 })
   await actions.cleanupFailedDeferredSession(BOT, ' ')
   expect(calls).toEqual(['abort a', 'read a'])

@@ -36,7 +36,6 @@ export interface ForkedSession {
   expectedSessionId: string
   sessionId: string
   title: string
-  explicitSelection: true
   activate: boolean
 }
 
@@ -115,7 +114,7 @@ export function createSessionActions(deps: SessionActionsDeps): SessionActions {
     deps.integration.abort({ botId, sessionId: id, viewId: views.focusedViewId.value })
 
   /** Removes the session from the whole store. If it was selected, the screen goes to an empty draft. */
-  function dropSession(deleted: DeletedSession, isReplaced = false, draftIntent = false) {
+  function dropSession(deleted: DeletedSession, isReplaced = false) {
     const { botId, id } = deleted
     deps.unread.remove(id)
     sessions.markSessionDeleted(botId, id)
@@ -126,7 +125,7 @@ export function createSessionActions(deps: SessionActionsDeps): SessionActions {
     if (trimmedText(currentBotId.value) !== botId) return
     sessions.removeSessionFromList(id)
     if (trimmedText(sessionId.value) !== id) return
-    showNewChat({ draftIntent })
+    showNewChat()
     views.clearHistoryView()
   }
 
@@ -212,7 +211,6 @@ export function createSessionActions(deps: SessionActionsDeps): SessionActions {
         expectedSessionId: source,
         sessionId: fork.id,
         title: trimmedText(fork.title) || trimmedText(options.title),
-        explicitSelection: true,
         activate,
       })
       deps.chatViews.prune()
@@ -231,7 +229,7 @@ export function createSessionActions(deps: SessionActionsDeps): SessionActions {
     const composerScope =
       deps.commandEvents.rescopeSessionCommandEventToComposer(botId, id) || fallbackComposerScope.trim()
     abortSession(botId, id)
-    dropSession({ botId, id, ...(composerScope && { composerScope }) }, true, true)
+    dropSession({ botId, id, ...(composerScope && { composerScope }) }, true)
     await api.deleteSession(botId, id).catch(() => {})
   }
 

@@ -80,7 +80,6 @@ export interface TranscriptPaging {
   replaceHistoryView: (turns: readonly UITurn[]) => void
   clearHistoryView: (options?: { hasMoreOlder?: boolean }) => void
   prepareForInitialization: () => void
-  markHistoryEmpty: () => void
   resetUserScope: () => void
 }
 
@@ -303,10 +302,6 @@ export function createTranscriptPaging(deps: TranscriptPagingDeps): TranscriptPa
     },
     clearHistoryView,
     prepareForInitialization,
-    markHistoryEmpty() {
-      hasMoreOlder.value = false
-      hasLoadedOlder.value = false
-    },
     resetUserScope: () => clearHistoryView({ hasMoreOlder: true }),
   }
 }

@@ -5,7 +5,6 @@ import { type ChatTargets, createChatTargets } from './chat-targets'
 import type { ExternalAgentInput, SessionSummary } from '../types'
 
 const currentBotId = ref('bot')
-const focusedViewId = ref('tab')
 const sessionId = ref<string | null>(null)
 const staged = new Map<string, ExternalAgentInput>()
 let list: SessionList
@@ -16,13 +15,11 @@ beforeEach(() => {
   sessionId.value = null
   list = createSessionList({ currentBotId, sessionId, messages: ref([]) })
   targets = createChatTargets({
-    selection: { currentBotId, explicitSelection: ref(true) },
     views: {
-      focusedViewId,
       normalizeTarget: (target) => ({ botId: 'bot', viewId: 'tab', sessionId: sessionId.value, ...target }),
     },
     sessions: list,
-    orchestration: {
+    drafts: {
       pendingExternalAgentStateFor({ viewId = '' } = {}) {
         const input = staged.get(viewId)
         return input && { input, metadata: { agent: input.agentId }, runtimeStatus: null, ensuring: false }
@@ -67,13 +64,10 @@ it('reads the metadata of the runtime over that of the session', () => {
   expect(targets.targetFor({ sessionId: 'a' }).metadata).toEqual({ kept: 1, mode: 'new' })
 })
 
-it('follows the focused view, where alone a choice of the person counts', () => {
-  expect(targets.activeTarget.value).toMatchObject({ kind: 'draft-native', explicitSelection: true })
+it('follows the focused view', () => {
+  expect(targets.activeTarget.value.kind).toBe('draft-native')
   sessionId.value = 'a'
   expect(targets.activeTarget.value.session).toBeNull()
   list.rememberSession({ id: 'a', title: 'known' })
   expect(targets.activeTarget.value.session?.title).toBe('known')
-  for (const target of [{ viewId: 'other' }, { botId: 'other' }]) {
-    expect(targets.targetFor(target).explicitSelection).toBe(false)
-  }
 })

@@ -1,17 +1,16 @@
 import { computed, type ComputedRef } from 'vue'
 import { isDirectBotAgentRuntime } from '@/utils/bot-agent-runtimes'
 import { isAgentRuntimeType, isReadOnlySession, normalizedRuntimeType } from '../../chat-list.utils'
-import { asRecord, trimmedText } from '@/utils/records'
+import { asRecord } from '@/utils/records'
 import type { SessionList } from '../sessions/session-list'
-import type { ExternalAgentController } from '../external-agent-controller'
-import type { ChatSelection, ChatTarget, ChatViewTargetInput } from '../types'
+import type { DraftAgents } from '../draft-agents'
+import type { ChatTarget, ChatViewTargetInput } from '../types'
 import type { ChatViews } from './views'
 
 export interface ChatTargetsDeps {
-  selection: Readonly<Pick<ChatSelection, 'currentBotId' | 'explicitSelection'>>
-  views: Pick<ChatViews, 'focusedViewId' | 'normalizeTarget'>
+  views: Pick<ChatViews, 'normalizeTarget'>
   sessions: Pick<SessionList, 'knownSessionSummary'>
-  orchestration: Pick<ExternalAgentController['orchestration'], 'pendingExternalAgentStateFor'>
+  drafts: Pick<DraftAgents, 'pendingExternalAgentStateFor'>
 }
 
 export interface ChatTargets {
@@ -23,18 +22,11 @@ export interface ChatTargets {
 }
 
 export function createChatTargets(deps: ChatTargetsDeps): ChatTargets {
-  const { selection, views, sessions, orchestration } = deps
+  const { views, sessions, drafts } = deps
 
   function targetFor(target?: ChatViewTargetInput): ChatTarget {
     const meant = views.normalizeTarget(target)
-    const isFocusedView =
-      meant.viewId === views.focusedViewId.value && meant.botId === trimmedText(selection.currentBotId.value)
-    const common = {
-      sessionId: meant.sessionId,
-      session: null,
-      isPendingExternalAgent: false,
-      explicitSelection: isFocusedView && selection.explicitSelection.value,
-    }
+    const common = { sessionId: meant.sessionId, session: null, isPendingExternalAgent: false }
     if (meant.sessionId) {
       const session = sessions.knownSessionSummary(meant.sessionId) ?? null
       const runtimeType = session ? normalizedRuntimeType(session) : 'unknown'
@@ -47,7 +39,7 @@ export function createChatTargets(deps: ChatTargetsDeps): ChatTargets {
         metadata: { ...asRecord(session?.metadata), ...asRecord(session?.runtime_metadata) },
       }
     }
-    const staged = orchestration.pendingExternalAgentStateFor(meant)
+    const staged = drafts.pendingExternalAgentStateFor(meant)
     if (!staged) {
       return { ...common, kind: 'draft-native', runtimeType: 'model', isExternalAgent: false, metadata: {} }
     }

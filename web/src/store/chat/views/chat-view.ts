@@ -1,7 +1,8 @@
-import type { Ref } from 'vue'
+import type { Ref, ShallowRef } from 'vue'
+import type { AgentOffer } from '../draft-agents'
 import type { ComposerPairSync } from '../send/composer-pair-sync'
 import type { TranscriptController } from '../transcript/transcript'
-import type { ChoiceSource, WorkspaceTargetSummary } from '../types'
+import type { AgentChoice, ChoiceSource, WorkspaceTargetSummary } from '../types'
 
 /** One conversation that panels of the window show: a session, or a draft that has none yet. */
 export interface ChatView {
@@ -17,6 +18,9 @@ export interface ChatView {
   /** A history page has been applied at least once. */
   initialized: boolean
   initialLoadFailed: Ref<boolean>
+  /** Only in a draft: a session has its agent. */
+  chosenAgent: ShallowRef<AgentChoice>
+  agentOffer: ShallowRef<AgentOffer | undefined>
   workspaceTargetId: Ref<string>
   workspaceTargetSnapshot: Ref<WorkspaceTargetSummary | null>
   workspaceTargetSelectionSource: Ref<ChoiceSource>

@@ -10,8 +10,10 @@ import { BOT, transcriptSurroundings } from './views.fixtures'
 function openRegistry(deps: Partial<ChatViewRegistryDeps> = {}) {
   const evicted: string[] = []
   const history = new Map<string, UITurn[]>()
+  const currentBotId = ref<string | null>(BOT)
   const registry = createChatViewRegistry({
     ...transcriptSurroundings(history),
+    currentBotId,
     isTurnRuntimeOwned: () => false,
     isSendPending: () => true,
     onEvict: ({ key }) => evicted.push(key),
@@ -19,7 +21,7 @@ function openRegistry(deps: Partial<ChatViewRegistryDeps> = {}) {
   })
   const session = (sessionId: string, botId = BOT) => ({ botId, sessionId, viewId: 'view' })
   const draft = (viewId = 'view', botId = BOT) => ({ botId, sessionId: null, viewId })
-  return { registry, evicted, history, session, draft }
+  return { registry, evicted, history, session, draft, currentBotId }
 }
 
 const idOf = (view: ChatView | null | undefined) => view?.sessionId ?? view?.viewId ?? null
@@ -55,6 +57,17 @@ describe('a panel', () => {
     registry.bindPanel('p', session('a'), true)
     registry.unbindPanel('q')
     expect(evicted).toEqual(['draft:bot:one'])
+  })
+
+  it('leaves its draft as it is while the window shows another bot', () => {
+    const { registry, evicted, draft, currentBotId } = openRegistry()
+    const { view } = registry.bindPanel('p', draft(), true)
+    currentBotId.value = 'other'
+    registry.unbindPanel('p')
+    currentBotId.value = BOT
+    expect(registry.bindPanel('p', draft(), true).view).toBe(view)
+    registry.unbindPanel('p')
+    expect(evicted).toEqual([view.key])
   })
 
   it('stays when it has moved on to another bot', () => {

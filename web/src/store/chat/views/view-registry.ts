@@ -1,4 +1,4 @@
-import { ref, shallowReactive, shallowRef, toRaw } from 'vue'
+import { ref, type Ref, shallowReactive, shallowRef, toRaw } from 'vue'
 import { isPendingApproval } from '../../chat-list.normalize'
 import { createComposerPairSync } from '../send/composer-pair-sync'
 import { trimmedText } from '@/utils/records'
@@ -17,6 +17,8 @@ export interface ChatViewRegistryDeps extends Pick<
   | 'isSendPending'
   | 'reportApiError'
 > {
+  /** The bot whose tabs the window shows. */
+  currentBotId: Readonly<Ref<string | null>>
   /** How many hidden session views are kept; 12 by default. */
   cacheLimit?: number
   /** The view of a streaming session is kept, as is one with a question that waits for the user. */
@@ -122,6 +124,8 @@ export function createChatViewRegistry(deps: ChatViewRegistryDeps): ChatViewRegi
       visiblePanelIds: new Set(),
       initialized: false,
       initialLoadFailed: ref(false),
+      chosenAgent: shallowRef(),
+      agentOffer: shallowRef(),
       workspaceTargetId: ref(''),
       workspaceTargetSnapshot: shallowRef(null),
       workspaceTargetSelectionSource: ref('unset'),
@@ -173,7 +177,9 @@ export function createChatViewRegistry(deps: ChatViewRegistryDeps): ChatViewRegi
     view.attachedPanelIds.delete(panelId)
     viewByPanel.delete(panelId)
     access(view)
-    if (view.kind === 'draft' && view.attachedPanelIds.size === 0) evict(view)
+    // Keep what was chosen for a new chat while its bot is out of sight. It goes with its tab.
+    const isTabGone = view.attachedPanelIds.size === 0 && view.botId === trimmedText(deps.currentBotId.value)
+    if (view.kind === 'draft' && isTabGone) evict(view)
     return view.kind === 'session' && wasVisible && view.visiblePanelIds.size === 0 ? view : undefined
   }
 

@@ -29,8 +29,6 @@ export function openViews(deps: Partial<Parameters<typeof createChatViews>[0]> =
   const selection = {
     currentBotId: ref<string | null>(BOT),
     sessionId: ref<string | null>(null),
-    explicitSelection: ref(false),
-    draftIntent: ref(false),
   }
   const front = createSelectionWriter(selection)
   /** The calls that the views made, one line each. */
@@ -45,10 +43,6 @@ export function openViews(deps: Partial<Parameters<typeof createChatViews>[0]> =
     runtimeProjection: (session) => projections.get(session),
     startSessionRuntime: note('start'),
     stopSessionRuntime: note('stop'),
-    discardDraft: ({ viewId }) => note('discard')(viewId),
-    invalidateDraftCommand: ({ viewId }) => note('invalidate')(viewId),
-    saveDraftExternalAgent: note('save'),
-    activateDraftExternalAgent: ({ viewId }) => note('activate')(viewId),
     refreshAppliedHook: note('refreshed'),
     ensureVisibleSummary: note('summary'),
   }

@@ -305,19 +305,6 @@ describe('a session on screen', () => {
   })
 })
 
-it('hands the external agent of a draft from one focused view to the next', () => {
-  const { views, takeCalls } = openViews()
-  views.bindChatView('tab', {})
-  views.bindChatView('other', { viewId: 'other' })
-  expect(takeCalls()).toEqual(['activate chat'])
-  views.focusChatView(' other ')
-  views.focusChatView('other')
-  views.focusChatView(' ')
-  expect(takeCalls()).toEqual(['save', 'activate other'])
-  views.unbindChatView('other')
-  expect(takeCalls()).toEqual(['discard other'])
-})
-
 describe('a draft whose session was made', () => {
   it('is followed from then on when it is on screen', () => {
     const { views, takeCalls } = openViews()
@@ -333,7 +320,7 @@ describe('a draft whose session was made', () => {
       'of hidden',
       { botId: BOT, viewId: 'hidden', sessionId: 'of hidden', seq: 2 },
     ])
-    expect(takeCalls()).toEqual(['invalidate tab', 'start bot of tab', 'invalidate hidden'])
+    expect(takeCalls()).toEqual(['start bot of tab'])
   })
 
   it('shows that it is being made', () => {

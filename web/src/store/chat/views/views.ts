@@ -43,10 +43,6 @@ export interface ChatViewsHooks {
   runtimeProjection: (sessionId: string) => RuntimeProjection | undefined
   startSessionRuntime: (botId: string, sessionId: string) => void
   stopSessionRuntime: (botId: string, sessionId: string) => void
-  discardDraft: (view: ChatView) => void
-  invalidateDraftCommand: (target: ChatViewTargetInput) => void
-  saveDraftExternalAgent: () => void
-  activateDraftExternalAgent: (target: ChatViewTargetInput) => void
   refreshAppliedHook: (sessionId: string, newestTurnAt: string | undefined) => void
   ensureVisibleSummary: (botId: string, sessionId: string) => unknown
 }
@@ -93,7 +89,6 @@ export interface ChatViews extends ViewActivity {
   readonly hasLoadedOlder: WritableComputedRef<boolean>
   clearHistoryView: TranscriptController['clearHistoryView']
   prepareForInitialization: TranscriptController['prepareForInitialization']
-  markHistoryEmpty: TranscriptController['markHistoryEmpty']
 
   refreshCurrentSession: (botId?: string, sessionId?: string) => Promise<void>
   resyncRuntimeTranscript: (botId: string, sessionId: string, transcript: RuntimeTranscript) => Promise<void>
@@ -138,10 +133,6 @@ const UNCONFIGURED: ChatViewsHooks = {
   runtimeProjection: () => undefined,
   startSessionRuntime: () => {},
   stopSessionRuntime: () => {},
-  discardDraft: () => {},
-  invalidateDraftCommand: () => {},
-  saveDraftExternalAgent: () => {},
-  activateDraftExternalAgent: () => {},
   refreshAppliedHook: () => {},
   ensureVisibleSummary: () => {},
 }
@@ -172,7 +163,6 @@ export function createChatViews(deps: ChatViewsDeps): ChatViews {
     },
     onEvict(view) {
       if (view.sessionId) hooks.stopSessionRuntime(view.botId, view.sessionId)
-      else hooks.discardDraft(view)
     },
   })
   const activity = createViewActivity({
@@ -317,7 +307,6 @@ export function createChatViews(deps: ChatViewsDeps): ChatViews {
     }),
     clearHistoryView: (options) => focusedTranscript.value.clearHistoryView(options),
     prepareForInitialization: () => focusedTranscript.value.prepareForInitialization(),
-    markHistoryEmpty: () => focusedTranscript.value.markHistoryEmpty(),
 
     async refreshCurrentSession(botId, session) {
       const bot = trimmedText(botId ?? currentBotId.value)
@@ -367,7 +356,6 @@ export function createChatViews(deps: ChatViewsDeps): ChatViews {
       const { view } = change
       followVisibility(change, visible)
       if (view.kind === 'draft') {
-        if (view.viewId === focusedViewId.value) hooks.activateDraftExternalAgent(view)
         firstSend.leaveView(view)
         // Show a first message that is still being sent, also after its panel was closed and opened again.
         const first = firstSend.entryFor(view)
@@ -382,23 +370,17 @@ export function createChatViews(deps: ChatViewsDeps): ChatViews {
     unbindChatView: (panelId, expectedBotId) =>
       releaseHiddenSessionView(chatViews.unbindPanel(panelId, expectedBotId)),
     focusChatView(viewId) {
-      const id = viewId.trim()
-      if (!id || id === focusedViewId.value) return
-      hooks.saveDraftExternalAgent()
-      focusedViewId.value = id
-      const view = chatViews.getPanel(id)
-      if (view?.kind === 'draft') hooks.activateDraftExternalAgent(view)
+      focusedViewId.value = viewId.trim() || focusedViewId.value
     },
 
     promoteDraftChatView(target, session) {
       const { botId, viewId } = normalizeTarget(target)
       // The window stays with a new chat that becomes a session, unless the user has opened another chat since.
       const isInFront = isFocusedTarget({ botId, viewId, sessionId: null })
-      hooks.invalidateDraftCommand(target)
       const first = firstSend.entryFor({ botId, viewId })
       if (first) firstSend.admit(first.invocationId, session)
       const view = chatViews.promoteDraft(botId, viewId, session)
-      if (isInFront) deps.showSession(session, true)
+      if (isInFront) deps.showSession(session)
       if (view.visiblePanelIds.size > 0) startRuntime(view)
       draftPromoted.raise({ botId: view.botId, viewId, sessionId: view.sessionId ?? session })
       return view

@@ -58,7 +58,6 @@ export interface ChatTarget {
   isExternalAgent: boolean
   isPendingExternalAgent: boolean
   metadata: Record<string, unknown>
-  explicitSelection: boolean
 }
 
 /** An external agent that was chosen for a draft, whose session does not exist yet. */
@@ -75,6 +74,9 @@ export interface ExternalAgentInput {
   planMode?: boolean
   title?: string
 }
+
+/** Who was chosen to answer a new chat: an agent, or null for the bot itself. Undefined while nobody has chosen. */
+export type AgentChoice = ExternalAgentInput | null | undefined
 
 export type { AcpRuntimeStatus as ACPRuntimeStatus }
 

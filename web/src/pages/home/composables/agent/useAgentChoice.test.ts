@@ -44,7 +44,7 @@ it('keeps no other chat of the tab waiting for an agent that is slow to start, a
   store.chat = {
     chatTargetFor: () => ({ metadata: {} }),
     pendingExternalAgentStateFor() {},
-    stageExternalAgentSession() {},
+    chooseAgent() {},
     ensurePendingACPRuntime: () => new Promise((_, reject) => (fail = reject)),
   }
   const draft = { botId: 'mira', sessionId: null as string | null, viewId: 'tab' }

@@ -1,5 +1,5 @@
 /** The agent picker, which chooses who answers a chat before its first message. */
-import { computed, proxyRefs, ref, watch } from 'vue'
+import { computed, proxyRefs, ref } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useRouter } from 'vue-router'
 import { useChatStore } from '@/store/chat-list'
@@ -9,7 +9,6 @@ import { hasBotPermission } from '@/utils/bot-permissions'
 import { trimmedText } from '@/utils/records'
 import type { Composer } from '../composer/useComposer'
 import type { ChatPane } from '../useChatPane'
-import type { DefaultAgent } from './useDefaultAgent'
 import type { PaneAgent } from './usePaneAgent'
 
 export const AGENT_SWITCH_TIMEOUT_MS = 120_000
@@ -28,11 +27,10 @@ export interface AgentChoiceDeps {
   pane: ChatPane
   composer: Composer
   agent: PaneAgent
-  defaultAgent: DefaultAgent
   isConfigPending: () => boolean
 }
 
-export function useAgentChoice({ pane, composer, agent, defaultAgent, isConfigPending }: AgentChoiceDeps) {
+export function useAgentChoice({ pane, composer, agent, isConfigPending }: AgentChoiceDeps) {
   const { t } = useI18n()
   const chat = useChatStore()
   const router = useRouter()
@@ -65,7 +63,7 @@ export function useAgentChoice({ pane, composer, agent, defaultAgent, isConfigPe
     agent.preparingFor = target
     composer.clearError()
     try {
-      chat.stageExternalAgentSession({ botAgentId, runtime, agentId }, {}, target)
+      chat.chooseAgent({ botAgentId, runtime, agentId }, target)
       if (runtime === 'acp') await withAgentSwitchTimeout(chat.ensurePendingACPRuntime(target))
     } catch (failure) {
       if (!agent.agentChanging) return
@@ -76,23 +74,11 @@ export function useAgentChoice({ pane, composer, agent, defaultAgent, isConfigPe
     }
   }
 
-  // Options that were still being read when another pane became active have been dropped, so they are read again.
-  watch(
-    () => pane.isActive,
-    async (isActive) => {
-      const { acp } = agent
-      if (!isActive || !agent.activeIsPendingExternalAgent || acp.runtime || acp.isPreparing) return
-      await acp.ensure().catch((failure: unknown) => composer.setError(failure, t('chat.agentSwitchFailed')))
-    },
-    { flush: 'post' },
-  )
-
   function selectTavroAgent() {
     if (!canChangeAgent.value) return
     agentPopoverOpen.value = false
     const isChange = agent.activeUsesExternalAgentComposer
-    chat.resetToEmptyComposer({ explicitSelection: true }, pane.target)
-    defaultAgent.clearDefaultExternalAgentComposerError()
+    chat.chooseAgent(null, pane.target)
     composer.clearError()
     if (isChange) composer.attachments.clear()
   }

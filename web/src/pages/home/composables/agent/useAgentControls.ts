@@ -5,10 +5,8 @@ import type { ComposerActionInput } from '../../components/composer/composer-act
 import { type ComposerCommandsDeps, useComposerCommands } from '../commands/useComposerCommands'
 import { useSessionInfo } from '../composer/context/useSessionInfo'
 import type { ComposerModel } from '../composer/model/useComposerModel'
-import type { ChatPlace } from '../composer/place/useChatPlace'
 import { useAgentChoice } from './useAgentChoice'
 import { useDefaultAgent } from './useDefaultAgent'
-import { useKeptChoices } from './useKeptChoices'
 import { usePaneGoal } from './usePaneGoal'
 import { usePaneRuntime } from './usePaneRuntime'
 import { useUsageNotice } from './useUsageNotice'
@@ -18,12 +16,11 @@ export interface AgentControlsDeps extends Pick<
   'pane' | 'composer' | 'agent' | 'submit'
 > {
   model: ComposerModel
-  place: ChatPlace
 }
 
 export type AgentControls = ReturnType<typeof useAgentControls>
 
-export function useAgentControls({ pane, composer, agent, model, place, submit }: AgentControlsDeps) {
+export function useAgentControls({ pane, composer, agent, model, submit }: AgentControlsDeps) {
   const { t } = useI18n()
   const runtime = usePaneRuntime({
     pane,
@@ -31,12 +28,8 @@ export function useAgentControls({ pane, composer, agent, model, place, submit }
     agent,
     unavailableModes: () => model.unavailableRuntimeModes,
   })
-  const kept = useKeptChoices({ pane, composer, agent, place })
   const configPending = computed(
-    () =>
-      (kept.isRestoring && ('agent' as const)) ||
-      model.configPending ||
-      (runtime.runtimeModeChanging && ('mode' as const)),
+    () => model.configPending || (runtime.runtimeModeChanging && ('mode' as const)),
   )
   // Not visible, since only the session's compaction is needed here and not the numbers of its context.
   const sessionInfo = useSessionInfo({
@@ -44,12 +37,11 @@ export function useAgentControls({ pane, composer, agent, model, place, submit }
     sessionId: () => pane.sessionId,
     visible: false,
   })
-  const defaultAgent = useDefaultAgent({ pane, composer, agent })
+  const { unavailableReason, isUnknown } = useDefaultAgent({ pane, composer, agent })
   const choice = useAgentChoice({
     pane,
     composer,
     agent,
-    defaultAgent,
     isConfigPending: () => !!configPending.value,
   })
   const goal = usePaneGoal({
@@ -59,7 +51,6 @@ export function useAgentControls({ pane, composer, agent, model, place, submit }
     captureChoices: model.captureChoices,
     isSendBlocked: () => !!configPending.value || model.hasNoModel || sessionInfo.isCompacting,
   })
-  const unavailableReason = computed(() => defaultAgent.defaultExternalAgentComposerError || kept.goneReason)
   const commands = useComposerCommands({
     pane,
     composer,
@@ -81,7 +72,7 @@ export function useAgentControls({ pane, composer, agent, model, place, submit }
     /** What is being changed: the agent, its model or its mode. */
     configPending,
     composerUsageNotice: useUsageNotice(pane, agent),
-    /** Why the next message can't be answered: its agent or its computer is not available. */
+    /** Why the bot's default agent can't answer the next message. Empty when it can, or another one was chosen. */
     unavailableReason,
 
     composerPlaceholder: computed(() => {
@@ -92,7 +83,8 @@ export function useAgentControls({ pane, composer, agent, model, place, submit }
     actionInput: computed(
       () =>
         ({
-          configPending: configPending.value || (model.isResolving && 'model'),
+          configPending:
+            configPending.value || (isUnknown.value && 'agent') || (model.isResolving && 'model'),
           modeUnavailable: runtime.isModeUnavailable(runtime.currentRuntimeModeId),
           localCommand: commands.localCommand,
           goalDraft: goal.goalDraftEnabled,

@@ -15,6 +15,7 @@ function openWorld() {
   const returned = shallowRef<ReturnedInput[]>([])
   Object.assign(world.chat, {
     firstSendFor: () => undefined,
+    chosenAgentFor() {},
     returnedInputsFor: () => returned.value,
     recoverUnsentInputs() {},
     takeUnsentInput: (id: string) => (returned.value = returned.value.filter((input) => input.id !== id)),

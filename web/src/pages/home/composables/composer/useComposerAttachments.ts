@@ -1,18 +1,10 @@
 /** The files that go with the next message. */
-import {
-  computed,
-  onScopeDispose,
-  proxyRefs,
-  ref,
-  shallowReactive,
-  type ShallowRef,
-  shallowRef,
-  watch,
-} from 'vue'
+import { computed, onScopeDispose, proxyRefs, ref, shallowReactive, watch } from 'vue'
 import type { MediaGalleryItem } from '@/components/media-gallery-lightbox/gallery-item'
 import type { OutgoingAttachment } from '@/store/chat/types'
 import { fileExtension } from '@/utils/paths'
 import { attachmentToFile, fileToAttachment, isMediaFile, isTextLike, isVideoFile } from './attachment-files'
+import { heldByComposer } from './held-by-composer'
 
 const PASTE_LINE_THRESHOLD = 50
 const PASTE_CHAR_THRESHOLD = 2000
@@ -51,8 +43,7 @@ const pastedTexts = new WeakMap<File, string>()
 const readings = new WeakMap<File, Promise<OutgoingAttachment>>()
 /** The files behind the attachments of sent messages, so that one that comes back is as it was. */
 const sentFiles = new WeakMap<OutgoingAttachment, File>()
-/** The files of each composer. They are kept here with its text, since a pane ends with each change of bot. */
-const filesByComposer = new Map<string, ShallowRef<readonly File[]>>()
+const filesOf = heldByComposer<readonly File[]>([])
 
 function read(file: File) {
   const reading = readings.get(file) ?? fileToAttachment(file)
@@ -60,12 +51,6 @@ function read(file: File) {
   // It may be readable again when it is sent.
   reading.catch(() => readings.delete(file))
   return reading
-}
-
-function filesOf(scope: string) {
-  const files = filesByComposer.get(scope) ?? shallowRef<readonly File[]>([])
-  if (scope) filesByComposer.set(scope, files)
-  return files
 }
 
 export function useComposerAttachments(scope = '') {

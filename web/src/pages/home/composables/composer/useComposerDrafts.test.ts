@@ -1,8 +1,8 @@
 import { flushPromises } from '@vue/test-utils'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
-import { effectScope, ref } from 'vue'
+import { effectScope, ref, shallowRef } from 'vue'
+import type { AgentChoice } from '@/store/chat/types'
 import { clearKeptValues } from '@/utils/kept-values'
-import { keepChoices, readChoices } from './kept-choices'
 import { useComposerDrafts } from './useComposerDrafts'
 
 const windows = vi.hoisted(() => ({ current: '', open: new Set<string>() }))
@@ -28,6 +28,7 @@ beforeEach(() => {
 
 function composer({ botId = 'mira', tabId = 'chat:1', sessionId = 'harbour' } = {}) {
   const [bot, session, inputText] = [ref(botId), ref(sessionId), ref('')]
+  const chosenAgent = shallowRef<AgentChoice>()
   const scope = effectScope()
   scope.run(() =>
     useComposerDrafts({
@@ -36,25 +37,28 @@ function composer({ botId = 'mira', tabId = 'chat:1', sessionId = 'harbour' } = 
       sessionId: () => session.value,
       isReadOnly: () => session.value === 'read-only',
       inputText,
+      chosenAgent,
       hasOpenTab: ({ key }) => key === openTab,
       openDraftBehind: () => `chat:${(lastTab += 1)}`,
     }),
   )
-  return { bot, session, inputText, close: () => scope.stop() }
+  return { bot, session, inputText, chosenAgent, close: () => scope.stop() }
 }
 
-function type(text: string, place?: Parameters<typeof composer>[0]) {
-  const { inputText, close } = composer(place)
+function type(text: string, place?: Parameters<typeof composer>[0], agent?: AgentChoice) {
+  const { inputText, chosenAgent, close } = composer(place)
+  chosenAgent.value = agent
   inputText.value = text
   close()
 }
 
-async function textOnOpening(place?: Parameters<typeof composer>[0]) {
-  const { inputText, close } = composer(place)
+async function onOpening(place?: Parameters<typeof composer>[0]) {
+  const { inputText, chosenAgent, close } = composer(place)
   await flushPromises()
   close()
-  return inputText.value
+  return [inputText.value, chosenAgent.value]
 }
+const textOnOpening = async (place?: Parameters<typeof composer>[0]) => (await onOpening(place))[0]
 
 it('keeps a text for each bot and tab', async () => {
   const { bot, inputText, close } = composer()
@@ -124,16 +128,44 @@ it('leaves a text to its chat while the tab shows one that takes no messages', a
   expect(await textOnOpening({ tabId: 'chat:2', sessionId: '' })).toBe('Half a thought')
 })
 
-it('gives a chat of its own to what another window wrote in its new chat, with its choices', async () => {
+it('gives a chat of its own to what another window wrote in its new chat, with its agent', async () => {
   const newChat = { sessionId: '' }
   type('From the first window', newChat)
   goToWindow('second', 'first')
-  type('From the second window', newChat)
-  keepChoices('mira:chat:1', { sessionId: '', files: ['tides.csv'] })
+  type('From the second window', newChat, { agentId: 'codex' })
   goToWindow('third')
   expect(await textOnOpening(newChat)).toBe('From the first window')
   expect(await textOnOpening(newChat)).toBe('From the first window')
-  expect(await textOnOpening({ ...newChat, tabId: 'chat:11' })).toBe('From the second window')
-  expect((await readChoices('mira:chat:11', ''))?.files).toEqual(['tides.csv'])
+  expect(await onOpening({ ...newChat, tabId: 'chat:11' })).toEqual([
+    'From the second window',
+    { agentId: 'codex' },
+  ])
   expect(lastTab).toBe(11)
+})
+
+it.each([
+  ['an agent', { agentId: 'codex' }],
+  ['the bot itself', null],
+  ['nobody', undefined],
+])('has %s back with the text of a new chat that it was chosen for', async (_, agent) => {
+  const newChat = { sessionId: '' }
+  type('Half a thought', newChat, agent)
+  expect(await onOpening(newChat)).toEqual(['Half a thought', agent])
+  goToWindow('second')
+  expect(await onOpening({ ...newChat, tabId: 'chat:2' })).toEqual(['Half a thought', agent])
+})
+
+it('forgets the agent with the text, and when its tab shows a session', async () => {
+  type('', { sessionId: '' }, { agentId: 'codex' })
+  expect(await onOpening({ sessionId: '' })).toEqual(['', undefined])
+  const { inputText, chosenAgent, session, close } = composer({ sessionId: '' })
+  inputText.value = 'Half a thought'
+  chosenAgent.value = { agentId: 'codex' }
+  session.value = 'harbour'
+  chosenAgent.value = undefined
+  await flushPromises()
+  session.value = ''
+  await flushPromises()
+  close()
+  expect(await onOpening({ sessionId: '' })).toEqual(['Half a thought', undefined])
 })

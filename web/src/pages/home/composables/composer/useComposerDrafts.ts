@@ -7,7 +7,7 @@ import {
   removeDraft,
   saveInputDraft,
 } from '@/store/chat/input-drafts'
-import { takeOverChoices } from './kept-choices'
+import type { AgentChoice } from '@/store/chat/types'
 
 export interface ComposerDraftsOptions {
   botId: () => string
@@ -17,32 +17,57 @@ export interface ComposerDraftsOptions {
   /** The chat takes no messages, so a text that its tab holds is not for it. */
   isReadOnly?: () => boolean
   inputText: Ref<string>
+  /** Who was chosen to answer the chat, if it is new. */
+  chosenAgent: Ref<AgentChoice>
   /** Whether the draft's own tab is open, and still shows its chat. */
   hasOpenTab: (draft: Draft) => boolean
   /** Opens a tab with a new chat behind the one in front, and returns its id. */
   openDraftBehind: () => string | undefined
 }
 
-/** Keeps what is typed for each bot and tab of this window, also over a restart. */
+/** Keeps what is typed for each bot and tab of this window, and for whom, also over a restart. */
 export function useComposerDrafts({
   botId,
   tabId,
   sessionId,
   isReadOnly = () => false,
   inputText,
+  chosenAgent,
   hasOpenTab,
   openDraftBehind,
 }: ComposerDraftsOptions) {
   const inputDraftKey = computed(() => (botId() && tabId() ? `${botId()}:${tabId()}` : ''))
   const place = (): DraftPlace => ({ key: inputDraftKey.value, botId: botId(), sessionId: sessionId() })
-  const save = () => saveInputDraft(place(), inputText.value)
+  /** Also kept here: when a tab is closed, its chat's view goes before its composer. */
+  let agent: AgentChoice
+  const save = () => saveInputDraft(place(), { text: inputText.value, agent })
+
+  function restoreAgent(written: AgentChoice) {
+    if (written !== undefined && !sessionId()) chosenAgent.value = written
+  }
 
   // Synchronous, so that no text is ever saved under the key of another composer.
-  watch(inputDraftKey, (key) => (inputText.value = readInputDraft(key)), { immediate: true, flush: 'sync' })
+  const atOnce = { immediate: true, flush: 'sync' } as const
+  watch(
+    inputDraftKey,
+    (key) => {
+      const written = readInputDraft(key)
+      inputText.value = written.text
+      restoreAgent(written.agent)
+    },
+    atOnce,
+  )
+  watch(
+    chosenAgent,
+    (chosen) => {
+      if (chosen === undefined) return
+      agent = chosen
+      save()
+    },
+    atOnce,
+  )
   watch(inputText, save, { flush: 'sync' })
 
-  /** The draft that this composer has taken over from a closed window or tab. */
-  const adoptedDraft = shallowRef<Draft>()
   /** Nothing that was left for this composer is still to come. */
   const isLoaded = shallowRef(false)
   const isOfThisTab = (draft: Draft) => draft.key === inputDraftKey.value
@@ -54,6 +79,7 @@ export function useComposerDrafts({
     const belongsTogether = isOfThisTab(draft) && sessionId() !== ''
     if (held && !belongsTogether) return false
     inputText.value = held ? `${held}\n\n${text}` : text
+    restoreAgent(draft.agent)
     return true
   }
 
@@ -61,9 +87,7 @@ export function useComposerDrafts({
   function moveToOwnTab(draft: Draft) {
     const tab = openDraftBehind()
     if (!tab) return
-    const key = `${draft.botId}:${tab}`
-    saveInputDraft({ ...draft, key }, draft.text)
-    takeOverChoices(key, draft)
+    saveInputDraft({ ...draft, key: `${draft.botId}:${tab}` }, draft)
     removeDraft(draft)
   }
 
@@ -72,21 +96,19 @@ export function useComposerDrafts({
     async ([key]) => {
       isLoaded.value = false
       if (!key || isReadOnly()) return
+      agent = chosenAgent.value
       save()
       let isShown = true
       onWatcherCleanup(() => (isShown = false))
       const left = await leftDrafts(place())
       if (!isShown) return
       const taken = left.find(adopt)
-      if (taken) {
-        removeDraft(taken)
-        adoptedDraft.value = taken
-      }
+      if (taken) removeDraft(taken)
       if (!sessionId()) left.filter((draft) => draft !== taken && isOfThisTab(draft)).forEach(moveToOwnTab)
       isLoaded.value = true
     },
     { immediate: true },
   )
 
-  return { inputDraftKey, adoptedDraft, isLoaded, saveDraft: save }
+  return { inputDraftKey, isLoaded, saveDraft: save }
 }

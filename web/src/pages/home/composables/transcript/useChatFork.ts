@@ -86,7 +86,6 @@ export function useChatFork({ pane, composer, isLatestOnly }: ChatForkOptions) {
         sessionId,
         title,
         expectedSessionId: origin.sessionId,
-        explicitSelection: true,
       })
     } catch (error) {
       toast.error(t('chat.forkSourceUnavailable'), apiErrorToastOptions(error))
