@@ -1,6 +1,7 @@
 /** Slash commands, skills, and chats that an external agent answers. */
 import type { Page } from 'playwright-core'
 import { beforeEach, describe, expect, it } from 'vitest'
+import { stableId } from '../dev/server/seed/sections'
 import { agentIds, agents } from '../dev/server/world/agents'
 import { botIds } from '../dev/server/world/bots'
 import { chats } from '../dev/server/world/chats'
@@ -146,6 +147,24 @@ it("starts new chats with the bot's default agent, and says so when that is disa
   await send(page, 'Hello')
   await says(page, 'Hello')
   expect(agentSessions()).toEqual([])
+})
+
+it('sends nothing before it is known who answers', async () => {
+  const page = await open()
+  const data = { chat_runtime: 'codex', default_bot_agent_id: agentIds.codex }
+  const bot = `${server.url}/api/tavro/bots/${botIds.atlas}`
+  await page.request.put(`${bot}/settings`, { data, headers: { 'X-Team-ID': NORTHWIND } })
+  // With a model of its own, the bot itself could answer at once.
+  const pair = JSON.stringify({ model_id: stableId('model swift'), reasoning_effort: 'low' })
+  await page.evaluate(
+    ([id, value]) => localStorage.setItem(`tavro:composer-pair:${id}`, value!),
+    [botIds.atlas, pair],
+  )
+  await control('fail', { call: 'GET /api/tavro/bots/*/settings', delay: 3000, times: 10 })
+  await page.reload()
+  await send(page, 'Hello')
+  await says(page, 'Hello')
+  expect(agentSessions()).toMatchObject([{ runtime_type: 'codex' }])
 })
 
 it('gives a refused first message back, and sends the next one to the same chat', async () => {

@@ -142,7 +142,9 @@ describe('the first message of a new chat', () => {
     world.network.cutLines()
     await pass(60_000)
     expect(sent.result).toMatchObject({ stage: 'startup', error: 'chat.sendOutcomeUnknown' })
-    expect(givenBack()).toBe('hello')
+    // It stays for the bot itself, also where an agent answers new chats by default.
+    const [returned] = window.chat.returnedInputsFor(window.target, `${botIds.atlas}:left`)
+    expect(returned).toMatchObject({ restoreInput: 'hello', restoreAgent: null })
     expect(storedTexts().filter((text) => text === 'hello')).toHaveLength(1)
   })
 
