@@ -10,8 +10,8 @@ import { defineStore } from 'pinia'
 import { watch } from 'vue'
 import { schedulePostSettlementBillingRefresh } from '@/composables/api/billing/billing-cache'
 import { formatMoney } from '@/composables/api/billing/billing-formatters'
-import type { CheckoutResult, PaymentIntent } from '@/composables/api/billing/payment-types'
-import { isPaymentIntentSettled, pollPaymentIntentSettled } from '@/composables/api/billing/settlement-polls'
+import type { CheckoutResult } from '@/composables/api/billing/payment-types'
+import { pollPaymentIntentSettled } from '@/composables/api/billing/settlement-polls'
 import { classifyConfirmPaymentMethodSetup } from '@/composables/api/billing/subscription-rules'
 import { useConfirmPaymentMethodSetup } from '@/composables/api/usePaymentMethods'
 import { renderI18nMessage } from '@/i18n/catalogs'
@@ -21,12 +21,11 @@ import { toastApiError } from '@/lib/api-error-toast'
 import { useTeamStore } from '@/store/team'
 import { useUserStore } from '@/store/user'
 import type { IsCurrent } from '@/utils/generation'
-import { resolvePaymentDeclineMessage } from '@/utils/payment-decline'
 import { clearPurchaseReturn } from '@/utils/purchase-intent'
 import { randomUUID } from '@/utils/random-uuid'
 import { useStoredJson } from '@/utils/stored-json'
-import type { Translate } from '@/utils/translate'
 import { confirmPatiently, toastSetupOutcome } from './confirm-setup'
+import { endOf, type PaymentEnd, sentenceFor } from './payment-end'
 import {
   isAway,
   isInDoubt,
@@ -119,54 +118,60 @@ export const usePayments = defineStore('payments', () => {
     }
   }
 
-  function tell({ flow, teamId }: PaymentOrder, { status, failure_code }: PaymentIntent) {
-    const t = renderI18nMessage
-    if (status === 'PAYMENT_INTENT_STATUS_FAILED') {
-      const hasReason = flow !== 'topup' || failure_code?.trim()
-      toast.error(
-        hasReason ? resolvePaymentDeclineMessage(failure_code, t) : t('billing.topUp.return.failed'),
-      )
-    }
-    if (status !== 'PAYMENT_INTENT_STATUS_SUCCEEDED') return
-    if (flow === 'topup') return void toast.success(t('billing.topUp.return.credited'))
-    clearPurchaseReturn()
+  /** The sentence for a payment that has ended so. */
+  function sentence({ flow, teamId }: PaymentOrder, end: PaymentEnd, failureCode?: string): string {
     const team = teams.teams.find(({ team_id }) => team_id === teamId)
-    const workspace = team?.name || team?.slug || teamId
-    toast.success(
-      flow === 'past-due'
-        ? t('billing.pastDue.paidToast')
-        : t('billing.checkoutReturn.confirmed', { workspace }),
-    )
+    return sentenceFor(flow, end, team?.name || team?.slug || teamId, failureCode)
   }
 
+  /** Tells that a payment may still go through, so that the payer doesn't make it again. */
+  function sayOpen(order: PaymentOrder) {
+    schedulePostSettlementBillingRefresh(queryCache, order.teamId)
+    toast.info(sentence(order, 'open'))
+  }
+
+  /**
+   * Asks until a payment is over, or time is up. Whoever calls it shows the sentence, and calls `end` once nothing is
+   * left to wait for: a plan may be paid and not yet active. Undefined when out of date.
+   */
+  async function follow(order: PaymentOrder, intentId: string, isCurrent: IsCurrent, timeoutMs?: number) {
+    const { teamId } = order
+    const isCancelled = () => !isCurrent()
+    const intent = await pollPaymentIntentSettled({ intentId, teamId, timeoutMs, isCancelled })
+    if (!isCurrent()) return undefined
+    const end = endOf(intent?.status)
+    if (end !== 'open') schedulePostSettlementBillingRefresh(queryCache, teamId)
+    return { end, sentence: sentence(order, end, intent?.failure_code), intent }
+  }
+
+  /** Looks at a payment that was left, and tells how it has ended. */
   async function look(
     { key, order, intentId = '' }: PaymentRecord,
-    isOver: () => boolean,
+    isCurrent: IsCurrent,
     timeoutMs?: number,
   ) {
-    const { teamId } = order
-    const intent = await pollPaymentIntentSettled({ intentId, teamId, timeoutMs, isCancelled: isOver })
-    if (!intent || isOver()) return undefined
-    note(key, { type: 'seen', status: intent.status })
-    if (isPaymentIntentSettled(intent.status)) {
-      schedulePostSettlementBillingRefresh(queryCache, teamId)
-      tell(order, intent)
-    }
-    return intent.status?.replace('PAYMENT_INTENT_STATUS_', '')
+    const seen = await follow(order, intentId, isCurrent, timeoutMs)
+    if (!seen?.intent) return undefined
+    const { status } = seen.intent
+    note(key, { type: 'seen', status })
+    if (seen.end === 'failed') toast.error(seen.sentence)
+    if (seen.end === 'paid') toast.success(seen.sentence)
+    if (seen.end === 'paid' && order.flow !== 'topup') clearPurchaseReturn()
+    return status?.replace('PAYMENT_INTENT_STATUS_', '')
   }
 
-  async function lookAtSetup(record: PaymentRecord, isOver: () => boolean) {
+  async function lookAtSetup(record: PaymentRecord, isCurrent: IsCurrent) {
     const { order, mandateId = '' } = record
     const setAsDefault = order.setAsDefault !== false
     const setup = { mandateId, teamId: order.teamId, setAsDefault, retryOpenInvoice: paysInvoice(order) }
     try {
       const outcome = classifyConfirmPaymentMethodSetup(await confirmMandate(setup))
-      if (isOver() || outcome.kind === 'mandate-incomplete') return
+      if (!isCurrent() || outcome.kind === 'mandate-incomplete') return
       end(mandateId)
       if (outcome.kind === 'saved-and-paid') clearPurchaseReturn()
       toastSetupOutcome(outcome, renderI18nMessage)
     } catch (error) {
-      if (isOver() || isUndecided(error)) return
+      if (!isCurrent() || isUndecided(error)) return
       end(mandateId)
       toastApiError(error, renderI18nMessage('billing.paymentMethods.setupFailed'))
     }
@@ -174,10 +179,10 @@ export const usePayments = defineStore('payments', () => {
 
   async function ask(record: PaymentRecord) {
     const { key, mandateId } = record
-    const isOver = () => tellers > 0 || !find((each) => each.key === key)
-    if (!isAway(record) || asked.has(key) || isOver()) return
+    const isCurrent = () => tellers === 0 && !!find((each) => each.key === key)
+    if (!isAway(record) || asked.has(key) || !isCurrent()) return
     asked.add(key)
-    await (mandateId ? lookAtSetup(record, isOver) : look(record, isOver))
+    await (mandateId ? lookAtSetup(record, isCurrent) : look(record, isCurrent))
     asked.delete(key)
   }
 
@@ -220,7 +225,7 @@ export const usePayments = defineStore('payments', () => {
    */
   async function send(order: PaymentOrder, call: Call, isCurrent: IsCurrent): Promise<CheckoutResult> {
     const earlier = find((each) => isRepeated(each, order) && isAway(each))
-    const status = earlier && (await look(earlier, () => false, LOOK_MS))
+    const status = earlier && (await look(earlier, () => true, LOOK_MS))
     if (status === 'SUCCEEDED' || status === 'PROCESSING') return { status, intent_id: earlier?.intentId }
     return sendOnce(order, call).catch((failure: unknown) => {
       // Often only the answer was lost, and the same key brings it again. An order that was left could close a newer one.
@@ -253,7 +258,7 @@ export const usePayments = defineStore('payments', () => {
   }
 
   /** What a pay sheet has to say of an earlier payment for the current team. */
-  function lineFor(isTopUp: boolean, t: Translate): string {
+  function lineFor(isTopUp: boolean): string {
     const findHere = (isWanted: (record: PaymentRecord) => boolean) =>
       find(
         (each) =>
@@ -261,14 +266,27 @@ export const usePayments = defineStore('payments', () => {
           (each.order.flow === 'topup') === isTopUp &&
           isWanted(each),
       )
-    if (findHere(({ state }) => state === 'processing'))
-      return t(isTopUp ? 'billing.topUp.return.stillProcessing' : 'billing.checkoutReturn.stillProcessing')
+    const processing = findHere(({ state }) => state === 'processing')
+    if (processing) return sentence(processing.order, 'open')
     // Only a top-up can be sold twice.
     const inDoubt = isTopUp && findHere(isInDoubt)
     if (!inDoubt) return ''
     const { amountCents, currency } = inDoubt.order
-    return t('billing.topUp.doubtDescription', { amount: formatMoney(Number(amountCents), String(currency)) })
+    const amount = formatMoney(Number(amountCents), String(currency))
+    return renderI18nMessage('billing.topUp.doubtDescription', { amount })
   }
 
-  return { send, leave, end, tellMyself, askAll, confirmSetup, hasAgreedToPay, lineFor }
+  return {
+    send,
+    leave,
+    end,
+    tellMyself,
+    askAll,
+    follow,
+    sentence,
+    sayOpen,
+    confirmSetup,
+    hasAgreedToPay,
+    lineFor,
+  }
 })

@@ -33,7 +33,6 @@ import { firstText } from '@/utils/records'
 import { isHostedRedirectDescriptor } from './checkout-handoff'
 import type { CheckoutMountResult, PaySelection } from './pay-sheet-types'
 import { usePayments } from './payments'
-import { useUnknownOutcome } from './useUnknownOutcome'
 
 export type Payment = ReturnType<typeof usePayment>
 
@@ -95,7 +94,6 @@ export function usePayment(options: PaymentOptions) {
   const { open, flow } = options
   const { t } = useI18n()
   const queryCache = useQueryCache()
-  const reportUnknownOutcome = useUnknownOutcome(() => flow === 'topup')
   const payments = usePayments()
   const generation = createGeneration()
 
@@ -112,14 +110,15 @@ export function usePayment(options: PaymentOptions) {
   let failedTeamId = ''
 
   const isPaying = computed(() => submitting.value || confirming.value || !!step.value)
-  let stopTelling: (() => void) | undefined
-  /** While the dialog pays, it tells how that ends; afterwards it may have left a payment that goes on. */
-  function takeTurns() {
-    stopTelling?.()
-    stopTelling = isPaying.value ? payments.tellMyself() : undefined
-    if (!isPaying.value) void payments.askAll()
-  }
-  watch(isPaying, takeTurns, { flush: 'sync' })
+  // While the dialog pays, it tells how that ends; afterwards it may have left a payment that goes on.
+  watch(
+    isPaying,
+    (pays, _paid, onCleanup) => {
+      if (pays) onCleanup(payments.tellMyself())
+      else void payments.askAll()
+    },
+    { flush: 'sync' },
+  )
 
   function clearError() {
     failure.value = undefined
@@ -143,7 +142,7 @@ export function usePayment(options: PaymentOptions) {
 
   /** Closes while the payment goes on. Later looks tell how it ends. */
   function closeUnconfirmed({ attempt }: Paid) {
-    reportUnknownOutcome(attempt.teamId)
+    payments.sayOpen({ flow, teamId: attempt.teamId })
     close()
   }
 
@@ -225,7 +224,7 @@ export function usePayment(options: PaymentOptions) {
   /** Closes the dialog without asking, whatever it is doing. */
   function abandon(teamId: string) {
     generation.advance()
-    if (flow === 'topup' && confirming.value) reportUnknownOutcome(teamId)
+    if (flow === 'topup' && confirming.value) payments.sayOpen({ flow, teamId })
     confirming.value = false
     if (open.value) open.value = false
   }
@@ -235,7 +234,6 @@ export function usePayment(options: PaymentOptions) {
   onDeactivated(() => abandon(getCurrentTeamId()))
   onScopeDispose(() => {
     generation.advance()
-    stopTelling?.()
     void payments.askAll()
   })
 
