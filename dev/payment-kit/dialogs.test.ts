@@ -287,6 +287,18 @@ it.for([
   expect([said.filter((word) => word !== 'info'), books.charges.length]).toEqual([['success'], 1])
 })
 
+it('tells once of a top-up whose payer looks back at the window while the form sends the card', async () => {
+  const { show, books, line, said } = await shopIn('paid')
+  show(TopUpDialog, {})
+  await topUpBy('stripe')
+  line.fateOf = (call) => (call.endsWith('/confirm') ? { delayMs: 10_000 } : {})
+  await click('[data-payment-checkout-mount] [type="submit"]', 7000)
+  expect(books.charges).toHaveLength(1)
+  window.dispatchEvent(new Event('focus'))
+  await wait(20_000)
+  expect(said).toEqual(['success'])
+})
+
 it('closes the cancel dialog without a word when somebody else replaces the subscription', async () => {
   const { show, subscription, said, open } = await shopIn('past-due')
   const props = reactive({ subscription })

@@ -3,6 +3,7 @@
  * that makes another try harmless; it holds the step that the server asks for, and drops what arrives too late.
  */
 import { useQueryCache } from '@pinia/colada'
+import { toast } from '@tavro/ui'
 import {
   computed,
   type MaybeRefOrGetter,
@@ -200,6 +201,19 @@ export function usePayment(options: PaymentOptions) {
     return isSettled
   }
 
+  /** For a purchase that is done once it is paid. */
+  async function confirmOnIntent({ intentId = '', attempt }: Paid) {
+    const { teamId, isCurrent } = attempt
+    confirming.value = true
+    const seen = await payments.follow({ flow, teamId }, intentId, isCurrent)
+    if (!seen) return
+    if (seen.end === 'open') return closeUnconfirmed({ attempt })
+    payments.end(intentId)
+    if (seen.end !== 'paid') return fail(seen.sentence)
+    toast.success(seen.sentence)
+    close()
+  }
+
   async function confirmStep(done: PaymentStep) {
     confirming.value = true
     step.value = undefined
@@ -314,6 +328,7 @@ export function usePayment(options: PaymentOptions) {
     pay,
     beginStep,
     confirmOnSubscriptions,
+    confirmOnIntent,
     fail,
     clearError,
     close,
