@@ -1,5 +1,4 @@
 /** Saves a new payment method and, when asked to, pays the overdue invoice with it. */
-import { useQueryCache } from '@pinia/colada'
 import { toast } from '@tavro/ui'
 import {
   computed,
@@ -12,14 +11,12 @@ import {
   watch,
 } from 'vue'
 import { useI18n } from 'vue-i18n'
-import { schedulePostSettlementBillingRefresh } from '@/composables/api/billing/billing-cache'
 import type {
   CheckoutDescriptor,
   PaymentMethodSavedPayload,
   PaymentMethodSetupConfirmation,
   PaymentProviderOption,
 } from '@/composables/api/billing/payment-types'
-import { pollPaymentIntentSettled } from '@/composables/api/billing/settlement-polls'
 import { classifyConfirmPaymentMethodSetup } from '@/composables/api/billing/subscription-rules'
 import { useCreatePaymentMethodSetupSession } from '@/composables/api/usePaymentMethods'
 import {
@@ -56,13 +53,10 @@ interface SetupFlowOptions {
   onHandedOff?: () => void
   onErrorFallback?: () => void
   onSaved?: (saved: PaymentMethodSavedPayload) => unknown
-  pollTimeoutMs?: number
-  pollInitialIntervalMs?: number
 }
 
 export function usePaymentMethodSetupFlow(options: SetupFlowOptions) {
   const { t } = useI18n()
-  const queryCache = useQueryCache()
   const createSession = useCreatePaymentMethodSetupSession()
   const handOff = useHostedCheckout()
   const payments = usePayments()
@@ -226,24 +220,17 @@ export function usePaymentMethodSetupFlow(options: SetupFlowOptions) {
   }
 
   async function followInvoicePayment(teamId: string, isCurrent: IsCurrent) {
-    const intent = await pollPaymentIntentSettled({
-      intentId: retryIntentId,
-      teamId,
-      timeoutMs: options.pollTimeoutMs,
-      initialIntervalMs: options.pollInitialIntervalMs,
-      isCancelled: () => !isCurrent(),
-    })
-    if (!isCurrent()) return
-    if (intent?.status === 'PAYMENT_INTENT_STATUS_CANCELLED')
-      return fail(t('billing.checkoutReturn.actionIncomplete'))
-    if (intent?.status === 'PAYMENT_INTENT_STATUS_FAILED')
-      return fail(resolvePaymentDeclineMessage(intent.failure_code, t))
-    const isPaid = intent?.status === 'PAYMENT_INTENT_STATUS_SUCCEEDED'
+    const order = { flow: 'past-due', teamId }
+    const seen = await payments.follow(order, retryIntentId, isCurrent)
+    if (!seen) return
+    const { end, sentence, intent } = seen
+    // The payer was asked for the bank's verification only, so that is what has failed.
+    if (end === 'cancelled') return fail(t('billing.checkoutReturn.actionIncomplete'))
+    if (end === 'failed') return fail(resolvePaymentDeclineMessage(intent?.failure_code, t))
     backToIdle()
-    schedulePostSettlementBillingRefresh(queryCache, teamId)
-    if (isPaid) toast.success(t('billing.pastDue.paidToast'))
-    else toast.info(t('billing.checkoutReturn.stillProcessing'))
-    await options.onSaved?.({ openInvoiceRetried: isPaid })
+    if (end === 'paid') toast.success(sentence)
+    else payments.sayOpen(order)
+    await options.onSaved?.({ openInvoiceRetried: end === 'paid' })
   }
 
   async function onMountSucceeded() {
