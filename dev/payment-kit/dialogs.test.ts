@@ -388,6 +388,20 @@ it.for([
   expect(router.currentRoute.value.fullPath).not.toContain('secret')
 })
 
+it.for([
+  { named: 'a payment', query: 'flow=topup&intent_id=i', refusal: 404 },
+  { named: 'an invoice alone', query: 'flow=subscription&subscription_invoice_id=i', refusal: 503 },
+])('asks about $named for half a minute before it says that the server did not tell', async (back) => {
+  const { show, line, router } = await shopIn('paid')
+  line.fateOf = () => ({ outcome: back.refusal })
+  await router.push(`/settings/billing/return?${back.query}`)
+  show(CheckoutReturn, {})
+  await wait(29_000)
+  expect(find('[data-outcome]')?.dataset.outcome).toBe('pending')
+  await wait(5000)
+  expect(find('[data-outcome]')?.dataset.outcome).toBe('failed')
+})
+
 it('calls no payment cancelled that is on its way', async () => {
   const { show, router } = await shopIn('paid')
   vi.stubGlobal('fetch', async () =>

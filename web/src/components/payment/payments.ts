@@ -11,7 +11,7 @@ import { watch } from 'vue'
 import { schedulePostSettlementBillingRefresh } from '@/composables/api/billing/billing-cache'
 import { formatMoney } from '@/composables/api/billing/billing-formatters'
 import type { CheckoutResult } from '@/composables/api/billing/payment-types'
-import { pollPaymentIntentSettled } from '@/composables/api/billing/settlement-polls'
+import { pollPaymentIntentSettled, type PollLimits } from '@/composables/api/billing/settlement-polls'
 import { classifyConfirmPaymentMethodSetup } from '@/composables/api/billing/subscription-rules'
 import { useConfirmPaymentMethodSetup } from '@/composables/api/usePaymentMethods'
 import { renderI18nMessage } from '@/i18n/catalogs'
@@ -134,23 +134,20 @@ export const usePayments = defineStore('payments', () => {
    * Asks until a payment is over, or time is up. Whoever calls it shows the sentence, and calls `end` once nothing is
    * left to wait for: a plan may be paid and not yet active. Undefined when out of date.
    */
-  async function follow(order: PaymentOrder, intentId: string, isCurrent: IsCurrent, timeoutMs?: number) {
+  async function follow(order: PaymentOrder, intentId: string, isCurrent: IsCurrent, limits?: PollLimits) {
     const { teamId } = order
     const isCancelled = () => !isCurrent()
-    const intent = await pollPaymentIntentSettled({ intentId, teamId, timeoutMs, isCancelled })
+    const { intent, error } = await pollPaymentIntentSettled({ ...limits, intentId, teamId, isCancelled })
     if (!isCurrent()) return undefined
     const end = endOf(intent?.status)
     if (end !== 'open') schedulePostSettlementBillingRefresh(queryCache, teamId)
-    return { end, sentence: sentence(order, end, intent?.failure_code), intent }
+    return { end, sentence: sentence(order, end, intent?.failure_code), intent, error }
   }
 
   /** Looks at a payment that was left, and tells how it has ended. */
-  async function look(
-    { key, order, intentId = '' }: PaymentRecord,
-    isCurrent: IsCurrent,
-    timeoutMs?: number,
-  ) {
-    const seen = await follow(order, intentId, isCurrent, timeoutMs)
+  async function look(record: PaymentRecord, isCurrent: IsCurrent, limits?: PollLimits) {
+    const { key, order, intentId = '' } = record
+    const seen = await follow(order, intentId, isCurrent, limits)
     if (!seen?.intent) return undefined
     const { status } = seen.intent
     note(key, { type: 'seen', status })
@@ -225,7 +222,7 @@ export const usePayments = defineStore('payments', () => {
    */
   async function send(order: PaymentOrder, call: Call, isCurrent: IsCurrent): Promise<CheckoutResult> {
     const earlier = find((each) => isRepeated(each, order) && isAway(each))
-    const status = earlier && (await look(earlier, () => true, LOOK_MS))
+    const status = earlier && (await look(earlier, () => true, { timeoutMs: LOOK_MS }))
     if (status === 'SUCCEEDED' || status === 'PROCESSING') return { status, intent_id: earlier?.intentId }
     return sendOnce(order, call).catch((failure: unknown) => {
       // Often only the answer was lost, and the same key brings it again. An order that was left could close a newer one.

@@ -141,6 +141,10 @@ export function usePayment(options: PaymentOptions) {
     open.value = false
   }
 
+  function sayPaid(teamId: string) {
+    toast.success(payments.sentence({ flow, teamId }, 'paid'))
+  }
+
   /** Closes while the payment goes on. Later looks tell how it ends. */
   function closeUnconfirmed({ attempt }: Paid) {
     payments.sayOpen({ flow, teamId: attempt.teamId })
@@ -210,7 +214,7 @@ export function usePayment(options: PaymentOptions) {
     if (seen.end === 'open') return closeUnconfirmed({ attempt })
     payments.end(intentId)
     if (seen.end !== 'paid') return fail(seen.sentence)
-    toast.success(seen.sentence)
+    sayPaid(teamId)
     close()
   }
 
@@ -331,6 +335,7 @@ export function usePayment(options: PaymentOptions) {
     confirmOnIntent,
     fail,
     clearError,
+    sayPaid,
     close,
     closeUnconfirmed,
   }

@@ -33,10 +33,11 @@ export async function pollPlatformSubscriptionSettled(options: {
   teamId: string
   predicate?: (subscriptions: Subscription[]) => boolean
   intervalMs?: number
+  timeoutMs?: number
   isCancelled?: () => boolean
 }): Promise<boolean> {
   const { teamId, predicate = isSettledPlatformSubscription, intervalMs = 1200, isCancelled } = options
-  const deadline = Date.now() + SUBSCRIPTION_POLL_TIMEOUT_MS
+  const deadline = Date.now() + (options.timeoutMs ?? SUBSCRIPTION_POLL_TIMEOUT_MS)
   while (Date.now() < deadline && !isCancelled?.()) {
     // A failed read only means that nothing is known yet.
     const subscriptions = await readBefore(deadline, (signal) =>
@@ -52,34 +53,42 @@ export async function pollPlatformSubscriptionSettled(options: {
 export const isPaymentIntentSettled = (status: string | undefined) =>
   /^PAYMENT_INTENT_STATUS_(SUCCEEDED|FAILED|CANCELLED)$/.test(status ?? '')
 
-/** The settled intent, or the last one seen, which the server is still processing. */
-export async function pollPaymentIntentSettled(options: {
-  intentId: string
-  teamId?: string
+/** The last intent that was read, and why the last read failed, if it did. */
+interface SeenIntent {
+  intent?: PaymentIntent
+  error?: unknown
+}
+
+export interface PollLimits {
   timeoutMs?: number
   initialIntervalMs?: number
   maxIntervalMs?: number
-  isCancelled?: () => boolean
-}): Promise<PaymentIntent | null> {
+  /** Whether asking again is of no use. By default, that is when the intent has settled or the server refuses. */
+  isOver?: (seen: SeenIntent) => boolean
+}
+
+const isOverOrRefused = ({ intent, error }: SeenIntent) =>
+  error ? !shouldPreserveIdempotencyKeyOnError(error) : isPaymentIntentSettled(intent?.status)
+
+export async function pollPaymentIntentSettled(
+  options: PollLimits & { intentId: string; teamId?: string; isCancelled?: () => boolean },
+): Promise<SeenIntent> {
   const { teamId = getCurrentTeamId(), timeoutMs = 12_000, initialIntervalMs = 500, isCancelled } = options
+  const { isOver = isOverOrRefused, maxIntervalMs = 2500 } = options
   const intentId = options.intentId.trim()
   const deadline = Date.now() + timeoutMs
   let interval = Math.max(1, initialIntervalMs)
-  const ceiling = Math.max(interval, options.maxIntervalMs ?? 2500)
-  let seen: PaymentIntent | null = null
-  if (!intentId) return null
+  const ceiling = Math.max(interval, maxIntervalMs)
+  let seen: SeenIntent = {}
 
-  while (!isCancelled?.()) {
-    let isFinal: boolean
+  while (intentId && !isCancelled?.()) {
     try {
-      seen = await readBefore(deadline, (signal) => getPaymentIntent(intentId, teamId, signal))
-      isFinal = isPaymentIntentSettled(seen.status)
+      seen = { intent: await readBefore(deadline, (signal) => getPaymentIntent(intentId, teamId, signal)) }
     } catch (error) {
-      isFinal = !shouldPreserveIdempotencyKeyOnError(error)
+      seen = { ...seen, error }
     }
-    if (isCancelled?.()) return null
     const timeLeft = deadline - Date.now()
-    if (isFinal || timeLeft <= 0) break
+    if (isOver(seen) || isCancelled?.() || timeLeft <= 0) break
     await promiseTimeout(Math.min(interval, timeLeft))
     interval = Math.min(ceiling, Math.round(interval * 1.5))
   }

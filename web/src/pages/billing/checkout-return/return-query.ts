@@ -21,9 +21,11 @@ export function readCheckoutReturn(query: Record<string, unknown>) {
   const isPlanCancel = isPlan && !intentId && hasCancelHint(query)
   const isCancelled = isPlanCancel || query.checkout === 'cancel'
   const isSubscription = isPlan && !isPlanCancel
+  const purchase = isSubscription ? 'subscription' : 'topup'
   const isIntentReturn =
     !isSetup && (!!intentId || isSubscription || (isPastDue && !isCancelled && !!subscriptionInvoiceId))
   return {
+    flow: isPastDue ? flow : purchase,
     intentId,
     invoiceId: firstQueryValue(query.invoice_id),
     subscriptionInvoiceId,

@@ -9,9 +9,9 @@ import {
 } from '@/composables/api/billing/billing-cache'
 import { usePayments } from '@/components/payment/payments'
 import type { Subscription, WalletTransactionsPage } from '@/composables/api/billing/billing-types'
-import type { PaymentIntent } from '@/composables/api/billing/payment-types'
 import {
   fetchUpgradeCelebrationSnapshot,
+  isPaymentIntentSettled,
   pollPlatformSubscriptionSettled,
   readBefore,
   readOrNull,
@@ -22,13 +22,10 @@ import {
   isSettledPlatformSubscription,
 } from '@/composables/api/billing/subscription-rules'
 import { fetchSubscriptions } from '@/composables/api/useBilling'
-import { getPaymentIntent } from '@/composables/api/useWalletTopup'
 import { resolveApiErrorMessage } from '@/lib/api-error-text'
 import { useDesktopShell } from '@/lib/desktop-shell'
 import { forTeam, platformJsonOrNull } from '@/lib/platform-api'
-import { useTeamStore } from '@/store/team'
-import { createGeneration } from '@/utils/generation'
-import { resolvePaymentDeclineMessage } from '@/utils/payment-decline'
+import { createGeneration, type IsCurrent } from '@/utils/generation'
 import { clearPurchaseContext, readPurchaseReturn } from '@/utils/purchase-intent'
 import { firstText } from '@/utils/records'
 import type { CheckoutReturn } from './return-query'
@@ -40,7 +37,7 @@ export interface Outcome {
   failedIntentId?: string
 }
 
-type Run = { back: CheckoutReturn; teamId: string; deadline: number; isCancelled: () => boolean }
+type Run = CheckoutReturn & { isCurrent: IsCurrent }
 
 const TOPUP_POLL_INTERVAL_MS = 2000
 const TOPUP_POLL_TIMEOUT_MS = 30_000
@@ -63,14 +60,20 @@ export async function waitForWalletTopupLedgerEntry(
   }
 }
 
+/** Whether the payer has left the provider's page without paying. Another copy of it may have been paid meanwhile. */
+function hasLeft({ hasPositiveHint, hasNegativeHint }: CheckoutReturn, status: string | undefined): boolean {
+  if (status === 'PAYMENT_INTENT_STATUS_PROCESSING') return false
+  return hasNegativeHint || (status === 'PAYMENT_INTENT_STATUS_REQUIRES_ACTION' && !hasPositiveHint)
+}
+
 function readExpectedReturnPlan(teamId: string) {
   const purchase = readPurchaseReturn()
   return purchase?.teamId === teamId ? purchase : undefined
 }
 
-function hasSettled({ back, teamId }: Run, subscriptions: Subscription[]): boolean {
-  if (back.isPastDue) return isSettledPastDueSubscription(subscriptions, back.subscriptionInvoiceId)
-  const plan = readExpectedReturnPlan(teamId)
+function hasSettled(run: Run, subscriptions: Subscription[]): boolean {
+  if (run.isPastDue) return isSettledPastDueSubscription(subscriptions, run.subscriptionInvoiceId)
+  const plan = readExpectedReturnPlan(run.teamId)
   return isSettledPlatformSubscription(subscriptions, {
     expectedPlanId: plan?.planId,
     expectedPlanName: plan?.planName,
@@ -83,7 +86,6 @@ export function useCheckoutReturnPolling(
 ) {
   const { t } = useI18n()
   const queryCache = useQueryCache()
-  const teamStore = useTeamStore()
   const payments = usePayments()
   const runs = createGeneration()
 
@@ -94,115 +96,82 @@ export function useCheckoutReturnPolling(
 
   const refresh = ({ teamId }: Run) => schedulePostSettlementBillingRefresh(queryCache, teamId)
 
-  const stillProcessing = ({ back }: Run): Outcome => ({
-    state: 'still-processing',
-    message: t(
-      back.isSubscription || back.isPastDue
-        ? 'billing.checkoutReturn.stillProcessing'
-        : 'billing.topUp.return.stillProcessing',
-    ),
-  })
-
-  const cancelledText = ({ isSubscription }: CheckoutReturn) =>
-    t(isSubscription ? 'billing.checkoutReturn.cancelled' : 'billing.topUp.return.cancelled')
-
   const actionIncomplete = (): Outcome => ({
     state: 'action-incomplete',
     message: t('billing.checkoutReturn.actionIncomplete'),
   })
 
-  async function celebrateSubscriptionReturn({ teamId, isCancelled }: Run) {
+  async function celebrateSubscriptionReturn({ teamId, isCurrent }: Run) {
     const purchase = readExpectedReturnPlan(teamId)
     clearPurchaseContext()
     const snapshot = await fetchUpgradeCelebrationSnapshot(teamId, purchase?.planName)
-    if (isCancelled()) return
+    if (!isCurrent()) return
     upgraded.value = snapshot
     upgradedOpen.value = true
   }
 
-  function planConfirmed(run: Run): Outcome {
+  /** A plan is bought once the subscriptions show it. */
+  async function waitForPlan(run: Run, intervalMs: number, timeoutMs?: number): Promise<Outcome> {
+    const isActive = await pollPlatformSubscriptionSettled({
+      teamId: run.teamId,
+      predicate: (subscriptions) => hasSettled(run, subscriptions),
+      intervalMs,
+      timeoutMs,
+      isCancelled: () => !run.isCurrent(),
+    })
     refresh(run)
-    if (run.back.isPastDue) return { state: 'confirmed', message: t('billing.pastDue.paidToast') }
-    void celebrateSubscriptionReturn(run)
-    const team = teamStore.teams.find(({ team_id }) => team_id === run.teamId)
-    const workspace = team?.name || team?.slug || run.teamId
-    return { state: 'confirmed', message: t('billing.checkoutReturn.confirmed', { workspace }) }
+    if (!isActive) return { state: 'still-processing', message: payments.sentence(run, 'open') }
+    if (run.isSubscription) void celebrateSubscriptionReturn(run)
+    return { state: 'confirmed', message: payments.sentence(run, 'paid') }
   }
 
-  async function followSuccess(run: Run, intent: PaymentIntent): Promise<Outcome> {
-    const { back, teamId, isCancelled } = run
-    if (back.isSubscription || back.isPastDue) {
-      const predicate = (subscriptions: Subscription[]) => hasSettled(run, subscriptions)
-      const isSettled = await pollPlatformSubscriptionSettled({
-        teamId,
-        predicate,
-        intervalMs: QUICK_INTERVAL_MS,
-        isCancelled,
-      })
-      if (isSettled) return planConfirmed(run)
-      refresh(run)
-      return stillProcessing(run)
-    }
-    refresh(run)
-    const invoiceId = firstText(intent.invoice_id, back.invoiceId)
+  async function followPayment(run: Run): Promise<Outcome | undefined> {
+    const seen = await payments.follow(run, run.intentId, run.isCurrent, {
+      timeoutMs: TOPUP_POLL_TIMEOUT_MS,
+      initialIntervalMs: TOPUP_POLL_INTERVAL_MS,
+      maxIntervalMs: TOPUP_POLL_INTERVAL_MS,
+      // A refusal is no reason to offer the purchase again: the payment may be under way.
+      isOver: ({ intent, error }) =>
+        !error && (isPaymentIntentSettled(intent?.status) || hasLeft(run, intent?.status)),
+    })
+    if (!seen) return undefined
+    const { end, sentence: message, intent, error } = seen
+    if (error) throw error
+    if (end === 'cancelled') return { state: 'failed', message }
+    if (end === 'failed')
+      return { state: 'failed', message, failedIntentId: firstText(intent?.intent_id, run.intentId) }
+    if (end === 'open')
+      return hasLeft(run, intent?.status) ? actionIncomplete() : { state: 'still-processing', message }
+    if (run.flow !== 'topup') return waitForPlan(run, QUICK_INTERVAL_MS)
+    const invoiceId = firstText(intent?.invoice_id, run.invoiceId)
     if (invoiceId) {
-      await waitForWalletTopupLedgerEntry(invoiceId, teamId, isCancelled)
+      await waitForWalletTopupLedgerEntry(invoiceId, run.teamId, () => !run.isCurrent())
       refresh(run)
     }
-    return { state: 'confirmed', message: t('billing.topUp.return.credited') }
+    return { state: 'confirmed', message }
   }
 
-  /** Checks the top-up once. Resolves to undefined while the outcome is open. */
-  async function pollTopup(run: Run): Promise<Outcome | undefined> {
-    const { back, teamId } = run
-    const intent = await readBefore(run.deadline, (signal) => getPaymentIntent(back.intentId, teamId, signal))
-    if (run.isCancelled()) return undefined
-    if (intent.status === 'PAYMENT_INTENT_STATUS_SUCCEEDED') return followSuccess(run, intent)
-    if (intent.status === 'PAYMENT_INTENT_STATUS_CANCELLED') {
-      return { state: 'failed', message: cancelledText(back) }
-    }
-    if (intent.status === 'PAYMENT_INTENT_STATUS_FAILED') {
-      const isDecline = back.isSubscription || intent.failure_code?.trim()
-      const message = isDecline
-        ? resolvePaymentDeclineMessage(intent.failure_code, t)
-        : t('billing.topUp.return.failed')
-      return { state: 'failed', message, failedIntentId: firstText(intent.intent_id, back.intentId) }
-    }
-    // The payer may have left another copy of the provider's page.
-    if (intent.status === 'PAYMENT_INTENT_STATUS_PROCESSING') return undefined
-    const waitsForPayer = intent.status === 'PAYMENT_INTENT_STATUS_REQUIRES_ACTION' && !back.hasPositiveHint
-    return waitsForPayer || back.hasNegativeHint ? actionIncomplete() : undefined
-  }
-
-  async function pollSubscriptionByInvoice(run: Run): Promise<Outcome | undefined> {
-    const { isSubscription, hasNegativeHint } = run.back
+  /** For a return that names no payment. */
+  async function followSubscriptions(run: Run): Promise<Outcome> {
     // The active plan may be the former one, so it proves nothing here.
-    if (isSubscription && hasNegativeHint) return actionIncomplete()
-    const subscriptions = await readBefore(run.deadline, (signal) =>
-      fetchSubscriptions(run.teamId, { signal }),
-    )
-    if (run.isCancelled()) return undefined
-    if (hasSettled(run, subscriptions)) return planConfirmed(run)
-    return hasNegativeHint ? actionIncomplete() : undefined
+    if (run.isSubscription && run.hasNegativeHint) return actionIncomplete()
+    const timeoutMs = run.hasNegativeHint ? TOPUP_POLL_INTERVAL_MS : TOPUP_POLL_TIMEOUT_MS
+    const outcome = await waitForPlan(run, TOPUP_POLL_INTERVAL_MS, timeoutMs)
+    if (outcome.state === 'confirmed') return outcome
+    // So far, a failed read only meant that nothing was known yet. Another one says why.
+    await readBefore(Date.now(), (signal) => fetchSubscriptions(run.teamId, { signal }))
+    return run.hasNegativeHint ? actionIncomplete() : outcome
   }
 
-  async function poll(run: Run): Promise<Outcome | undefined> {
-    const { intentId } = run.back
-    while (!run.isCancelled()) {
-      try {
-        const found = await (intentId ? pollTopup(run) : pollSubscriptionByInvoice(run))
-        if (found) return found
-        if (Date.now() >= run.deadline) return stillProcessing(run)
-      } catch (error) {
-        const fallback = t(
-          intentId ? 'billing.topUp.return.failedTitle' : 'billing.checkoutReturn.confirmFailed',
-        )
-        if (Date.now() >= run.deadline)
-          return { state: 'failed', error, message: resolveApiErrorMessage(error, fallback) }
-      }
-      await promiseTimeout(TOPUP_POLL_INTERVAL_MS)
+  async function findOutcome(run: Run): Promise<Outcome | undefined> {
+    try {
+      return await (run.intentId ? followPayment(run) : followSubscriptions(run))
+    } catch (error) {
+      const fallback = t(
+        run.intentId ? 'billing.topUp.return.failedTitle' : 'billing.checkoutReturn.confirmFailed',
+      )
+      return { state: 'failed', error, message: resolveApiErrorMessage(error, fallback) }
     }
-    return undefined
   }
 
   async function startIntentPolling() {
@@ -214,9 +183,8 @@ export function useCheckoutReturnPolling(
       ? { state: 'pending' }
       : { state: 'failed', message: t('billing.topUp.return.noWorkspace') }
     if (!teamId || !current.value.isIntentReturn) return
-    const deadline = Date.now() + TOPUP_POLL_TIMEOUT_MS
     const stopTelling = payments.tellMyself()
-    const found = await poll({ back: current.value, teamId, deadline, isCancelled: () => !isCurrent() })
+    const found = await findOutcome({ ...current.value, teamId, isCurrent })
     if (found && isCurrent()) {
       outcome.value = found
       if (found.state === 'confirmed' || (found.state === 'failed' && !found.error))
