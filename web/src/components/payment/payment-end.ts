@@ -1,15 +1,7 @@
-/** How a payment has ended, and the sentence that says so. */
+/** The sentences that say how a payment has ended. */
+import type { PaymentEnd } from '@/composables/api/billing/settlement-polls'
 import { renderI18nMessage } from '@/i18n/catalogs'
 import { resolvePaymentDeclineMessage } from '@/utils/payment-decline'
-
-/** An open payment may still go through. */
-export type PaymentEnd = 'paid' | 'failed' | 'cancelled' | 'open'
-
-const ENDS: Record<string, PaymentEnd> = {
-  PAYMENT_INTENT_STATUS_SUCCEEDED: 'paid',
-  PAYMENT_INTENT_STATUS_FAILED: 'failed',
-  PAYMENT_INTENT_STATUS_CANCELLED: 'cancelled',
-}
 
 const PLAN_SENTENCES = {
   paid: 'billing.checkoutReturn.confirmed',
@@ -32,8 +24,6 @@ const SENTENCES: Record<string, typeof PLAN_SENTENCES> = {
     open: 'billing.topUp.return.stillProcessing',
   },
 }
-
-export const endOf = (status: string | undefined): PaymentEnd => ENDS[status ?? ''] ?? 'open'
 
 export function sentenceFor(flow: string, end: PaymentEnd, workspace: string, failureCode = ''): string {
   if (end === 'failed' && failureCode.trim())

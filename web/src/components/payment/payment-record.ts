@@ -1,7 +1,7 @@
 /** What is known of one payment, or of one set-up of a payment method, and what becomes of it. */
 import type { CheckoutResult } from '@/composables/api/billing/payment-types'
+import { isPaymentIntentSettled } from '@/composables/api/billing/settlement-polls'
 import { firstText, isRecord, isSameJson } from '@/utils/records'
-import { endOf } from './payment-end'
 
 /** All that makes it this order: what is bought, and how it is paid. The same again is another try. */
 export interface PaymentOrder {
@@ -77,7 +77,7 @@ export function next(
       return intentId && !DONE.includes(status) ? become('away', { intentId }) : undefined
     }
     case 'seen':
-      if (endOf(event.status) !== 'open') return undefined
+      if (isPaymentIntentSettled(event.status)) return undefined
       return { ...record, state: event.status?.endsWith('_PROCESSING') ? 'processing' : 'away' }
   }
 }

@@ -11,7 +11,12 @@ import { watch } from 'vue'
 import { schedulePostSettlementBillingRefresh } from '@/composables/api/billing/billing-cache'
 import { formatMoney } from '@/composables/api/billing/billing-formatters'
 import type { CheckoutResult } from '@/composables/api/billing/payment-types'
-import { pollPaymentIntentSettled, type PollLimits } from '@/composables/api/billing/settlement-polls'
+import {
+  endOf,
+  type PaymentEnd,
+  pollPaymentIntentSettled,
+  type PollLimits,
+} from '@/composables/api/billing/settlement-polls'
 import { classifyConfirmPaymentMethodSetup } from '@/composables/api/billing/subscription-rules'
 import { useConfirmPaymentMethodSetup } from '@/composables/api/usePaymentMethods'
 import { renderI18nMessage } from '@/i18n/catalogs'
@@ -25,7 +30,7 @@ import { clearPurchaseReturn } from '@/utils/purchase-intent'
 import { randomUUID } from '@/utils/random-uuid'
 import { useStoredJson } from '@/utils/stored-json'
 import { confirmPatiently, toastSetupOutcome } from './confirm-setup'
-import { endOf, type PaymentEnd, sentenceFor } from './payment-end'
+import { sentenceFor } from './payment-end'
 import {
   isAway,
   isInDoubt,

@@ -50,8 +50,17 @@ export async function pollPlatformSubscriptionSettled(options: {
   return false
 }
 
-export const isPaymentIntentSettled = (status: string | undefined) =>
-  /^PAYMENT_INTENT_STATUS_(SUCCEEDED|FAILED|CANCELLED)$/.test(status ?? '')
+/** An open payment may still go through. */
+export type PaymentEnd = 'paid' | 'failed' | 'cancelled' | 'open'
+
+const ENDS: Record<string, PaymentEnd> = {
+  PAYMENT_INTENT_STATUS_SUCCEEDED: 'paid',
+  PAYMENT_INTENT_STATUS_FAILED: 'failed',
+  PAYMENT_INTENT_STATUS_CANCELLED: 'cancelled',
+}
+
+export const endOf = (status: string | undefined): PaymentEnd => ENDS[status ?? ''] ?? 'open'
+export const isPaymentIntentSettled = (status: string | undefined) => endOf(status) !== 'open'
 
 /** The last intent that was read, and why the last read failed, if it did. */
 interface SeenIntent {
