@@ -142,7 +142,6 @@ export function createChat(surroundings: ChatSurroundings) {
     bumpProjectionVersion: views.bumpProjectionVersion,
     removeTurnFromSession: routing.removeTurnFromSession,
     hasVisibleAssistantBlocks: routing.hasVisibleAssistantBlocks,
-    reattachTurnToSession: routing.reattachTurnToSession,
     rememberCommandEvent: commandEvents.rememberCommandEvent,
     rescopeSessionCommandEventToComposer: commandEvents.rescopeSessionCommandEventToComposer,
     transport,

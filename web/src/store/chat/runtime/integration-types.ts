@@ -35,7 +35,7 @@ export interface RuntimeIntegrationDeps
       | 'bumpProjectionVersion'
       | 'isFocusedTarget'
     >,
-    Pick<TranscriptRouting, 'removeTurnFromSession' | 'hasVisibleAssistantBlocks' | 'reattachTurnToSession'>,
+    Pick<TranscriptRouting, 'removeTurnFromSession' | 'hasVisibleAssistantBlocks'>,
     Pick<CommandEventRegistry, 'rememberCommandEvent' | 'rescopeSessionCommandEventToComposer'> {
   focusedViewId: Readonly<Ref<string>>
   normalizeTarget: (target?: ChatViewTargetInput) => ChatViewTarget

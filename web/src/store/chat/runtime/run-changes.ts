@@ -131,7 +131,7 @@ export function createRunChanges(deps: RuntimeIntegrationDeps): RunChanges {
     if (!transcript || waiting.length === 0) return
     for (const { assistantTurn } of waiting) {
       const stored = transcript.findTurnByTurnId(assistantTurn.turnId ?? '', 'assistant')
-      if (!stored?.settled) deps.reattachTurnToSession(botId, sessionId, assistantTurn)
+      if (!stored?.settled) transcript.reattachTurnToSession(assistantTurn)
     }
     const projection = realtime.runtimeProjection(sessionId)
     if (projection) transcript.applyRuntimeTranscript(projection.transcript)

@@ -100,7 +100,7 @@ export function createServerEvents(
     const stage = failureStage(assistantTurn, replacesTurn, showsOutput)
     // A reply whose run had begun stays, and shows the error.
     const hasBegun = frame.type === 'error' && !!assistantTurn.runtimeRunId
-    if (!showsOutput && !hasBegun) deps.removeTurnFromSession(botId, sessionId, assistantTurn)
+    if (!showsOutput && !hasBegun) deps.removeTurnFromSession(assistantTurn)
     const message = deps.resolveErrorMessage(frame, deps.sendFailedMessage())
     reject(stream, new StreamFailureError(message, stage, frame))
     if (sessionId && isSessionGone(frame)) deps.leaveDeletedSession(botId, sessionId)

@@ -237,13 +237,13 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
     const stage =
       failure instanceof StreamFailureError ? failure.stage : failureStage(assistantTurn, false, false)
     const keepsTurn = !isStop && stage === 'stream'
-    routing.finalizeStreamFailure(assistantTurn, botId, sessionId, failure, keepsTurn)
+    routing.finalizeStreamFailure(assistantTurn, failure, keepsTurn)
     if (isStop) return stopped(send, failure)
     if (stage === 'stream') {
       dropCopy(deps, send)
       return { ok: false, stage, ...reason }
     }
-    if (userTurn?.__optimistic) routing.removeTurnFromSession(botId, sessionId, userTurn)
+    if (userTurn?.__optimistic) routing.removeTurnFromSession(userTurn)
     options.onTurnAppendAborted?.()
     return giveBackInput(deps, send, reason)
   }

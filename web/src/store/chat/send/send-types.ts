@@ -31,6 +31,7 @@ export interface ChatSendDeps extends StopOutcomeDeps {
     | 'chatView'
     | 'transcriptForTarget'
     | 'transcriptForTurn'
+    | 'sessionTranscript'
     | 'isChatViewStreaming'
     | 'isCreatingDraft'
     | 'refreshCurrentSession'

@@ -93,10 +93,10 @@ function isMissing({ turnId, turnPosition = Infinity }: ChatAssistantTurn, store
 
 export function takeOffScreen(
   { routing }: Pick<StopOutcomeDeps, 'routing'>,
-  { botId, sessionId, assistantTurn, userTurn, options }: EndedSend,
+  { assistantTurn, userTurn, options }: EndedSend,
 ) {
   for (const turn of [assistantTurn, userTurn]) {
-    if (turn) routing.removeTurnFromSession(botId, sessionId, turn)
+    if (turn) routing.removeTurnFromSession(turn)
   }
   options.onTurnAppendAborted?.()
 }

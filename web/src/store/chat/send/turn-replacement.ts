@@ -77,8 +77,8 @@ export function createTurnReplacement(
       if (!isSameUser()) return { ok: false, stage, error: '' }
       if (stage === 'startup') {
         undoForkAnchor?.()
-        routing.restoreTailFromOptimistic(botId, sessionId, userTurn, assistantTurn, oldTurns)
-      } else routing.finalizeStreamFailure(assistantTurn, botId, sessionId, failure, false)
+        views.sessionTranscript(botId, sessionId).restoreTailFromOptimistic(userTurn, assistantTurn, oldTurns)
+      } else routing.finalizeStreamFailure(assistantTurn, failure)
       // A stop can come too late: the server may have replaced the turns all the same.
       void keepTrying(() => views.refreshCurrentSession(botId, sessionId), isSameUser)
       return { ok: false, stage, ...describeFailure(failure, deps.sendFailedMessage()) }

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { asked, BOT, exchanges, keys, openTranscript, SESSION } from './transcript.fixtures'
+import { asked, exchanges, keys, openTranscript } from './transcript.fixtures'
 
 /** Two exchanges, of which an edit replaces the second. */
 function edit() {
@@ -8,8 +8,7 @@ function edit() {
   const user = transcript.createOptimisticUserTurn('edited')
   const reply = transcript.createOptimisticAssistantTurn()
   const replaced = transcript.replaceTailFromTurn(transcript.messages[2]!, [user, reply])
-  const takeBack = (session = SESSION) =>
-    transcript.restoreTailFromOptimistic(BOT, session, user, reply, replaced)
+  const takeBack = () => transcript.restoreTailFromOptimistic(user, reply, replaced)
   return { transcript, user, reply, replaced, takeBack }
 }
 
@@ -41,13 +40,6 @@ describe('an edit', () => {
     opened.takeBack()
     expect(keys(opened.transcript.messages)).toEqual(['u1', 'a1', 'u2', 'a2'])
   })
-
-  it('of another session takes nothing back here', () => {
-    const { transcript, takeBack } = edit()
-    const shown = keys(transcript.messages)
-    takeBack('other')
-    expect(keys(transcript.messages)).toEqual(shown)
-  })
 })
 
 it('a turn that a send holds takes the place of its other copy', () => {
@@ -56,16 +48,6 @@ it('a turn that a send holds takes the place of its other copy', () => {
   const reply = transcript.createOptimisticAssistantTurn()
   reply.turnId = 'turn1'
   const other = transcript.createOptimisticAssistantTurn()
-  for (const turn of [reply, other, reply]) transcript.reattachTurnToSession(BOT, SESSION, turn)
-  transcript.reattachTurnToSession(BOT, 'other', transcript.createOptimisticAssistantTurn())
+  for (const turn of [reply, other, reply]) transcript.reattachTurnToSession(turn)
   expect(keys(transcript.messages)).toEqual(['u1', reply.id, 'u2', 'a2', other.id])
-})
-
-it('a turn is removed only from the session that is meant', () => {
-  const { transcript } = openTranscript()
-  transcript.replaceMessages(exchanges(1, 2))
-  const [first, second] = transcript.messages
-  transcript.removeTurnFromSession(BOT, 'other', first!)
-  transcript.removeTurnFromSession(BOT, '', second!)
-  expect(keys(transcript.messages)).toEqual(['u1', 'u2', 'a2'])
 })

@@ -2,25 +2,15 @@ import { messageIdentityId } from '../../chat-list.normalize'
 import type { TurnList } from './turn-list'
 import type { ChatAssistantTurn, ChatMessage, ChatUserTurn } from '../types'
 
-export interface TranscriptEditsDeps {
-  list: TurnList
-  isActiveSessionTarget: (botId: string, sessionId: string) => boolean
-}
-
-/** Inserts and removes single turns. Calls that are meant for another session change nothing. */
+/** Inserts and removes single turns. */
 export interface TranscriptEdits {
-  appendTurnToSession: (botId: string, sessionId: string, turn: ChatMessage) => void
   appendToView: (...turns: ChatMessage[]) => void
-  prependToView: (...turns: ChatMessage[]) => void
   removeFromView: (turn: ChatMessage) => void
-  removeTurnFromSession: (botId: string, sessionId: string, turn: ChatMessage) => void
   /** Shows the send's own turn in place of any other copy of it. */
-  reattachTurnToSession: (botId: string, sessionId: string, turn: ChatMessage) => void
+  reattachTurnToSession: (turn: ChatMessage) => void
   /** Returns the replaced turns, for `restoreTailFromOptimistic`. */
   replaceTailFromTurn: (turn: ChatMessage, replacements: readonly ChatMessage[]) => ChatMessage[]
   restoreTailFromOptimistic: (
-    botId: string,
-    sessionId: string,
     userTurn: ChatUserTurn | undefined,
     assistantTurn: ChatAssistantTurn,
     replacedTurns: readonly ChatMessage[],
@@ -29,7 +19,7 @@ export interface TranscriptEdits {
   removeRuntimeTurn: (turnId: string) => void
 }
 
-export function createTranscriptEdits({ list, isActiveSessionTarget }: TranscriptEditsDeps): TranscriptEdits {
+export function createTranscriptEdits(list: TurnList): TranscriptEdits {
   const removeWhere = (isMeant: (turn: ChatMessage) => boolean) =>
     list.show(list.turns.filter((turn) => !isMeant(turn)))
 
@@ -45,20 +35,10 @@ export function createTranscriptEdits({ list, isActiveSessionTarget }: Transcrip
 
   return {
     appendToView,
-    prependToView: (...turns) => list.show([...turns, ...list.turns]),
     removeFromView: (turn) => removeWhere((each) => each === turn),
 
-    appendTurnToSession(botId, sessionId, turn) {
-      if (isActiveSessionTarget(botId, sessionId)) appendToView(turn)
-    },
-
-    removeTurnFromSession(botId, sessionId, turn) {
-      const isElsewhere = botId.trim() && sessionId.trim() && !isActiveSessionTarget(botId, sessionId)
-      if (!isElsewhere) removeWhere((each) => each === turn)
-    },
-
-    reattachTurnToSession(botId, sessionId, turn) {
-      if (!isActiveSessionTarget(botId, sessionId) || list.turns.includes(turn)) return
+    reattachTurnToSession(turn) {
+      if (list.turns.includes(turn)) return
       const sameKey = list.turns.findIndex(({ id }) => id === turn.id)
       const isSameTurn = ({ role, turnId }: ChatMessage) =>
         role !== 'system' && role === turn.role && !!turnId && turnId === turn.turnId
@@ -75,8 +55,7 @@ export function createTranscriptEdits({ list, isActiveSessionTarget }: Transcrip
       return replaced
     },
 
-    restoreTailFromOptimistic(botId, sessionId, userTurn, assistantTurn, replacedTurns) {
-      if (!isActiveSessionTarget(botId, sessionId)) return
+    restoreTailFromOptimistic(userTurn, assistantTurn, replacedTurns) {
       // The new reply may be gone already, and a page of history may have brought the old turns back.
       const made = [userTurn, assistantTurn].flatMap((turn) => (turn && list.turns[indexOf(turn)]) ?? [])
       const place = made[0] ? list.turns.indexOf(made[0]) : list.turns.length

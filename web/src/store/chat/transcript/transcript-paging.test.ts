@@ -1,15 +1,6 @@
 import { describe, expect, it, vi } from 'vitest'
 import { text } from '../chat.fixtures'
-import {
-  asked,
-  BOT,
-  exchanges,
-  keys,
-  openTranscript,
-  pendingAnswer,
-  replied,
-  SESSION,
-} from './transcript.fixtures'
+import { asked, exchanges, keys, openTranscript, pendingAnswer, replied } from './transcript.fixtures'
 import type { LocatedMessages, UITurn } from '../types'
 
 /** A transcript whose history answers when the test says so: one entry for each request. */
@@ -29,9 +20,7 @@ describe('refreshing', () => {
   it('asks once for everybody who asks together', async () => {
     const { transcript, answers } = slowTranscript()
     const done: string[] = []
-    const refreshes = ['a', 'b', 'c'].map((name) =>
-      transcript.refreshCurrentSession(BOT, SESSION, () => done.push(name)),
-    )
+    const refreshes = ['a', 'b', 'c'].map((name) => transcript.refreshCurrentSession(() => done.push(name)))
     expect(answers).toHaveLength(1)
     answers[0]!.resolve(exchanges(1, 1))
     await Promise.all(refreshes)
@@ -88,14 +77,13 @@ describe('refreshing', () => {
     const refresh = transcript.refreshCurrentSession()
     version = 8
     await refresh
-    expect(applied.mock.calls).toEqual([[SESSION, '2024-01-02T03:04:30.000Z', 7]])
+    expect(applied.mock.calls).toEqual([['2024-01-02T03:04:30.000Z', 7]])
   })
 
-  it('leaves other sessions and drafts alone', async () => {
-    const { transcript, answers } = slowTranscript()
-    await transcript.refreshCurrentSession(BOT, 'other')
-    await openTranscript({ sessionId: null }).transcript.refreshCurrentSession()
-    expect(answers).toEqual([])
+  it('asks nothing for a draft', async () => {
+    const fetchMessages = vi.fn()
+    await openTranscript({ sessionId: null, fetchMessages }).transcript.refreshCurrentSession()
+    expect(fetchMessages).not.toHaveBeenCalled()
   })
 })
 
@@ -104,7 +92,7 @@ describe('the first load', () => {
     const { transcript, answers } = slowTranscript()
     transcript.replaceMessages(exchanges(1, 1))
     const live = pendingAnswer<void>()
-    const load = transcript.loadInitialMessages(BOT, SESSION, async (applyHistory) => {
+    const load = transcript.loadInitialMessages(async (applyHistory) => {
       await live.promise
       applyHistory()
     })
@@ -118,7 +106,7 @@ describe('the first load', () => {
 
   it('makes way for a refresh that was asked later and came first', async () => {
     const { transcript, answers } = slowTranscript()
-    const load = transcript.loadInitialMessages(BOT, SESSION, applyAtOnce, { mask: false })
+    const load = transcript.loadInitialMessages(applyAtOnce, { mask: false })
     const refresh = transcript.refreshCurrentSession()
     answers[1]!.resolve(exchanges(1, 2))
     await refresh
@@ -131,7 +119,7 @@ describe('the first load', () => {
     const { transcript, answers } = slowTranscript()
     transcript.replaceMessages(exchanges(1, 1))
     const onError = vi.fn()
-    const load = transcript.loadInitialMessages(BOT, SESSION, applyAtOnce, { onError })
+    const load = transcript.loadInitialMessages(applyAtOnce, { onError })
     const failure = new Error('offline')
     answers[0]!.reject(failure)
     await expect(load).rejects.toBe(failure)
@@ -141,7 +129,7 @@ describe('the first load', () => {
 
   it('lifts only its own mask', async () => {
     const { transcript, answers } = slowTranscript()
-    const loads = [1, 2].map(() => transcript.loadInitialMessages(BOT, SESSION, applyAtOnce))
+    const loads = [1, 2].map(() => transcript.loadInitialMessages(applyAtOnce))
     answers[0]!.resolve([])
     await loads[0]
     expect(transcript.loadingMessages.value).toBe(true)

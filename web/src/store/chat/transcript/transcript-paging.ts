@@ -29,7 +29,6 @@ export type LocateMessage = (
 ) => Promise<LocatedMessages>
 
 export type RefreshAppliedHook = (
-  sessionId: string,
   newestTurnAt: string | undefined,
   token: HistoryRefreshToken | undefined,
 ) => void
@@ -44,7 +43,6 @@ export interface TranscriptPagingDeps extends Pick<
   list: TurnList
   botId: string
   sessionId: string
-  isActiveSessionTarget: (botId: string, sessionId: string) => boolean
   fetchMessages: FetchMessages
   locateMessage: LocateMessage
   historyRefreshToken: () => HistoryRefreshToken
@@ -64,10 +62,8 @@ export interface TranscriptPaging {
   setRefreshAppliedHook: (hook: RefreshAppliedHook) => void
 
   /** Reads the newest page. Calls that come together share one fetch; a failure reaches all of them. */
-  refreshCurrentSession: (botId?: string, sessionId?: string, afterHistory?: () => void) => Promise<void>
+  refreshCurrentSession: (afterHistory?: () => void) => Promise<void>
   loadInitialMessages: (
-    botId: string,
-    sessionId: string,
     commitInitialHistory: CommitInitialHistory,
     options?: { mask?: boolean; onError?: (failure: unknown) => void },
   ) => Promise<void>
@@ -76,7 +72,7 @@ export interface TranscriptPaging {
   locateMessageByExternalId: (externalMessageId: string) => Promise<string | undefined>
   findMessageIdByExternalId: (externalMessageId: string) => string | undefined
   /** The newest page as it is, without showing it. */
-  fetchSessionWindow: (botId: string, sessionId: string) => Promise<UITurn[]>
+  fetchSessionWindow: () => Promise<UITurn[]>
   replaceHistoryView: (turns: readonly UITurn[]) => void
   clearHistoryView: (options?: { hasMoreOlder?: boolean }) => void
   prepareForInitialization: () => void
@@ -100,7 +96,7 @@ interface Refresh {
 }
 
 export function createTranscriptPaging(deps: TranscriptPagingDeps): TranscriptPaging {
-  const { list, botId: ownBotId, sessionId: ownSessionId, isActiveSessionTarget } = deps
+  const { list, botId, sessionId } = deps
   const loadingMessages = ref(false)
   const loadingOlder = ref(false)
   const hasMoreOlder = ref(true)
@@ -114,9 +110,11 @@ export function createTranscriptPaging(deps: TranscriptPagingDeps): TranscriptPa
   let shownRequest = 0
   let refresh: Refresh | undefined
 
+  const fetchSessionWindow = () => deps.fetchMessages(botId, sessionId, { limit: PAGE_SIZE })
+
   async function fetchNewestPage(): Promise<NewestPage> {
     const asked = { request: ++requests, isCurrent: generation.begin(), token: deps.historyRefreshToken() }
-    return { ...asked, turns: await deps.fetchMessages(ownBotId, ownSessionId, { limit: PAGE_SIZE }) }
+    return { ...asked, turns: await fetchSessionWindow() }
   }
 
   function showNewestPage(page: NewestPage) {
@@ -127,15 +125,11 @@ export function createTranscriptPaging(deps: TranscriptPagingDeps): TranscriptPa
     const keepEarlier = hasLoadedOlder.value || loadingOlder.value
     hasLoadedOlder.value = deps.replaceMessages(page.turns, { keepEarlier })
     if (!hasLoadedOlder.value) hasMoreOlder.value = true
-    refreshApplied(ownSessionId, list.turns.at(-1)?.timestamp, page.token)
+    refreshApplied(list.turns.at(-1)?.timestamp, page.token)
   }
 
-  async function refreshCurrentSession(
-    botId = ownBotId,
-    sessionId = ownSessionId,
-    afterHistory?: () => void,
-  ): Promise<void> {
-    if (!isActiveSessionTarget(botId, sessionId)) return
+  async function refreshCurrentSession(afterHistory?: () => void): Promise<void> {
+    if (!sessionId) return
     if (!refresh) {
       refresh = { done: Promise.resolve(), afterHistory: new Set(), runRevision: 0, isOvertaken: false }
       refresh.done = runRefresh(refresh)
@@ -162,12 +156,10 @@ export function createTranscriptPaging(deps: TranscriptPagingDeps): TranscriptPa
   }
 
   async function loadInitialMessages(
-    botId: string,
-    sessionId: string,
     commitInitialHistory: CommitInitialHistory,
     { mask = true, onError }: { mask?: boolean; onError?: (failure: unknown) => void } = {},
   ) {
-    if (!isActiveSessionTarget(botId, sessionId)) return
+    if (!sessionId) return
     const isNewest = mask ? initialLoads.supersede() : undefined
     const isCurrent = generation.begin()
     if (mask) loadingMessages.value = true
@@ -189,7 +181,7 @@ export function createTranscriptPaging(deps: TranscriptPagingDeps): TranscriptPa
 
   async function loadOlderMessages(): Promise<number> {
     const cursor = oldestStoredId()
-    if (!cursor || !ownSessionId || loadingOlder.value || !hasMoreOlder.value) return 0
+    if (!cursor || !sessionId || loadingOlder.value || !hasMoreOlder.value) return 0
     const isNewest = olderLoads.supersede()
     const isCurrent = generation.begin()
     loadingOlder.value = true
@@ -218,7 +210,7 @@ export function createTranscriptPaging(deps: TranscriptPagingDeps): TranscriptPa
     let beforeMessageId = cursor
     for (let pages = 0; pages < MAX_OLDER_PAGES; pages++) {
       const options = { limit: PAGE_SIZE, beforeMessageId }
-      const turns = await deps.fetchMessages(ownBotId, ownSessionId, options)
+      const turns = await deps.fetchMessages(botId, sessionId, options)
       if (!isCurrent()) return []
       const shownIds = new Set(list.turns.flatMap((turn) => [turn.id, messageIdentityId(turn)]))
       const page = deps.normalizeTurns(turns)
@@ -240,10 +232,10 @@ export function createTranscriptPaging(deps: TranscriptPagingDeps): TranscriptPa
   async function locateMessageByExternalId(externalMessageId: string) {
     const id = externalMessageId.trim()
     const shown = findMessageIdByExternalId(id)
-    if (shown || !id || !ownSessionId) return shown
+    if (shown || !id || !sessionId) return shown
     const isCurrent = generation.begin()
     try {
-      const found = await deps.locateMessage(ownBotId, ownSessionId, id, PAGE_SIZE, PAGE_SIZE)
+      const found = await deps.locateMessage(botId, sessionId, id, PAGE_SIZE, PAGE_SIZE)
       if (!isCurrent() || found.items.length === 0) return undefined
       deps.mergeMessages(found.items)
       hasMoreOlder.value = true
@@ -294,7 +286,7 @@ export function createTranscriptPaging(deps: TranscriptPagingDeps): TranscriptPa
     loadOlderMessages,
     locateMessageByExternalId,
     findMessageIdByExternalId,
-    fetchSessionWindow: (botId, sessionId) => deps.fetchMessages(botId, sessionId, { limit: PAGE_SIZE }),
+    fetchSessionWindow,
     replaceHistoryView(turns) {
       startOver()
       deps.replaceMessages(turns, { preserveLive: false })

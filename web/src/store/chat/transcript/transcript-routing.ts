@@ -2,25 +2,17 @@ import type { TranscriptController } from './transcript'
 import type { ChatAssistantTurn, ChatMessage } from '../types'
 import type { ChatViews } from '../views/views'
 
-/** Transcript operations that find the right transcript by themselves. */
+/** Transcript operations that find the transcript by its turn: that may still be in a draft. */
 export interface TranscriptRouting {
-  reattachTurnToSession: (botId: string, sessionId: string, turn: ChatMessage) => void
-  removeTurnFromSession: (botId: string, sessionId: string, turn: ChatMessage) => void
-  restoreTailFromOptimistic: TranscriptController['restoreTailFromOptimistic']
+  removeTurnFromSession: (turn: ChatMessage) => void
   hasVisibleAssistantBlocks: (turn: ChatAssistantTurn) => boolean
   finalizeStreamFailure: TranscriptController['finalizeStreamFailure']
 }
 
 export const createTranscriptRouting = ({
-  sessionTranscript,
   transcriptForTurn,
-}: Pick<ChatViews, 'sessionTranscript' | 'transcriptForTurn'>): TranscriptRouting => ({
-  reattachTurnToSession: (botId, sessionId, turn) =>
-    sessionTranscript(botId, sessionId).reattachTurnToSession(botId, sessionId, turn),
-  // Find the transcript by the turn, not by the session: the turn may still be in a draft.
-  removeTurnFromSession: (_botId, _sessionId, turn) => transcriptForTurn(turn)?.removeFromView(turn),
-  restoreTailFromOptimistic: (botId, sessionId, ...turns) =>
-    sessionTranscript(botId, sessionId).restoreTailFromOptimistic(botId, sessionId, ...turns),
+}: Pick<ChatViews, 'transcriptForTurn'>): TranscriptRouting => ({
+  removeTurnFromSession: (turn) => transcriptForTurn(turn)?.removeFromView(turn),
   hasVisibleAssistantBlocks: (turn) => transcriptForTurn(turn)?.hasVisibleAssistantBlocks(turn) ?? false,
   finalizeStreamFailure: (turn, ...details) =>
     transcriptForTurn(turn)?.finalizeStreamFailure(turn, ...details),

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { text, tool } from '../chat.fixtures'
-import { BOT, exchanges, keys, openTranscript, SESSION } from './transcript.fixtures'
+import { exchanges, keys, openTranscript } from './transcript.fixtures'
 import type { UIMessage } from '../types'
 
 const stop = Object.assign(new Error('aborted'), { name: 'AbortError' })
@@ -49,7 +49,7 @@ describe('a reply that cannot go on', () => {
     for (const turn of [user, reply]) turn.turnId = 'turn'
     transcript.appendToView(user, reply)
 
-    transcript.finalizeStreamFailure(reply, BOT, SESSION, failure, keepTurn)
+    transcript.finalizeStreamFailure(reply, failure, keepTurn)
     const names = transcript.messages.map((turn) => (turn === user ? 'user' : 'reply'))
     expect(names.join(' ')).toBe(expected)
     if (expectedBlocks) expect(reply.messages).toEqual(expectedBlocks)
@@ -60,7 +60,7 @@ describe('a reply that cannot go on', () => {
     const reply = transcript.createOptimisticAssistantTurn()
     transcript.replaceMessages(exchanges(1, 1))
     transcript.appendToView(reply)
-    transcript.finalizeStreamFailure(reply, BOT, SESSION, unexplained)
+    transcript.finalizeStreamFailure(reply, unexplained)
     expect(keys(transcript.messages)).toEqual(['u1', 'a1'])
   })
 })

@@ -17,7 +17,7 @@ import type {
 
 export interface TranscriptSendsDeps
   extends
-    Pick<TranscriptEdits, 'removeRuntimeTurn' | 'removeTurnFromSession'>,
+    Pick<TranscriptEdits, 'removeRuntimeTurn' | 'removeFromView'>,
     Pick<TurnNormalizer, 'normalizeUIMessage'> {
   bumpFsChangedAtIfFsMutation: FsChangeBeacon['bumpFsChangedAtIfFsMutation']
 }
@@ -34,13 +34,7 @@ export interface TranscriptSends {
   hasVisibleAssistantBlocks: (turn: ChatAssistantTurn) => boolean
   finishAssistantTurn: (turn: ChatAssistantTurn) => void
   /** `keepTurn`: the message is sent, so that its reply stays and shows the error. */
-  finalizeStreamFailure: (
-    turn: ChatAssistantTurn,
-    botId: string,
-    sessionId: string,
-    failure: Error,
-    keepTurn?: boolean,
-  ) => void
+  finalizeStreamFailure: (turn: ChatAssistantTurn, failure: Error, keepTurn?: boolean) => void
 }
 
 const hasVisibleAssistantBlocks = ({ messages }: ChatAssistantTurn) =>
@@ -90,17 +84,17 @@ export function createTranscriptSends(deps: TranscriptSendsDeps): TranscriptSend
       turn.streaming = false
     },
 
-    finalizeStreamFailure(turn, botId, sessionId, failure, keepTurn = false) {
+    finalizeStreamFailure(turn, failure, keepTurn = false) {
       const isStop = failure.name === 'AbortError'
       const details = errorDetailsOf(failure)
       if (hasVisibleAssistantBlocks(turn)) {
         if (!isStop && !fillTurnErrorDetails(turn, details)) appendError(turn, details)
       } else if (isStop) {
         // Keep the user's turn: only the history can tell whether the server has it.
-        deps.removeTurnFromSession(botId, sessionId, turn)
+        deps.removeFromView(turn)
       } else if (details.code || keepTurn) appendError(turn, details)
       else if (turn.turnId) deps.removeRuntimeTurn(turn.turnId)
-      else deps.removeTurnFromSession(botId, sessionId, turn)
+      else deps.removeFromView(turn)
     },
   }
 }

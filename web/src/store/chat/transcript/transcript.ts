@@ -48,14 +48,11 @@ export interface TranscriptController
     TranscriptSends {
   /** Reactive, as is each turn in it: a screen follows the fields that it reads. */
   readonly messages: readonly ChatMessage[]
-  isActiveSessionTarget: (botId: string, sessionId: string) => boolean
 }
 
 export function createTranscriptController(deps: TranscriptDeps): TranscriptController {
   const botId = deps.currentBotId.trim()
   const sessionId = deps.sessionId?.trim() ?? ''
-  const isActiveSessionTarget = (bot: string, session: string) =>
-    !!botId && !!sessionId && bot.trim() === botId && session.trim() === sessionId
 
   const list = createTurnList()
   const history = createTranscriptHistory({
@@ -63,13 +60,12 @@ export function createTranscriptController(deps: TranscriptDeps): TranscriptCont
     list,
     isTurnRuntimeOwned: (turnId) => !!sessionId && deps.isTurnRuntimeOwned(sessionId, turnId),
   })
-  const edits = createTranscriptEdits({ list, isActiveSessionTarget })
+  const edits = createTranscriptEdits(list)
   const live = createTranscriptLive({ ...deps, ...history, list })
   let runRevision = 0
 
   return {
     messages: list.turns,
-    isActiveSessionTarget,
     ...history,
     ...createTranscriptDecisions(list.turns),
     ...createTranscriptQueries(list.turns),
@@ -87,7 +83,6 @@ export function createTranscriptController(deps: TranscriptDeps): TranscriptCont
       list,
       botId,
       sessionId,
-      isActiveSessionTarget,
       runRevision: () => runRevision,
     }),
   }

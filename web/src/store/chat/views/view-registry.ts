@@ -23,7 +23,7 @@ export interface ChatViewRegistryDeps extends Pick<
   cacheLimit?: number
   /** The view of a streaming session is kept, as is one with a question that waits for the user. */
   isSessionStreaming?: (botId: string, sessionId: string) => boolean
-  onRefreshApplied?: (view: ChatView, sessionId: string, newestTurnAt: string | undefined) => void
+  onRefreshApplied?: (view: ChatView, newestTurnAt: string | undefined) => void
   onEvict?: (view: ChatView) => void
 }
 
@@ -138,12 +138,12 @@ export function createChatViewRegistry(deps: ChatViewRegistryDeps): ChatViewRegi
       staleMarkVersion: 0,
       clientBorn: false,
     }
-    transcript.setRefreshAppliedHook((session, newestTurnAt, token) => {
+    transcript.setRefreshAppliedHook((newestTurnAt, token) => {
       view.initialized = true
       view.initialLoadFailed.value = false
       // A mark that was made after the page was asked for stays.
       if (token === undefined || token === view.staleMarkVersion) view.staleWhileHidden = false
-      deps.onRefreshApplied?.(view, session, newestTurnAt)
+      deps.onRefreshApplied?.(view, newestTurnAt)
     })
     return view
   }

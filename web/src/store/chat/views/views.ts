@@ -157,8 +157,9 @@ export function createChatViews(deps: ChatViewsDeps): ChatViews {
     // A pending send learns of its run through its view, so keep that view.
     isSessionStreaming: (botId, session) =>
       activity.isSessionStreaming(botId, session) || activity.hasPendingSend(botId, session),
-    onRefreshApplied(view, session, newestTurnAt) {
-      restoreTerminalRuntimeErrors(view.transcript.messages, liveTranscript(session))
+    onRefreshApplied({ transcript, sessionId: session }, newestTurnAt) {
+      if (!session) return
+      restoreTerminalRuntimeErrors(transcript.messages, liveTranscript(session))
       hooks.refreshAppliedHook(session, newestTurnAt)
     },
     onEvict(view) {
@@ -220,7 +221,7 @@ export function createChatViews(deps: ChatViewsDeps): ChatViews {
       !view.staleWhileHidden &&
       chatViews.isActivityStreamCovered(botId)
     view.initialLoadFailed.value = false
-    await transcript.loadInitialMessages(botId, session, commit, {
+    await transcript.loadInitialMessages(commit, {
       mask: !clientBorn && !isUpToDate,
       onError() {
         view.initialLoadFailed.value = !clientBorn && !view.initialized
@@ -232,7 +233,7 @@ export function createChatViews(deps: ChatViewsDeps): ChatViews {
 
   /** Reloads the history, and applies the live run to it again. */
   function refreshWithRun({ transcript }: ChatView, session: string, known?: RuntimeTranscript) {
-    return transcript.refreshCurrentSession(undefined, undefined, () => {
+    return transcript.refreshCurrentSession(() => {
       // Take the newest state: the run has gone on while the page was loading.
       const run = liveTranscript(session) ?? known
       if (run) transcript.applyRuntimeTranscript(run)
@@ -321,8 +322,7 @@ export function createChatViews(deps: ChatViewsDeps): ChatViews {
       if (botId.trim() && session.trim()) await refreshWithRun(sessionView(botId, session), session)
     },
     loadInitialMessages,
-    fetchSessionWindow: (botId, session) =>
-      sessionView(botId, session).transcript.fetchSessionWindow(botId, session),
+    fetchSessionWindow: (botId, session) => sessionView(botId, session).transcript.fetchSessionWindow(),
     loadOlderMessages: (target) => chatView(target).transcript.loadOlderMessages(),
     findMessageIdByExternalId: (id, target) => chatView(target).transcript.findMessageIdByExternalId(id),
     locateMessageByExternalId: (id, target) => chatView(target).transcript.locateMessageByExternalId(id),
