@@ -2,7 +2,6 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import {
   isRuntimeContinuationUserTurn,
   isRuntimeSteerUserTurn,
-  mergeApprovalState,
   normalizeForwardRef,
   normalizeReplyRef,
   normalizeRequestedSkills,
@@ -111,19 +110,6 @@ it('asks for each skill once', () => {
   const skills = [{ name: ' weather ', state: ' ' }, { name: ' ' }, { name: 'weather', state: 'on' }]
   expect(normalizeRequestedSkills(skills)).toEqual([{ name: 'weather' }])
   expect(normalizeRequestedSkills(null)).toEqual([])
-})
-
-describe('an approval that was decided', () => {
-  const approved = { approval_id: 'a', status: 'Approved' }
-
-  it.each([
-    ['stays decided when an older copy comes late', { approval_id: ' a ', status: 'pending' }, approved],
-    ['makes way for a newer decision', { approval_id: 'a', status: 'expired' }, undefined],
-    ['makes way for another approval', { approval_id: 'b', status: 'pending' }, undefined],
-    ['stays when nothing comes', undefined, approved],
-  ])('%s', (_, incoming, expected) => {
-    expect(mergeApprovalState(approved, incoming)).toBe(expected ?? incoming)
-  })
 })
 
 it('knows a steer by its mark, not by its turn id', () => {

@@ -142,22 +142,6 @@ export function cloneUserInputState(state: UserInputState): UserInputState {
 export const isPendingApproval = (approval?: ToolApprovalState) =>
   trimmedText(approval?.status).toLowerCase() === 'pending'
 
-export function isSameApproval(a?: ToolApprovalState, b?: ToolApprovalState): boolean {
-  const id = trimmedText(a?.approval_id)
-  return id !== '' && id === trimmedText(b?.approval_id)
-}
-
-/** Returns the newer state, unless it is a late copy from before the decision. */
-export function mergeApprovalState(
-  existing: ToolApprovalState | undefined,
-  incoming: ToolApprovalState | undefined,
-): ToolApprovalState | undefined {
-  if (!incoming) return existing
-  const isLateCopy =
-    isSameApproval(existing, incoming) && !isPendingApproval(existing) && isPendingApproval(incoming)
-  return isLateCopy ? existing : incoming
-}
-
 export const isRuntimeSteerTurnId = (turnId?: string) =>
   turnId?.startsWith(RUNTIME_STEER_TURN_PREFIX) ?? false
 

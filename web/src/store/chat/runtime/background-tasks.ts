@@ -160,7 +160,6 @@ export function reconcileBackgroundTasksInMessages(turns: readonly ChatMessage[]
 export interface BackgroundTaskTracker {
   rememberBackgroundTask: (task: BackgroundTask) => BackgroundTask
   applyPendingBackgroundEventsToTool: (block: ToolCallBlock) => void
-  mergeBackgroundTaskIntoMatchingTools: (task: BackgroundTask, turns: readonly ChatMessage[]) => void
   clearBackgroundTasks: () => void
   backgroundTaskFor: (taskId: string) => BackgroundTask | undefined
 }
@@ -178,8 +177,6 @@ export function createBackgroundTaskTracker(): BackgroundTaskTracker {
       const task = backgroundTaskFor(taskIdFromToolBlock(block))
       if (task) mergeBackgroundTaskIntoToolBlock(block, task)
     },
-    mergeBackgroundTaskIntoMatchingTools: (task, turns) =>
-      showTasksInTools(new Map([[task.taskId, task]]), turns),
     clearBackgroundTasks: () => tasks.clear(),
     backgroundTaskFor,
   }

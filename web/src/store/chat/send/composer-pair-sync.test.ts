@@ -13,6 +13,16 @@ beforeEach(() => {
   log = []
 })
 
+/** Begins a send at once. The returned function ends it. */
+function beginSend() {
+  const send = sync.prepareSend()
+  send.begin()
+  return (confirmed: boolean) => {
+    send.finish(confirmed)
+    send.release()
+  }
+}
+
 const show = (pair: string) => {
   shown = pair
 }
@@ -87,8 +97,8 @@ describe('a read', () => {
           show,
         ),
     ],
-    ['a send', () => sync.beginSend()],
-    ['a finished send', () => sync.beginSend()(true)],
+    ['a send', () => beginSend()],
+    ['a finished send', () => beginSend()(true)],
     ['a prepared send', () => sync.prepareSend()],
     ['a hold that is over', () => sync.holdReads()()],
     ['a reset of the view', () => sync.invalidate()],
@@ -245,7 +255,7 @@ describe('a send', () => {
   it('replaces a save that runs', async () => {
     const { load, done } = save('a')
     await settled()
-    const finish = sync.beginSend()
+    const finish = beginSend()
     load.answer('')
     await done
     finish(true)
@@ -265,7 +275,7 @@ describe('a send', () => {
     send.finish(false)
     send.finish(false)
     expect(await takesReads()).toBe(true)
-    const next = sync.beginSend()
+    const next = beginSend()
     expect(await takesReads()).toBe(false)
     next(false)
     expect(await takesReads()).toBe(true)

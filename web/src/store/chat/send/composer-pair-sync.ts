@@ -33,7 +33,6 @@ export interface ComposerPairSync {
   /** Starts over: a save that is under way no longer counts. */
   invalidate: () => void
   prepareSend: () => PairSend
-  beginSend: () => (confirmed: boolean) => void
 }
 
 export function createComposerPairSync(): ComposerPairSync {
@@ -158,13 +157,5 @@ export function createComposerPairSync(): ComposerPairSync {
       isUnsaved = false
     },
     prepareSend,
-    beginSend() {
-      const send = prepareSend()
-      send.begin()
-      return (confirmed) => {
-        send.finish(confirmed)
-        send.release()
-      }
-    },
   }
 }

@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, it } from 'vitest'
-import { computed, ref, shallowRef } from 'vue'
+import { ref, shallowRef } from 'vue'
 import { createSessionList, type SessionList } from './session-list'
 import type { ChatMessage, ForkOrigin, SessionSummary } from '../types'
 
@@ -160,14 +160,13 @@ describe('activity', () => {
   })
 })
 
-it('tells what can be done with the selected session, as soon as that is known', () => {
-  const abilities = computed(() => [list.activeChatReadOnly.value, list.activeChatCanFork.value])
+it('tells whether the selected session can be written in, as soon as that is known', () => {
   sessionId.value = 'a'
-  expect(abilities.value).toEqual([false, false])
+  expect(list.activeChatReadOnly.value).toBe(false)
   list.rememberSession(session('a', { type: 'chat', channel_type: 'telegram' }))
-  expect(abilities.value).toEqual([true, true])
+  expect(list.activeChatReadOnly.value).toBe(true)
   list.upsertSession(session('a'))
-  expect(abilities.value).toEqual([false, false])
+  expect(list.activeChatReadOnly.value).toBe(false)
 })
 
 describe('the anchor of a fork', () => {

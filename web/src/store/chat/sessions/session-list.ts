@@ -29,7 +29,6 @@ export interface SessionList {
   readonly activeSession: ComputedRef<SessionSummary | undefined>
   readonly knownSessions: ComputedRef<readonly SessionSummary[]>
   readonly activeChatReadOnly: ComputedRef<boolean>
-  readonly activeChatCanFork: ComputedRef<boolean>
   replaceSessions: (page: readonly SessionSummary[]) => readonly SessionSummary[]
   appendSessions: (page: readonly SessionSummary[]) => void
   upsertSession: (session: SessionSummary) => void
@@ -205,7 +204,6 @@ export function createSessionList({ currentBotId, sessionId, messages }: Session
     activeSession,
     knownSessions: computed(() => recordsOf(new Set([...listedIds.value, ...rememberedIds]))),
     activeChatReadOnly: computed(() => !!activeSession.value && isReadOnlySession(activeSession.value)),
-    activeChatCanFork: computed(() => activeSession.value?.type === 'chat'),
     replaceSessions,
     appendSessions,
     upsertSession,

@@ -58,12 +58,6 @@ describe('an approval', () => {
     transcript.markToolApprovalDecision('ask', 'approved')
     expect(tools().every((block, index) => block === marked[index])).toBe(true)
   })
-
-  it('is found by its id, but not by a blank one', () => {
-    const { transcript } = open()
-    expect(transcript.assistantTurnForApproval('ask')).toBe(transcript.messages[0])
-    expect(transcript.assistantTurnForApproval(' ')).toBeUndefined()
-  })
 })
 
 describe('a question', () => {

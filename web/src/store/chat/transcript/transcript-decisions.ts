@@ -1,7 +1,6 @@
 import { cloneToolApprovalState, cloneUserInputState } from '../../chat-list.normalize'
 import { trimmedText } from '@/utils/records'
 import type {
-  ChatAssistantTurn,
   ChatMessage,
   OutgoingAnswer,
   ToolApprovalState,
@@ -25,11 +24,9 @@ export interface TranscriptDecisions {
   snapshotToolApprovalStates: (approvalId: string) => ApprovalSnapshot[]
   restoreToolApprovalStates: (snapshots: readonly ApprovalSnapshot[]) => void
   markToolApprovalDecision: (approvalId: string, status: string) => void
-  assistantTurnForApproval: (approvalId: string) => ChatAssistantTurn | undefined
   snapshotUserInputStates: (userInputId: string) => UserInputSnapshot[]
   restoreUserInputStates: (snapshots: readonly UserInputSnapshot[]) => void
   markUserInputDecision: (userInputId: string, status: string, answers?: readonly OutgoingAnswer[]) => void
-  assistantTurnForUserInput: (userInputId: string) => ChatAssistantTurn | undefined
 }
 
 type Test = (tool: ToolCallBlock) => boolean
@@ -50,9 +47,6 @@ export function createTranscriptDecisions(turns: readonly ChatMessage[]): Transc
   const toolsOf = (turn: ChatMessage) =>
     turn.role === 'assistant' ? turn.messages.filter((block) => block.type === 'tool') : []
   const tools = (isMeant: Test) => turns.flatMap((turn) => toolsOf(turn).filter(isMeant))
-
-  const turnWith = (isMeant: Test) =>
-    turns.find((turn): turn is ChatAssistantTurn => toolsOf(turn).some(isMeant))
 
   /**
    * Changes the tool calls that `isMeant` picks. It leaves out those that are marked already, so that they aren't drawn
@@ -94,8 +88,6 @@ export function createTranscriptDecisions(turns: readonly ChatMessage[]): Transc
       )
     },
 
-    assistantTurnForApproval: (id) => turnWith(asksApproval(id)),
-
     snapshotUserInputStates: (id) =>
       tools(asksQuestion(id)).map((tool) => ({
         toolCallId: callId(tool),
@@ -124,8 +116,6 @@ export function createTranscriptDecisions(turns: readonly ChatMessage[]): Transc
         },
       )
     },
-
-    assistantTurnForUserInput: (id) => turnWith(asksQuestion(id)),
   }
 }
 

@@ -58,7 +58,7 @@ export interface TranscriptPaging {
   readonly loadingMessages: Readonly<Ref<boolean>>
   readonly loadingOlder: Readonly<Ref<boolean>>
   readonly hasMoreOlder: Readonly<Ref<boolean>>
-  readonly hasLoadedOlder: Ref<boolean>
+  readonly hasLoadedOlder: Readonly<Ref<boolean>>
   setRefreshAppliedHook: (hook: RefreshAppliedHook) => void
 
   /** Reads the newest page. Calls that come together share one fetch; a failure reaches all of them. */

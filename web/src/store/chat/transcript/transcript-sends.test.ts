@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { text, tool } from '../chat.fixtures'
+import { text } from '../chat.fixtures'
 import { exchanges, keys, openTranscript } from './transcript.fixtures'
 import type { UIMessage } from '../types'
 
@@ -75,22 +75,4 @@ it.each<[UIMessage, boolean]>([
   const reply = transcript.createOptimisticAssistantTurn()
   reply.messages = [block]
   expect(transcript.hasVisibleAssistantBlocks(reply)).toBe(expected)
-})
-
-it('merges single blocks by their call, else by their number', () => {
-  const { transcript } = openTranscript()
-  const reply = transcript.createOptimisticAssistantTurn()
-  const approval = { approval_id: 'ask', status: 'approved' }
-  for (const block of [
-    text(4),
-    tool(1, { tool_call_id: 'call', input: { path: '/a' }, approval }),
-    text(4, 'new'),
-    tool(9, { name: '', tool_call_id: 'call', output: 'ok', approval: { ...approval, status: 'pending' } }),
-  ]) {
-    transcript.upsertAssistantUIMessage(reply, block)
-  }
-  expect(reply.messages).toMatchObject([
-    { id: 1, name: 'exec', toolName: 'exec', input: { path: '/a' }, output: 'ok', result: 'ok', approval },
-    text(4, 'new'),
-  ])
 })

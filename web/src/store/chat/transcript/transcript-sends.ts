@@ -1,26 +1,10 @@
 import { apiErrorCorrelation, parseTavroError } from '@/lib/api-error'
-import { mergeApprovalState } from '../../chat-list.normalize'
-import type { FsChangeBeacon } from '../runtime/fs-beacon'
 import { nextId } from '../ids'
 import { stringRecord, trimmedText } from '@/utils/records'
 import { fillTurnErrorDetails, nextAssistantMessageId } from '../runtime/runtime-transcript-merge'
 import type { TranscriptEdits } from './transcript-edits'
-import { chatTurn, type TurnNormalizer } from './turn-normalize'
-import type {
-  ChatAssistantTurn,
-  ChatUserTurn,
-  ErrorDetails,
-  OutgoingAttachment,
-  ToolCallBlock,
-  UIMessage,
-} from '../types'
-
-export interface TranscriptSendsDeps
-  extends
-    Pick<TranscriptEdits, 'removeRuntimeTurn' | 'removeFromView'>,
-    Pick<TurnNormalizer, 'normalizeUIMessage'> {
-  bumpFsChangedAtIfFsMutation: FsChangeBeacon['bumpFsChangedAtIfFsMutation']
-}
+import { chatTurn } from './turn-normalize'
+import type { ChatAssistantTurn, ChatUserTurn, ErrorDetails, OutgoingAttachment } from '../types'
 
 /** Creates the turns of a send before the server knows them, and ends its reply. */
 export interface TranscriptSends {
@@ -30,7 +14,6 @@ export interface TranscriptSends {
     invocationId?: string,
   ) => ChatUserTurn
   createOptimisticAssistantTurn: (invocationId?: string) => ChatAssistantTurn
-  upsertAssistantUIMessage: (turn: ChatAssistantTurn, block: UIMessage) => void
   hasVisibleAssistantBlocks: (turn: ChatAssistantTurn) => boolean
   finishAssistantTurn: (turn: ChatAssistantTurn) => void
   /** `keepTurn`: the message is sent, so that its reply stays and shows the error. */
@@ -48,7 +31,9 @@ function optimisticFields(invocationId?: string) {
   return { ...fields, invocationId: trimmedText(invocationId) || undefined }
 }
 
-export function createTranscriptSends(deps: TranscriptSendsDeps): TranscriptSends {
+export function createTranscriptSends(
+  edits: Pick<TranscriptEdits, 'removeRuntimeTurn' | 'removeFromView'>,
+): TranscriptSends {
   return {
     createOptimisticUserTurn: (text, attachments = [], invocationId) =>
       chatTurn<ChatUserTurn>({
@@ -73,11 +58,6 @@ export function createTranscriptSends(deps: TranscriptSendsDeps): TranscriptSend
         streaming: true,
       }),
 
-    upsertAssistantUIMessage(turn, block) {
-      turn.messages = withBlock(turn.messages, deps.normalizeUIMessage(block))
-      deps.bumpFsChangedAtIfFsMutation(block)
-    },
-
     hasVisibleAssistantBlocks,
 
     finishAssistantTurn(turn) {
@@ -91,10 +71,10 @@ export function createTranscriptSends(deps: TranscriptSendsDeps): TranscriptSend
         if (!isStop && !fillTurnErrorDetails(turn, details)) appendError(turn, details)
       } else if (isStop) {
         // Keep the user's turn: only the history can tell whether the server has it.
-        deps.removeFromView(turn)
+        edits.removeFromView(turn)
       } else if (details.code || keepTurn) appendError(turn, details)
-      else if (turn.turnId) deps.removeRuntimeTurn(turn.turnId)
-      else deps.removeFromView(turn)
+      else if (turn.turnId) edits.removeRuntimeTurn(turn.turnId)
+      else edits.removeFromView(turn)
     },
   }
 }
@@ -114,43 +94,4 @@ function errorDetailsOf(failure: Error): ErrorDetails {
 function appendError(turn: ChatAssistantTurn, details: ErrorDetails) {
   if (!details.code && !details.content) return
   turn.messages = [...turn.messages, { ...details, id: nextAssistantMessageId(turn.messages), type: 'error' }]
-}
-
-/** Returns the blocks with this one in its place. A tool call is found by its call id, other blocks by their own id. */
-function withBlock(blocks: UIMessage[], block: UIMessage): UIMessage[] {
-  if (block.type === 'tool' && block.toolCallId) {
-    for (const [index, known] of blocks.entries()) {
-      if (known.type !== 'tool' || known.toolCallId !== block.toolCallId) continue
-      return blocks.with(index, mergeToolCallBlock(known, block))
-    }
-  }
-  const index = blocks.findIndex(({ id }) => id === block.id)
-  return index < 0 ? [...blocks, block].sort((a, b) => a.id - b.id) : blocks.with(index, block)
-}
-
-const KEPT_WITHOUT_NEWS = [
-  'input',
-  'result',
-  'output',
-  'execution_location',
-  'elapsed_time_seconds',
-  'userInput',
-  'user_input',
-  'backgroundTask',
-  'background_task',
-  'progress',
-] as const satisfies (keyof ToolCallBlock)[]
-
-/** Merges a later report of a tool call, which may leave out what an earlier one said. */
-function mergeToolCallBlock(known: ToolCallBlock, block: ToolCallBlock): ToolCallBlock {
-  const kept = KEPT_WITHOUT_NEWS.filter((field) => block[field] === undefined || block[field] === null)
-  return {
-    ...known,
-    ...block,
-    ...Object.fromEntries(kept.map((field) => [field, known[field]])),
-    id: known.id,
-    name: block.name || known.name,
-    toolName: block.toolName || known.toolName,
-    approval: mergeApprovalState(known.approval, block.approval),
-  }
 }

@@ -70,7 +70,7 @@ export function createTranscriptController(deps: TranscriptDeps): TranscriptCont
     ...createTranscriptDecisions(list.turns),
     ...createTranscriptQueries(list.turns),
     ...edits,
-    ...createTranscriptSends({ ...deps, ...history, ...edits }),
+    ...createTranscriptSends(edits),
     ...live,
     applyRuntimeTranscript(slice: RuntimeTranscript) {
       const isPlaced = live.applyRuntimeTranscript(slice)

@@ -65,9 +65,9 @@ it('reads the metadata of the runtime over that of the session', () => {
 })
 
 it('follows the focused view', () => {
-  expect(targets.activeTarget.value.kind).toBe('draft-native')
+  expect(targets.targetFor().kind).toBe('draft-native')
   sessionId.value = 'a'
-  expect(targets.activeTarget.value.session).toBeNull()
+  expect(targets.targetFor().session).toBeNull()
   list.rememberSession({ id: 'a', title: 'known' })
-  expect(targets.activeTarget.value.session?.title).toBe('known')
+  expect(targets.targetFor().session?.title).toBe('known')
 })

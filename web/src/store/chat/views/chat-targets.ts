@@ -1,4 +1,3 @@
-import { computed, type ComputedRef } from 'vue'
 import { isDirectBotAgentRuntime } from '@/utils/bot-agent-runtimes'
 import { isAgentRuntimeType, isReadOnlySession, normalizedRuntimeType } from '../../chat-list.utils'
 import { asRecord } from '@/utils/records'
@@ -15,7 +14,6 @@ export interface ChatTargetsDeps {
 
 export interface ChatTargets {
   targetFor: (target?: ChatViewTargetInput) => ChatTarget
-  readonly activeTarget: ComputedRef<ChatTarget>
   /** Also true for a session whose summary is not known yet. */
   readOnlyFor: (target?: ChatViewTargetInput) => boolean
   canForkFor: (target?: ChatViewTargetInput) => boolean
@@ -56,7 +54,6 @@ export function createChatTargets(deps: ChatTargetsDeps): ChatTargets {
 
   return {
     targetFor,
-    activeTarget: computed(() => targetFor()),
     readOnlyFor(target) {
       const { sessionId, session } = targetFor(target)
       return session ? isReadOnlySession(session) : sessionId !== null

@@ -25,7 +25,6 @@ export interface ViewActivity {
   /** A message was sent from this window, and its run has not ended. */
   hasPendingSend: (botId: string, sessionId: string) => boolean
   readonly streaming: ComputedRef<boolean>
-  readonly streamingSessionId: ComputedRef<string | null>
   /** Stays the same array while its content is the same. */
   readonly streamingSessionIds: ComputedRef<readonly string[]>
   isChatViewStreaming: (target?: ChatViewTargetInput, composerScope?: string) => boolean
@@ -91,11 +90,6 @@ export function createViewActivity(deps: ViewActivityDeps): ViewActivity {
       const session = selectedSessionId()
       if (session) return isSessionStreaming(selectedBotId(), session)
       return assistantStreams.isUnboundComposerStreaming(selectedBotId())
-    }),
-
-    streamingSessionId: computed(() => {
-      const session = selectedSessionId()
-      return isSessionStreaming(selectedBotId(), session) ? session : (streamingViews()[0] ?? null)
     }),
 
     streamingSessionIds: computed<readonly string[]>((before) => {

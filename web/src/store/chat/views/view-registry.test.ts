@@ -43,10 +43,7 @@ describe('a panel', () => {
     expect(second.view).toBe(first.view)
     expect(second.activatedSession).toBeNull()
     expect(registry.unbindPanel('p')).toBeUndefined()
-    expect(idOf(registry.setPanelVisible('q', false)?.deactivatedSession)).toBe('a')
-    expect(idOf(registry.setPanelVisible('q', true)?.activatedSession)).toBe('a')
     expect(idOf(registry.unbindPanel('q'))).toBe('a')
-    expect(registry.setPanelVisible('q', true)).toBeUndefined()
   })
 
   it('ends a draft that no other one shows', () => {

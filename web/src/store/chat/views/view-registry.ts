@@ -43,7 +43,6 @@ export interface ChatViewRegistry {
   getPanel: (panelId: string) => ChatView | undefined
   visibleSessionIds: (botId: string) => string[]
   bindPanel: (panelId: string, target: ChatViewTarget, visible: boolean) => PanelBindingChange
-  setPanelVisible: (panelId: string, visible: boolean) => PanelBindingChange | undefined
   /** The session view that lost its last visible panel through this, if any. */
   unbindPanel: (panelId: string, expectedBotId?: string) => ChatView | undefined
   promoteDraft: (botId: string, viewId: string, sessionId: string) => ChatView
@@ -258,23 +257,6 @@ export function createChatViewRegistry(deps: ChatViewRegistryDeps): ChatViewRegi
       prune()
       const isActivated = view.kind === 'session' && visible && !wasShown
       return { view, activatedSession: isActivated ? view : null, deactivatedSession }
-    },
-
-    setPanelVisible(panelId, visible) {
-      const panel = panelId.trim()
-      const view = viewByPanel.get(panel)
-      if (!view) return undefined
-      const wasShown = view.visiblePanelIds.size > 0
-      attachPanel(view, panel, visible)
-      const isShown = view.visiblePanelIds.size > 0
-      access(view)
-      prune()
-      const changed = view.kind === 'session' && wasShown !== isShown ? view : null
-      return {
-        view,
-        activatedSession: isShown ? changed : null,
-        deactivatedSession: isShown ? null : changed,
-      }
     },
 
     unbindPanel(panelId, expectedBotId) {

@@ -1,4 +1,4 @@
-import { computed, type ComputedRef, ref, type Ref, shallowReactive, type WritableComputedRef } from 'vue'
+import { computed, type ComputedRef, ref, type Ref, shallowReactive } from 'vue'
 import { type AssistantStreamRegistry, createAssistantStreamRegistry } from '../send/assistant-streams'
 import { createFirstSendTracker, type FirstSendTracker } from '../send/first-send'
 import { trimmedText } from '@/utils/records'
@@ -86,7 +86,6 @@ export interface ChatViews extends ViewActivity {
   readonly loadingMessages: ComputedRef<boolean>
   readonly loadingOlder: ComputedRef<boolean>
   readonly hasMoreOlder: ComputedRef<boolean>
-  readonly hasLoadedOlder: WritableComputedRef<boolean>
   clearHistoryView: TranscriptController['clearHistoryView']
   prepareForInitialization: TranscriptController['prepareForInitialization']
 
@@ -118,7 +117,6 @@ export interface ChatViews extends ViewActivity {
   resetWorkspaceTargetSelection: (target?: ChatViewTargetInput) => void
 
   bindChatView: (panelId: string, target: ChatViewTargetInput, visible?: boolean) => ChatView
-  setChatViewVisible: (panelId: string, visible: boolean) => void
   unbindChatView: (panelId: string, expectedBotId?: string) => void
   focusChatView: (viewId: string) => void
   promoteDraftChatView: (target: ChatViewTargetInput, sessionId: string) => ChatView
@@ -300,12 +298,6 @@ export function createChatViews(deps: ChatViewsDeps): ChatViews {
     loadingMessages: computed(() => focusedTranscript.value.loadingMessages.value),
     loadingOlder: computed(() => focusedTranscript.value.loadingOlder.value),
     hasMoreOlder: computed(() => focusedTranscript.value.hasMoreOlder.value),
-    hasLoadedOlder: computed({
-      get: () => focusedTranscript.value.hasLoadedOlder.value,
-      set(hasLoadedOlder) {
-        focusedTranscript.value.hasLoadedOlder.value = hasLoadedOlder
-      },
-    }),
     clearHistoryView: (options) => focusedTranscript.value.clearHistoryView(options),
     prepareForInitialization: () => focusedTranscript.value.prepareForInitialization(),
 
@@ -362,10 +354,6 @@ export function createChatViews(deps: ChatViewsDeps): ChatViews {
         if (first?.revealed) firstSend.reveal(first.invocationId)
       }
       return view
-    },
-    setChatViewVisible(panelId, visible) {
-      const change = chatViews.setPanelVisible(panelId, visible)
-      if (change) followVisibility(change, visible)
     },
     unbindChatView: (panelId, expectedBotId) =>
       releaseHiddenSessionView(chatViews.unbindPanel(panelId, expectedBotId)),
