@@ -1,16 +1,10 @@
 /** The turns of a transcript and the blocks of a reply, as the server sends them and as the client keeps them. */
 import type {
-  AttachmentsBlock,
   ChatAttachment,
-  CommandBlock,
-  ErrorBlock,
+  HistoryBlock,
   HistoryToolBlock,
   HistoryTurn,
-  NoticeBlock,
-  ReasoningBlock,
   SkillActivation,
-  StatusBlock,
-  TextBlock,
   UserInputState,
 } from '@tavro/sdk'
 
@@ -59,15 +53,7 @@ export interface ToolCallBlock extends HistoryToolBlock {
   backgroundTask?: BackgroundTask
 }
 
-export type UIMessage =
-  | TextBlock
-  | ReasoningBlock
-  | CommandBlock
-  | NoticeBlock
-  | AttachmentsBlock
-  | StatusBlock
-  | ErrorBlock
-  | ToolCallBlock
+export type UIMessage = Exclude<HistoryBlock, HistoryToolBlock> | ToolCallBlock
 
 /** A turn as history pages and runs carry it. */
 export interface UITurn extends Omit<HistoryTurn, 'attachments' | 'messages'> {

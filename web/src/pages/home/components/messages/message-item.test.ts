@@ -127,6 +127,13 @@ it.each<[block: UIMessage, text: string]>([
   expect(item.text()).not.toContain('secret')
 })
 
+it('draws nothing for a kind of block that only a newer server knows', async () => {
+  const chart = { id: 1, type: 'chart', attachments: [{ type: 'file', name: 'secret.txt' }] }
+  const item = await show(reply([chart as never, text(2, 'Done.')]))
+  const shown = item.get('article').text()
+  expect([shown.includes('Done.'), shown.includes('secret')]).toEqual([true, false])
+})
+
 it('leads from a missing sign-in to the agents of the bot', async () => {
   const failed = reply([{ id: 1, type: 'error', code: 'external_runtime.auth_required' }])
   const item = await show(failed, { botName: ' ', botId: 'b1' })

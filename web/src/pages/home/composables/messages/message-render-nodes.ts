@@ -1,9 +1,12 @@
 /** Lays the blocks of a reply out as what is drawn: runs of work, answered questions, notices and single blocks. */
 import { structuredToolResult } from '@/store/chat/tool-results'
-import type { ReasoningBlock, ToolCallBlock, UIMessage } from '@/store/chat/types'
+import type { ReasoningBlock, StatusBlock, ToolCallBlock, UIMessage } from '@/store/chat/types'
 import { oneOf } from '@/utils/one-of'
 
+type VisibleBlock = Exclude<UIMessage, StatusBlock>
 export type ProcessBlock = ToolCallBlock | ReasoningBlock
+/** What `message-block.vue` draws. */
+export type ContentBlock = Exclude<VisibleBlock, ProcessBlock>
 
 /** `index` and `lastIndex` are positions in the blocks of the turn. */
 export type MessageRenderNode =
@@ -12,9 +15,9 @@ export type MessageRenderNode =
   | { kind: 'answers'; key: string; block: ToolCallBlock; index: number }
   /** The bot has notified the user. */
   | { kind: 'notice'; key: string; index: number }
-  | { kind: 'block'; key: string; block: UIMessage; index: number }
+  | { kind: 'block'; key: string; block: ContentBlock; index: number }
 
-export function isVisibleAssistantBlock(block: UIMessage): boolean {
+export function isVisibleAssistantBlock(block: UIMessage): block is VisibleBlock {
   switch (block.type) {
     case 'status':
       return false
