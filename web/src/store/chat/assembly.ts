@@ -2,7 +2,7 @@
  * Assembles the chat store from its parts, which get each other passed in here. Where two parts need each other, one
  * gets functions that look the other up at each call.
  */
-import { computed, onScopeDispose, watch } from 'vue'
+import { onScopeDispose, watch } from 'vue'
 import { resolveApiErrorMessage } from '@/lib/api-error-text'
 import { createGeneration } from '@/utils/generation'
 import { createBackgroundTaskTracker } from './runtime/background-tasks'

@@ -227,21 +227,20 @@ export function createChatDecisions(deps: ChatDecisionsDeps): ChatDecisions {
     },
 
     trackAbort(controlId, sessionId, runId) {
-      pendingAborts.set(controlId.trim(), { sessionId: sessionId.trim(), runId: runId.trim() })
+      pendingAborts.set(controlId, { sessionId, runId })
     },
 
     handleControlAck(ack) {
-      const id = trimmedText(ack.control_id)
+      const { control_id: id = '', code = '' } = ack
       if (ack.applied) deps.unsentInputs.release(id)
       else deps.unsentInputs.giveBack(id, { error: '' })
-      const isFor = (sessionId: string, runId: string) =>
-        trimmedText(ack.session_id) === sessionId && trimmedText(ack.run_id) === runId
+      const isFor = (sessionId: string, runId: string) => ack.session_id === sessionId && ack.run_id === runId
 
       const abort = pendingAborts.get(id)
       if (abort) {
         if (ack.control !== 'abort' || !isFor(abort.sessionId, abort.runId)) return false
         pendingAborts.delete(id)
-        if (ack.applied === false && trimmedText(ack.code)) showFailure(ack, failureMessage('notApplied'))
+        if (ack.applied === false && code) showFailure(ack, failureMessage('notApplied'))
         return true
       }
 
@@ -250,7 +249,7 @@ export function createChatDecisions(deps: ChatDecisionsDeps): ChatDecisions {
       if (!isFor(decision.frame.session_id, decision.frame.run_id)) return false
       // Keep an applied decision until the run shows it: an update under way may still call the request pending.
       if (ack.applied) return true
-      const isClosed = closedDecisionCodes.has(trimmedText(ack.code))
+      const isClosed = closedDecisionCodes.has(code)
       finish(id, { rollback: !isClosed })
       if (isClosed) decision.expire()
       showFailure(ack, failureMessage('notApplied'))

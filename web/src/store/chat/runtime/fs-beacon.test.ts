@@ -11,7 +11,7 @@ let calls = 0
 beforeEach(() => {
   vi.useFakeTimers({ now: 1000 })
   currentBotId.value = 'bot'
-  beacon = createFsChangeBeacon({ currentBotId, sessionId: ref(' session ') })
+  beacon = createFsChangeBeacon({ currentBotId, sessionId: ref('session') })
 })
 afterEach(() => vi.useRealTimers())
 
@@ -56,7 +56,7 @@ it('counts a call once, when it has ended, and only if it changes files', () => 
   expect(vi.getTimerCount()).toBe(0)
   finish('exec', {}, { tool_call_id: 'call' })
   vi.runAllTimers()
-  finish('exec', {}, { tool_call_id: ' call ' })
+  finish('exec', {}, { tool_call_id: 'call' })
   expect(vi.getTimerCount()).toBe(0)
 
   for (const at of [1300, 1450]) {

@@ -1,5 +1,5 @@
 import { type Ref, ref, type ShallowRef, shallowRef } from 'vue'
-import { asRecord, optionalText, trimmedText } from '@/utils/records'
+import { asRecord, optionalText } from '@/utils/records'
 import type { ChatSelection, FsChangeEvent, ToolCallBlock, UIMessage } from '../types'
 
 const FS_MUTATING_TOOLS = ['write', 'edit', 'apply_patch', 'exec']
@@ -70,12 +70,12 @@ export function createFsChangeBeacon({ currentBotId, sessionId }: FsChangeBeacon
 
   function bumpFsChangedAtIfFsMutation(block: UIMessage) {
     if (block.type !== 'tool' || block.running || !FS_MUTATING_TOOLS.includes(block.name)) return
-    const toolCallId = trimmedText(block.tool_call_id)
+    const toolCallId = block.tool_call_id ?? ''
     if (seenToolCalls.has(toolCallId)) return
     if (toolCallId) seenToolCalls.add(toolCallId)
     const change = fileChange(block)
     if (change) {
-      const event = { at: Date.now(), toolCallId, sessionId: trimmedText(sessionId.value), ...change }
+      const event = { at: Date.now(), toolCallId, sessionId: sessionId.value ?? '', ...change }
       openBatch().events.set(event.path, event)
     }
     markFsChanged(change?.path)

@@ -77,7 +77,7 @@ async function follow() {
   chat.startWebSocket('bot')
   sockets[0]!.open()
   chat.startSessionRuntime('bot', 'session')
-  chat.startSessionRuntime(' bot ', ' session ')
+  chat.startSessionRuntime('bot', 'session')
   await settle()
 }
 

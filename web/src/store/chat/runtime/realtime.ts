@@ -116,15 +116,14 @@ export function createChatRealtimeController(
 
   function startWebSocket(botId: string) {
     stopWebSocket()
-    const id = botId.trim()
-    if (!id) return
-    const own: NonNullable<typeof line> = { botId: id }
+    if (!botId) return
+    const own: NonNullable<typeof line> = { botId }
     line = own
     try {
-      own.handle = transport.connectWebSocket(id, (frame) => {
+      own.handle = transport.connectWebSocket(botId, (frame) => {
         if (line !== own) return
         if (isRuntimeFrame(frame)) runtimeClient.handleEvent(frame)
-        else callbacks.onWebSocketEvent(id, frame)
+        else callbacks.onWebSocketEvent(botId, frame)
       })
     } catch (error) {
       line = undefined
@@ -142,17 +141,17 @@ export function createChatRealtimeController(
       if (line !== own) return
       runtimeClient.onDisconnected()
       // A connection that never opened has carried no request, so its end concerns no send.
-      if (wasOpen) callbacks.onWebSocketClosed?.(id)
+      if (wasOpen) callbacks.onWebSocketClosed?.(botId)
       wasOpen = false
     }
     own.handle.onTrouble = (kind) => {
       if (line !== own) return
       isConnectionLost.value = true
       // Whatever killed the socket has most likely killed the event stream too.
-      if (kind === 'dead' && activity?.botId === id) startBotSessionsActivityStream(id)
+      if (kind === 'dead' && activity?.botId === botId) startBotSessionsActivityStream(botId)
     }
     own.handle.onTransmit = callbacks.onRequestTransmitted
-    own.handle.probeFrames = () => probeFrames(id)
+    own.handle.probeFrames = () => probeFrames(botId)
     if (own.handle.connected) onOpen()
   }
 
@@ -166,27 +165,25 @@ export function createChatRealtimeController(
   }
 
   function ensureWebSocket(botId: string) {
-    const id = botId.trim()
-    if (!id) return false
-    if (line?.botId !== id) startWebSocket(id)
+    if (!botId) return false
+    if (line?.botId !== botId) startWebSocket(botId)
     return line?.handle !== undefined
   }
 
-  const handleOf = (botId: string) => (line?.botId === botId.trim() ? line.handle : undefined)
+  const handleOf = (botId: string) => (line?.botId === botId ? line.handle : undefined)
 
   function startSessionRuntime(botId: string, sessionId: string) {
-    const [bot, session] = [botId.trim(), sessionId.trim()]
-    const key = runtimeKey(bot, session)
-    if (!bot || !session || runtimes.has(key)) return
+    const key = runtimeKey(botId, sessionId)
+    if (!botId || !sessionId || runtimes.has(key)) return
     const runtime: SessionRuntimeConnection = {
-      botId: bot,
-      sessionId: session,
+      botId,
+      sessionId,
       prepared: false,
       pending: [],
       ...signalWithin(INITIAL_SNAPSHOT_WAIT_MS),
     }
     runtimes.set(key, runtime)
-    runtimeClient.subscribe(session)
+    runtimeClient.subscribe(sessionId)
     void prepare(runtime, () => runtimes.get(key) === runtime)
   }
 
@@ -228,7 +225,7 @@ export function createChatRealtimeController(
     const stopped =
       botId === undefined && sessionId === undefined
         ? [...runtimes.values()]
-        : [runtimes.get(runtimeKey(botId?.trim() ?? '', sessionId?.trim() ?? ''))]
+        : [runtimes.get(runtimeKey(botId ?? '', sessionId ?? ''))]
     for (const runtime of stopped) {
       if (!runtime) continue
       runtimes.delete(runtimeKey(runtime.botId, runtime.sessionId))
@@ -248,24 +245,23 @@ export function createChatRealtimeController(
 
   function startBotSessionsActivityStream(botId: string) {
     stopActivityStream()
-    const id = botId.trim()
-    if (!id) return
-    const own = { botId: id }
+    if (!botId) return
+    const own = { botId }
     activity = own
-    reportCoverage(id, false)
+    reportCoverage(botId, false)
     activityStream.start(async (signal) => {
       let hasEnded = false
       const isCurrent = () => !hasEnded && !signal.aborted && activity === own
       if (!isCurrent()) return
       try {
-        await transport.streamBotSessionsActivityEvents(id, signal, (event) => {
+        await transport.streamBotSessionsActivityEvents(botId, signal, (event) => {
           if (!isCurrent()) return
-          if (event.type === 'activity_ready') reportCoverage(id, event.cache_invalidation === true)
-          callbacks.onBotSessionsActivityEvent(id, event)
+          if (event.type === 'activity_ready') reportCoverage(botId, event.cache_invalidation === true)
+          callbacks.onBotSessionsActivityEvent(botId, event)
         })
       } finally {
         hasEnded = true
-        if (activity === own) reportEnd(id)
+        if (activity === own) reportEnd(botId)
       }
     })
   }
@@ -293,8 +289,8 @@ export function createChatRealtimeController(
     bindWebSocketRequestSession: (botId, invocationId, sessionId) =>
       handleOf(botId)?.bindSession(invocationId, sessionId),
     abortWebSocketRun(runId, botId, sessionId, controlId) {
-      const handle = botId?.trim() ? handleOf(botId) : line?.handle
-      if (!handle?.connected || ![runId, sessionId, controlId].every((id) => id.trim())) return false
+      const handle = botId ? handleOf(botId) : line?.handle
+      if (!handle?.connected || !runId || !sessionId || !controlId) return false
       handle.abort(runId, sessionId, controlId)
       return true
     },

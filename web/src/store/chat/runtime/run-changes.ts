@@ -1,7 +1,6 @@
 /** Follows the runs of the shown sessions: puts their output into the transcripts, and ends the sends that wait. */
 import type { AssistantStream } from '../send/assistant-streams'
 import { keepTrying } from '../send/keep-trying'
-import { trimmedText } from '@/utils/records'
 import type { RuntimeIntegration, RuntimeIntegrationDeps } from './integration-types'
 import { isRuntimeRunActive } from './run-status'
 import type { RuntimeProjectionChange } from './runtime-client'
@@ -26,7 +25,7 @@ export function createRunChanges(deps: RuntimeIntegrationDeps): RunChanges {
   const overdue = new WeakMap<AssistantStream, RuntimeProjection | undefined>()
 
   const isRunOf = ({ runId, invocationId }: AssistantStream, run: RunView | null) =>
-    !!run && (run.run_id === runId || run.invocation_id?.trim() === invocationId)
+    !!run && (run.run_id === runId || run.invocation_id === invocationId)
 
   /** Ends the sends whose run is over, also when nobody saw its end: the next run can begin in the same moment. */
   function settleSends(botId: string, sessionId: string, projection: RuntimeProjection) {
@@ -37,7 +36,7 @@ export function createRunChanges(deps: RuntimeIntegrationDeps): RunChanges {
         followed.add(stream)
         deps.unsentInputs.release(invocationId)
         // The run can be over before its acceptance arrives.
-        stream.assistantTurn.turnId ||= trimmedText(run!.turn_id)
+        stream.assistantTurn.turnId ||= run!.turn_id
         if (!isRuntimeRunActive(run!.status)) settle(stream, run!)
       } else if (followed.has(stream) || answersOverdue(stream, projection)) {
         assistantStreams.resolveAssistantStream(invocationId)
@@ -112,15 +111,13 @@ export function createRunChanges(deps: RuntimeIntegrationDeps): RunChanges {
     sessionId: string,
     commit: Parameters<RuntimeIntegration['prepareSessionRuntime']>[2],
   ) {
-    const [bot, session] = [botId.trim(), sessionId.trim()]
-    if (!bot || !session) return
     try {
-      await deps.loadInitialMessages(bot, session, commit)
+      await deps.loadInitialMessages(botId, sessionId, commit)
     } catch (failure) {
       if (!isSessionGone(failure)) throw failure
-      deps.leaveDeletedSession(bot, session)
+      deps.leaveDeletedSession(botId, sessionId)
     } finally {
-      reattachSends(bot, session)
+      reattachSends(botId, sessionId)
     }
   }
 

@@ -54,8 +54,8 @@ describe('the blocks of the reply', () => {
     [
       'keep their id when a call comes back under another one',
       [tool(1, { tool_call_id: 'call' }), text(2)],
-      { message_upserts: [tool(2, { tool_call_id: ' call ', output: 'done' })] },
-      [tool(1, { tool_call_id: ' call ', output: 'done' }), text(2)],
+      { message_upserts: [tool(2, { tool_call_id: 'call', output: 'done' })] },
+      [tool(1, { tool_call_id: 'call', output: 'done' }), text(2)],
     ],
     [
       'gain progress and a newer input',
@@ -104,7 +104,7 @@ describe('the inputs of the run', () => {
   it('are replaced by their turn, appended, and need one', () => {
     const next = changed(
       { user_turns: [userTurn('a'), userTurn('b')] },
-      { user_turn_upserts: [userTurn(' a ', { text: 'newer' }), userTurn('c'), userTurn(' ')] },
+      { user_turn_upserts: [userTurn('a', { text: 'newer' }), userTurn('c'), userTurn('')] },
     )
     expect(next.user_turns?.map((turn) => turn.text)).toEqual(['newer', 'question b', 'question c'])
   })
@@ -112,7 +112,7 @@ describe('the inputs of the run', () => {
   it('gain and lose steers by their item', () => {
     const next = changed(
       { steer_turns: [steer('a'), steer('b', { status: 'queued' })] },
-      { steer_turn_upserts: [steer('b'), steer('c')], steer_turn_removals: [' a ', ''] },
+      { steer_turn_upserts: [steer('b'), steer('c')], steer_turn_removals: ['a', ''] },
     )
     expect(next.steer_turns).toEqual([steer('b'), steer('c')])
   })

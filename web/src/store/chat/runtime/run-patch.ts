@@ -2,7 +2,6 @@
  * Applies the changes of a followed run. The functions change none of their arguments: the result shares every part
  * that stayed the same, so that a change costs as little at the end of a long reply as at its start.
  */
-import { trimmedText } from '@/utils/records'
 import type {
   ChatAttachment,
   MessageAppend,
@@ -110,17 +109,16 @@ function upserted<Key extends string, Entry extends { [key in Key]?: string }>(
   if (!changes?.length) return entries
   const next = [...entries]
   for (const change of changes) {
-    const id = trimmedText(change[key])
+    const id = change[key]
     if (!id) continue
-    const index = next.findIndex((entry) => trimmedText(entry[key]) === id)
+    const index = next.findIndex((entry) => entry[key] === id)
     next.splice(index < 0 ? next.length : index, 1, copy(change))
   }
   return next
 }
 
 function withoutItems(steers: readonly SteerTurn[], removals: readonly string[] = []): readonly SteerTurn[] {
-  const removed = new Set(removals.map(trimmedText).filter(Boolean))
-  return removed.size > 0 ? steers.filter(({ item_id }) => !removed.has(trimmedText(item_id))) : steers
+  return removals.length > 0 ? steers.filter(({ item_id }) => !removals.includes(item_id)) : steers
 }
 
 function changedBlocks(blocks: readonly UIMessage[], delta: RuntimeDelta): readonly UIMessage[] {
@@ -161,9 +159,9 @@ function upsertBlock(blocks: UIMessage[], change: UIMessage) {
 
 /** Finds a tool call by its call id first: a call whose block id has changed must not appear twice. */
 function indexOfBlock(blocks: readonly UIMessage[], { id, ...change }: UIMessage): number {
-  const callId = change.type === 'tool' ? trimmedText(change.tool_call_id) : ''
+  const callId = change.type === 'tool' && change.tool_call_id
   const ofCall = callId
-    ? blocks.findLastIndex((block) => block.type === 'tool' && trimmedText(block.tool_call_id) === callId)
+    ? blocks.findLastIndex((block) => block.type === 'tool' && block.tool_call_id === callId)
     : -1
   return ofCall < 0 ? blocks.findLastIndex((block) => block.id === id) : ofCall
 }

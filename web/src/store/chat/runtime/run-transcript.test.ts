@@ -158,7 +158,7 @@ describe('a failed run', () => {
 
 it('carries what the transcript needs to know of the run', () => {
   const operation = { replace_from_message_id: '42' }
-  expect(transcriptForRun(runView({ invocation_id: ' call ', operation }))).toMatchObject({
+  expect(transcriptForRun(runView({ invocation_id: 'call', operation }))).toMatchObject({
     runId: 'run',
     turnId: 'turn',
     turnPosition: 1,

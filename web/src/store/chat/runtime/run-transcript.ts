@@ -1,5 +1,4 @@
 /** Lays a run out as the turns that it adds to the transcript. */
-import { trimmedText } from '@/utils/records'
 import { userTurnsForRun } from './run-patch'
 import { isRuntimeRunActive } from './run-status'
 import type {
@@ -30,8 +29,7 @@ export const EMPTY_TRANSCRIPT: RuntimeTranscript = Object.freeze({
 const renderId = (turnId: string, role: RuntimeTurn['role']) => `runtime:${turnId}:${role}`
 
 /** The turn id of a steer until the server gives it a durable one. */
-export const provisionalSteerTurnId = ({ item_id }: SteerTurn) =>
-  RUNTIME_STEER_TURN_PREFIX + trimmedText(item_id)
+export const provisionalSteerTurnId = ({ item_id }: SteerTurn) => RUNTIME_STEER_TURN_PREFIX + item_id
 
 /**
  * Returns the turns of a run. With `previous`, every turn that stayed the same is the same object, so that a reply that
@@ -40,7 +38,7 @@ export const provisionalSteerTurnId = ({ item_id }: SteerTurn) =>
 export function transcriptForRun(run: RunView | null, previous?: RuntimeTranscript): RuntimeTranscript {
   if (!run || run.configuration_only) return EMPTY_TRANSCRIPT
   const streaming = isRuntimeRunActive(run.status)
-  const turnId = trimmedText(run.resume_turn?.turn_id) || trimmedText(run.turn_id)
+  const turnId = run.resume_turn?.turn_id || run.turn_id || ''
   const turnPosition = run.resume_turn?.turn_position ?? run.turn_position
   const reply = replyOfRun(run, streaming)
   const steers = reply ? shownSteers(run, streaming) : []
@@ -51,7 +49,7 @@ export function transcriptForRun(run: RunView | null, previous?: RuntimeTranscri
     runId: run.run_id,
     turnId,
     ...(turnPosition !== undefined && { turnPosition }),
-    invocationId: trimmedText(run.invocation_id),
+    invocationId: run.invocation_id ?? '',
     continuation: false,
     steerTurnIds: steers.map(steerTurnId),
     status: run.status || null,
@@ -78,7 +76,7 @@ interface Reply {
   offset: number
 }
 
-const steerTurnId = (steer: SteerTurn) => trimmedText(steer.turn_id) || provisionalSteerTurnId(steer)
+const steerTurnId = (steer: SteerTurn) => steer.turn_id || provisionalSteerTurnId(steer)
 
 /** The steers to show: all of a live run, but only the applied ones of an ended run. */
 function shownSteers(run: RunView, streaming: boolean): SteerTurn[] {
@@ -91,24 +89,24 @@ function shownSteers(run: RunView, streaming: boolean): SteerTurn[] {
   )
 }
 
-const userTurnWithId = (run: RunView, turnId: string): UITurn | undefined =>
-  turnId ? userTurnsForRun(run).find(({ turn_id }) => trimmedText(turn_id) === turnId) : undefined
+const userTurnWithId = (run: RunView, turnId: string | undefined): UITurn | undefined =>
+  turnId ? userTurnsForRun(run).find(({ turn_id }) => turn_id === turnId) : undefined
 
 function positionOf({ run, turnId, turnPosition }: Layout, id: string): number | undefined {
   if (!id) return undefined
   const own = userTurnWithId(run, id)?.turn_position
   if (own !== undefined) return own
   if (id === turnId) return turnPosition
-  return run.steer_turns?.find((steer) => trimmedText(steer.turn_id) === id)?.turn_position
+  return run.steer_turns?.find((steer) => steer.turn_id === id)?.turn_position
 }
 
 /** The user turns before the reply: all but the steers. */
 function plainUserTurns(layout: Layout): RuntimeTurn[] {
-  const steered = new Set(layout.steers.map(({ turn_id }) => trimmedText(turn_id)).filter(Boolean))
+  const steered = new Set(layout.steers.flatMap(({ turn_id }) => turn_id || []))
   return userTurnsForRun(layout.run)
-    .filter(({ turn_id }) => !steered.has(trimmedText(turn_id)))
+    .filter(({ turn_id }) => !steered.has(turn_id ?? ''))
     .map((turn) => {
-      const turnId = trimmedText(turn.turn_id) || layout.turnId
+      const turnId = turn.turn_id || layout.turnId
       return {
         ...turn,
         id: renderId(turnId, 'user'),
@@ -178,7 +176,7 @@ function replyTurns(layout: Layout, { blocks, status, offset }: Reply): RuntimeT
 }
 
 function steerUserTurn(run: RunView, steer: SteerTurn): RuntimeTurn {
-  const durable = userTurnWithId(run, trimmedText(steer.turn_id))
+  const durable = userTurnWithId(run, steer.turn_id)
   return {
     ...(durable ?? { text: steer.text, timestamp: steer.timestamp }),
     // The durable turn's id can't be the key: it arrives while the steer is on screen already.

@@ -1,7 +1,6 @@
 import type { AcceptedRun, AssistantStream, AssistantStreamRegistry } from '../send/assistant-streams'
 import type { ChatDecisions } from './decisions'
 import type { FirstSendTracker } from '../send/first-send'
-import { trimmedText } from '@/utils/records'
 import type { ChatRealtimeController } from './realtime'
 import { isRuntimeRunActive } from './run-status'
 import { StopError } from '../send/send-failures'
@@ -54,7 +53,7 @@ export function createRuntimeAbortController(deps: RuntimeAbortDeps): RuntimeAbo
     if (!runId) return true
     const stream = assistantStreams.getAssistantStream(invocationId)
     if (stream?.sessionId) return sendAbortControl(runId, stream.botId, stream.sessionId)
-    deferredAborts.set(invocationId.trim(), { runId, botId: stream?.botId ?? '' })
+    deferredAborts.set(invocationId, { runId, botId: stream?.botId ?? '' })
     return true
   }
 
@@ -121,9 +120,8 @@ export function createRuntimeAbortController(deps: RuntimeAbortDeps): RuntimeAbo
     abortRun,
 
     replayDeferredAbort(invocationId, sessionId) {
-      const id = invocationId.trim()
-      const deferred = deferredAborts.get(id)
-      deferredAborts.delete(id)
+      const deferred = deferredAborts.get(invocationId)
+      deferredAborts.delete(invocationId)
       if (deferred) sendAbortControl(deferred.runId, deferred.botId, sessionId)
     },
 
@@ -131,7 +129,7 @@ export function createRuntimeAbortController(deps: RuntimeAbortDeps): RuntimeAbo
       if (!accepted?.abortRequested) return
       const { invocationId, runId } = accepted
       const botId = accepted.botId || sourceBotId
-      if (trimmedText(sessionId)) sendAbortControl(runId, botId, sessionId)
+      if (sessionId) sendAbortControl(runId, botId, sessionId)
       else deferredAborts.set(invocationId, { runId, botId })
     },
   }

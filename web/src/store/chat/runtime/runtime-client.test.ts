@@ -29,7 +29,7 @@ const subscription = (cursor?: { epoch: string; seq: number }) => ({
 /** A session that is followed, up to the given number. */
 function follow(seq: number, run = runView({ messages: [text(0, '')] })) {
   client.onConnected()
-  client.subscribe(' session ')
+  client.subscribe('session')
   client.handleEvent(snapshot(seq, run))
   sent = []
   reports = []

@@ -171,26 +171,24 @@ export function createRuntimeClient({
 
   return {
     subscribe(sessionId) {
-      const id = sessionId.trim()
-      if (!id || subscriptions.has(id)) return
-      subscriptions.add(id)
-      requestSnapshot(id)
+      if (!sessionId || subscriptions.has(sessionId)) return
+      subscriptions.add(sessionId)
+      requestSnapshot(sessionId)
     },
     unsubscribe(sessionId) {
-      const id = sessionId.trim()
-      if (!subscriptions.delete(id)) return
-      awaitingSnapshots.delete(id)
-      pendingDeltaBatches.delete(id)
-      const projection = projections.get(id)
+      if (!subscriptions.delete(sessionId)) return
+      awaitingSnapshots.delete(sessionId)
+      pendingDeltaBatches.delete(sessionId)
+      const projection = projections.get(sessionId)
       // Keep the session's epoch and number, so that a later subscription can name them.
-      if (projection?.currentRunView) projections.set(id, projectionOf(projection, null))
-      transmit({ type: 'runtime_unsubscribe', session_id: id })
+      if (projection?.currentRunView) projections.set(sessionId, projectionOf(projection, null))
+      transmit({ type: 'runtime_unsubscribe', session_id: sessionId })
     },
     refresh(sessionId) {
       if (subscriptions.has(sessionId)) recoverFromSnapshot(sessionId)
     },
     handleEvent(frame) {
-      const id = frame.session_id.trim()
+      const id = frame.session_id
       if (!subscriptions.has(id)) return
       if (frame.type === 'runtime_snapshot') takeSnapshot(id, frame)
       else if (frame.type === 'runtime_delta') takeDelta(id, frame)
@@ -203,7 +201,7 @@ export function createRuntimeClient({
     onDisconnected() {
       connected = false
     },
-    projection: (sessionId) => projections.get(sessionId.trim()),
+    projection: (sessionId) => projections.get(sessionId),
     reset() {
       subscriptions.clear()
       awaitingSnapshots.clear()

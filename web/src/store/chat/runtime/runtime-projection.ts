@@ -1,19 +1,17 @@
 /** What the client knows of a session's live run, and how each frame changes it. */
-import { trimmedText } from '@/utils/records'
 import { applyRunPatch, cloneRunView, userTurnsForRun } from './run-patch'
 import { EMPTY_TRANSCRIPT, provisionalSteerTurnId, transcriptForRun } from './run-transcript'
 import type { RuntimeDeltaFrame, RuntimeProjection, RuntimeSnapshotFrame, RunView } from '../types'
 
 /** Whether the turn belongs to the run: as its reply, a user's turn or a steer. */
 export function runOwnsTurn(run: RunView | null | undefined, turnId: string): boolean {
-  const id = trimmedText(turnId)
-  if (!run || !id) return false
-  const isOwn = (turn: { turn_id?: string } | undefined) => trimmedText(turn?.turn_id) === id
+  if (!run || !turnId) return false
+  const isOwn = (turn: { turn_id?: string } | undefined) => turn?.turn_id === turnId
   return (
     isOwn(run) ||
     isOwn(run.resume_turn) ||
     userTurnsForRun(run).some(isOwn) ||
-    (run.steer_turns ?? []).some((steer) => isOwn(steer) || provisionalSteerTurnId(steer) === id)
+    (run.steer_turns ?? []).some((steer) => isOwn(steer) || provisionalSteerTurnId(steer) === turnId)
   )
 }
 

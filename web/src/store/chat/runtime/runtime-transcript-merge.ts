@@ -3,7 +3,6 @@
  * watches them; a block that changes is replaced by a new one.
  */
 import { isRuntimeSteerTurnId } from '../../chat-list.normalize'
-import { trimmedText } from '@/utils/records'
 import { isRuntimeRunActive } from './run-status'
 import type {
   ChatAssistantTurn,
@@ -38,8 +37,7 @@ export function markRuntimeTurn<Turn extends ChatMessage>(
 
 /** Whether this part of the reply was written after a steer. */
 const followsSteer = ({ turnId }: ChatMessage, { turns }: RuntimeTranscript) =>
-  isRuntimeSteerTurnId(turnId) ||
-  turns.some(({ role, turn_id }) => role === 'user' && trimmedText(turn_id) === turnId)
+  isRuntimeSteerTurnId(turnId) || turns.some(({ role, turn_id }) => role === 'user' && turn_id === turnId)
 
 /** Returns the turns of a run as they are to be shown. A turn on screen is updated, and keeps its place and key. */
 export function reconcileRuntimeTurns(
@@ -164,8 +162,7 @@ export function restoreTerminalRuntimeErrors(
   slice: RuntimeTranscript | undefined,
 ): void {
   if (slice?.status !== 'errored' && slice?.status !== 'lost') return
-  for (const { role, turn_id, messages: blocks = [] } of slice.turns) {
-    const turnId = trimmedText(turn_id)
+  for (const { role, turn_id: turnId, messages: blocks = [] } of slice.turns) {
     if (role !== 'assistant' || !turnId) continue
     const shown = messages.findLast((turn) => turn.role === 'assistant' && turn.turnId === turnId)
     if (shown?.role === 'assistant') shown.messages = appendRuntimeErrors(shown.messages, blocks)
@@ -215,7 +212,6 @@ export function fillRunErrorDetails(
   runId: string,
   source: ErrorDetails,
 ): void {
-  const id = runId.trim()
-  const turn = id && messages.find((each) => each.role === 'assistant' && each.runtimeRunId === id)
+  const turn = runId && messages.find((each) => each.role === 'assistant' && each.runtimeRunId === runId)
   if (turn && turn.role === 'assistant') fillTurnErrorDetails(turn, source)
 }

@@ -3,7 +3,7 @@ import { apiErrorCorrelation } from '@/lib/api-error'
 import type { AssistantStream } from '../send/assistant-streams'
 import type { FirstSendConfirmation } from '../send/first-send-confirmation'
 import { commandActionErrorMessage } from '../messages'
-import { stringRecord, trimmedText } from '@/utils/records'
+import { stringRecord } from '@/utils/records'
 import type { RuntimeIntegrationDeps } from './integration-types'
 import type { RunChanges } from './run-changes'
 import type { RuntimeAbortController } from './runtime-abort'
@@ -35,8 +35,7 @@ export function createServerEvents(
 ): HandleWebSocketEvent {
   const { assistantStreams, firstSend, realtime, chatViews, currentBotId, focusedViewId } = deps
 
-  const botOf = (known: string | undefined, sourceBotId: string) =>
-    known || sourceBotId.trim() || trimmedText(currentBotId.value)
+  const botOf = (known: string | undefined, sourceBotId: string) => known || sourceBotId || currentBotId.value
 
   /** Ends a refused send. If its message went out twice, the server may have accepted it the first time. */
   function reject({ invocationId }: AssistantStream, refusal: StreamFailureError) {
@@ -45,8 +44,7 @@ export function createServerEvents(
   }
 
   function onSessionCreated(frame: SessionCreatedFrame, sourceBotId: string) {
-    const reported = trimmedText(frame.session_id)
-    const invocationId = trimmedText(frame.invocation_id)
+    const { session_id: reported, invocation_id: invocationId = '', workdir_id: workdirId = '' } = frame
     if (!reported) return
     const stream = assistantStreams.getAssistantStream(invocationId)
     if (!stream) return aborts.replayDeferredAbort(invocationId, reported)
@@ -54,7 +52,6 @@ export function createServerEvents(
     if (!botId) return
 
     const sessionId = assistantStreams.recordCreatedSession(invocationId, reported) || reported
-    const workdirId = trimmedText(frame.workdir_id)
     const requestedWorkdirId = firstSend.requestedWorkdirFor(invocationId)
     if (requestedWorkdirId && requestedWorkdirId !== workdirId) {
       realtime.forgetWebSocketRequest(botId, invocationId)
@@ -69,19 +66,21 @@ export function createServerEvents(
   }
 
   function onRunAccepted(frame: RunAcceptedFrame, sourceBotId: string) {
-    const invocationId = trimmedText(frame.invocation_id)
-    const turnId = trimmedText(frame.turn_id)
+    const {
+      invocation_id: invocationId = '',
+      run_id: runId = '',
+      turn_id: turnId,
+      session_id: sessionId = '',
+    } = frame
     if (!turnId) {
       const failure = new StreamFailureError(deps.sendFailedMessage(), 'startup', frame)
       return assistantStreams.rejectAssistantStream(invocationId, failure)
     }
-    const runId = trimmedText(frame.run_id)
     const accepted = assistantStreams.bindRunId(invocationId, runId, turnId)
     deps.unsentInputs.release(invocationId)
     firstSend.accept(invocationId)
     confirmation.openConfirmedChat(invocationId, sourceBotId)
 
-    const sessionId = trimmedText(frame.session_id)
     const botId = botOf(accepted?.botId, sourceBotId)
     const stream = assistantStreams.getAssistantStream(invocationId)
     if (stream) expectRun(stream)
@@ -120,14 +119,14 @@ export function createServerEvents(
     const stream = assistantStreams.getAssistantStream(assistantStreams.invocationIdForEvent(frame))
     if (stream) return onRefusal(stream, frame)
     if (isSessionGone(frame)) {
-      return onSessionGone(sourceBotId, trimmedText(frame.session_id), frame)
+      return onSessionGone(sourceBotId, frame.session_id ?? '', frame)
     }
     // The send has ended already: add the details of this error to its reply.
-    const view = chatViews.getSession(sourceBotId, trimmedText(frame.session_id))
+    const view = chatViews.getSession(sourceBotId, frame.session_id ?? '')
     if (!view) return
     const { requestId, traceId } = apiErrorCorrelation(frame)
-    fillRunErrorDetails(view.transcript.messages, trimmedText(frame.run_id), {
-      code: trimmedText(frame.code) || undefined,
+    fillRunErrorDetails(view.transcript.messages, frame.run_id ?? '', {
+      code: frame.code || undefined,
       content: deps.resolveErrorMessage(frame, deps.sendFailedMessage()),
       args: stringRecord(frame.args),
       request_id: requestId,
@@ -136,7 +135,7 @@ export function createServerEvents(
   }
 
   function onCommandEvent(event: CommandEvent, sourceBotId: string) {
-    const stream = assistantStreams.getAssistantStream(trimmedText(event.invocation_id))
+    const stream = assistantStreams.getAssistantStream(event.invocation_id ?? '')
     deps.rememberCommandEvent(event, {
       botId: stream?.botId || sourceBotId,
       sessionId: event.session_id || stream?.sessionId,
@@ -161,7 +160,7 @@ export function createServerEvents(
       case 'run_accepted':
         return onRunAccepted(frame, sourceBotId)
       case 'run_rejected': {
-        const stream = assistantStreams.getAssistantStream(trimmedText(frame.invocation_id))
+        const stream = assistantStreams.getAssistantStream(frame.invocation_id ?? '')
         return stream && onRefusal(stream, frame)
       }
       case 'command_result':

@@ -42,7 +42,7 @@ function send(invocationId: string, options: Partial<TrackAssistantStreamOptions
 describe('the wait', () => {
   it('ends once, after the reply was finished', async () => {
     const turn = send('a')
-    streams.resolveAssistantStream(' a ')
+    streams.resolveAssistantStream('a')
     streams.rejectAssistantStream('a', new Error('late'))
     expect([finished, streams.getAssistantStream('a')]).toEqual([[turn], undefined])
     await settled()
@@ -50,11 +50,11 @@ describe('the wait', () => {
   })
 
   it('refuses a second send under the same id, and one without', async () => {
-    const turn = send(' a ')
+    const turn = send('a')
     send('a')
-    send('  ')
+    send('')
     await settled()
-    expect(outcomes).toEqual(['a: invocation_id a is already active', '  : invocation_id is required'])
+    expect(outcomes).toEqual(['a: invocation_id a is already active', ': invocation_id is required'])
     expect(streams.getAssistantStream('a')?.assistantTurn).toBe(turn)
   })
 
@@ -82,7 +82,7 @@ describe('the wait', () => {
 describe('a run', () => {
   it('is found by its id, also after the send ended', () => {
     const turn = send('a')
-    expect(streams.bindRunId('a', ' run ', ' turn ')).toEqual({
+    expect(streams.bindRunId('a', 'run', 'turn')).toEqual({
       invocationId: 'a',
       runId: 'run',
       botId: 'bot',
@@ -92,10 +92,10 @@ describe('a run', () => {
     expect([turn.turnId, turn.runtimeRunId]).toEqual(['turn', 'run'])
     streams.resolveAssistantStream('a')
     expect(streams.invocationIdForEvent({ run_id: 'run', invocation_id: 'other' })).toBe('a')
-    expect(streams.invocationIdForEvent({ run_id: 'unknown', invocation_id: ' b ' })).toBe('b')
+    expect(streams.invocationIdForEvent({ run_id: 'unknown', invocation_id: 'b' })).toBe('b')
     expect(streams.invocationIdForEvent({ run_id: 'unknown' })).toBe('unknown')
     expect(streams.requestAbort('a')).toBe('run')
-    expect(streams.bindRunId('a', 'run', ' ')).toBeUndefined()
+    expect(streams.bindRunId('a', 'run', '')).toBeUndefined()
   })
 
   it('that is accepted after its send was stopped has to be stopped too, once', () => {
@@ -125,10 +125,10 @@ it('binds the first message of a new chat to the session that was made for it fi
   send('b', { sessionId: '', botId: 'other' })
   const busy = computed(() => streams.isUnboundComposerStreaming('bot', 'bot:view'))
   expect(busy.value).toBe(true)
-  expect(streams.activeUnboundInvocationIds('bot', ' ')).toEqual(['a'])
+  expect(streams.activeUnboundInvocationIds('bot', '')).toEqual(['a'])
   expect(streams.activeUnboundInvocationIds('bot', 'bot:other')).toEqual([])
 
-  expect(streams.recordCreatedSession('a', ' first ')).toBe('first')
+  expect(streams.recordCreatedSession('a', 'first')).toBe('first')
   expect(streams.recordCreatedSession('a', 'second')).toBe('first')
   expect(busy.value).toBe(false)
   expect(streams.assistantStreamsForSession('bot', 'first')).toHaveLength(1)

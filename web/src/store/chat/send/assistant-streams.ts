@@ -1,5 +1,4 @@
 import { shallowReactive } from 'vue'
-import { trimmedText } from '@/utils/records'
 import type { ChatAssistantTurn, ModelPreferenceSettledFrame } from '../types'
 
 /** A send, retry or edit whose run has not ended yet. */
@@ -105,7 +104,7 @@ export function createAssistantStreamRegistry({
   /** The sessions of stopped messages whose run is over, but whose outcome is not known yet. */
   const settling = shallowReactive(new Set<Pick<AssistantStream, 'botId' | 'sessionId'>>())
 
-  const streamOf = (invocationId: string) => streams.get(invocationId.trim())
+  const streamOf = (invocationId: string) => streams.get(invocationId)
 
   function take(invocationId: string): PendingStream | undefined {
     const stream = streamOf(invocationId)
@@ -121,22 +120,20 @@ export function createAssistantStreamRegistry({
   const resolveAssistantStream = (invocationId: string) => take(invocationId)?.resolve()
 
   function activeUnboundInvocationIds(botId: string, composerScope?: string) {
-    const [bot, scope] = [botId.trim(), trimmedText(composerScope)]
     return [...streams.values()]
-      .filter((stream) => stream.botId === bot && !stream.sessionId)
-      .filter((stream) => !scope || stream.composerScope === scope)
+      .filter((stream) => stream.botId === botId && !stream.sessionId)
+      .filter((stream) => !composerScope || stream.composerScope === composerScope)
       .map(({ invocationId }) => invocationId)
   }
 
   function assistantStreamsForSession(botId: string, sessionId: string) {
-    const [bot, session] = [botId.trim(), sessionId.trim()]
-    if (!bot || !session) return []
-    return [...streams.values()].filter((stream) => stream.botId === bot && stream.sessionId === session)
+    if (!botId || !sessionId) return []
+    return [...streams.values()].filter((stream) => stream.botId === botId && stream.sessionId === sessionId)
   }
 
   return {
     async trackAssistantStream(options) {
-      const invocationId = options.invocationId.trim()
+      const { invocationId } = options
       if (!invocationId) throw new Error('invocation_id is required')
       if (streams.has(invocationId)) throw new Error(`invocation_id ${invocationId} is already active`)
       await new Promise<void>((resolve, reject) => {
@@ -145,10 +142,10 @@ export function createAssistantStreamRegistry({
           runId: '',
           assistantTurn: options.assistantTurn,
           replacesTurn: options.replacesTurn === true,
-          botId: options.botId.trim(),
-          sessionId: options.sessionId.trim(),
-          composerScope: trimmedText(options.composerScope) || 'chat',
-          viewId: trimmedText(options.viewId) || 'chat',
+          botId: options.botId,
+          sessionId: options.sessionId,
+          composerScope: options.composerScope || 'chat',
+          viewId: options.viewId || 'chat',
           stopping: false,
           isAnswered: false,
           isUnsent: false,
@@ -162,21 +159,20 @@ export function createAssistantStreamRegistry({
     },
 
     bindRunId(invocationId, runId, turnId) {
-      const [invocation, run, turn] = [invocationId.trim(), runId.trim(), turnId.trim()]
-      if (!invocation || !run || !turn) return undefined
-      const stream = streams.get(invocation)
+      if (!invocationId || !runId || !turnId) return undefined
+      const stream = streams.get(invocationId)
       if (stream) {
-        stream.runId ||= run
-        stream.assistantTurn.turnId = turn
-        stream.assistantTurn.runtimeRunId = run
-        invocationByRun.set(run, invocation)
-        runByInvocation.set(invocation, run)
+        stream.runId ||= runId
+        stream.assistantTurn.turnId = turnId
+        stream.assistantTurn.runtimeRunId = runId
+        invocationByRun.set(runId, invocationId)
+        runByInvocation.set(invocationId, runId)
       }
-      const abortRequest = abortRequests.get(invocation)
-      abortRequests.delete(invocation)
+      const abortRequest = abortRequests.get(invocationId)
+      abortRequests.delete(invocationId)
       return {
-        invocationId: invocation,
-        runId: run,
+        invocationId,
+        runId,
         botId: stream?.botId || abortRequest?.botId || '',
         sessionId: stream?.sessionId || abortRequest?.sessionId || '',
         abortRequested: abortRequest !== undefined,
@@ -184,34 +180,32 @@ export function createAssistantStreamRegistry({
     },
 
     settleModelPreference(frame) {
-      const stream = streamOf(trimmedText(frame.invocation_id))
-      if (!stream?.runId || trimmedText(frame.run_id) !== stream.runId) return
-      if (trimmedText(frame.session_id) !== stream.sessionId) return
+      const stream = streamOf(frame.invocation_id ?? '')
+      if (!stream?.runId || frame.run_id !== stream.runId) return
+      if ((frame.session_id ?? '') !== stream.sessionId) return
       const notify = stream.onModelPreferenceSettled
       stream.onModelPreferenceSettled = undefined
       notify?.()
     },
 
-    recordCreatedSession(invocationId, sessionId) {
-      const [invocation, reported] = [invocationId.trim(), sessionId.trim()]
-      if (!invocation || !reported) return ''
-      const stream = streams.get(invocation)
+    recordCreatedSession(invocationId, reported) {
+      if (!invocationId || !reported) return ''
+      const stream = streams.get(invocationId)
       // A message creates one session. If it went out twice, the first answer counts.
-      const session = createdSessions.get(invocation) || stream?.sessionId || reported
+      const session = createdSessions.get(invocationId) || stream?.sessionId || reported
       if (stream) stream.sessionId ||= session
-      createdSessions.set(invocation, session)
+      createdSessions.set(invocationId, session)
       return session
     },
 
-    createdSessionIdForInvocation: (invocationId) => createdSessions.get(invocationId.trim()) ?? '',
-    forgetCreatedSession: (invocationId) => void createdSessions.delete(invocationId.trim()),
+    createdSessionIdForInvocation: (invocationId) => createdSessions.get(invocationId) ?? '',
+    forgetCreatedSession: (invocationId) => void createdSessions.delete(invocationId),
 
     requestAbort(invocationId) {
-      const id = invocationId.trim()
-      const run = runByInvocation.get(id) ?? ''
-      if (!id || run) return run
-      const { botId = '', sessionId = '' } = streams.get(id) ?? {}
-      abortRequests.set(id, { botId, sessionId })
+      const run = runByInvocation.get(invocationId) ?? ''
+      if (!invocationId || run) return run
+      const { botId = '', sessionId = '' } = streams.get(invocationId) ?? {}
+      abortRequests.set(invocationId, { botId, sessionId })
       return ''
     },
 
@@ -227,7 +221,7 @@ export function createAssistantStreamRegistry({
     clearStopping(invocationId) {
       const stream = streamOf(invocationId)
       if (stream) stream.stopping = false
-      stoppedInvocations.delete(invocationId.trim())
+      stoppedInvocations.delete(invocationId)
     },
 
     async whileStopping(session, outcome) {
@@ -235,7 +229,7 @@ export function createAssistantStreamRegistry({
       return outcome.finally(() => settling.delete(session))
     },
 
-    takeStopRequest: (invocationId) => stoppedInvocations.delete(invocationId.trim()),
+    takeStopRequest: (invocationId) => stoppedInvocations.delete(invocationId),
 
     getAssistantStream: streamOf,
     resolveAssistantStream,
@@ -258,10 +252,8 @@ export function createAssistantStreamRegistry({
       assistantStreamsForSession(botId, sessionId).some(({ stopping }) => stopping) ||
       [...settling].some((each) => each.botId === botId && each.sessionId === sessionId),
 
-    invocationIdForEvent({ run_id, invocation_id }) {
-      const run = trimmedText(run_id)
-      return invocationByRun.get(run) || trimmedText(invocation_id) || run
-    },
+    invocationIdForEvent: ({ run_id = '', invocation_id }) =>
+      invocationByRun.get(run_id) || invocation_id || run_id,
 
     clearStreamHistory() {
       for (const history of [invocationByRun, runByInvocation, abortRequests, createdSessions])

@@ -11,15 +11,15 @@ beforeEach(() => {
   shown = []
 })
 const begin = (invocationId: string, viewId = 'view') =>
-  firstSend.begin({ botId: 'bot', viewId }, invocationId, ' folder ', () => shown.push(invocationId))
+  firstSend.begin({ botId: 'bot', viewId }, invocationId, 'folder', () => shown.push(invocationId))
 
 it('follows the message until the server has confirmed it, and shows it again then', () => {
-  const isTentative = computed(() => firstSend.isSessionTentative(' session '))
+  const isTentative = computed(() => firstSend.isSessionTentative('session'))
   begin('a')
   expect(firstSend.awaitingConfirmationIds()).toEqual(['a'])
   expect(firstSend.requestedWorkdirFor('a')).toBe('folder')
   firstSend.accept('a')
-  firstSend.admit('a', ' session ', 'folder')
+  firstSend.admit('a', 'session', 'folder')
   firstSend.admit('a', 'second', 'other')
   expect(firstSend.entryFor(target)).toMatchObject({
     accepted: true,
@@ -29,7 +29,7 @@ it('follows the message until the server has confirmed it, and shows it again th
   expect([isTentative.value, firstSend.isAwaitingConfirmation('a')]).toEqual([true, true])
 
   firstSend.reveal('a')
-  expect([firstSend.confirm(' a '), firstSend.confirm('a'), shown]).toEqual([true, false, ['a', 'a']])
+  expect([firstSend.confirm('a'), firstSend.confirm('a'), shown]).toEqual([true, false, ['a', 'a']])
   expect([isTentative.value, firstSend.isConfirmed('a'), firstSend.awaitingConfirmationIds()]).toEqual([
     false,
     true,

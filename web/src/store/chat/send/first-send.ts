@@ -43,16 +43,14 @@ export interface FirstSendTracker {
   reset: () => void
 }
 
-export const firstSendKey = ({ botId, viewId }: ViewOfBot) => `${botId.trim()}:${viewId.trim()}`
+export const firstSendKey = ({ botId, viewId }: ViewOfBot) => `${botId}:${viewId}`
 
 export function createFirstSendTracker(): FirstSendTracker {
   const entries = shallowReactive(new Map<string, FirstSendEntry>())
   const revealSteps = new Map<string, () => void>()
 
-  function entryForInvocation(invocationId: string) {
-    const id = invocationId.trim()
-    return id ? [...entries.values()].find((entry) => entry.invocationId === id) : undefined
-  }
+  const entryForInvocation = (invocationId: string) =>
+    [...entries.values()].find((entry) => entry.invocationId === invocationId)
 
   function awaiting(invocationId: string) {
     const entry = entryForInvocation(invocationId)
@@ -78,9 +76,9 @@ export function createFirstSendTracker(): FirstSendTracker {
       remove(entries.get(key))
       const entry: FirstSendEntry = {
         key,
-        invocationId: invocationId.trim(),
+        invocationId,
         accepted: false,
-        requestedWorkdirId: requestedWorkdirId.trim(),
+        requestedWorkdirId,
         sessionId: '',
         workdirId: '',
         resent: false,
@@ -88,7 +86,7 @@ export function createFirstSendTracker(): FirstSendTracker {
         confirmed: false,
       }
       entries.set(key, shallowReactive(entry))
-      revealSteps.set(entry.invocationId, onReveal)
+      revealSteps.set(invocationId, onReveal)
     },
 
     accept(invocationId) {
@@ -99,8 +97,8 @@ export function createFirstSendTracker(): FirstSendTracker {
     admit(invocationId, sessionId, workdirId = '') {
       const entry = entryForInvocation(invocationId)
       if (!entry || entry.sessionId) return
-      entry.sessionId = sessionId.trim()
-      entry.workdirId = workdirId.trim()
+      entry.sessionId = sessionId
+      entry.workdirId = workdirId
     },
 
     markResent(invocationId) {
@@ -124,8 +122,7 @@ export function createFirstSendTracker(): FirstSendTracker {
       [...entries.values()].filter(({ confirmed }) => !confirmed).map(({ invocationId }) => invocationId),
 
     isSessionTentative(sessionId) {
-      const id = sessionId.trim()
-      const entry = id && [...entries.values()].find((each) => each.sessionId === id)
+      const entry = sessionId && [...entries.values()].find((each) => each.sessionId === sessionId)
       return !!entry && !entry.confirmed
     },
 

@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { delta, runView, snapshot, steer, text, tool, userTurn, written } from '../chat.fixtures'
+import type { RuntimeDelta } from '../types'
 import { MAX_FRAME_LENGTH, readServerFrame } from './server-frames'
 
 const read = (frame: unknown) => readServerFrame(JSON.stringify(frame))
@@ -22,6 +23,32 @@ describe('what is no frame', () => {
 it('reads the frames of requests, and takes a field of the wrong kind for missing', () => {
   const frame = { type: ' run_accepted ', invocation_id: 'a', run_id: 7, turn_position: '1', extra: true }
   expect(read(frame)).toEqual({ type: 'run_accepted', invocation_id: 'a', extra: true })
+})
+
+it('trims ids, so that nobody behind it has to', () => {
+  const answer = { type: 'run_accepted', invocation_id: ' call ', run_id: ' run ', session_id: ' a ' }
+  expect(read(answer)).toEqual({
+    type: 'run_accepted',
+    invocation_id: 'call',
+    run_id: 'run',
+    session_id: 'a',
+  })
+  const run = (blank: string) => {
+    const [call, turn, item] = ['call', 'turn', 'item'].map((id) => blank + id + blank)
+    return runView({
+      run_id: `${blank}run${blank}`,
+      invocation_id: call,
+      turn_id: turn,
+      messages: [tool(1, { tool_call_id: call, input: { run_id: ' as it is ' } })],
+      user_turns: [userTurn(turn!)].map((each) => ({ ...each, text: 'Hi' })),
+      steer_turns: [{ ...steer('item'), item_id: item! }],
+      operation: { replace_from_message_id: item },
+      resume_turn: { turn_id: turn, messages: [] },
+    })
+  }
+  expect(read(snapshot(1, run(' '), { session_id: ' session ' }))).toEqual(snapshot(1, run('')))
+  const change = (id: string): RuntimeDelta => ({ run: { run_id: id }, steer_turn_removals: [id] })
+  expect(read(delta(2, change(' a ')))).toEqual(delta(2, change('a')))
 })
 
 describe('a followed run', () => {

@@ -46,7 +46,7 @@ export function readServerFrame(data: unknown): ChatServerFrame | undefined {
   const frame = parseJson(data)
   if (!isRecord(frame)) return undefined
   const type = trimmedText(frame.type)
-  if (EVENT_TYPES.has(type)) return withReadableFields({ ...frame, type }) as unknown as ChatEventFrame
+  if (EVENT_TYPES.has(type)) return readEvent({ ...frame, type }) as unknown as ChatEventFrame
   if (RUNTIME_TYPES.has(type)) return readRuntimeFrame(type as RuntimeFrame['type'], frame)
   return undefined
 }
@@ -68,11 +68,30 @@ const TEXT_FIELDS = [
   'trace_id',
 ]
 
-/** A field of the wrong kind counts as absent. */
-function withReadableFields(frame: Wire): Wire {
-  for (const field of TEXT_FIELDS) {
-    if (field in frame && typeof frame[field] !== 'string') delete frame[field]
+const RUN_ID_FIELDS = [
+  'run_id',
+  'invocation_id',
+  'turn_id',
+  'item_id',
+  'tool_call_id',
+  'replace_from_message_id',
+]
+
+/** Trims these fields, so that ids compare as they are from here on. One of the wrong kind counts as absent. */
+function withTrimmed<Fields extends object>(fields: readonly string[], record: Fields): Fields {
+  const trimmed = { ...record } as Wire
+  for (const field of fields) {
+    const value = trimmed[field]
+    if (typeof value === 'string') trimmed[field] = value.trim()
+    else delete trimmed[field]
   }
+  return trimmed as Fields
+}
+
+const withIds = <Fields extends object>(record: Fields) => withTrimmed(RUN_ID_FIELDS, record)
+
+function readEvent(fields: Wire): Wire {
+  const frame = withTrimmed(TEXT_FIELDS, fields)
   if (!Number.isFinite(frame.turn_position)) delete frame.turn_position
   return frame
 }
@@ -103,11 +122,18 @@ function readRuntimeFrame(type: RuntimeFrame['type'], frame: Wire): RuntimeFrame
 }
 
 const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0
-const isTurn = (value: unknown): value is UITurn => isRecord(value) && isText(value.role)
-const isSteer = (value: unknown): value is SteerTurn => isRecord(value) && isText(value.item_id)
+
+const readTurn = (value: unknown): UITurn | undefined =>
+  isRecord(value) && isText(value.role) ? (withIds(value) as unknown as UITurn) : undefined
+
+const readSteer = (value: unknown): SteerTurn | undefined =>
+  isRecord(value) && isText(value.item_id) ? (withIds(value) as unknown as SteerTurn) : undefined
+
+const readId = (value: unknown) => (isText(value) ? value.trim() : undefined)
 
 function readBlock(value: unknown): UIMessage | undefined {
   if (!isRecord(value) || !isCount(value.id) || !isText(value.type)) return undefined
+  if (value.type === 'tool') return withIds(value) as unknown as UIMessage
   const isTextual = value.type === 'text' || value.type === 'reasoning'
   if (!isTextual || isText(value.content)) return value as unknown as UIMessage
   return value.content == null ? ({ ...value, content: '' } as unknown as UIMessage) : undefined
@@ -116,30 +142,27 @@ function readBlock(value: unknown): UIMessage | undefined {
 const readEach = <Entry>(list: unknown, read: (value: unknown) => Entry | undefined): Entry[] =>
   Array.isArray(list) ? list.map(read).filter((entry) => entry !== undefined) : []
 
-const only =
-  <Entry>(isEntry: (value: unknown) => value is Entry) =>
-  (value: unknown) =>
-    isEntry(value) ? value : undefined
-
 /** Reads a run; undefined without its id or status. A single entry that can't be read is left out. */
 function readRunView(value: unknown): RunView | undefined {
   if (!isRecord(value) || !trimmedText(value.run_id) || !trimmedText(value.status)) return undefined
   return {
-    ...(value as unknown as RunView),
+    ...(withIds(value) as unknown as RunView),
     messages: readEach(value.messages, readBlock),
-    user_turns: readEach(value.user_turns, only(isTurn)),
-    steer_turns: readEach(value.steer_turns, only(isSteer)),
-    request_user_turn: only(isTurn)(value.request_user_turn),
+    user_turns: readEach(value.user_turns, readTurn),
+    steer_turns: readEach(value.steer_turns, readSteer),
+    request_user_turn: readTurn(value.request_user_turn),
     operation: readOperation(value.operation),
     resume_turn: readResumeTurn(value.resume_turn),
   }
 }
 
 const readOperation = (value: unknown): RunOperation | undefined =>
-  isRecord(value) ? { ...value, replacement_user_turn: only(isTurn)(value.replacement_user_turn) } : undefined
+  isRecord(value)
+    ? { ...withIds(value), replacement_user_turn: readTurn(value.replacement_user_turn) }
+    : undefined
 
 const readResumeTurn = (value: unknown): ResumeTurn | undefined =>
-  isRecord(value) ? { ...value, messages: readEach(value.messages, readBlock) } : undefined
+  isRecord(value) ? { ...withIds(value), messages: readEach(value.messages, readBlock) } : undefined
 
 const isRunPatch = (value: unknown): value is RunPatch =>
   isRecord(value) && (!('status' in value) || trimmedText(value.status) !== '')
@@ -148,9 +171,9 @@ const readProgress = (value: unknown): ProgressAppend | undefined =>
   isRecord(value) && isCount(value.id) ? (value as unknown as ProgressAppend) : undefined
 
 const deltaLists = {
-  user_turn_upserts: only(isTurn),
-  steer_turn_upserts: only(isSteer),
-  steer_turn_removals: only(isText),
+  user_turn_upserts: readTurn,
+  steer_turn_upserts: readSteer,
+  steer_turn_removals: readId,
   message_appends: readBlock,
   progress_appends: readProgress,
   message_upserts: readBlock,
@@ -166,7 +189,7 @@ function readDelta(value: unknown): RuntimeDelta | undefined {
   }
   if (value.run != null) {
     if (!isRunPatch(value.run)) return undefined
-    delta.run = value.run
+    delta.run = withIds(value.run)
   }
   if (value.reset_messages === true) delta.reset_messages = true
   for (const [field, read] of Object.entries(deltaLists)) {
