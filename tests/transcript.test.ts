@@ -123,6 +123,33 @@ it('comes back to the line that was read, and to the message that a question is 
   await expect.poll(() => top(asked)).toBe(parked)
 })
 
+it('comes back to the line that was read in a long reply above another chat', async () => {
+  const page = await openWorkspace({ path: '/bot/mira' })
+  await say(page, 'Begin')
+  await page.keyboard.press('Alt+Shift+B')
+  await expect.poll(() => composer(page).count()).toBe(2)
+  await page.getByRole('button', { name: 'New Chat', exact: true }).first().click()
+  await expect.poll(() => replies(page).count()).toBe(1)
+
+  await composer(page).first().fill('long 12000 100')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => replies(page).count()).toBe(2)
+  const reply = replies(page).last()
+  await reply.locator('[data-slot=message-actions]:not([inert])').waitFor()
+  const line = reply.getByRole('heading', { name: 'How it would run' }).last()
+  const top = async () => Math.round((await line.boundingBox())?.y ?? NaN)
+  await page.mouse.move(700, 150)
+  while (!((await top()) < 300)) await page.mouse.wheel(0, 300)
+  // The place is noted when the scrolling has ended.
+  await page.waitForTimeout(300)
+  const read = await top()
+  for (const name of ['Atlas', 'Mira']) {
+    await page.getByRole('button', { name: /^Switch bot/ }).click()
+    await page.getByRole('menuitem', { name }).click()
+  }
+  await expect.poll(top).toEqual(expect.closeTo(read, -1))
+})
+
 it('parks a message of many lines where it parks every other, and brings a queued one into view', async () => {
   await control('pace', { factor: 0 })
   const page = await openWorkspace({ path: '/bot/mira' })

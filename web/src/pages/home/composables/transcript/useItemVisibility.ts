@@ -40,7 +40,7 @@ export function useItemVisibility({ element, isNear, id, report }: ItemVisibilit
 }
 
 function isVisible(entry: IntersectionObserverEntry): boolean {
-  // A tenth of a very long reply never fits into the window.
-  const isLong = entry.boundingClientRect.height * VISIBLE_SHARE > (entry.rootBounds?.height ?? Infinity) / 2
+  // A tenth of a long reply doesn't fit into a low pane.
+  const isLong = entry.boundingClientRect.height > (entry.rootBounds?.height ?? Infinity)
   return entry.isIntersecting && (isLong || entry.intersectionRatio >= VISIBLE_SHARE)
 }
