@@ -348,7 +348,9 @@ export async function streamBotSessionsActivityEvents(
       fetch: fetchSSEProblem,
       sseMaxRetryAttempts: 1,
     })
-    for await (const event of stream) if (isTypedEvent(event)) onEvent(event)
+    for await (const event of stream) {
+      if (isTypedEvent(event)) onEvent({ ...event, session_id: optional(event.session_id) })
+    }
   } finally {
     done.abort()
   }

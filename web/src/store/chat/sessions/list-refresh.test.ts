@@ -35,7 +35,7 @@ const page = (...ids: string[]): SessionsPage => ({ items: ids.map((id) => ({ id
 const ids = () => list.sessions.value.map(({ id }) => id)
 
 it('asks once more for all who asked meanwhile', async () => {
-  const done = Promise.all([' bot ', 'bot', 'bot', ' '].map(coordinator.refreshSessionsList))
+  const done = Promise.all(['bot', 'bot', 'bot', ''].map(coordinator.refreshSessionsList))
   requests[0]!.resolve(page('old'))
   await vi.waitFor(() => expect(requests).toHaveLength(2))
   expect(ids()).toEqual([])

@@ -1,4 +1,3 @@
-import { trimmedText } from '@/utils/records'
 import type { ChatApi } from '../limited-reads'
 import type { SessionList } from './session-list'
 import type { ChatSelection, SessionsPage, SessionSummary } from '../types'
@@ -65,7 +64,7 @@ export function createChatRefreshCoordinator(deps: ChatRefreshCoordinatorDeps): 
   async function readFirstPage(botId: string, own: Refresh) {
     const revision = currentSessionListRevision()
     const page = await api.fetchSessions(botId)
-    if (refreshes.get(botId) !== own || trimmedText(currentBotId.value) !== botId) return
+    if (refreshes.get(botId) !== own || currentBotId.value !== botId) return
     // A change that was made here while the page was loading is newer than the page.
     own.isDirty ||= revision !== currentSessionListRevision()
     if (!own.isDirty) applySessionsSnapshot(page)
@@ -83,8 +82,7 @@ export function createChatRefreshCoordinator(deps: ChatRefreshCoordinatorDeps): 
   }
 
   return {
-    async refreshSessionsList(bot) {
-      const botId = bot.trim()
+    async refreshSessionsList(botId) {
       if (!botId) return
       const running = refreshes.get(botId)
       if (running) {

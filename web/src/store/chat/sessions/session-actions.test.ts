@@ -64,7 +64,7 @@ describe('deleting', () => {
   it('leaves the selected session for an empty chat', async () => {
     const { actions, views, list, ids, sessionId, calls } = openActions()
     views.chatView()
-    await actions.removeSession(' a ')
+    await actions.removeSession('a')
     expect(calls).toEqual(['abort a', 'delete bot a', 'read a'])
     expect([ids(), sessionId.value]).toEqual([['b'], null])
     expect(views.chatViews.getSession(BOT, 'a')).toBeUndefined()
@@ -103,7 +103,7 @@ describe('deleting', () => {
         },
       },
     })
-    const outcome = await actions.removeSessions(['a', ' b ', '', 'a', 'x'])
+    const outcome = await actions.removeSessions(['a', 'b', '', 'a', 'x'])
     expect(outcome).toEqual({ failed: ['b', 'x'], error: new Error('not b') })
     expect([deleted, ids()]).toEqual([['b', 'x', 'a'], ['b']])
   })
@@ -118,9 +118,9 @@ describe('deleting', () => {
 
 it('renames a session as the server says', async () => {
   const { actions, list } = openActions()
-  expect(await actions.renameSession(' b ', ' New ')).toMatchObject({ title: 'New' })
+  expect(await actions.renameSession('b', ' New ')).toMatchObject({ title: 'New' })
   expect(list.knownSessionSummary('b')).toMatchObject({ title: 'New', updated_at: '2024' })
-  await expect(actions.renameSession(' ', 'New')).rejects.toThrow('Session not selected')
+  await expect(actions.renameSession('', 'New')).rejects.toThrow('Session not selected')
   // An older one that only its folder lists.
   list.rememberSession({ id: 'filed', title: 'Old' })
   await actions.renameSession('filed', 'New')
@@ -130,7 +130,7 @@ it('renames a session as the server says', async () => {
 describe('forking', () => {
   it('opens the copy with the turns that it inherits', async () => {
     const { actions, views, ids, calls } = openActions()
-    expect(await actions.forkTurn(' turn ', { title: 'Asked for' })).toBe(true)
+    expect(await actions.forkTurn('turn', { title: 'Asked for' })).toBe(true)
     expect([ids(), calls]).toEqual([
       ['fork', 'a', 'b'],
       ['fork bot a turn', 'list bot'],
@@ -220,10 +220,10 @@ it('takes back the session of a failed first message, and returns to its compose
   const { actions, ids, sessionId, calls } = openActions({
     api: { deleteSession: () => Promise.reject(new Error('offline')) },
   })
-  await actions.cleanupFailedDeferredSession(BOT, 'a', ' bot:tab ')
+  await actions.cleanupFailedDeferredSession(BOT, 'a', 'bot:tab')
   expect([ids(), sessionId.value]).toEqual([['b'], null])
   expect(actions.deletedSession.value).toEqual({ id: 'a', botId: BOT, composerScope: 'bot:tab', seq: 1 })
-  await actions.cleanupFailedDeferredSession(BOT, ' ')
+  await actions.cleanupFailedDeferredSession(BOT, '')
   expect(calls).toEqual(['abort a', 'read a'])
   actions.reset()
   expect(actions.deletedSession.value).toBeNull()

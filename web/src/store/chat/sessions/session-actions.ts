@@ -105,7 +105,7 @@ export function createSessionActions(deps: SessionActionsDeps): SessionActions {
   const runningForks = new Set<string>()
 
   function selectedBot(): string {
-    const botId = trimmedText(currentBotId.value)
+    const botId = currentBotId.value
     if (!botId) throw new Error(failureMessage('botNotSelected'))
     return botId
   }
@@ -122,15 +122,14 @@ export function createSessionActions(deps: SessionActionsDeps): SessionActions {
     deps.runtimeRegistry.clearACPRuntimeStatus(botId, id)
     deps.stopSessionRuntime(botId, id)
     deps.removeSessionView(botId, id, isReplaced)
-    if (trimmedText(currentBotId.value) !== botId) return
+    if (currentBotId.value !== botId) return
     sessions.removeSessionFromList(id)
-    if (trimmedText(sessionId.value) !== id) return
+    if (sessionId.value !== id) return
     showNewChat()
     views.clearHistoryView()
   }
 
-  async function removeSession(session: string, bot?: string | null) {
-    const id = session.trim()
+  async function removeSession(id: string, bot?: string | null) {
     if (!id) return
     const botId = bot || selectedBot()
     abortSession(botId, id)
@@ -140,14 +139,14 @@ export function createSessionActions(deps: SessionActionsDeps): SessionActions {
 
   async function removeSessions(sessionIds: readonly string[]) {
     const botId = selectedBot()
-    const selected = trimmedText(sessionId.value)
-    const ids = new Set(sessionIds.map((id) => id.trim()).filter(Boolean))
+    const selected = sessionId.value ?? ''
+    const ids = new Set(sessionIds.filter(Boolean))
     // Delete the selected session last, so that the screen changes once.
     if (ids.delete(selected)) ids.add(selected)
     const failed: string[] = []
     let error: unknown
     for (const id of ids) {
-      if (trimmedText(currentBotId.value) !== botId) break
+      if (currentBotId.value !== botId) break
       try {
         await removeSession(id)
       } catch (failure) {
@@ -158,8 +157,8 @@ export function createSessionActions(deps: SessionActionsDeps): SessionActions {
     return { failed, error }
   }
 
-  async function renameSession(session: string, newTitle: string, bot?: string | null) {
-    const [id, title] = [session.trim(), newTitle.trim()]
+  async function renameSession(id: string, newTitle: string, bot?: string | null) {
+    const title = newTitle.trim()
     if (!id) throw new Error(failureMessage('sessionNotSelected'))
     const renamed = await api.updateSessionTitle(bot || selectedBot(), id, title)
     const { updated_at } = renamed
@@ -172,21 +171,20 @@ export function createSessionActions(deps: SessionActionsDeps): SessionActions {
   async function forkTurn(turnId: string, options: { title?: string; target?: ChatViewTargetInput } = {}) {
     const target = views.normalizeTarget(options.target)
     const { botId, viewId, sessionId: source } = target
-    const turn = turnId.trim()
-    if (botId === UNBOUND_BOT_ID || !source || !turn) return false
+    if (botId === UNBOUND_BOT_ID || !source || !turnId) return false
     if (deps.targets.readOnlyFor(target) || !deps.targets.canForkFor(target)) return false
     if (views.isChatViewStreaming(target) || views.chatView(target).transcript.loadingMessages.value)
       return false
-    const key = `${botId}:${source}:${turn}`
+    const key = `${botId}:${source}:${turnId}`
     if (runningForks.has(key)) return false
 
     const isSameUser = userScopeGeneration.begin()
-    const hasMovedOn = () => !isSameUser() || trimmedText(currentBotId.value) !== botId
+    const hasMovedOn = () => !isSameUser() || currentBotId.value !== botId
     const activate = views.isFocusedTarget(target)
     const former = sessions.knownSessions.value.map(({ id }) => id)
     runningForks.add(key)
     try {
-      const creation = api.forkSessionFromTurn(botId, source, turn, { title: options.title })
+      const creation = api.forkSessionFromTurn(botId, source, turnId, { title: options.title })
       const answer = creation.then((data) => ({ data }))
       const fork = await madeOnce<SessionSummary>(answer, {
         former,
@@ -223,11 +221,10 @@ export function createSessionActions(deps: SessionActionsDeps): SessionActions {
     }
   }
 
-  async function cleanupFailedDeferredSession(bot: string, session: string, fallbackComposerScope = '') {
-    const [botId, id] = [bot.trim(), session.trim()]
+  async function cleanupFailedDeferredSession(botId: string, id: string, fallbackComposerScope = '') {
     if (!botId || !id) return
     const composerScope =
-      deps.commandEvents.rescopeSessionCommandEventToComposer(botId, id) || fallbackComposerScope.trim()
+      deps.commandEvents.rescopeSessionCommandEventToComposer(botId, id) || fallbackComposerScope
     abortSession(botId, id)
     dropSession({ botId, id, ...(composerScope && { composerScope }) }, true)
     await api.deleteSession(botId, id).catch(() => {})

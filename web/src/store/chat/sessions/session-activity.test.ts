@@ -64,13 +64,13 @@ describe('an event', () => {
   })
 
   it.each<[string, Omit<SessionActivityEvent, 'type'>, string[]]>([
-    ['session_invalidated', { session_id: ' a ' }, ['stale bot a']],
+    ['session_invalidated', { session_id: 'a' }, ['stale bot a']],
     ['session_invalidated', {}, ['all stale bot']],
     ['session_touched', { session_id: 'listed' }, ['stale bot listed']],
     ['session_touched', { session_id: 'chat' }, ['stale bot chat', 'list bot']],
     ['session_touched', { session_id: 'run' }, ['stale bot run']],
     ['session_touched', { session_id: 'new' }, ['stale bot new', 'list bot']],
-    ['session_touched', { session_id: ' ' }, []],
+    ['session_touched', { session_id: '' }, []],
     [
       'session_touched',
       { session_id: 'run', reason: 'background_task' },
@@ -166,7 +166,7 @@ it('reads the messages once more for all events that came meanwhile', async () =
 describe('the summary', () => {
   it('of a selected session counts as long as that is selected', async () => {
     sessionId.value = 'a'
-    expect(await activity.ensureSessionSummary('bot', ' a ')).toEqual({ id: 'a' })
+    expect(await activity.ensureSessionSummary('bot', 'a')).toEqual({ id: 'a' })
     const selections = createGeneration()
     await activity.ensureSessionSummary('bot', 'a', selections.begin())
     expect(fetchSession).toHaveBeenCalledOnce()
@@ -266,12 +266,12 @@ describe('the next page of sessions', () => {
 it('shows a compaction from here until its request ends, and any other as the server says', () => {
   const isBusy = computed(() => activity.isSessionCompacting('bot', 'a'))
   const finish = activity.beginSessionCompaction('bot', 'a')
-  expect([isBusy.value, activity.beginSessionCompaction('bot', ' a ')]).toEqual([true, undefined])
+  expect([isBusy.value, activity.beginSessionCompaction('bot', 'a')]).toEqual([true, undefined])
   happen('session_compaction', { session_ids: ['a'] })
   finish?.()
   expect([isBusy.value, activity.beginSessionCompaction('bot', 'a')]).toEqual([true, undefined])
   happen('session_compaction', { session_ids: [] })
-  expect([isBusy.value, activity.beginSessionCompaction('bot', ' ')]).toEqual([false, undefined])
+  expect([isBusy.value, activity.beginSessionCompaction('bot', '')]).toEqual([false, undefined])
 
   const old = activity.beginSessionCompaction('bot', 'a')
   activity.reset()

@@ -69,7 +69,7 @@ export interface SessionActivity {
   reset: (options?: { userScope?: boolean }) => void
 }
 
-const summaryKey = (botId: string, sessionId: string) => `${botId.trim()}\0${sessionId.trim()}`
+const summaryKey = (botId: string, sessionId: string) => `${botId}\0${sessionId}`
 
 export function createSessionActivity(deps: SessionActivityDeps): SessionActivity {
   const { sessions, chatViews, api, userScopeGeneration } = deps
@@ -85,9 +85,9 @@ export function createSessionActivity(deps: SessionActivityDeps): SessionActivit
   const connectedBots = new Set<string>()
   const pageRequests = createGeneration()
 
-  const isSelectedBot = (botId: string) => trimmedText(currentBotId.value) === botId
+  const isSelectedBot = (botId: string) => currentBotId.value === botId
   const isSelectedSession = (botId: string, session: string) =>
-    isSelectedBot(botId) && trimmedText(sessionId.value) === session
+    isSelectedBot(botId) && sessionId.value === session
 
   function raiseScheduleRevision(botId: string) {
     const revisions = scheduleActivityRevisions.value
@@ -128,12 +128,10 @@ export function createSessionActivity(deps: SessionActivityDeps): SessionActivit
   }
 
   /** Reloads what events would have changed, since some may have been missed. */
-  function reconcile(bot: string, session = sessionId.value, includesMessages = true) {
-    const botId = bot.trim()
+  function reconcile(botId: string | null, id = sessionId.value, includesMessages = true) {
     if (!botId) return
     raiseScheduleRevision(botId)
     void refreshSessionsList(botId)
-    const id = trimmedText(session)
     if (
       includesMessages &&
       id &&
@@ -155,9 +153,8 @@ export function createSessionActivity(deps: SessionActivityDeps): SessionActivit
     if (source === 'unknown' || (source === 'remembered' && visibleInRecents)) void refreshSessionsList(botId)
   }
 
-  function handleActivity(bot: string, event: SessionActivityEvent) {
-    const botId = bot.trim()
-    const session = trimmedText(event.session_id)
+  function handleActivity(botId: string, event: SessionActivityEvent) {
+    const { session_id: session = '' } = event
     switch (event.type) {
       case 'activity_ready':
         if (connectedBots.has(botId)) reconcile(botId)
@@ -214,15 +211,17 @@ export function createSessionActivity(deps: SessionActivityDeps): SessionActivit
     return known
   }
 
-  async function ensureSessionSummary(bot: string, id: string, isNewestSelection: IsCurrent = () => true) {
-    const [botId, session] = [bot.trim(), id.trim()]
+  async function ensureSessionSummary(
+    botId: string,
+    session: string,
+    isNewestSelection: IsCurrent = () => true,
+  ) {
     if (!botId || !session) return undefined
     const isCurrent = () => isSelectedSession(botId, session) && isNewestSelection()
     return recallSummary(botId, session) ?? readSummary(botId, session, isCurrent)
   }
 
-  async function ensureVisibleSessionSummary(bot: string, id: string) {
-    const [botId, session] = [bot.trim(), id.trim()]
+  async function ensureVisibleSessionSummary(botId: string, session: string) {
     if (!botId || !session) return undefined
     const known = recallSummary(botId, session)
     if (known) return known
@@ -238,7 +237,7 @@ export function createSessionActivity(deps: SessionActivityDeps): SessionActivit
 
   async function loadMoreSessions() {
     const { sessionsCursor, loadingMoreSessions, currentSessionListRevision } = sessions
-    const botId = trimmedText(currentBotId.value)
+    const botId = currentBotId.value
     const cursor = sessionsCursor.value
     if (!botId || !cursor || loadingMoreSessions.value) return
     const isNewest = pageRequests.supersede()
@@ -262,10 +261,10 @@ export function createSessionActivity(deps: SessionActivityDeps): SessionActivit
 
   const isSessionCompacting = (botId: string, session: string) =>
     ownCompactions.has(summaryKey(botId, session)) ||
-    (compactingSessions.value[botId.trim()] ?? []).includes(session.trim())
+    (compactingSessions.value[botId] ?? []).includes(session)
 
   function beginSessionCompaction(botId: string, session: string) {
-    if (!botId.trim() || !session.trim() || isSessionCompacting(botId, session)) return undefined
+    if (!botId || !session || isSessionCompacting(botId, session)) return undefined
     const key = summaryKey(botId, session)
     const claim = {}
     ownCompactions.set(key, claim)
@@ -277,7 +276,7 @@ export function createSessionActivity(deps: SessionActivityDeps): SessionActivit
   let wasHidden = document.visibilityState !== 'visible'
   function followVisibility() {
     const isHidden = document.visibilityState !== 'visible'
-    if (!isHidden && wasHidden) reconcile(trimmedText(currentBotId.value))
+    if (!isHidden && wasHidden) reconcile(currentBotId.value)
     wasHidden = isHidden
   }
   if (deps.reconcileOnVisible) document.addEventListener('visibilitychange', followVisibility)

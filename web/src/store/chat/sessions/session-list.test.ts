@@ -88,7 +88,7 @@ it('retitles a session wherever it is known', () => {
   list.replaceSessions([session('a')])
   list.rememberSession(session('a'))
   list.rememberSession(session('b'))
-  for (const id of ['a', ' b ', 'unknown']) list.updateKnownSessionTitle(id, 'new')
+  for (const id of ['a', 'b', 'unknown']) list.updateKnownSessionTitle(id, 'new')
   expect(changes(() => list.updateKnownSessionTitle('a', ' '))).toBe(false)
   list.replaceSessions([])
   expect(list.knownSessions.value.map(({ title }) => title)).toEqual(['new', 'new'])
@@ -116,7 +116,7 @@ describe('a deleted session', () => {
     ['an update', () => list.upsertSession(deleted)],
     ['a summary read by its id', () => list.rememberSession(deleted)],
   ])('does not come back through %s', (_name, act) => {
-    list.markSessionDeleted(' bot ', ' gone ')
+    list.markSessionDeleted('bot', 'gone')
     expect(changes(() => list.markSessionDeleted('bot', 'gone'))).toBe(false)
     act()
     expect(list.knownSessionSummary('gone')).toBeUndefined()
@@ -142,7 +142,7 @@ describe('activity', () => {
     ['remembered', () => list.rememberSession(session('a', { updated_at: early }))],
   ])('moves the time of a %s session forward only', (source, learn) => {
     learn()
-    expect(list.touchKnownSession(' a ', late)).toEqual({
+    expect(list.touchKnownSession('a', late)).toEqual({
       source,
       session: session('a', { updated_at: late }),
       visibleInRecents: true,
@@ -156,7 +156,7 @@ describe('activity', () => {
     list.rememberSession(session('a', { type: 'subagent' }))
     expect(list.touchKnownSession('a').visibleInRecents).toBe(false)
     const unknown = { source: 'unknown', session: null, visibleInRecents: false }
-    expect([list.touchKnownSession('b', late), list.touchKnownSession(' ')]).toEqual([unknown, unknown])
+    expect([list.touchKnownSession('b', late), list.touchKnownSession('')]).toEqual([unknown, unknown])
   })
 })
 
@@ -197,7 +197,7 @@ describe('the anchor of a fork', () => {
     messages.value = turns
     const origin = session('fork', { metadata: { ...forkedAt(anchor), other: 1 } })
     list.replaceSessions([origin])
-    const restore = list.updateForkAnchorForReplacedMessage(' fork ', turns[replaced]!)
+    const restore = list.updateForkAnchorForReplacedMessage('fork', turns[replaced]!)
     expect(list.knownSessionSummary('fork')?.metadata).toEqual({ ...forkedAt(moved), other: 1 })
     restore?.()
     expect(list.knownSessionSummary('fork')).toEqual(origin)

@@ -81,9 +81,9 @@ export function createSessionList({ currentBotId, sessionId, messages }: Session
   }
 
   const isDeleted = (id: string, botId = currentBotId.value) =>
-    deletedIdsByBot.get(trimmedText(botId))?.has(id) ?? false
+    deletedIdsByBot.get(botId ?? '')?.has(id) ?? false
 
-  const isDeletedSession = ({ id, bot_id }: SessionSummary) => isDeleted(id, trimmedText(bot_id) || undefined)
+  const isDeletedSession = ({ id, bot_id }: SessionSummary) => isDeleted(id, bot_id || undefined)
 
   /** Leaves out deleted sessions and doubles. A known title stays while the server has none. */
   function admitted(page: readonly SessionSummary[]): SessionSummary[] {
@@ -137,8 +137,7 @@ export function createSessionList({ currentBotId, sessionId, messages }: Session
     if (listedIds.value.has(id)) touchKnownSession(id, timestamp)
   }
 
-  function touchKnownSession(sessionId: string, timestamp?: string): TouchedSession {
-    const id = sessionId.trim()
+  function touchKnownSession(id: string, timestamp?: string): TouchedSession {
     const before = known(id)
     if (!before) return { source: 'unknown', session: null, visibleInRecents: false }
     if (isNewer(timestamp, before)) patchKnownSession(id, { updated_at: timestamp })
@@ -151,10 +150,9 @@ export function createSessionList({ currentBotId, sessionId, messages }: Session
     }
   }
 
-  function markSessionDeleted(botId: string, sessionId: string) {
-    const [bot, id] = [botId.trim(), sessionId.trim()]
-    if (!bot || !id || isDeleted(id, bot)) return
-    deletedIdsByBot.set(bot, (deletedIdsByBot.get(bot) ?? new Set()).add(id))
+  function markSessionDeleted(botId: string, id: string) {
+    if (!botId || !id || isDeleted(id, botId)) return
+    deletedIdsByBot.set(botId, (deletedIdsByBot.get(botId) ?? new Set()).add(id))
     revision++
   }
 
@@ -171,11 +169,10 @@ export function createSessionList({ currentBotId, sessionId, messages }: Session
   }
 
   function updateForkAnchorForReplacedMessage(
-    sessionId: string,
+    id: string,
     replaced: ChatMessage,
     turns: readonly ChatMessage[] = messages.value,
   ) {
-    const id = sessionId.trim()
     const anchor = forkAnchor(known(id))
     if (!anchor) return undefined
     const start = turns.indexOf(replaced)
@@ -194,7 +191,7 @@ export function createSessionList({ currentBotId, sessionId, messages }: Session
     return () => moveAnchor(anchor)
   }
 
-  const activeSession = computed(() => known(trimmedText(sessionId.value)))
+  const activeSession = computed(() => known(sessionId.value ?? ''))
 
   return {
     sessions,
@@ -208,16 +205,16 @@ export function createSessionList({ currentBotId, sessionId, messages }: Session
     appendSessions,
     upsertSession,
     rememberSession,
-    knownSessionSummary: (id) => known(trimmedText(id)),
-    hasListedSession: (id) => listedIds.value.has(id.trim()),
+    knownSessionSummary: (id) => known(id ?? ''),
+    hasListedSession: (id) => listedIds.value.has(id),
     patchSessionInList,
     updateKnownSessionTitle(id, title) {
-      if (title.trim()) patchKnownSession(id.trim(), { title })
+      if (title.trim()) patchKnownSession(id, { title })
     },
     removeSessionFromList,
     touchSessionInList,
     touchKnownSession,
-    isDeletedSession: (botId, id) => isDeleted(id.trim(), botId),
+    isDeletedSession: (botId, id) => isDeleted(id, botId),
     markSessionDeleted,
     clearDeletedSessionIds,
     clearRememberedSessions,
@@ -245,6 +242,4 @@ function withForkAnchor({ metadata }: SessionSummary, messageId: string): Record
 }
 
 const hasMessageId = (turn: ChatMessage, id: string) =>
-  [turn.serverId, turn.id, turn.role === 'system' ? undefined : turn.externalMessageId].some(
-    (known) => known?.trim() === id,
-  )
+  [turn.serverId, turn.id, turn.role === 'system' ? undefined : turn.externalMessageId].includes(id)

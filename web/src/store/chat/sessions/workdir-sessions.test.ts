@@ -36,13 +36,13 @@ const page = (ids: string, nextCursor: string | null = null): SessionsPage => ({
   items: [...ids].map((id, index) => ({ id, updated_at: `2024-05-0${9 - index}` })),
   nextCursor,
 })
-const shown = () => folders.workdirSessionsFor(' plans ').map(({ id }) => id)
+const shown = () => folders.workdirSessionsFor('plans').map(({ id }) => id)
 const state = () => folders.workdirSessionsState('plans')
 const unread = { loading: false, loaded: false, hasMore: false, cursor: null, error: false }
 
 it('reads a folder page by page, each session once and each page once', async () => {
-  expect([state(), folders.workdirSessionsState(' ')]).toEqual([unread, unread])
-  const first = folders.ensureWorkdirSessions(' plans ')
+  expect([state(), folders.workdirSessionsState('')]).toEqual([unread, unread])
+  const first = folders.ensureWorkdirSessions('plans')
   void folders.ensureWorkdirSessions('plans')
   expect(state().loading).toBe(true)
   asked[0]!.answer(page('ab', 'next'))
@@ -63,7 +63,7 @@ it('reads a folder page by page, each session once and each page once', async ()
 })
 
 it('shows listed sessions of the folder at once, and deleted ones never', async () => {
-  const made: SessionSummary = { id: 'new', workdir_id: ' plans ', updated_at: '2024-05-10' }
+  const made: SessionSummary = { id: 'new', workdir_id: 'plans', updated_at: '2024-05-10' }
   list.replaceSessions([made, { id: 'elsewhere' }])
   expect(shown()).toEqual(['new'])
   list.markSessionDeleted('bot', 'a')

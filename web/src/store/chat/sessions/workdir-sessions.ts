@@ -1,7 +1,6 @@
 import { shallowRef } from 'vue'
 import { apiErrorCorrelation, type CorrelationIds, hasApiErrorCorrelation } from '@/lib/api-error'
 import { sortByRecency } from '../../chat-list.utils'
-import { trimmedText } from '@/utils/records'
 import { createGeneration } from '@/utils/generation'
 import type { ChatApi } from '../limited-reads'
 import type { SessionList } from './session-list'
@@ -54,24 +53,22 @@ export function createWorkdirSessions(deps: WorkdirSessionsDeps): WorkdirSession
   }
 
   function workdirSessionsFor(workdirId: string) {
-    const id = workdirId.trim()
-    if (!id) return []
-    const paged = folderOf(id)
+    if (!workdirId) return []
+    const paged = folderOf(workdirId)
       .sessionIds.map(knownSessionSummary)
       .filter((session) => session !== undefined)
     // A session that was created here, or moved into the folder, is listed before the folder is read again.
-    const listed = sessions.value.filter((session) => session.workdir_id?.trim() === id)
+    const listed = sessions.value.filter((session) => session.workdir_id === workdirId)
     return sortByRecency([...new Map([...paged, ...listed].map((session) => [session.id, session])).values()])
   }
 
   function workdirSessionsState(workdirId: string): WorkdirSessionsState {
-    const { sessionIds: _ids, ...state } = folderOf(workdirId.trim())
+    const { sessionIds: _ids, ...state } = folderOf(workdirId)
     return { ...state, hasMore: state.cursor !== null }
   }
 
-  async function loadPage(workdirId: string, next: 'first' | 'more') {
-    const botId = trimmedText(currentBotId.value)
-    const id = workdirId.trim()
+  async function loadPage(id: string, next: 'first' | 'more') {
+    const botId = currentBotId.value
     const { loading, loaded, cursor } = folderOf(id)
     if (!botId || !id || loading || (next === 'first' ? loaded : !cursor)) return
 
@@ -80,7 +77,7 @@ export function createWorkdirSessions(deps: WorkdirSessionsDeps): WorkdirSession
     patchFolder(id, { loading: true, error: false, errorDetails: undefined })
     try {
       const page = await api.fetchSessions(botId, { workdirId: id, cursor: next === 'more' ? cursor : null })
-      const isLate = !isSameUser() || botId !== trimmedText(currentBotId.value)
+      const isLate = !isSameUser() || botId !== currentBotId.value
       if (!isCurrent() || isLate) return
       page.items.forEach(rememberSession)
       const before = next === 'more' ? folderOf(id).sessionIds : []

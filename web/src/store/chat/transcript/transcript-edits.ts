@@ -66,8 +66,7 @@ export function createTranscriptEdits(list: TurnList): TranscriptEdits {
     },
 
     removeRuntimeTurn(turnId) {
-      const id = turnId.trim()
-      if (id) removeWhere((turn) => turn.role !== 'system' && turn.turnId === id)
+      removeWhere((turn) => turn.role !== 'system' && turn.turnId === turnId)
     },
   }
 }

@@ -19,7 +19,7 @@ describe('a run that was accepted', () => {
   it('gives its ids to the turns of its send', () => {
     const opened = openTranscript()
     const { user, reply } = send(opened)
-    opened.transcript.bindRuntimeTurn(' call ', 'turn', 'run', 4)
+    opened.transcript.bindRuntimeTurn('call', 'turn', 'run', 4)
     for (const turn of [user, reply]) {
       expect(turn).toMatchObject({ turnId: 'turn', runtimeRunId: 'run', turnPosition: 4 })
     }

@@ -1,6 +1,5 @@
 import { messageIdentityId } from '../../chat-list.normalize'
 import type { FsChangeBeacon } from '../runtime/fs-beacon'
-import { trimmedText } from '@/utils/records'
 import {
   admissibleRuntimeTurns,
   insertRuntimeTurns,
@@ -38,16 +37,15 @@ export function createTranscriptLive(deps: TranscriptLiveDeps): TranscriptLive {
   const reportedTools = new WeakSet<UIMessage>()
 
   function bindRuntimeTurn(invocationId: string, turnId: string, runId: string, turnPosition?: number) {
-    const [invocation, turn, run] = [invocationId, turnId, runId].map(trimmedText)
-    if (!invocation || !turn || !run) return
-    const isOwn = (each: ChatMessage) => each.role !== 'system' && each.invocationId === invocation
-    const others = list.turns.filter((each) => each.turnId === turn && !isOwn(each))
+    if (!invocationId || !turnId || !runId) return
+    const isOwn = (each: ChatMessage) => each.role !== 'system' && each.invocationId === invocationId
+    const others = list.turns.filter((each) => each.turnId === turnId && !isOwn(each))
     // The history or the run itself has brought another copy already: drop this one.
     const isDouble = (each: ChatMessage) => isOwn(each) && others.some(({ role }) => role === each.role)
     list.show(list.turns.filter((each) => !isDouble(each)))
     for (const own of list.turns.filter(isOwn)) {
-      own.turnId = turn
-      own.runtimeRunId = run
+      own.turnId = turnId
+      own.runtimeRunId = runId
       if (turnPosition !== undefined) own.turnPosition = turnPosition
     }
   }
@@ -95,7 +93,7 @@ export function createTranscriptLive(deps: TranscriptLiveDeps): TranscriptLive {
 
   /** The index from which a retry or an edit replaces the transcript; -1 when that is not on screen. */
   function replacedTail({ runId, operation }: RuntimeTranscript): number {
-    const id = trimmedText(operation?.replace_from_message_id)
+    const id = operation?.replace_from_message_id
     // A turn of this run may have taken over the one that it replaced.
     const isReplaced = (turn: ChatMessage) => messageIdentityId(turn) === id && turn.runtimeRunId !== runId
     return id ? list.turns.findIndex(isReplaced) : -1

@@ -221,7 +221,7 @@ describe('a message of a channel', () => {
     const locateMessage = vi.fn()
     const { transcript } = openTranscript({ locateMessage })
     transcript.replaceMessages([external])
-    expect(await transcript.locateMessageByExternalId(' wanted ')).toBe('u2')
+    expect(await transcript.locateMessageByExternalId('wanted')).toBe('u2')
     expect(locateMessage).not.toHaveBeenCalled()
   })
 

@@ -224,18 +224,17 @@ export function createTranscriptPaging(deps: TranscriptPagingDeps): TranscriptPa
   }
 
   function findMessageIdByExternalId(externalMessageId: string) {
-    const id = externalMessageId.trim()
-    if (!id) return undefined
-    return list.turns.find((turn) => turn.role !== 'system' && turn.externalMessageId === id)?.id
+    if (!externalMessageId) return undefined
+    return list.turns.find((turn) => turn.role !== 'system' && turn.externalMessageId === externalMessageId)
+      ?.id
   }
 
   async function locateMessageByExternalId(externalMessageId: string) {
-    const id = externalMessageId.trim()
-    const shown = findMessageIdByExternalId(id)
-    if (shown || !id || !sessionId) return shown
+    const shown = findMessageIdByExternalId(externalMessageId)
+    if (shown || !externalMessageId || !sessionId) return shown
     const isCurrent = generation.begin()
     try {
-      const found = await deps.locateMessage(botId, sessionId, id, PAGE_SIZE, PAGE_SIZE)
+      const found = await deps.locateMessage(botId, sessionId, externalMessageId, PAGE_SIZE, PAGE_SIZE)
       if (!isCurrent() || found.items.length === 0) return undefined
       deps.mergeMessages(found.items)
       hasMoreOlder.value = true

@@ -19,6 +19,6 @@ it('knows what can be edited and what can be tried again', () => {
     hasUserTurnForAssistant(messages, turn as ChatAssistantTurn),
   )
   expect(answersAnInput).toEqual([true, true, false])
-  expect(transcript.findTurnByTurnId(' turn2 ', 'assistant')).toBe(reply)
-  expect(transcript.findTurnByTurnId(' ', 'assistant')).toBeUndefined()
+  expect(transcript.findTurnByTurnId('turn2', 'assistant')).toBe(reply)
+  expect(transcript.findTurnByTurnId('', 'assistant')).toBeUndefined()
 })

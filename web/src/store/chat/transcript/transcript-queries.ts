@@ -28,10 +28,9 @@ export function createTranscriptQueries(turns: readonly ChatMessage[]): Transcri
     },
     hasTurn: (turn) => turns.includes(turn),
     findTurnByTurnId<Role extends ChatMessage['role']>(turnId: string, role: Role) {
-      const id = turnId.trim()
       const isMeant = (turn: ChatMessage): turn is Extract<ChatMessage, { role: Role }> =>
-        turn.role === role && turn.turnId === id
-      return id ? turns.find(isMeant) : undefined
+        turn.role === role && turn.turnId === turnId
+      return turnId ? turns.find(isMeant) : undefined
     },
     isLatestVisibleUserTurn: (turn) => isLatest(turn, 'user'),
     isLatestVisibleAssistantTurn: (turn) => isLatest(turn, 'assistant'),

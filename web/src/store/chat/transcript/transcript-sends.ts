@@ -1,6 +1,6 @@
 import { apiErrorCorrelation, parseTavroError } from '@/lib/api-error'
 import { nextId } from '../ids'
-import { stringRecord, trimmedText } from '@/utils/records'
+import { stringRecord } from '@/utils/records'
 import { fillTurnErrorDetails, nextAssistantMessageId } from '../runtime/runtime-transcript-merge'
 import type { TranscriptEdits } from './transcript-edits'
 import { chatTurn } from './turn-normalize'
@@ -27,8 +27,7 @@ const hasVisibleAssistantBlocks = ({ messages }: ChatAssistantTurn) =>
   })
 
 function optimisticFields(invocationId?: string) {
-  const fields = { id: nextId(), timestamp: new Date().toISOString(), __optimistic: true }
-  return { ...fields, invocationId: trimmedText(invocationId) || undefined }
+  return { id: nextId(), timestamp: new Date().toISOString(), __optimistic: true, invocationId }
 }
 
 export function createTranscriptSends(

@@ -51,8 +51,8 @@ export interface TranscriptController
 }
 
 export function createTranscriptController(deps: TranscriptDeps): TranscriptController {
-  const botId = deps.currentBotId.trim()
-  const sessionId = deps.sessionId?.trim() ?? ''
+  const { currentBotId: botId } = deps
+  const sessionId = deps.sessionId ?? ''
 
   const list = createTurnList()
   const history = createTranscriptHistory({
