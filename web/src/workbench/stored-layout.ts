@@ -5,7 +5,14 @@ import { createEmptyWorkbenchState } from './layout'
 import { clampRatio } from './ratios'
 import { isValidTarget } from './tab-targets'
 import { findGroup, listGroups, pruneEmptyGroups, WORKBENCH_ROOT_DROP_ID } from './tree'
-import type { GroupNode, WorkbenchNode, WorkbenchState, WorkbenchTab, WorkbenchTabs } from './types'
+import type {
+  GroupNode,
+  TabTarget,
+  WorkbenchNode,
+  WorkbenchState,
+  WorkbenchTab,
+  WorkbenchTabs,
+} from './types'
 
 type Fields = Record<string, unknown>
 
@@ -34,12 +41,15 @@ export function parseWorkbenchState(value: unknown): WorkbenchState | null {
   }
 }
 
+const withTrimmedId = (target: TabTarget): TabTarget =>
+  target.kind === 'chat' ? { ...target, sessionId: target.sessionId?.trim() || null } : target
+
 function readTabs(stored: Fields): WorkbenchTabs {
   const tabs: Record<string, WorkbenchTab> = {}
   for (const [id, value] of Object.entries(stored)) {
     const tab = fieldsOf(value)
     if (id === '__proto__' || tab?.id !== id || !isValidTarget(tab.target)) continue
-    tabs[id] = { id, target: tab.target, pinned: Boolean(tab.pinned) }
+    tabs[id] = { id, target: withTrimmedId(tab.target), pinned: Boolean(tab.pinned) }
   }
   return tabs
 }

@@ -2,7 +2,6 @@
 import { shallowReadonly, shallowRef } from 'vue'
 import type * as chatApi from '@/composables/api/useChat.chat-api'
 import { createGeneration, type Generation } from '@/utils/generation'
-import { trimmedText } from '@/utils/records'
 import { requireACPChoice } from './external-agent-input'
 import type { RuntimeAnswer } from './draft-agents'
 import type { ACPRuntimeStatus, ChatSelection } from './types'
@@ -18,7 +17,7 @@ export interface ACPRuntimeRegistryDeps {
 }
 
 const acpRuntimeKey = (botId: string, sessionId: string) =>
-  botId.trim() && sessionId.trim() ? `${botId.trim()}:${sessionId.trim()}` : ''
+  botId && sessionId ? `${botId}:${sessionId}` : ''
 
 function requiredKey(botId: string, sessionId: string) {
   const key = acpRuntimeKey(botId, sessionId)
@@ -60,7 +59,7 @@ export function createACPRuntimeRegistry({ selection, transport }: ACPRuntimeReg
     if (running) return running
     const isCurrent = versionOf(key).begin()
     const start: RuntimeAnswer = transport
-      .ensureACPRuntime(botId.trim(), sessionId.trim())
+      .ensureACPRuntime(botId, sessionId)
       .then((status) => {
         if (isCurrent()) store(key, status)
         return statuses.value.get(key)
@@ -74,10 +73,7 @@ export function createACPRuntimeRegistry({ selection, transport }: ACPRuntimeReg
   }
 
   const selected = (sessionId?: string) =>
-    [
-      trimmedText(selection.currentBotId.value),
-      trimmedText(sessionId) || trimmedText(selection.sessionId.value),
-    ] as const
+    [selection.currentBotId.value ?? '', sessionId || selection.sessionId.value || ''] as const
 
   const changing =
     (

@@ -196,7 +196,7 @@ it('moves to another bot with nothing of the old one', async () => {
   list.replaceSessions([{ id: 'a 1' }])
   list.rememberSession({ id: 'a 3' })
   sessionId.value = 'a 1'
-  const done = bootstrap.selectBot(' b ')
+  const done = bootstrap.selectBot('b')
   expect([sessionId.value, list.knownSessions.value]).toEqual([null, []])
   await done
   expect(listedIds()).toEqual(['b 1', 'b 2'])
@@ -220,7 +220,7 @@ it('moves to a bot that can not be brought up yet, and leaves the next try to ot
 it('selects a session, and follows it unless it was selected', async () => {
   const asked = vi.fn<ChatBootstrapDeps['activity']['ensureSessionSummary']>(async () => undefined)
   open({ activity: { ensureSessionSummary: asked } })
-  await bootstrap.selectSession(' one ')
+  await bootstrap.selectSession('one')
   expect(sessionId.value).toBe('one')
   await bootstrap.selectSession('two')
   await bootstrap.selectSession('two')

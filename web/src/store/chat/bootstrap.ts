@@ -5,7 +5,6 @@ import type { ChatApi } from './limited-reads'
 import type { FsChangeBeacon } from './runtime/fs-beacon'
 import type { ChatRefreshCoordinator } from './sessions/list-refresh'
 import { createGeneration } from '@/utils/generation'
-import { trimmedText } from '@/utils/records'
 import type { ChatRealtimeController } from './runtime/realtime'
 import type { SessionActivity } from './sessions/session-activity'
 import type { SessionList } from './sessions/session-list'
@@ -75,7 +74,7 @@ export function createChatBootstrap(deps: ChatBootstrapDeps): ChatBootstrap {
   const sessionsLoadFailed = ref(false)
   let running: Run | undefined
 
-  const selectedBot = () => trimmedText(currentBotId.value)
+  const selectedBot = () => currentBotId.value ?? ''
 
   function initialize(): Promise<void> {
     if (running) {
@@ -154,7 +153,7 @@ export function createChatBootstrap(deps: ChatBootstrapDeps): ChatBootstrap {
 
     // Keep a WebSocket that is open: a message that was sent meanwhile gets its answers over it.
     realtime.ensureWebSocket(botId)
-    for (const id of new Set([trimmedText(sessionId.value), ...deps.visibleSessionIds(botId)])) {
+    for (const id of new Set([sessionId.value, ...deps.visibleSessionIds(botId)])) {
       if (id) realtime.startSessionRuntime(botId, id)
     }
   }
@@ -167,8 +166,7 @@ export function createChatBootstrap(deps: ChatBootstrapDeps): ChatBootstrap {
     return isOvertaken ? isSelectedSessionKnown(botId, hasMovedOn) : summary !== undefined
   }
 
-  async function selectBot(id: string) {
-    const botId = id.trim()
+  async function selectBot(botId: string) {
     if (!botId || botId === selectedBot()) return
     selections.advance()
     deps.fsBeacon.clearFsForBotSwitch()
@@ -181,10 +179,9 @@ export function createChatBootstrap(deps: ChatBootstrapDeps): ChatBootstrap {
     await initialize().catch(() => {})
   }
 
-  async function selectSession(id: string) {
-    const session = id.trim()
+  async function selectSession(session: string) {
     if (!session) return
-    const previous = trimmedText(sessionId.value)
+    const previous = sessionId.value ?? ''
     const isNewestSelection = selections.supersede()
     showSession(session)
 

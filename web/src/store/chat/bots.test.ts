@@ -99,7 +99,7 @@ it('drops what was asked for somebody who has left', async () => {
   expect([await late, logged.mock.calls]).toEqual([null, []])
 })
 
-it('takes a bot without an id for none', () => expect(pickFallbackBot([{ id: ' ' }])).toBeNull())
+it('takes a bot without an id for none', () => expect(pickFallbackBot([{ id: '' }])).toBeNull())
 
 it('keeps a new bot when a list from before its creation arrives late', async () => {
   const { bots, refreshBots } = openBots('new')

@@ -1,6 +1,5 @@
 import { type ShallowRef, shallowRef } from 'vue'
 import { isPendingBot } from '../chat-list.normalize'
-import { trimmedText } from '@/utils/records'
 import type { ChatApi } from './limited-reads'
 import type { BotRecord, ChatSelection, UserScopeGeneration } from './types'
 
@@ -95,5 +94,5 @@ export function createChatBots(deps: ChatBotsDeps): ChatBots {
 /** The bot to open by default. Never one that is being deleted, which stays listed for a while. */
 export function pickFallbackBot(bots: readonly BotRecord[]): string | null {
   const bot = bots.find((each) => !isPendingBot(each)) ?? bots.find(({ status }) => status !== 'deleting')
-  return trimmedText(bot?.id) || null
+  return bot?.id || null
 }

@@ -83,7 +83,7 @@ export function createExternalAgentSessions(deps: ExternalAgentSessionsDeps) {
     const isSameUser = deps.userScopeGeneration.begin()
     const session = await create(draft, input)
 
-    const isElsewhere = trimmedText(selection.currentBotId.value) !== botId
+    const isElsewhere = selection.currentBotId.value !== botId
     if (!isSameUser() || isElsewhere || stop?.aborted) {
       if (isSameUser()) await discard(botId, session.id)
       const abort = new Error('Chat scope changed during external-agent session creation')
@@ -97,7 +97,7 @@ export function createExternalAgentSessions(deps: ExternalAgentSessionsDeps) {
 
   return {
     async createExternalAgentSession(input: ExternalAgentInput): Promise<{ session: SessionSummary }> {
-      const botId = trimmedText(selection.currentBotId.value) || trimmedText(await deps.ensureBot())
+      const botId = selection.currentBotId.value || (await deps.ensureBot())
       if (!botId) throw new Error(failureMessage('botNotReady'))
       return { session: await createForTarget(input, views.normalizeTarget({ botId, sessionId: null })) }
     },

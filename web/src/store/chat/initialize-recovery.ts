@@ -1,6 +1,5 @@
 import { watch } from 'vue'
 import { renderI18nMessage } from '@/i18n/catalogs'
-import { trimmedText } from '@/utils/records'
 import { backoffMs } from '@shared/backoff'
 import { promiseTimeout } from '@vueuse/core'
 import { createGeneration, type IsCurrent } from '@/utils/generation'
@@ -23,7 +22,7 @@ export interface InitializeRecovery {
 }
 
 export function createInitializeRecovery(deps: InitializeRecoveryDeps): InitializeRecovery {
-  const selectedBot = () => trimmedText(deps.selection.currentBotId.value)
+  const selectedBot = () => deps.selection.currentBotId.value ?? ''
   const calls = createGeneration()
   let newest = Promise.resolve()
 
@@ -45,7 +44,7 @@ export function createInitializeRecovery(deps: InitializeRecoveryDeps): Initiali
   }
 
   function initializeWithRetry(botId: string) {
-    newest = retry(botId.trim(), calls.supersede())
+    newest = retry(botId, calls.supersede())
     return newest
   }
 
@@ -63,7 +62,7 @@ export function bindBotIdInitializeWatch(deps: BotIdInitializeWatchDeps): void {
   watch(
     deps.selection.currentBotId,
     (botId) => {
-      if (trimmedText(botId)) void deps.recovery.initializeWithRetry(trimmedText(botId))
+      if (botId) void deps.recovery.initializeWithRetry(botId)
       else deps.resetUserScopedState()
     },
     { immediate: true },

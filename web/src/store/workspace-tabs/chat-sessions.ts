@@ -7,7 +7,7 @@ export const chatTabsOf = (layout: WorkbenchState): TabOf<'chat'>[] =>
 
 /** Null for a chat whose first message was not sent yet, and for tabs of other kinds. */
 export const tabSessionId = (tab: WorkbenchTab | null | undefined): string | null =>
-  (tab?.target.kind === 'chat' && tab.target.sessionId?.trim()) || null
+  (tab?.target.kind === 'chat' && tab.target.sessionId) || null
 
 export const isDraftChat = (tab: WorkbenchTab | null | undefined): tab is TabOf<'chat'> =>
   tab?.target.kind === 'chat' && tabSessionId(tab) === null

@@ -180,6 +180,11 @@ describe('a stored layout', () => {
     expect(read(group('__root__', 'a'))).toBeNull()
   })
 
+  it('names the session of a chat without blanks', () => {
+    const layout = parseWorkbenchState(layoutOf({ a: session(' s '), b: session(' ') }))
+    expect(layout?.tabs).toMatchObject({ a: { target: session('s') }, b: { target: { sessionId: null } } })
+  })
+
   it('closes what the person may no longer open, unless nothing is said about it', async () => {
     const targets = { 'chat:1': session('s'), 'terminal:1': terminal(1), 'display:1': { kind: 'display' } }
     store({ mira: { workbench: layoutOf(targets) } })

@@ -22,8 +22,8 @@ const session = { botId: 'bot', sessionId: 'a' }
 const composer = { botId: 'bot', composerScope: 'bot:tab' }
 
 it.each<[CommandScope, string]>([
-  [{ botId: ' bot ', sessionId: ' a ', composerScope: 'bot:tab' }, 'session:bot:a'],
-  [{ botId: 'bot', sessionId: ' ' }, 'composer:bot:chat'],
+  [{ botId: 'bot', sessionId: 'a', composerScope: 'bot:tab' }, 'session:bot:a'],
+  [{ botId: 'bot', sessionId: '' }, 'composer:bot:chat'],
   [{ sessionId: 'a' }, 'composer::chat'],
   [composer, 'composer:bot:bot:tab'],
 ])('keeps the outcome of %j in its place', (scope, key) => {
@@ -57,7 +57,7 @@ describe('an outcome', () => {
   it('moves back to the composer that it came from', () => {
     expect(events.rescopeSessionCommandEventToComposer('bot', 'a')).toBe('')
     events.rememberCommandEvent(result('moved', { composer_scope: 'bot:tab' }), session)
-    expect(events.rescopeSessionCommandEventToComposer(' bot ', 'a')).toBe('bot:tab')
+    expect(events.rescopeSessionCommandEventToComposer('bot', 'a')).toBe('bot:tab')
     expect([titleOf(session), titleOf(composer)]).toEqual([undefined, 'moved'])
   })
 

@@ -1,7 +1,6 @@
 import { type ShallowRef, shallowRef } from 'vue'
 import { apiErrorCorrelation } from '@/lib/api-error'
 import { createInvocationId } from '../ids'
-import { trimmedText } from '@/utils/records'
 import type { ChatSelection, CommandEvent, CommandScope } from '../types'
 
 export type CommandEventRegistryDeps = Readonly<Pick<ChatSelection, 'currentBotId' | 'sessionId'>>
@@ -24,9 +23,8 @@ export interface CommandEventRegistry {
 const DEFAULT_COMPOSER_SCOPE = 'chat'
 
 function commandEventKey({ botId, sessionId, composerScope }: CommandScope): string {
-  const [bot, session] = [trimmedText(botId), trimmedText(sessionId)]
-  if (bot && session) return `session:${bot}:${session}`
-  return `composer:${bot}:${trimmedText(composerScope) || DEFAULT_COMPOSER_SCOPE}`
+  if (botId && sessionId) return `session:${botId}:${sessionId}`
+  return `composer:${botId ?? ''}:${composerScope || DEFAULT_COMPOSER_SCOPE}`
 }
 
 const scopeOf = (event: CommandEvent): CommandScope => ({
@@ -48,8 +46,8 @@ export function createCommandEventRegistry(deps: CommandEventRegistryDeps): Comm
     change((events) => events.set(commandEventKey(scopeOf(event)), event))
 
   const currentCommandScope = (composerScope = DEFAULT_COMPOSER_SCOPE): CommandScope => ({
-    botId: trimmedText(deps.currentBotId.value) || undefined,
-    sessionId: trimmedText(deps.sessionId.value) || undefined,
+    botId: deps.currentBotId.value || undefined,
+    sessionId: deps.sessionId.value || undefined,
     composerScope,
   })
 
@@ -61,8 +59,8 @@ export function createCommandEventRegistry(deps: CommandEventRegistryDeps): Comm
     // Session and composer of the event count before those of the scope, but the scope knows the bot.
     store({
       ...event,
-      bot_id: trimmedText(scope.botId) || event.bot_id,
-      session_id: event.session_id || trimmedText(scope.sessionId) || undefined,
+      bot_id: scope.botId || event.bot_id,
+      session_id: event.session_id || scope.sessionId || undefined,
       composer_scope: event.composer_scope || scope.composerScope || DEFAULT_COMPOSER_SCOPE,
     })
   }
@@ -103,11 +101,11 @@ export function createCommandEventRegistry(deps: CommandEventRegistryDeps): Comm
 
     rescopeSessionCommandEventToComposer(botId, sessionId) {
       const scope = { botId, sessionId }
-      const event = sessionId.trim() ? commandEventForScope(scope) : undefined
+      const event = sessionId ? commandEventForScope(scope) : undefined
       if (!event) return ''
       clear(scope)
       store({ ...event, session_id: undefined })
-      return trimmedText(event.composer_scope)
+      return event.composer_scope ?? ''
     },
 
     resetCommandEvents() {

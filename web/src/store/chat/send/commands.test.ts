@@ -149,7 +149,7 @@ describe('a quick action', () => {
     const outcome = await commands.handleWebSlashCommand(
       ' /Permission  plan mode ',
       false,
-      ' bot:tab ',
+      'bot:tab',
       session,
     )
     expect(outcome).toEqual({ kind: 'handled' })

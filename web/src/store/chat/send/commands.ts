@@ -7,7 +7,6 @@ import type { ExternalAgentController } from '../external-agent-controller'
 import { createInvocationId } from '../ids'
 import type { ChatApi } from '../limited-reads'
 import { failureMessage, commandActionErrorMessage, commandErrorMessage } from '../messages'
-import { trimmedText } from '@/utils/records'
 import type {
   ChatSelection,
   ChatViewTargetInput,
@@ -68,7 +67,7 @@ export function createChatCommands(deps: ChatCommandsDeps): ChatCommands {
   async function botFor(target: ChatViewTargetInput): Promise<string> {
     const { botId } = views.normalizeTarget(target)
     if (botId !== UNBOUND_BOT_ID) return botId
-    return trimmedText(await deps.bots.ensureBot().catch(() => null))
+    return (await deps.bots.ensureBot().catch(() => null)) ?? ''
   }
 
   async function handleWebNewCommand(
@@ -97,7 +96,7 @@ export function createChatCommands(deps: ChatCommandsDeps): ChatCommands {
     }
     const botId = await botFor(target)
     if (!botId) return refused(failureMessage('botNotReady'))
-    if (!isSameUser() || trimmedText(deps.selection.currentBotId.value) !== botId) return HANDLED
+    if (!isSameUser() || deps.selection.currentBotId.value !== botId) return HANDLED
     // The bot's own record of the agent is only known when it is the default one.
     const usual = agents.drafts.defaultAgentOf(botId)
     const agent = usual?.agentId === agentId ? usual : { runtime: agentId, agentId }
@@ -118,7 +117,7 @@ export function createChatCommands(deps: ChatCommandsDeps): ChatCommands {
     const actionId = quickActionIDForSlash(text)
     if (!actionId) return { kind: 'none' }
 
-    const scope = { botId, sessionId: sessionId ?? undefined, composerScope: composerScope.trim() || 'chat' }
+    const scope = { botId, sessionId: sessionId ?? undefined, composerScope: composerScope || 'chat' }
     const { kind, isExternalAgent } = deps.targets.targetFor(target)
     const isSameUser = userScopeGeneration.begin()
     let answer: CommandEvent

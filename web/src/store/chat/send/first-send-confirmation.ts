@@ -1,7 +1,6 @@
 /** Turns a draft into a session once the server has acknowledged its first message. */
 import { uploadAllowanceMs } from '@/composables/api/line-watch'
 import { provisionalSessionTitle } from '../../chat-list.utils'
-import { trimmedText } from '@/utils/records'
 import type { RuntimeIntegrationDeps } from '../runtime/integration-types'
 import type { RuntimeAbortController } from '../runtime/runtime-abort'
 import { unansweredFailure } from './send-failures'
@@ -33,7 +32,7 @@ export function createFirstSendConfirmation(
     const entry = firstSend.entryForInvocation(invocationId)
     if (!entry?.accepted || !entry.sessionId || entry.confirmed) return
     const stream = assistantStreams.getAssistantStream(invocationId)
-    const botId = stream?.botId || sourceBotId || trimmedText(currentBotId.value)
+    const botId = stream?.botId || sourceBotId || currentBotId.value
     if (!botId || !firstSend.confirm(invocationId)) return
     const viewId = stream?.viewId || focusedViewId.value
     const draft = { botId, sessionId: null, viewId }
@@ -41,7 +40,7 @@ export function createFirstSendConfirmation(
     const view = deps.promoteDraftView(draft, entry.sessionId)
     realtime.startSessionRuntime(botId, entry.sessionId)
 
-    if (trimmedText(currentBotId.value) !== botId) return
+    if (currentBotId.value !== botId) return
     if (!deps.sessionList.knownSessionSummary(entry.sessionId)) {
       const title = provisionalSessionTitle(view.transcript.latestOptimisticUserText())
       deps.sessionList.upsertSession(provisionalSummary(botId, entry.sessionId, entry.workdirId, title))
@@ -57,7 +56,7 @@ export function createFirstSendConfirmation(
       for (const invocationId of firstSend.awaitingConfirmationIds()) {
         const stream = assistantStreams.getAssistantStream(invocationId)
         // An external agent's session is created without the socket, and its message goes out afterwards.
-        if (stream?.botId !== botId.trim() || stream.isUnsent) continue
+        if (stream?.botId !== botId || stream.isUnsent) continue
         if (firstSend.entryForInvocation(invocationId)?.sessionId) firstSend.markResent(invocationId)
         else giveUp(botId, invocationId)
       }

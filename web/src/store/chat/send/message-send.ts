@@ -6,7 +6,6 @@ import { resolveApiError } from '@/lib/api-error-text'
 import { requestedSkillRequestsForWire } from '../../chat-list.normalize'
 import { isWebSlashInput } from './commands'
 import { keepTrying } from './keep-trying'
-import { trimmedText } from '@/utils/records'
 import {
   isEmptyMessage,
   type OutgoingMessage,
@@ -54,9 +53,9 @@ interface Delivery {
 
 /** The choices that a send, a retry and an edit carry; none of them is sent empty. */
 export const runChoices = ({ modelId, reasoningEffort, workspaceTargetId }: RunOptions) => ({
-  model_id: trimmedText(modelId) || undefined,
-  reasoning_effort: trimmedText(reasoningEffort) || undefined,
-  workspace_target_id: trimmedText(workspaceTargetId) || undefined,
+  model_id: modelId || undefined,
+  reasoning_effort: reasoningEffort || undefined,
+  workspace_target_id: workspaceTargetId || undefined,
 })
 
 export const notConnected = () => new StreamFailureError('WebSocket is not connected', 'startup')
@@ -167,7 +166,7 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
   function start(delivery: Delivery): Promise<void> {
     const { invocationId, isFirst, target } = delivery
     const { botId, sessionId, viewId } = target
-    const workdirId = sessionId ? '' : deps.sessionWorkdirIdFor(botId).trim()
+    const workdirId = sessionId ? '' : deps.sessionWorkdirIdFor(botId)
 
     if (sessionId) {
       realtime.startSessionRuntime(botId, sessionId)
@@ -253,8 +252,7 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
     if (outcome === 'unsent') return undoStoppedSend(deps, send)
     if (outcome === 'open') void followStopped(send)
     const undone = outcome === 'ended' ? await settle(send) : undefined
-    if (!undone && send.sessionId === trimmedText(deps.selection.sessionId.value))
-      deps.unread.markRead(send.sessionId)
+    if (!undone && send.sessionId === deps.selection.sessionId.value) deps.unread.markRead(send.sessionId)
     return undone ?? ({ ok: false, stage: 'stream', error: '' } as const)
   }
 

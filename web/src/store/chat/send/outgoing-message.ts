@@ -1,7 +1,6 @@
 /** What a composer hands over, and the reasons not to send it. */
 import { normalizeRequestedSkills } from '../../chat-list.normalize'
 import { isWebSlashInput, quickActionIDForSlash, type SlashCommandOutcome } from './commands'
-import { trimmedText } from '@/utils/records'
 import type { ChatSendDeps } from './send-types'
 import { restorableInput } from './stop-outcome'
 import type {
@@ -49,8 +48,7 @@ export function readMessage(
     attachments,
     requestedSkills,
     target,
-    composerScope:
-      trimmedText(options.composerScope) || (options.target ? `${target.botId}:${target.viewId}` : 'chat'),
+    composerScope: options.composerScope || (options.target ? `${target.botId}:${target.viewId}` : 'chat'),
     isExternalAgent,
     agent: target.sessionId ? undefined : (agents.drafts.pendingExternalAgentStateFor(target)?.input ?? null),
     activatesSkills: requestedSkills.length > 0 || isSkillCommand,

@@ -1,7 +1,6 @@
 import { computed, type ComputedRef, type Ref } from 'vue'
 import type { AssistantStreamRegistry } from '../send/assistant-streams'
 import type { FirstSendTracker } from '../send/first-send'
-import { trimmedText } from '@/utils/records'
 import { isRuntimeRunStreaming } from '../runtime/run-status'
 import { runOwnsTurn } from '../runtime/runtime-projection'
 import type { ChatSelection, ChatViewTarget, ChatViewTargetInput, RunView } from '../types'
@@ -40,8 +39,7 @@ const isFailed = ({ status, error_code, messages }: RunView) =>
 
 export function createViewActivity(deps: ViewActivityDeps): ViewActivity {
   const { currentBotId, chatViews, assistantStreams, firstSend, projectionVersion, normalizeTarget } = deps
-  const selectedBotId = () => trimmedText(currentBotId.value)
-  const selectedSessionId = () => trimmedText(deps.sessionId.value)
+  const selectedBotId = () => currentBotId.value ?? ''
 
   const isStreamingNow = (sessionId: string) => isRuntimeRunStreaming(deps.currentRun(sessionId))
   const runActivity = new Map<string, ComputedRef<boolean>>()
@@ -61,8 +59,7 @@ export function createViewActivity(deps: ViewActivityDeps): ViewActivity {
   }
 
   function isSessionStreaming(botId: string, sessionId: string) {
-    const [bot, session] = [botId.trim(), sessionId.trim()]
-    return !!bot && !!session && bot === selectedBotId() && isRunStreaming(session)
+    return !!botId && !!sessionId && botId === selectedBotId() && isRunStreaming(sessionId)
   }
 
   const hasPendingSend = (botId: string, sessionId: string) =>
@@ -87,7 +84,7 @@ export function createViewActivity(deps: ViewActivityDeps): ViewActivity {
     hasPendingSend,
 
     streaming: computed(() => {
-      const session = selectedSessionId()
+      const session = deps.sessionId.value
       if (session) return isSessionStreaming(selectedBotId(), session)
       return assistantStreams.isUnboundComposerStreaming(selectedBotId())
     }),
@@ -108,7 +105,7 @@ export function createViewActivity(deps: ViewActivityDeps): ViewActivity {
           isSessionStreaming(botId, sessionId) || sends.some(({ runId, isAnswered }) => runId || !isAnswered)
         )
       }
-      const scope = trimmedText(composerScope) || `${botId}:${viewId}`
+      const scope = composerScope || `${botId}:${viewId}`
       return assistantStreams.isUnboundComposerStreaming(botId, scope)
     },
 

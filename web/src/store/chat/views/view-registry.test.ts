@@ -30,7 +30,7 @@ describe('a panel', () => {
   it('moves from one session to another', () => {
     const { registry, session } = openRegistry()
     registry.bindPanel('p', session('a'), true)
-    const change = registry.bindPanel(' p ', session('b'), true)
+    const change = registry.bindPanel('p', session('b'), true)
     expect([idOf(change.activatedSession), idOf(change.deactivatedSession)]).toEqual(['b', 'a'])
     expect(registry.getPanel('p')).toBe(change.view)
     expect(registry.visibleSessionIds(BOT)).toEqual(['b'])
@@ -78,10 +78,10 @@ describe('a panel', () => {
 
 it('refuses views and panels without the ids that tell them apart', () => {
   const { registry, session, draft } = openRegistry()
-  expect(() => registry.getOrCreate(session('a', ' '))).toThrow('Chat view requires a bot id')
-  expect(() => registry.getOrCreate(draft(' '))).toThrow('Draft chat view requires a stable view id')
-  expect(() => registry.bindPanel(' ', draft(), true)).toThrow('Chat view binding requires a panel id')
-  expect(() => registry.promoteDraft(BOT, 'view', ' ')).toThrow('Draft promotion requires bot, view')
+  expect(() => registry.getOrCreate(session('a', ''))).toThrow('Chat view requires a bot id')
+  expect(() => registry.getOrCreate(draft(''))).toThrow('Draft chat view requires a stable view id')
+  expect(() => registry.bindPanel('', draft(), true)).toThrow('Chat view binding requires a panel id')
+  expect(() => registry.promoteDraft(BOT, 'view', '')).toThrow('Draft promotion requires bot, view')
   expect(registry.entries()).toEqual([])
 })
 
@@ -175,7 +175,7 @@ describe('a draft that becomes a session', () => {
     const { registry, view, turns, evicted } = promotable()
     view.pairModelId.value = 'model'
     view.workspaceTargetId.value = 'computer'
-    const session = registry.promoteDraft(BOT, 'view', ' a ')
+    const session = registry.promoteDraft(BOT, 'view', 'a')
     expect(session.transcript.messages).toEqual(turns)
     expect(session).toMatchObject({ kind: 'session', sessionId: 'a', clientBorn: true, initialized: false })
     expect([session.pairSync === view.pairSync, session.pairModelId.value]).toEqual([true, 'model'])

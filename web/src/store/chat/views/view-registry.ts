@@ -1,7 +1,6 @@
 import { ref, type Ref, shallowReactive, shallowRef, toRaw } from 'vue'
 import { isPendingApproval } from '../../chat-list.normalize'
 import { createComposerPairSync } from '../send/composer-pair-sync'
-import { trimmedText } from '@/utils/records'
 import { createTranscriptController, type TranscriptDeps } from '../transcript/transcript'
 import type { ChatMessage, ChatViewTarget } from '../types'
 import type { ChatView } from './chat-view'
@@ -59,13 +58,12 @@ export interface ChatViewRegistry {
 
 const CACHE_LIMIT = 12
 
-export const chatSessionViewKey = (botId: string, sessionId: string) =>
-  `session:${botId.trim()}:${sessionId.trim()}`
+export const chatSessionViewKey = (botId: string, sessionId: string) => `session:${botId}:${sessionId}`
 
-export const chatDraftViewKey = (botId: string, viewId: string) => `draft:${botId.trim()}:${viewId.trim()}`
+export const chatDraftViewKey = (botId: string, viewId: string) => `draft:${botId}:${viewId}`
 
 export const chatViewKey = ({ botId, sessionId, viewId }: ChatViewTarget) =>
-  trimmedText(sessionId) ? chatSessionViewKey(botId, trimmedText(sessionId)) : chatDraftViewKey(botId, viewId)
+  sessionId ? chatSessionViewKey(botId, sessionId) : chatDraftViewKey(botId, viewId)
 
 /** Whether an approval or a question in these turns waits for the user. */
 export const hasPendingInteraction = (turns: readonly ChatMessage[]): boolean =>
@@ -100,9 +98,7 @@ export function createChatViewRegistry(deps: ChatViewRegistryDeps): ChatViewRegi
   }
 
   function createView(target: ChatViewTarget): ChatView {
-    const botId = target.botId.trim()
-    const sessionId = trimmedText(target.sessionId) || null
-    const viewId = target.viewId.trim()
+    const { botId, sessionId, viewId } = target
     if (!botId) throw new Error('Chat view requires a bot id')
     if (!sessionId && !viewId) throw new Error('Draft chat view requires a stable view id')
 
@@ -177,7 +173,7 @@ export function createChatViewRegistry(deps: ChatViewRegistryDeps): ChatViewRegi
     viewByPanel.delete(panelId)
     access(view)
     // Keep what was chosen for a new chat while its bot is out of sight. It goes with its tab.
-    const isTabGone = view.attachedPanelIds.size === 0 && view.botId === trimmedText(deps.currentBotId.value)
+    const isTabGone = view.attachedPanelIds.size === 0 && view.botId === deps.currentBotId.value
     if (view.kind === 'draft' && isTabGone) evict(view)
     return view.kind === 'session' && wasVisible && view.visiblePanelIds.size === 0 ? view : undefined
   }
@@ -204,13 +200,12 @@ export function createChatViewRegistry(deps: ChatViewRegistryDeps): ChatViewRegi
   }
 
   function markAllSessionsStale(botId: string) {
-    const bot = botId.trim()
-    for (const view of views.values()) if (view.kind === 'session' && view.botId === bot) markStale(view)
+    for (const view of views.values()) if (view.kind === 'session' && view.botId === botId) markStale(view)
   }
 
   function promoteDraft(botId: string, viewId: string, sessionId: string): ChatView {
-    const target = { botId: botId.trim(), viewId: viewId.trim(), sessionId: sessionId.trim() }
-    if (!target.botId || !target.viewId || !target.sessionId) {
+    const target = { botId, viewId, sessionId }
+    if (!botId || !viewId || !sessionId) {
       throw new Error('Draft promotion requires bot, view, and session ids')
     }
     const isNew = !views.has(chatViewKey(target))
@@ -235,18 +230,16 @@ export function createChatViewRegistry(deps: ChatViewRegistryDeps): ChatViewRegi
     getSession: (botId, sessionId) => lookUp(chatSessionViewKey(botId, sessionId)),
     getDraft: (botId, viewId) => lookUp(chatDraftViewKey(botId, viewId)),
     getPanel(panelId) {
-      const view = viewByPanel.get(panelId.trim())
+      const view = viewByPanel.get(panelId)
       return view && access(view)
     },
     visibleSessionIds(botId) {
-      const bot = botId.trim()
       return [...views.values()]
-        .filter((view) => view.botId === bot && view.visiblePanelIds.size > 0)
+        .filter((view) => view.botId === botId && view.visiblePanelIds.size > 0)
         .flatMap((view) => view.sessionId ?? [])
     },
 
-    bindPanel(panelId, target, visible) {
-      const panel = panelId.trim()
+    bindPanel(panel, target, visible) {
       if (!panel) throw new Error('Chat view binding requires a panel id')
       const view = getOrCreate(target)
       const previous = viewByPanel.get(panel)
@@ -259,12 +252,10 @@ export function createChatViewRegistry(deps: ChatViewRegistryDeps): ChatViewRegi
       return { view, activatedSession: isActivated ? view : null, deactivatedSession }
     },
 
-    unbindPanel(panelId, expectedBotId) {
-      const panel = panelId.trim()
+    unbindPanel(panel, expectedBotId) {
       const view = viewByPanel.get(panel)
-      const bot = trimmedText(expectedBotId)
       // The panel was bound to a chat of another bot meanwhile.
-      if (!view || (bot && view.botId !== bot)) return undefined
+      if (!view || (expectedBotId && view.botId !== expectedBotId)) return undefined
       const deactivatedSession = detachPanel(view, panel)
       prune()
       return deactivatedSession
@@ -280,21 +271,19 @@ export function createChatViewRegistry(deps: ChatViewRegistryDeps): ChatViewRegi
       if (view) markStale(view)
     },
     markAllSessionsStale,
-    isActivityStreamCovered: (botId) => coveredBots.has(botId.trim()),
+    isActivityStreamCovered: (botId) => coveredBots.has(botId),
     setActivityStreamCoverage(botId, covered) {
-      const bot = botId.trim()
-      if (!bot || coveredBots.has(bot) === covered) return
-      if (covered) coveredBots.add(bot)
-      else coveredBots.delete(bot)
+      if (!botId || coveredBots.has(botId) === covered) return
+      if (covered) coveredBots.add(botId)
+      else coveredBots.delete(botId)
       // Events may have been missed, whether coverage has just begun or ended.
-      markAllSessionsStale(bot)
+      markAllSessionsStale(botId)
     },
     prune,
     resetBot(botId) {
-      const bot = botId.trim()
-      coveredBots.delete(bot)
+      coveredBots.delete(botId)
       // Go through a copy: panels on screen may attach again while their view is evicted.
-      for (const view of Array.from(views.values())) if (view.botId === bot) evict(view)
+      for (const view of Array.from(views.values())) if (view.botId === botId) evict(view)
     },
     resetAll() {
       for (const view of Array.from(views.values())) evict(view)

@@ -11,9 +11,9 @@ const running = (fields = {}) => runView({ messages: [text(0)], ...fields })
 describe('a target', () => {
   it.each<[ChatViewTargetInput | undefined, string]>([
     [undefined, 'bot selected chat'],
-    [{ botId: ' other ', viewId: ' tab ' }, 'other selected tab'],
+    [{ botId: 'other', viewId: 'tab' }, 'other selected tab'],
     [{ sessionId: null }, 'bot null chat'],
-    [{ sessionId: ' a ', viewId: ' ' }, 'bot a chat'],
+    [{ sessionId: 'a', viewId: '' }, 'bot a chat'],
     [{ botId: '' }, '__unbound__ selected chat'],
   ])('%j means %s', (target, meant) => {
     const { views, sessionId } = openViews()
@@ -101,7 +101,7 @@ describe('streaming', () => {
       composerScope: 'bot:tab',
     })
     expect([busy('tab'), busy('chat'), views.streaming.value]).toEqual([true, false, true])
-    expect(views.isChatViewStreaming({ viewId: 'chat' }, ' bot:tab ')).toBe(true)
+    expect(views.isChatViewStreaming({ viewId: 'chat' }, 'bot:tab')).toBe(true)
   })
 })
 
@@ -261,8 +261,8 @@ it('lets the person choose the computer, and the session over the default', () =
     'first',
     'own',
   ])
-  expect([choose('primary', 'default'), choose(' ', 'session')]).toEqual(['own', 'own'])
-  views.setWorkspaceTargetSelection({}, ' picked ')
+  expect([choose('primary', 'default'), choose('', 'session')]).toEqual(['own', 'own'])
+  views.setWorkspaceTargetSelection({}, 'picked')
   expect(choose('own', 'session')).toBe('picked')
   expect(views.workspaceTargetSelectionFor()).toEqual({ targetId: 'picked', snapshot: null, source: 'user' })
   views.resetWorkspaceTargetSelection()

@@ -1,7 +1,6 @@
 import { computed, type ComputedRef, ref, type Ref, shallowReactive } from 'vue'
 import { type AssistantStreamRegistry, createAssistantStreamRegistry } from '../send/assistant-streams'
 import { createFirstSendTracker, type FirstSendTracker } from '../send/first-send'
-import { trimmedText } from '@/utils/records'
 import type { SelectionWriter } from '../selection-writer'
 import { restoreTerminalRuntimeErrors } from '../runtime/runtime-transcript-merge'
 import { createSignal } from '../signal'
@@ -180,18 +179,18 @@ export function createChatViews(deps: ChatViewsDeps): ChatViews {
   function normalizeTarget(target: ChatViewTargetInput = {}): ChatViewTarget {
     const session = 'sessionId' in target ? target.sessionId : sessionId.value
     return {
-      botId: trimmedText(target.botId ?? currentBotId.value) || UNBOUND_BOT_ID,
-      sessionId: trimmedText(session) || null,
-      viewId: trimmedText(target.viewId) || focusedViewId.value,
+      botId: (target.botId ?? currentBotId.value) || UNBOUND_BOT_ID,
+      sessionId: session || null,
+      viewId: target.viewId || focusedViewId.value,
     }
   }
 
   function isFocusedTarget(target?: ChatViewTargetInput) {
     const meant = normalizeTarget(target)
     return (
-      meant.botId === trimmedText(currentBotId.value) &&
+      meant.botId === currentBotId.value &&
       meant.viewId === focusedViewId.value &&
-      meant.sessionId === (trimmedText(sessionId.value) || null)
+      meant.sessionId === sessionId.value
     )
   }
 
@@ -244,11 +243,10 @@ export function createChatViews(deps: ChatViewsDeps): ChatViews {
     snapshot: WorkspaceTargetSummary | null = null,
     source: ChoiceSource = 'user',
   ) {
-    const id = targetId.trim()
-    if (!id) return
+    if (!targetId) return
     const view = chatView(target)
-    view.workspaceTargetId.value = id
-    view.workspaceTargetSnapshot.value = snapshot && { ...snapshot, target_id: id }
+    view.workspaceTargetId.value = targetId
+    view.workspaceTargetSnapshot.value = snapshot && { ...snapshot, target_id: targetId }
     view.workspaceTargetSelectionSource.value = source
   }
 
@@ -302,8 +300,8 @@ export function createChatViews(deps: ChatViewsDeps): ChatViews {
     prepareForInitialization: () => focusedTranscript.value.prepareForInitialization(),
 
     async refreshCurrentSession(botId, session) {
-      const bot = trimmedText(botId ?? currentBotId.value)
-      const id = trimmedText(session ?? sessionId.value)
+      const bot = botId ?? currentBotId.value
+      const id = session ?? sessionId.value
       if (bot && id) await sessionView(bot, id).transcript.refreshCurrentSession()
     },
     async resyncRuntimeTranscript(botId, session, transcript) {
@@ -311,7 +309,7 @@ export function createChatViews(deps: ChatViewsDeps): ChatViews {
       if (view) await refreshWithRun(view, session, transcript)
     },
     async retryInitialSessionLoad(botId, session) {
-      if (botId.trim() && session.trim()) await refreshWithRun(sessionView(botId, session), session)
+      if (botId && session) await refreshWithRun(sessionView(botId, session), session)
     },
     loadInitialMessages,
     fetchSessionWindow: (botId, session) => sessionView(botId, session).transcript.fetchSessionWindow(),
@@ -358,7 +356,7 @@ export function createChatViews(deps: ChatViewsDeps): ChatViews {
     unbindChatView: (panelId, expectedBotId) =>
       releaseHiddenSessionView(chatViews.unbindPanel(panelId, expectedBotId)),
     focusChatView(viewId) {
-      focusedViewId.value = viewId.trim() || focusedViewId.value
+      focusedViewId.value = viewId || focusedViewId.value
     },
 
     promoteDraftChatView(target, session) {

@@ -9,12 +9,9 @@ import type {
 } from '@tavro/sdk'
 
 export type {
-  AttachmentsBlock,
   ChatAttachment,
-  CommandBlock,
   ErrorBlock,
   ErrorDetails,
-  NoticeBlock,
   ReasoningBlock,
   RequestedSkill,
   SkillActivation,
