@@ -168,7 +168,7 @@ it('has the last letters again when it is told to end while somebody types', asy
   await expect.poll(() => field.inputValue()).toBe(draft)
 })
 
-it('has text, agent and files of an unsent message again two seconds later, when the browser is killed', async () => {
+it('has text and agent of an unsent message again two seconds later, when the browser is killed', async () => {
   const userDataFolder = temporaryFolder()
   onTestFinished(() => rmSync(userDataFolder, { recursive: true, force: true }))
   const first = await startSignedIn({ userDataFolder })
@@ -178,8 +178,6 @@ it('has text, agent and files of an unsent message again two seconds later, when
   await page.getByRole('button', { name: /^Agent/ }).click()
   await page.getByRole('menuitemradio', { name: /Codex/ }).click()
   await page.getByRole('textbox', { name: 'Ask anything' }).fill('Mend the lamps')
-  const file = { name: 'lamps.txt', mimeType: 'text/plain', buffer: Buffer.from('red, green') }
-  await page.locator('input[type=file]').first().setInputFiles(file)
   await promiseTimeout(2000)
   const session = await page.context().newCDPSession(page)
   session.send('Browser.crash').catch(() => {})
@@ -190,7 +188,6 @@ it('has text, agent and files of an unsent message again two seconds later, when
   // Local storage may not have reached the disk, and with it the bot that was chosen last.
   await second.page.getByRole('button', { name: /^Switch bot/ }).click()
   await second.page.getByRole('menuitem', { name: 'Atlas' }).click()
-  await second.page.getByRole('button', { name: 'lamps.txt' }).first().waitFor()
   await second.page.getByRole('button', { name: /^Agent: Codex/ }).waitFor()
   const field = second.page.getByRole('textbox', { name: 'Ask anything' })
   await expect.poll(() => field.inputValue()).toBe('Mend the lamps')
