@@ -98,6 +98,22 @@ it('charges a top-up once when the page is reloaded while the server is at it, a
   expect(await charged()).toMatchObject([{ amount: 2000 }])
 })
 
+it('takes back that a payment is still processing once it has told how it ended', async () => {
+  const page = await openWorkspace({ path: '/settings/billing' })
+  await control('fail', { call: 'POST /api/v1/stand-in-provider/confirm', delay: 1500 })
+  await topUp(page, 20, /Stripe/)
+  const sent = page.waitForRequest('**/stand-in-provider/confirm')
+  await page.getByRole('button', { name: 'Pay now' }).click()
+  await sent
+  await page.keyboard.press('Escape')
+  const earlier = page.getByText('Your payment is still processing.')
+  // Under the pointer it would stay for good.
+  await earlier.hover()
+  await page.getByText('Payment received.').waitFor()
+  await earlier.waitFor({ state: 'detached' })
+  expect(await charged()).toMatchObject([{ amount: 2000 }])
+})
+
 it('sells another top-up at once after one that was cancelled on its page', async () => {
   const page = await openWorkspace({ path: '/settings/billing' })
   await topUp(page, 25, /Airwallex payment page/)

@@ -46,6 +46,7 @@ import {
 
 /** How long a click waits to hear whether the payment that it repeats has gone through since. */
 const LOOK_MS = 1000
+const OPEN_TOAST = 'open-payment'
 
 export interface SetupRequest {
   mandateId: string
@@ -132,7 +133,7 @@ export const usePayments = defineStore('payments', () => {
   /** Tells that a payment may still go through, so that the payer doesn't make it again. */
   function sayOpen(order: PaymentOrder) {
     schedulePostSettlementBillingRefresh(queryCache, order.teamId)
-    toast.info(sentence(order, 'open'))
+    toast.info(sentence(order, 'open'), { id: OPEN_TOAST })
   }
 
   /**
@@ -156,6 +157,8 @@ export const usePayments = defineStore('payments', () => {
     if (!seen?.intent) return undefined
     const { status } = seen.intent
     note(key, { type: 'seen', status })
+    // "Still processing" is no longer true.
+    if (seen.end !== 'open') toast.dismiss(OPEN_TOAST)
     if (seen.end === 'failed') toast.error(seen.sentence)
     if (seen.end === 'paid') toast.success(seen.sentence)
     if (seen.end === 'paid' && order.flow !== 'topup') clearPurchaseReturn()

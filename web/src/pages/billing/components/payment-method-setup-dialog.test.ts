@@ -63,5 +63,7 @@ it.each(['page', 'team'])('says that a payment may still go through when its %s 
   if (left === 'page') isShown.value = false
   else currentTeamId.value = 'ben'
   await flushPromises()
-  expect(info.mock.calls).toEqual([[i18n.global.t('billing.checkoutReturn.stillProcessing')]])
+  expect(info.mock.calls.map(([text]) => text)).toEqual([
+    i18n.global.t('billing.checkoutReturn.stillProcessing'),
+  ])
 })
