@@ -143,6 +143,10 @@ export function checkFailing(screens: NamedScreen[]) {
 
     await control(server, 'heal')
     if (failure?.button) await seen(page, screen, page.getByRole('button', { name: failure.button })).click()
+    if (failure?.isReadAtVisit) {
+      await navigate(page, '/settings/appearance')
+      await navigate(page, pathOf(screen))
+    }
     await expect
       .poll(async () => {
         // A click by script: a pointer's click would wait for a button that has gone because its screen retried by

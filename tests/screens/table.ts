@@ -35,10 +35,10 @@ export interface Screen {
   /** A call that reads, though not with GET. */
   alsoReads?: string
   /**
-   * For a screen without "Retry": its text after a failure, and the button that reads again unless it does so by
-   * itself.
+   * For a screen where not everything has a "Retry": its text after a failure, and the button that reads again, unless it
+   * does so by itself, or at the next visit.
    */
-  failure?: { says: string; button?: string }
+  failure?: { says: string; button?: string; isReadAtVisit?: true }
   /** Set for a screen that has no read whose failure would show. */
   readsNothing?: true
 }
@@ -141,9 +141,21 @@ const settings: Record<Exclude<keyof typeof settingsPages, 'shell' | 'providers'
   zindra: { path: '/settings/zindra', shows: 'Meeting prep' },
   zindraCategory: { path: '/settings/zindra/category/work', shows: 'Room finder' },
   zindraAppDetail: { path: '/settings/zindra/tavro/sheets', shows: 'Write formulas' },
-  people: { path: '/settings/people', shows: 'Amara Okafor' },
-  usage: { path: '/settings/usage', shows: '8 / 16 cores' },
-  billing: { path: '/settings/billing', shows: '$43.21' },
+  people: {
+    path: '/settings/people',
+    shows: 'Amara Okafor',
+    failure: { says: 'Failed to load people', isReadAtVisit: true },
+  },
+  usage: {
+    path: '/settings/usage',
+    shows: '8 / 16 cores',
+    failure: { says: 'Failed to load billing data', isReadAtVisit: true },
+  },
+  billing: {
+    path: '/settings/billing',
+    shows: '$43.21',
+    failure: { says: 'Failed to load billing data', isReadAtVisit: true },
+  },
   profile: { path: '/settings/profile', shows: 'Link another account' },
   appearance: { path: '/settings/appearance', shows: 'Color Scheme', readsNothing: true },
   keyboard: { path: '/settings/keyboard', shows: 'Toggle sidebar', readsNothing: true },

@@ -18,6 +18,11 @@ export async function seriousFindings(page: Page, options: RunOptions = {}): Pro
       // The browser adds a scrollable area to the Tab order by itself if nothing inside can be focused.
       .filter(({ id }) => id !== 'scrollable-region-focusable')
       .flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))
+      // The picture of an inactive bot is faint on purpose, and its initials stand beside the name.
+      .filter(
+        (finding) =>
+          !finding.startsWith('color-contrast: <span data-slot="avatar-fallback" aria-hidden="true"'),
+      )
   )
 }
 
