@@ -84,7 +84,8 @@ it('reports a failed reply once, hears from the staff, answers once and resolves
   await desk(page).locator('input[type=file]').setInputFiles(FILE)
   await loseNextUpload(page)
   await reply.press('Enter')
-  await page.getByText(NO_ANSWER).waitFor()
+  // The toast about the ticket may still be there.
+  await page.getByText(/send your reply: Network connection failed/).waitFor()
   await reply.press('Enter')
   const replies = page.getByRole('article', { name: 'You' }).filter({ hasText: 'It works now' })
   await replies.waitFor()
