@@ -6,6 +6,24 @@ import ProfileIdentity from './index.vue'
 
 beforeAll(() => loadLocaleMessages('en'))
 
+it('offers a name again whose save has failed, until it is given up', async () => {
+  const props = { avatarUrl: '', displayName: 'Elena', username: 'elena', fallback: 'E' }
+  const row = mount(ProfileIdentity, { props, attachTo: document.body, global: { plugins: [i18n] } })
+  const edit = async () => {
+    await row.get('[aria-label="Edit"]').trigger('click')
+    return row.get('input')
+  }
+  const field = await edit()
+  await field.setValue('Elena K.')
+  await field.trigger('keydown', { key: 'Enter' })
+  expect(row.emitted('update:displayName')).toEqual([['Elena K.']])
+
+  const again = await edit()
+  expect(again.element.value).toBe('Elena K.')
+  await again.trigger('keydown', { key: 'Escape' })
+  expect((await edit()).element.value).toBe('Elena')
+})
+
 it('keeps a name that is confirmed while the picture is being saved', async () => {
   const props = { avatarUrl: '', displayName: 'Harbour', username: 'Owner', fallback: 'H' }
   const row = mount(ProfileIdentity, { props, global: { plugins: [i18n] } })
