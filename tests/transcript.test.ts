@@ -123,8 +123,8 @@ it('comes back to the line that was read, and to the message that a question is 
   await expect.poll(() => top(asked)).toBe(parked)
 })
 
-it('comes back to the line that was read in a long reply above another chat', async () => {
-  const page = await openWorkspace({ path: '/bot/mira' })
+it.each([800, 560])('comes back to its line in a long reply above a chat, %i px high', async (height) => {
+  const page = await openWorkspace({ path: '/bot/mira', viewport: { width: 1280, height } })
   await say(page, 'Begin')
   await page.keyboard.press('Alt+Shift+B')
   await expect.poll(() => composer(page).count()).toBe(2)

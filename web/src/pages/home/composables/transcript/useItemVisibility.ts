@@ -12,7 +12,6 @@ interface ItemVisibilityOptions {
 }
 
 const TOP_SHIFT_PX = 48
-const VISIBLE_SHARE = 0.1
 
 /** Tells the pane which turns are on screen, and where. */
 export function useItemVisibility({ element, isNear, id, report }: ItemVisibilityOptions) {
@@ -21,9 +20,8 @@ export function useItemVisibility({ element, isNear, id, report }: ItemVisibilit
   watch([element, isNear], ([turn, near], _, onCleanup) => {
     visible.value = false
     if (!turn || !near) return
-    const observer = new IntersectionObserver((entries) => (visible.value = isVisible(entries.at(-1)!)), {
-      threshold: [0, VISIBLE_SHARE],
-    })
+    // A tenth of the turn, say, would never be on screen when a long reply is read in a low pane.
+    const observer = new IntersectionObserver((entries) => (visible.value = entries.at(-1)!.isIntersecting))
     observer.observe(turn)
     onCleanup(() => observer.disconnect())
   })
@@ -37,10 +35,4 @@ export function useItemVisibility({ element, isNear, id, report }: ItemVisibilit
     },
     { immediate: true },
   )
-}
-
-function isVisible(entry: IntersectionObserverEntry): boolean {
-  // A tenth of a long reply doesn't fit into a low pane.
-  const isLong = entry.boundingClientRect.height > (entry.rootBounds?.height ?? Infinity)
-  return entry.isIntersecting && (isLong || entry.intersectionRatio >= VISIBLE_SHARE)
 }
