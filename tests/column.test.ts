@@ -104,6 +104,8 @@ it('scrolls through 2,000 sessions in 20 folders, each page once, and stays ther
     const cursor = new URL(request.url()).searchParams.get('cursor')
     if (cursor && request.url().includes('/sessions?')) cursors.push(cursor)
   })
+  // The second page may have been asked for before anybody listened.
+  await page.reload()
   await button(page, /^Folder 0$/).click()
   await button(page, 'Show more').waitFor()
   await region(page, 'Needs you').waitFor()
