@@ -104,8 +104,6 @@ it('scrolls through 2,000 sessions in 20 folders, each page once, and stays ther
     const cursor = new URL(request.url()).searchParams.get('cursor')
     if (cursor && request.url().includes('/sessions?')) cursors.push(cursor)
   })
-  // The second page may have been asked for before anybody listened.
-  await page.reload()
   await button(page, /^Folder 0$/).click()
   await button(page, 'Show more').waitFor()
   await region(page, 'Needs you').waitFor()
@@ -128,7 +126,7 @@ it('scrolls through 2,000 sessions in 20 folders, each page once, and stays ther
     Array.from({ length: 95 }, (_, index) => `Older chat ${index * 21 + 20}`),
   )
   expect(jumps).toBe(0)
-  expect(new Set(cursors).size).toBe(40)
+  await expect.poll(() => new Set(cursors).size).toBe(40)
 
   const offset = await list.evaluate(({ scrollTop }) => scrollTop)
   const other = await open()
