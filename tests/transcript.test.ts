@@ -175,6 +175,24 @@ it('parks a message of many lines where it parks every other, and brings a queue
   }
 })
 
+it('keeps a message in its place while its pane grows, and when the question below it goes', async () => {
+  const page = await openWorkspace({ path: '/bot/mira', viewport: { width: 1280, height: 480 } })
+  const top = async () => (await page.locator('[data-role=user]').last().boundingBox())?.y
+  await say(page, 'plain')
+  await composer(page).fill('approval')
+  await page.keyboard.press('Enter')
+  const allow = page.getByRole('button', { name: 'Allow', exact: true })
+  await allow.waitFor()
+  const parked = await top()
+  for (const height of [600, 800]) {
+    await page.setViewportSize({ width: 1280, height })
+    await expect.poll(top).toBe(parked)
+  }
+  await allow.click()
+  await replies(page).last().locator('[data-slot=message-actions]:not([inert])').waitFor()
+  expect(await top()).toBe(parked)
+})
+
 it('leaves a step where it is when it is unfolded, and shows the last reply in a lower pane', async () => {
   await control('pace', { factor: 0 })
   const page = await openWorkspace({ path: '/bot/mira' })

@@ -37,10 +37,11 @@ export interface Scroller {
 export interface TurnPinsOptions {
   scroller: Scroller
   messages: () => readonly { id: string; role: string }[]
-  dockHeight: () => number
+  /** The height of the pane above the composer. */
+  room: () => number
 }
 
-export function createTurnPins({ scroller, messages, dockHeight }: TurnPinsOptions) {
+export function createTurnPins({ scroller, messages, room }: TurnPinsOptions) {
   /** The least height of a turn, in whole pixels. */
   const turnReserves = shallowReactive(new Map<string, number>())
   /** The pin that waits for its message to be drawn: any but `anchorId`. */
@@ -48,17 +49,17 @@ export function createTurnPins({ scroller, messages, dockHeight }: TurnPinsOptio
   let pinnedTurnId: string | undefined
   /** The scroll position that parks the pinned message, until the reader takes over. */
   let parkedTop: number | undefined
-  const dockHeightAtPin = shallowRef(0)
+  const roomAtPin = shallowRef(0)
   let attempts = 0
   let appliedAttempt = 0
 
   const lastUserMessageId = () => messages().findLast(({ role }) => role === 'user')?.id
 
   /**
-   * The composer shrinks after a send, as its lines and files go, and grows when it asks something. The reserve takes or
-   * gives that room, or the message would move.
+   * The composer shrinks after a send, as its lines and files go, and grows when it asks something; the pane is pulled
+   * larger. The reserve follows the room between them, or the message would move.
    */
-  const minHeightOf = (reserve: number) => `${Math.max(0, reserve + dockHeightAtPin.value - dockHeight())}px`
+  const minHeightOf = (reserve: number) => `${Math.max(0, reserve + room() - roomAtPin.value)}px`
 
   function setReserve(turnId: string, height: number, turn?: HTMLElement) {
     turnReserves.set(turnId, height)
@@ -74,7 +75,7 @@ export function createTurnPins({ scroller, messages, dockHeight }: TurnPinsOptio
       pending,
       pinnedTurnId,
       reserves: [...turnReserves],
-      dockHeightAtPin: dockHeightAtPin.value,
+      roomAtPin: roomAtPin.value,
       top: root?.scrollTop ?? 0,
     }
     scroller.isFollowing = false
@@ -87,7 +88,7 @@ export function createTurnPins({ scroller, messages, dockHeight }: TurnPinsOptio
       scroller.isFollowing = before.isFollowing
       pending = before.pending
       pinnedTurnId = before.pinnedTurnId
-      dockHeightAtPin.value = before.dockHeightAtPin
+      roomAtPin.value = before.roomAtPin
       turnReserves.clear()
       for (const [turnId, height] of before.reserves) turnReserves.set(turnId, height)
       void nextTick(() => {
@@ -104,7 +105,7 @@ export function createTurnPins({ scroller, messages, dockHeight }: TurnPinsOptio
     const hold = oldTurn?.offsetHeight ?? 0
     const rollback = arm(anchorId)
     pending = { anchorId, hold }
-    dockHeightAtPin.value = dockHeight()
+    roomAtPin.value = room()
     if (pinnedTurnId === oldId) {
       turnReserves.delete(oldId)
       pinnedTurnId = newId
@@ -127,7 +128,7 @@ export function createTurnPins({ scroller, messages, dockHeight }: TurnPinsOptio
     if (pinnedTurnId && pinnedTurnId !== promptId) retireReserve(root, pinnedTurnId)
     pinnedTurnId = promptId
     appliedAttempt = attempts
-    dockHeightAtPin.value = dockHeight()
+    roomAtPin.value = room()
 
     const turnTop = getElementAbsoluteTop(turn, root)
     const promptOffset = getElementAbsoluteTop(prompt, root) - turnTop
@@ -163,10 +164,13 @@ export function createTurnPins({ scroller, messages, dockHeight }: TurnPinsOptio
     return true
   }
 
-  /** Keeps a message parked while the reply above it grows: that gets its last lines and actions only afterwards. */
-  function stayParked(root: HTMLElement) {
+  /**
+   * Keeps a message parked while the reply above it grows, which gets its last lines and actions only afterwards, and in
+   * a pane that grows: there the browser has scrolled already, away from `formerTop`.
+   */
+  function stayParked(root: HTMLElement, formerTop: number) {
     if (!pinnedTurnId || parkedTop === undefined) return
-    const wasParked = Math.abs(root.scrollTop - parkedTop) < 2
+    const wasParked = Math.abs(formerTop - parkedTop) < 2
     parkedTop = messageJumpTarget(root, pinnedTurnId)
     if (wasParked && Math.abs(root.scrollTop - parkedTop) >= 1) scroller.scrollAtOnce(root, parkedTop)
   }

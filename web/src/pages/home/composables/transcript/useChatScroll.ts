@@ -29,11 +29,11 @@ export interface ChatScrollOptions {
   isActive: () => boolean
   /** The session, or for a new chat "draft:" and its view. */
   sessionId: () => string
-  /** The height of what lies over the end of the transcript. */
-  dockHeight: () => number
+  /** The height of the pane above the composer. */
+  room: () => number
 }
 
-export function useChatScroll({ scrollEl, messages, isActive, sessionId, dockHeight }: ChatScrollOptions) {
+export function useChatScroll({ scrollEl, messages, isActive, sessionId, room }: ChatScrollOptions) {
   const isAtBottom = ref(true)
   const highlightedMessageId = ref('')
   /** Set until a pane that was hidden has its former position again. Until then nothing that scrolls counts. */
@@ -80,7 +80,7 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, dockHei
       if (root && !isScrollingSmoothly) scroller.scrollAtOnce(root, pins.endOfReply(root))
     },
   }
-  const pins = createTurnPins({ scroller, messages, dockHeight })
+  const pins = createTurnPins({ scroller, messages, room })
 
   const isNearBottom = (root: HTMLElement, ignored = 0) =>
     lowestScrollTop(root) - ignored - root.scrollTop < NEAR_BOTTOM_THRESHOLD_PX
@@ -164,7 +164,7 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, dockHei
     recentEnds = [...recentEnds.filter(isRecent), { at: performance.now(), top: lowestScrollTop(root) }]
     if (pins.tryApply()) return
     if (isReturning) reading.restore()
-    if (!scroller.isFollowing && !isScrollingSmoothly) pins.stayParked(root)
+    if (!scroller.isFollowing && !isScrollingSmoothly) pins.stayParked(root, lastScrollTop)
     if (scroller.isFollowing) scroller.stickToBottom()
     else refreshAtBottom()
   }
