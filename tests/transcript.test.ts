@@ -148,6 +148,18 @@ it.each([800, 560])('comes back to its line in a long reply above a chat, %i px 
     await page.getByRole('menuitem', { name }).click()
   }
   await expect.poll(top).toEqual(expect.closeTo(read, -1))
+
+  await control('team', { team: 'tern-studio', role: { user: 'elena', role: 'TEAM_ROLE_MEMBER' } })
+  for (const [from, to] of [
+    ['Northwind', 'Tern Studio'],
+    ['Tern Studio', 'Northwind'],
+  ]) {
+    await page.getByRole('button', { name: 'Open account and team menu' }).click()
+    await page.getByRole('menuitem', { name: from }).click()
+    await page.getByRole('menuitem', { name: to }).click()
+    await page.getByRole('button', { name: new RegExp(`Elena Krüger.*${to}`) }).waitFor()
+  }
+  await expect.poll(top).toEqual(expect.closeTo(read, -1))
 })
 
 it('parks a message of many lines where it parks every other, and brings a queued one into view', async () => {

@@ -36,8 +36,10 @@ export function createReadingPlace(root: () => HTMLElement | null, firstChatId: 
       if (!view) return
       const places = [...onScreen].flatMap((messageId) => {
         const message = findMessageElement(view, messageId)
+        // Only the server's id is left when the chat is loaded anew, as after a look at another team.
+        const id = message?.dataset.serverId ?? messageId
         const blocks = message ? blocksOf(message) : []
-        return blocks.map((element, block) => ({ messageId, block, offset: offsetOf(view, element) }))
+        return blocks.map((element, block) => ({ messageId: id, block, offset: offsetOf(view, element) }))
       })
       const [nearest] = places.toSorted((a, b) => Math.abs(a.offset) - Math.abs(b.offset))
       if (!nearest) return

@@ -3,8 +3,11 @@
 /** How far below the top of the view a message comes to rest that was sent or jumped to. */
 export const PIN_TOP_OFFSET_PX = 140
 
-export const findMessageElement = (root: HTMLElement, messageId: string) =>
-  root.querySelector<HTMLElement>(`[data-message-id="${CSS.escape(messageId)}"]`)
+/** Finds a message by the id that it has in the page, or by the server's. */
+export function findMessageElement(root: HTMLElement, messageId: string) {
+  const id = CSS.escape(messageId)
+  return root.querySelector<HTMLElement>(`[data-message-id="${id}"], [data-server-id="${id}"]`)
+}
 
 export const turnOfMessage = (root: HTMLElement, messageId: string) =>
   findMessageElement(root, messageId)?.closest<HTMLElement>('[data-chat-turn]') ?? undefined
