@@ -227,13 +227,6 @@ export function createTurnPins({ scroller, messages, room }: TurnPinsOptions) {
     tryApply,
     stayParked,
     emptyReserve,
-    /** The scroll position that shows the end of the last reply. In a pane that got lower, its room lies below that. */
-    endOfReply(root: HTMLElement): number {
-      const end = lowestScrollTop(root)
-      const room = emptyReserve(root)
-      if (!room || !pinnedTurnId) return end
-      return Math.min(end, Math.max(end - room, messageJumpTarget(root, pinnedTurnId)))
-    },
     /** Lets the parked message move with what the reader unfolds above it. */
     leaveToReader() {
       parkedTop = undefined

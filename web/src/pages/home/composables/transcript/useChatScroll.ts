@@ -77,7 +77,7 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, room }:
     },
     stickToBottom() {
       const root = scrollEl.value
-      if (root && !isScrollingSmoothly) scroller.scrollAtOnce(root, pins.endOfReply(root))
+      if (root && !isScrollingSmoothly) scroller.scrollAtOnce(root, lowestScrollTop(root))
     },
   }
   const pins = createTurnPins({ scroller, messages, room })
@@ -300,7 +300,7 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, room }:
       const root = scrollEl.value
       if (!root) return
       scroller.isFollowing = true
-      const bottom = pins.endOfReply(root)
+      const bottom = lowestScrollTop(root)
       startSmoothScroll(root, () => bottom)
     },
     /** Called before older messages arrive, which must not pull the view down to the end. */
