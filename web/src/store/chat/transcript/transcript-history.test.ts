@@ -130,7 +130,7 @@ describe('the newest page', () => {
     const { transcript } = openTranscript()
     const stored = (positions: number[]) => positions.flatMap((position) => exchanges(position, position))
     transcript.replaceMessages(exchanges(1, 4))
-    transcript.replaceMessages(stored(page), { keepEarlier: true })
+    transcript.replaceMessages(stored(page))
     expect(keys(transcript.messages)).toEqual(stored(expected).map(({ id }) => id))
   })
 
@@ -138,7 +138,7 @@ describe('the newest page', () => {
     const { transcript } = openTranscript()
     const [question, answer, report] = exchanges(1, 2)
     transcript.replaceMessages([report!, question!, answer!])
-    transcript.replaceMessages([question!, answer!, report!], { keepEarlier: true })
+    transcript.replaceMessages([question!, answer!, report!])
     expect(keys(transcript.messages)).toEqual(['u1', 'a1', 'u2'])
   })
 })

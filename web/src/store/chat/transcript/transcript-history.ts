@@ -17,13 +17,11 @@ export interface TranscriptHistoryDeps extends TurnNormalizerDeps {
 /** Puts pages of history into a transcript without disturbing what is on screen. */
 export interface TranscriptHistory extends TurnNormalizer {
   /**
-   * Shows the page. Turns of a live run or send stay unless `preserveLive` is false; with `keepEarlier`, so do the
-   * turns before the page, if it joins on to them. Returns whether those stayed.
+   * Shows the page. Turns of a live run or send stay, and so do the turns before the page, if it joins on to them:
+   * otherwise the text that is being read would jump, or be gone. With `preserveLive` false, nothing stays. Returns
+   * whether there are turns before the page.
    */
-  replaceMessages: (
-    turns: readonly UITurn[],
-    options?: { preserveLive?: boolean; keepEarlier?: boolean },
-  ) => boolean
+  replaceMessages: (turns: readonly UITurn[], options?: { preserveLive?: boolean }) => boolean
   /** Adds the page to what is shown. */
   mergeMessages: (turns: readonly UITurn[]) => void
 }
@@ -57,9 +55,9 @@ export function createTranscriptHistory(deps: TranscriptHistoryDeps): Transcript
 
   return {
     ...normalizer,
-    replaceMessages(turns, { preserveLive = true, keepEarlier = false } = {}) {
+    replaceMessages(turns, { preserveLive = true } = {}) {
       const page = turnsForPage(turns)
-      const start = keepEarlier ? list.turns.findIndex(({ id }) => id === page[0]?.id) : -1
+      const start = preserveLive ? list.turns.findIndex(({ id }) => id === page[0]?.id) : -1
       const pageIds = new Set(page.map(({ id }) => id))
       const earlier = list.turns.slice(0, Math.max(0, start)).filter(({ id }) => !pageIds.has(id))
       const inPage = new Set(page.map(turnIdentityKey).filter(Boolean))

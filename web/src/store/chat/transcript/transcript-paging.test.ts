@@ -53,6 +53,16 @@ describe('refreshing', () => {
     expect(keys(transcript.messages)).toEqual(['u1', 'a1', ...shown])
   })
 
+  it('keeps the beginning of a chat that has grown beyond a page', async () => {
+    const { transcript, answers } = slowTranscript()
+    for (const page of [exchanges(1, 3), exchanges(2, 4), exchanges(3, 5)]) {
+      const refresh = transcript.refreshCurrentSession()
+      answers.at(-1)!.resolve(page)
+      await refresh
+    }
+    expect(keys(transcript.messages)).toEqual(exchanges(1, 5).map(({ id }) => id))
+  })
+
   it.each(['clearHistoryView', 'prepareForInitialization'] as const)(
     'changes nothing after %s, and does not hold up the next one',
     async (startOver) => {

@@ -121,9 +121,7 @@ export function createTranscriptPaging(deps: TranscriptPagingDeps): TranscriptPa
     // While a first load waits for the live run, a refresh may have shown a newer page.
     if (!page.isCurrent() || page.request < shownRequest) return
     shownRequest = page.request
-    // An older page that is on its way has to join on to the oldest turn on screen.
-    const keepEarlier = hasLoadedOlder.value || loadingOlder.value
-    hasLoadedOlder.value = deps.replaceMessages(page.turns, { keepEarlier })
+    hasLoadedOlder.value = deps.replaceMessages(page.turns)
     if (!hasLoadedOlder.value) hasMoreOlder.value = true
     refreshApplied(list.turns.at(-1)?.timestamp, page.token)
   }
