@@ -205,6 +205,16 @@ it('keeps a message in its place while its pane grows, and when the question bel
   expect(await top()).toBe(parked)
 })
 
+it('shows a sent message with the beginning of its reply in a low pane, too', async () => {
+  await control('pace', { factor: 0 })
+  const page = await openWorkspace({ path: '/bot/mira', viewport: { width: 1280, height: 320 } })
+  await say(page, 'plain')
+  await say(page, 'Short')
+  const words = await replies(page).last().getByText('Short').boundingBox()
+  const dock = await page.locator('[data-slot=composer-dock]').boundingBox()
+  expect(words!.y + words!.height).toBeLessThan(dock!.y)
+})
+
 it('leaves a step where it is when it is unfolded, and shows the last reply in a lower pane', async () => {
   await control('pace', { factor: 0 })
   const page = await openWorkspace({ path: '/bot/mira' })

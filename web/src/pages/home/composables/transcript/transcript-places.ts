@@ -1,7 +1,12 @@
 /** Finds turns and messages in a drawn transcript, and measures where they are. */
 
-/** How far below the top of the view a message comes to rest that was sent or jumped to. */
-export const PIN_TOP_OFFSET_PX = 140
+const PIN_TOP_OFFSET_PX = 140
+/** The height that the composer takes, with a message and the beginning of its reply. */
+const LEAST_BELOW_PX = 250
+
+/** How far below the top of the view a message comes to rest that was sent or jumped to: in a low pane, still in sight. */
+export const restingOffset = ({ clientHeight }: HTMLElement) =>
+  Math.min(PIN_TOP_OFFSET_PX, Math.max(0, clientHeight - LEAST_BELOW_PX))
 
 /** Finds a message by the id that it has in the page, or by the server's. */
 export function findMessageElement(root: HTMLElement, messageId: string) {
@@ -28,5 +33,5 @@ export function messageJumpTarget(root: HTMLElement, messageId: string): number 
   // While a turn slides in, its messages stand lower than where they will be.
   const moving = message.closest('[data-turn-motion]')
   const shift = moving ? new DOMMatrixReadOnly(getComputedStyle(moving).transform).m42 : 0
-  return getElementAbsoluteTop(message, root) - shift - PIN_TOP_OFFSET_PX
+  return getElementAbsoluteTop(message, root) - shift - restingOffset(root)
 }

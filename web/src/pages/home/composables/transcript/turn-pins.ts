@@ -11,7 +11,7 @@ import {
   getElementAbsoluteTop,
   lastTurnElement,
   messageJumpTarget,
-  PIN_TOP_OFFSET_PX,
+  restingOffset,
   turnContent,
   turnOfMessage,
 } from './transcript-places'
@@ -134,7 +134,7 @@ export function createTurnPins({ scroller, messages, room }: TurnPinsOptions) {
     const promptOffset = getElementAbsoluteTop(prompt, root) - turnTop
     const roomBelow = Number.parseFloat(getComputedStyle(root.firstElementChild ?? root).paddingBottom) || 0
     const viewHeight = root.clientHeight
-    const needed = viewHeight - roomBelow - PIN_TOP_OFFSET_PX + promptOffset
+    const needed = viewHeight - roomBelow - restingOffset(root) + promptOffset
     const least = promptOffset + prompt.offsetHeight + Math.round(viewHeight / 3)
     const reserve = Math.max(Math.round(Math.max(needed, least)), 0)
     const held = Math.max(reserve, hold ?? 0)
