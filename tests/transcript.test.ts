@@ -205,14 +205,26 @@ it('keeps a message in its place while its pane grows, and when the question bel
   expect(await top()).toBe(parked)
 })
 
-it('shows a sent message with the beginning of its reply in a low pane, too', async () => {
+it.each([320, 450])('shows where a reply begins, %i px high, and leaves it there', async (height) => {
   await control('pace', { factor: 0 })
-  const page = await openWorkspace({ path: '/bot/mira', viewport: { width: 1280, height: 320 } })
+  const page = await openWorkspace({ path: '/bot/mira', viewport: { width: 1280, height } })
   await say(page, 'plain')
   await say(page, 'Short')
-  const words = await replies(page).last().getByText('Short').boundingBox()
-  const dock = await page.locator('[data-slot=composer-dock]').boundingBox()
-  expect(words!.y + words!.height).toBeLessThan(dock!.y)
+  const words = replies(page).last().getByText('Short')
+  const bottom = async () => {
+    const box = (await words.boundingBox())!
+    return box.y + box.height
+  }
+  const read = await bottom()
+  expect(read).toBeLessThan((await page.locator('[data-slot=composer-dock]').boundingBox())!.y)
+  // The place is noted when the scrolling has ended.
+  await page.waitForTimeout(300)
+  await page.keyboard.press('Alt+Shift+X')
+  await words.waitFor({ state: 'hidden' })
+  await page.getByRole('tab').first().click()
+  await words.waitFor()
+  // A view that is less than 30 px from its end comes back at the end.
+  await expect.poll(async () => Math.abs((await bottom()) - read)).toBeLessThan(30)
 })
 
 it('leaves a step where it is when it is unfolded, and shows the last reply in a lower pane', async () => {

@@ -135,8 +135,8 @@ export function createTurnPins({ scroller, messages, room }: TurnPinsOptions) {
     const roomBelow = Number.parseFloat(getComputedStyle(root.firstElementChild ?? root).paddingBottom) || 0
     const viewHeight = root.clientHeight
     const needed = viewHeight - roomBelow - restingOffset(root) + promptOffset
-    const least = promptOffset + prompt.offsetHeight + Math.round(viewHeight / 3)
-    const reserve = Math.max(Math.round(Math.max(needed, least)), 0)
+    // No more than that: a chat that is looked at again begins at the end of this room.
+    const reserve = Math.max(Math.round(needed), 0)
     const held = Math.max(reserve, hold ?? 0)
     setReserve(promptId, held, turn)
 
