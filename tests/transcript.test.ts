@@ -162,6 +162,23 @@ it.each([800, 560])('comes back to its line in a long reply above a chat, %i px 
   await expect.poll(top).toEqual(expect.closeTo(read, -1))
 })
 
+it('stays at the beginning of a fast reply over a look at another tab', async () => {
+  const page = await openWorkspace({ path: '/bot/mira' })
+  await say(page, 'plain')
+  await page.keyboard.press('Alt+Shift+X')
+  await page.getByRole('tab', { name: /^mira/, selected: true }).waitFor()
+  await page.getByRole('tab').first().click()
+  await composer(page).fill('long 20000 100')
+  await page.keyboard.press('Enter')
+  const reply = replies(page).nth(1)
+  await expect.poll(async () => (await reply.boundingBox())?.height).toBeGreaterThan(1500)
+  const top = async () => (await page.locator('[data-role=user]').last().boundingBox())?.y
+  const parked = await top()
+  await page.getByRole('tab').nth(1).click()
+  await page.getByRole('tab').first().click()
+  await expect.poll(top).toBe(parked)
+})
+
 it('parks a message of many lines where it parks every other, and brings a queued one into view', async () => {
   await control('pace', { factor: 0 })
   const page = await openWorkspace({ path: '/bot/mira' })

@@ -120,14 +120,17 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, room }:
     },
   })
 
+  function measureReading() {
+    idleTimer = undefined
+    if (!isWatching() || isReturning || isScrollingSmoothly) return
+    // A second pane of a chat that is at its end begins there, too.
+    if (isAtBottom.value) reading.forget()
+    else reading.measure()
+  }
+
   function measureReadingSoon() {
     clearTimeout(idleTimer)
-    idleTimer = setTimeout(() => {
-      if (!isWatching() || isReturning || isScrollingSmoothly) return
-      // A second pane of a chat that is at its end begins there, too.
-      if (isAtBottom.value) reading.forget()
-      else reading.measure()
-    }, SCROLL_IDLE_MS)
+    idleTimer = setTimeout(measureReading, SCROLL_IDLE_MS)
   }
 
   /** The page scrolls on: a chat that is left before it rests there comes back at its end. */
@@ -159,8 +162,9 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, room }:
   function onContentResized() {
     const root = scrollEl.value
     if (!root || !isWatching()) return
-    // What grows or is unfolded can leave the end out of sight although nothing has scrolled.
-    measureReadingSoon()
+    // What grows or is unfolded can leave the end out of sight although nothing has scrolled. Waiting for a pause would
+    // be in vain, since a fast reply makes none.
+    idleTimer ??= setTimeout(measureReading, SCROLL_IDLE_MS)
     recentEnds = [...recentEnds.filter(isRecent), { at: performance.now(), top: lowestScrollTop(root) }]
     if (pins.tryApply()) return
     if (isReturning) reading.restore()
