@@ -1,7 +1,7 @@
 /** The Workspace tab of a bot: files survive where that is promised, and only real successes are reported. */
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
-import { beforeEach, expect, it } from 'vitest'
+import { beforeEach, describe, expect, it } from 'vitest'
 import { botIds, bots } from '../dev/server/world/bots'
 import { workspacePath } from '../dev/server/world/workspace'
 import { button } from './support/locators'
@@ -76,4 +76,45 @@ it('offers no change of limits that could not be read', async () => {
   await told(page, 'No metrics available.')
   await expect.poll(() => button(page, 'Delete').isEnabled()).toBe(true)
   expect(await button(page, 'Edit').isEnabled()).toBe(false)
+})
+
+describe('the hooks file', () => {
+  const path = '/data/.tavro/hooks.json'
+  const stored = async () => JSON.parse((await control('file', { bot: 'mira', path })).content!)
+
+  /** Opens the editor, and types a first entry into the file. */
+  async function openEdited() {
+    await control('file', { bot: 'mira', path, content: '{"version": 1}' })
+    const page = await openWorkspace({ path: '/settings/bots/mira?tab=advanced&section=hooks' })
+    await told(page, 'Present')
+    const field = page.getByRole('textbox', { name: 'hooks.json' })
+    await field.press('Control+Home')
+    await field.press('ArrowRight')
+    await page.keyboard.type('"mine": 1, ')
+    return { page, field }
+  }
+
+  it('is not closed with unsaved text, nor saved over a newer version, unless one says so', async () => {
+    const { page, field } = await openEdited()
+    await field.press('Escape')
+    await button(page, 'Keep Editing').click()
+
+    await control('file', { bot: 'mira', path, content: '{"theirs": 1}' })
+    await button(page, 'Save').click()
+    await button(page, 'Save anyway').waitFor()
+    expect(await stored()).toEqual({ theirs: 1 })
+    expect(await field.inputValue()).toBe('{"mine": 1, "version": 1}')
+    await button(page, 'Save anyway').click()
+    await told(page, 'Hooks saved')
+    expect(await stored()).toEqual({ mine: 1, version: 1 })
+  })
+
+  // The browser then repeats the call by itself, and the server refuses what it has written already.
+  it('is saved though the answer was lost', async () => {
+    const { page } = await openEdited()
+    await control('fail', { call: `POST ${CONTAINER}/fs/write`, drop: 'after' })
+    await button(page, 'Save').click()
+    await told(page, 'Hooks saved')
+    expect(await button(page, 'Save anyway').count()).toBe(0)
+  })
 })
