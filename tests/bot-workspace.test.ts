@@ -25,13 +25,14 @@ async function createWorkspace(page: Page) {
   await dialogButton(page, 'Create workspace').click()
 }
 
-it('brings back the files that were kept through a deletion', async () => {
-  const page = await open()
+it.each(['same', 'next'])('brings back what was kept through a deletion in the %s window', async (window) => {
+  let page = await open()
   await button(page, 'Delete').click()
   await dialogButton(page, 'Delete').click()
   await told(page, 'Workspace deleted and data preserved')
   expect(existsSync(keptFile)).toBe(false)
 
+  if (window === 'next') page = await open()
   await createWorkspace(page)
   await told(page, 'Workspace created and data restored')
   expect(readFileSync(keptFile, 'utf8')).toBe('kept')
@@ -76,6 +77,20 @@ it('offers no change of limits that could not be read', async () => {
   await told(page, 'No metrics available.')
   await expect.poll(() => button(page, 'Delete').isEnabled()).toBe(true)
   expect(await button(page, 'Edit').isEnabled()).toBe(false)
+})
+
+it('shows a new cloud computer whose answer was lost, before another one is chosen', async () => {
+  await control('capabilities', { cloud_runtime: true })
+  const page = await open()
+  await page.route('**/container/rebuild', async (route) => {
+    if (route.request().method() !== 'POST') return route.continue()
+    await route.fetch()
+    await route.abort()
+  })
+  await button(page, 'Prepare new computer').click()
+  await button(page, 'Confirm').click()
+  await page.getByText(/Preparing new computer|Ready for activation/).waitFor()
+  expect(await button(page, 'Prepare new computer').count()).toBe(0)
 })
 
 describe('the hooks file', () => {

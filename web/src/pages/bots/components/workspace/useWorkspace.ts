@@ -21,9 +21,8 @@ const WorkspaceKey: InjectionKey<Workspace> = Symbol('workspace')
 /** By bot id: workspaces whose tab was closed before they were done. A tab that opens later takes them over. */
 const leftUnfinished = new Map<string, Workspace>()
 
-/** Something is under way, or has left data behind that the next workspace is to take back. */
-const isUnfinished = ({ state, form }: Workspace) =>
-  state.action.value !== '' || state.isRemoving.value || form.fields.restoresData
+const isUnfinished = ({ state, creation }: Workspace) =>
+  state.action.value !== '' || state.isRemoving.value || creation.isOutcomeOpen.value
 
 function takeUnfinished(botId: string): Workspace | undefined {
   const workspace = leftUnfinished.get(botId)

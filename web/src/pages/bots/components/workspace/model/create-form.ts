@@ -22,7 +22,8 @@ export function rememberedWorkspaceGPU(metadata: unknown) {
   }
 }
 
-const EMPTY_FIELDS = { image: '', restoresData: false, usesGpu: false, deviceText: '' }
+/** The server doesn't tell whether it has kept the files of a deleted workspace, so a new one asks for them. */
+const EMPTY_FIELDS = { image: '', restoresData: true, usesGpu: false, deviceText: '' }
 
 export type CreateForm = ReturnType<typeof createCreateForm>
 
@@ -69,7 +70,11 @@ export function createCreateForm() {
     presetAfterRemoval,
     toRequest,
     lacksDevices: () => fields.usesGpu && parseCDIDevices(fields.deviceText).length === 0,
-    allowPrefill: () => Object.assign(prefilled, { image: false, gpu: false }),
+    /** For when there is a workspace again, whose files may be kept in their turn. */
+    allowPrefill() {
+      Object.assign(prefilled, { image: false, gpu: false })
+      fields.restoresData = true
+    },
     clear: () => Object.assign(fields, EMPTY_FIELDS),
   }
 }
