@@ -7,7 +7,7 @@ import {
   type WorkspaceRebuild,
   type WorkspaceRebuildOptions,
 } from '@tavro/sdk'
-import { computed, onScopeDispose, ref, shallowRef } from 'vue'
+import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { useVisiblePoll } from '@/composables/useVisiblePoll'
 import { bytesPerGiB } from '@/utils/computer-capacity'
 import { createGeneration } from '@/utils/generation'
@@ -30,6 +30,10 @@ export function useWorkspaceRebuild(botId: string, onActivated: () => void) {
   const failedStep = shallowRef<{ step: RebuildStep; failure: unknown }>()
   /** The id of the next request, kept until the server answers, so that it can recognise a retry as a duplicate. */
   let requestId = ''
+  // Another choice is another request, or the server would answer with the computer that was chosen before.
+  watch([classCode, diskGiB], () => {
+    requestId = ''
+  })
   let isDisposed = false
 
   const isPending = computed(() => !!record.value?.rebuild_id && !ENDED_STATES.has(record.value.state ?? ''))
@@ -101,17 +105,20 @@ export function useWorkspaceRebuild(botId: string, onActivated: () => void) {
       record.value = data
       requestId = ''
       if (step === 'activate') onActivated()
-      if (step === 'start') void read(false)
     } catch (failure) {
       failedStep.value = { step, failure }
     } finally {
       isBusy.value = false
     }
+    // Also after a failure: the new computer may be on its way all the same.
+    if (step === 'start') void read(false)
   }
 
   function retry() {
     const step = failedStep.value?.step
-    return step && (step !== 'start' || !isPending.value) ? run(step) : read(true)
+    if (step && (step !== 'start' || !isPending.value)) return run(step)
+    failedStep.value = undefined
+    return read(true)
   }
 
   void read(true)
