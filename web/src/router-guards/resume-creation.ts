@@ -14,7 +14,7 @@ export const resumeInterruptedCreation =
     const { useBotCreateProgressStore } = await import('@/store/bot-create-progress')
     const creation = useBotCreateProgressStore()
     // An expired sign-in leads back to the form, which would look as if nothing had been entered.
-    if (to.name === 'bot-new' && creation.status === 'idle')
+    if (to.name === 'bot-new' && creation.status === 'idle' && hasInterruptedCreation())
       await router.replace({ name: 'bot-create-progress' })
     else await creation.restoreStored()
   }

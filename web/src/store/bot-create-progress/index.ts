@@ -7,6 +7,7 @@ import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { botCreateProgressPercent } from '@/composables/api/useBotCreateStream'
 import { botSettingsQueryKey } from '@/composables/api/useBotSettings'
 import { renderI18nMessage } from '@/i18n/catalogs'
+import { AGENT_AUTHORIZATION_KEYS, writeAgentAuthorizationDraft } from '@/lib/agent-authorization-draft'
 import { getCurrentTeamId, isSignInExpired } from '@/lib/api-client'
 import { apiErrorToastOptions, toastApiError } from '@/lib/api-error-toast'
 import { onAuthSessionCleared } from '@/lib/auth-session'
@@ -103,6 +104,8 @@ export const useBotCreateProgressStore = defineStore('bot-create-progress', () =
         const title = renderI18nMessage('bots.create.failedTitle')
         const reason = { description: failure.text }
         failureToast = toast.error(title, apiErrorToastOptions(failure.details, reason))
+        // Nobody is there to retry, and the bot may get its workspace in its own settings.
+        await saveChoices()
       }
     } else if (options.onboarding && teamId === getCurrentTeamId()) {
       // The wizard's last step saves the mark again, and reports a failure.
@@ -190,11 +193,17 @@ export const useBotCreateProgressStore = defineStore('bot-create-progress', () =
     writeCreationRequest(null, onboarding)
   }
 
-  /** Ends a failed creation, and keeps what was entered for its form. */
+  /** Ends a failed creation, and keeps what was entered for its form, the staged key included. */
   function returnToForm() {
-    const { request, failure } = current.value
+    const { request, failure, options } = current.value
     returned.value = request && { ...request, isOutcomeOpen: !!failure?.isOutcomeOpen }
     reset()
+    const agent = returnedRequest(options.onboarding)?.options.agent
+    if (!agent?.authorizationId) return
+    writeAgentAuthorizationDraft(AGENT_AUTHORIZATION_KEYS[options.onboarding ? 'onboarding' : 'form'], {
+      id: agent.authorizationId,
+      runtime: agent.provider,
+    })
   }
 
   function forgetReturned() {

@@ -248,10 +248,14 @@ it.each([undefined, 'bot_created'])(
   },
 )
 
-it('gives a bot that is left without a workspace its grants, settings and agent', async () => {
+it.each([
+  ['that is left without a workspace', true],
+  ['whose workspace failed while one looked elsewhere', false],
+])('gives a bot %s its grants, settings and agent', async (_name, isShown) => {
   await server.control({ do: 'fail-build' })
+  store.isShown = isShown
   await store.start(payload, options)
-  await store.saveChoices()
+  if (isShown) await store.saveChoices()
   const bot = created()[0]!
   expect([store.status, bot.status]).toEqual(['workspace-error', 'failed'])
   expect(bot.grants).toHaveLength(2)
