@@ -57,7 +57,8 @@ export function useHooksFile(botId: string) {
   /** The version that stands in the way of a save, until the user has decided. */
   const newer = shallowRef<HooksFile>()
 
-  async function write(content: string, replaced: string | undefined): Promise<HooksFile> {
+  /** Resolves to nothing when a newer version stands in the way. */
+  async function write(content: string, replaced: string | undefined): Promise<HooksFile | undefined> {
     try {
       return { content, revision: (await files.write(HOOKS_PATH, content, replaced)).revision }
     } catch (failure) {
@@ -67,7 +68,7 @@ export function useHooksFile(botId: string) {
       // An earlier save whose answer was lost has written this very text.
       if (found.data.content === content) return found.data
       newer.value = found.data
-      throw failure
+      return undefined
     }
   }
 
@@ -78,6 +79,7 @@ export function useHooksFile(botId: string) {
     isSaving.value = true
     try {
       const written = await write(formatJson(parseJson(sent)), replaced)
+      if (!written) return
       // Text that was typed during the write stays, and counts as unsaved.
       if (text.value === sent) text.value = written.content
       markClean(written.content)
