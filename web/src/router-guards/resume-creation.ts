@@ -13,7 +13,8 @@ export const resumeInterruptedCreation =
     if (failure || !isSignedIn || !hasInterruptedCreation()) return
     const { useBotCreateProgressStore } = await import('@/store/bot-create-progress')
     const creation = useBotCreateProgressStore()
-    // An expired sign-in leads back to the form, which would look as if nothing had been entered.
+    // An expired sign-in leads back to the form, which would look as if nothing had been entered. A request that the
+    // form has taken back itself is no longer interrupted.
     if (to.name === 'bot-new' && creation.status === 'idle' && hasInterruptedCreation())
       await router.replace({ name: 'bot-create-progress' })
     else await creation.restoreStored()
