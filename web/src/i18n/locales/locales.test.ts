@@ -1,3 +1,4 @@
+import { readdirSync, readFileSync } from 'node:fs'
 import { expect, it } from 'vitest'
 import en from './en'
 import ja from './ja'
@@ -30,6 +31,26 @@ const lines = (text: string) => text.split('\n').length
 const isPlural = (text: string) => text.includes(' | ')
 /** Their wording changes with the count in every language; elsewhere a measure word serves all counts. */
 const PLURAL_EVERYWHERE = /^billing\.period(Suffix|Name)\./
+
+it('has every text that the code names', () => {
+  // An address, an action of the server, and two headings that lie in a group of their own.
+  const OTHER_WORDS = ['models.dev', 'chat.trigger', 'voice.speak', 'voice.listen']
+  const start = String.raw`(?:['\`]|\s(?!v-)[\w-]+=")` // a quote, or a plain attribute like `keypath="`
+  const namespace = String.raw`(?:${Object.keys(en).join('|')}|(?<=\bt\(.)\w+)`
+  const name = String.raw`(${namespace}(?:\.(?!json\b)[\w-]+)+)`
+  const end = String.raw`(?:\.?['"\`]|\.\$\{)` // of a text, or of the group in which the code looks for one
+  const quoted = new RegExp(start + name + end, 'g')
+
+  const names = ['web/src', 'src/renderer']
+    .flatMap((folder) => readdirSync(folder, { recursive: true }).map((path) => `${folder}/${String(path)}`))
+    .filter((path) => /(?<!\.test)\.(ts|vue)$/.test(path))
+    .flatMap((path) => [...readFileSync(path, 'utf8').matchAll(quoted)].map((match) => match[1]!))
+  const isGroup = (prefix: string) => Object.keys(english).some((key) => key.startsWith(`${prefix}.`))
+  expect(names).toContain('billing.inviteCode.nextRenewalDiscount')
+  expect(
+    names.filter((found) => !(found in english) && !isGroup(found) && !OTHER_WORDS.includes(found)),
+  ).toEqual([])
+})
 
 it.each(languages)('%s has the same texts to fill in as English', (_language, texts) => {
   expect(Object.keys(texts).sort()).toEqual(Object.keys(english).sort())

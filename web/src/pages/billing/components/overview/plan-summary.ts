@@ -46,7 +46,7 @@ export function planScheduleNote(subscription: Subscription, t: Translate): stri
 const SENTENCES = {
   'paused-cancel': 'billing.discount.savedOnCancelled',
   'account-credit': 'billing.discount.accountAvailable',
-  'active-renewal-summary': 'billing.discount.nextRenewalDiscount',
+  'active-renewal-summary': 'billing.inviteCode.nextRenewalDiscount',
 }
 
 export type DiscountBanner = { muted: boolean; summary: string } & (
