@@ -76,8 +76,8 @@ function keepShortcuts() {
 }
 
 function keepShortcut(event: KeyboardEvent) {
-  // The browser's shortcut for closing would end the whole application, whatever the user has bound.
-  if ((event.ctrlKey || event.metaKey) && /^[ntw]$/i.test(event.key)) event.preventDefault()
+  // The browser's shortcuts for closing would end the whole application, whatever the user has bound.
+  if ((event.ctrlKey || event.metaKey) && /^(?:[ntw]|f4)$/i.test(event.key)) event.preventDefault()
 }
 
 function openOutside(event: MouseEvent) {

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, expect, it, vi } from 'vitest'
@@ -132,14 +132,30 @@ it('ends when its page crashes, and has everything again at the next start', asy
   expect(await second.page.evaluate(() => localStorage.getItem('draft'))).toBe('kept')
 })
 
-it.each(['browser', 'browser/Default'])('starts over a file in the place of its folder %s', async (name) => {
+it.each(['browser', 'browser/Default', 'browser/Default/Preferences'])(
+  'starts over a damaged %s',
+  async (name) => {
+    const folder = userDataFolder()
+    const path = join(folder, name)
+    mkdirSync(dirname(path), { recursive: true })
+    writeFileSync(path, 'damaged')
+    const shell = await startTestShell({ serverUrl: 'http://localhost:1', userDataFolder: folder })
+    cleanUps.push(shell.close)
+    expect(await shell.page.title()).toBe('Page')
+  },
+)
+
+it('asks where a download goes, also in an older profile, and keeps the preferences of that', async () => {
   const folder = userDataFolder()
-  const path = join(folder, name)
+  const path = join(folder, 'browser/Default/Preferences')
   mkdirSync(dirname(path), { recursive: true })
-  writeFileSync(path, 'damaged')
+  writeFileSync(path, '{"download":{"prompt_for_download":false,"kept":1},"bookmark_bar":{"kept":1}}')
   const shell = await startTestShell({ serverUrl: 'http://localhost:1', userDataFolder: folder })
-  cleanUps.push(shell.close)
-  expect(await shell.page.title()).toBe('Page')
+  await shell.close()
+  expect(JSON.parse(readFileSync(path, 'utf8'))).toMatchObject({
+    download: { prompt_for_download: true, kept: 1 },
+    bookmark_bar: { kept: 1 },
+  })
 })
 
 it.skipIf(process.platform === 'win32')('tells why it can be no instance, with a code', async () => {
@@ -158,7 +174,7 @@ it('says why it could not start', async () => {
   expect(output).toContain('Server URL must use http or https')
 })
 
-it('keeps its least size, and its closing shortcut from the browser', async () => {
+it('keeps its least size, and its closing shortcuts from the browser', async () => {
   const { page, close } = await startTestShell({ serverUrl: 'http://localhost:1' })
   cleanUps.push(close)
   const session = await page.context().newCDPSession(page)
@@ -168,10 +184,12 @@ it('keeps its least size, and its closing shortcut from the browser', async () =
     .poll(async () => (await session.send('Browser.getWindowForTarget')).bounds)
     .toMatchObject({ width: 960, height: 600 })
 
-  const isLeftToBrowser = await page.evaluate(() =>
-    document.body.dispatchEvent(
-      new KeyboardEvent('keydown', { key: 'w', ctrlKey: true, bubbles: true, cancelable: true }),
+  const leftToBrowser = await page.evaluate(() =>
+    ['w', 'F4', 'c'].filter((key) =>
+      document.body.dispatchEvent(
+        new KeyboardEvent('keydown', { key, ctrlKey: true, bubbles: true, cancelable: true }),
+      ),
     ),
   )
-  expect(isLeftToBrowser).toBe(false)
+  expect(leftToBrowser).toEqual(['c'])
 })

@@ -1,9 +1,10 @@
-import { existsSync, lstatSync, mkdirSync, readdirSync, readlinkSync, rmSync } from 'node:fs'
+import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, readlinkSync, rmSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as setTimeoutAsync } from 'node:timers/promises'
 import { type BrowserContext, type CDPSession, chromium, type Page } from 'playwright-core'
 import type { AppWindow, Navigation, PageSender, Platform, WindowOptions } from '..'
+import { asRecord, isRecord, parseJson } from '../../../shared/records'
 import { writeJsonFile } from '../../json-file'
 import { createSignal, emitPreventable } from '../signal'
 import { findBrowser, hasDisplay } from './browser'
@@ -27,13 +28,18 @@ export interface ChromiumWindowOptions extends WindowOptions {
   onRequest: (sender: PageSender, channel: string, args: unknown[]) => Promise<unknown>
 }
 
-/** The browser's "Save password?", "Translate?" and what was typed in a field before would lie over the page. */
+/**
+ * The browser's "Save password?", "Translate?", its list of downloads and what was typed in a field before would lie
+ * over the page. Without that list, a dialog has to say where a download goes.
+ */
 const PREFERENCES = {
   credentials_enable_service: false,
   // A site in the browser pane is a third party to the page, and needs its cookies and storage.
   profile: { password_manager_enabled: false, cookie_controls_mode: 0 },
   translate: { enabled: false },
   autofill: { profile_enabled: false },
+  download: { prompt_for_download: true },
+  download_bubble: { partial_view_enabled: false },
 }
 
 const FORMER_BROWSER_MS = 5000
@@ -66,12 +72,21 @@ function makeFolder(path: string) {
   mkdirSync(path, { recursive: true, mode: 0o700 })
 }
 
+/** Adds our preferences to those that the browser has stored. A damaged file counts as empty, as it does for the browser. */
+function writePreferences(path: string) {
+  const stored = existsSync(path) ? asRecord(parseJson(readFileSync(path, 'utf8'))) : {}
+  const groups = Object.entries(PREFERENCES).map(([name, value]) => [
+    name,
+    isRecord(value) ? { ...asRecord(stored[name]), ...value } : value,
+  ])
+  writeJsonFile(path, { ...stored, ...Object.fromEntries(groups) })
+}
+
 async function prepareProfile(folder: string) {
-  const preferences = join(folder, 'Default', 'Preferences')
   makeFolder(folder)
   makeFolder(join(folder, 'Default'))
   await formerBrowserEnded(folder)
-  if (!existsSync(preferences)) writeJsonFile(preferences, PREFERENCES)
+  writePreferences(join(folder, 'Default', 'Preferences'))
   // This instance alone uses the profile; a lock left by a crash, or by another host name, would hang the start.
   for (const name of readdirSync(folder)) if (name.startsWith('Singleton')) rmSync(join(folder, name))
 }
