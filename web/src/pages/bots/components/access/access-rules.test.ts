@@ -37,20 +37,6 @@ it.each([
   expect(rowsOf({ listEffect, rules })).toMatchObject([{ chat, rules }])
 })
 
-it.each([
-  [{ subject_channel_type: 'slack' }, ['ana', 'C1']],
-  [{ subject_channel_type: 'slack', enabled: false }, []],
-  [{ subject_channel_type: 'telegram' }, []],
-  [inKind('private'), ['ana']],
-  [{ ...ana, ...ops }, ['ana']],
-  [{ channel_identity_id: 'ben', ...inKind('group') }, []],
-  [inKind('thread', 'C1'), ['C1']],
-])('knows whom the advanced rule %j admits', (fields, labels) => {
-  const rules = [rule({ ...ops, enabled: false }), rule(fields)]
-  const rows = rowsOf({ rules, managers: [{ ...ana, channel_type: 'slack' }] })
-  expect(rows.filter((row) => row.isCoveredByAdvancedRule).map(({ label }) => label)).toEqual(labels)
-})
-
 it('takes from the candidates only the names that are missing', () => {
   const candidate = (key: string, label: string) => ({ key, label, avatarUrl: '', channelType: 'slack' })
   const rows = rowsOf({
@@ -77,15 +63,4 @@ it('keeps every other field when a rule is switched or edited', () => {
     description: 'New',
   })
   expect(ruleScopeDetail(stored)).toBe('Ops (C1) · thread:T7')
-})
-
-it.each<[Partial<AclRule>, boolean]>([
-  [ops, true],
-  [inKind('thread', 'C1'), true],
-  [{ ...ops, enabled: false }, false],
-  [{ ...ops, subject_channel_type: 'telegram' }, false],
-  [{ ...ops, channel_identity_id: 'ben' }, false],
-])('knows whether %j may admit a person as part of a conversation', (fields, mayChatInGroups) => {
-  const rows = rowsOf({ rules: [rule(fields)], managers: [{ ...ana, channel_type: 'slack' }] })
-  expect(rows.find(({ key }) => key === 'ana')).toMatchObject({ chat: false, mayChatInGroups })
 })

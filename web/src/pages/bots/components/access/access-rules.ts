@@ -28,8 +28,7 @@ export const isAdvancedRule = (rule: AclRule) => !isPureIdentityRule(rule) && !i
 
 export const isRuleEnabled = (rule: AclRule) => rule.enabled !== false
 
-export const isInForce = (rule: AclRule) =>
-  isRuleEnabled(rule) && (!rule.action || rule.action === 'chat.trigger')
+const isInForce = (rule: AclRule) => isRuleEnabled(rule) && (!rule.action || rule.action === 'chat.trigger')
 
 function isWideOpen({ channel_identity_id, subject_channel_type, source_scope }: AclRule) {
   return (

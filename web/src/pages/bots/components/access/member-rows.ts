@@ -7,7 +7,7 @@ import type {
   ChannelManagerEntry,
   ObservedConversation,
 } from '@tavro/sdk'
-import { isAdvancedRule, isInForce, isPureGroupRule, isPureIdentityRule, isRuleEnabled } from './access-rules'
+import { isPureGroupRule, isPureIdentityRule, isRuleEnabled } from './access-rules'
 
 /** A person, or with a `conversationId` a group chat. */
 export interface Subject {
@@ -22,10 +22,6 @@ export interface AccessMemberRow extends Subject {
   /** Every plain rule of this member, switched off or on. There can be several, and they change together. */
   rules: AclRule[]
   chat: boolean
-  /** The member has no rule of their own in force, but an advanced rule covers them, at least in some chats. */
-  isCoveredByAdvancedRule: boolean
-  /** A rule admits a whole conversation on this person's platform. Who is in it is not known here. */
-  mayChatInGroups: boolean
   manager?: ChannelManagerEntry
   manage: boolean
 }
@@ -74,21 +70,6 @@ export function newRuleFor({ key, channelType, conversationId }: Subject, effect
   return { enabled: true, effect, subject_channel_type: channelType, source_scope }
 }
 
-function covers(rule: AclRule, { key, channelType, conversationId }: Subject): boolean {
-  const { conversation_type, conversation_id } = rule.source_scope ?? {}
-  if (rule.subject_channel_type && channelType && rule.subject_channel_type !== channelType) return false
-  if (rule.channel_identity_id) return rule.channel_identity_id === key
-  if (conversation_id) return conversation_id === conversationId
-  return !conversationId || conversation_type !== 'private'
-}
-
-const opensConversationFor = (rule: AclRule, { channelType }: Subject) =>
-  rule.effect === 'allow' &&
-  isInForce(rule) &&
-  !rule.channel_identity_id &&
-  !!rule.source_scope?.conversation_id &&
-  (rule.subject_channel_type || channelType) === channelType
-
 function fillGaps(row: Subject, from: Subject) {
   if (row.label === (row.conversationId ?? row.key)) row.label = from.label
   row.avatarUrl ||= from.avatarUrl
@@ -127,17 +108,10 @@ export function buildMemberRows({
   for (const subject of adding) rowOf(subject)
   for (const candidate of candidates) if (rows.has(candidate.key)) rowOf(candidate)
 
-  const advancedRules = rules.filter((rule) => isAdvancedRule(rule) && isInForce(rule))
   return [...rows.values()]
     .map((row) => {
       const isListed = row.rules.some(isRuleEnabled) || adding.some(({ key }) => key === row.key)
-      return {
-        ...row,
-        chat: isListed === (listEffect === 'allow'),
-        isCoveredByAdvancedRule: !isListed && advancedRules.some((rule) => covers(rule, row)),
-        mayChatInGroups: !row.conversationId && rules.some((rule) => opensConversationFor(rule, row)),
-        manage: !!row.manager?.manage,
-      }
+      return { ...row, chat: isListed === (listEffect === 'allow'), manage: !!row.manager?.manage }
     })
     .toSorted((a, b) => a.label.localeCompare(b.label))
 }
