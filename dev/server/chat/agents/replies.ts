@@ -70,7 +70,7 @@ async function pursue(run: Run, words: string) {
 
 async function loseSession(run: Run) {
   await write(run, 'Picking up where we left off.')
-  throw new RunFailed('external_runtime.session_resume_failed')
+  throw new RunFailed('external_runtime.session_resume_failed', { message: 'the agent has lost it' })
 }
 
 export function agentReplyTo({ state, chat }: Run, prompt: string): Reply | undefined {
