@@ -6,7 +6,6 @@ import {
   normalizedRuntimeType,
   normalizedSessionMode,
   provisionalSessionTitle,
-  routeConversationLabel,
   sortByRecency,
   stripMarkdownForTitle,
   upsertById,
@@ -60,13 +59,6 @@ describe('what kind of session it is', () => {
   ])('%j can only be read: %s', (fields, isReadOnly) => {
     expect(isReadOnlySession(session(fields))).toBe(isReadOnly)
   })
-})
-
-it('names a conversation of another platform', () => {
-  const route_metadata = { conversation_name: ' ', sender_display_name: ' Jette ', sender_username: 'jl' }
-  expect(routeConversationLabel(session({ route_metadata }))).toBe('Jette')
-  expect(routeConversationLabel(session())).toBe('')
-  expect(routeConversationLabel(null)).toBe('')
 })
 
 it.each([

@@ -1,6 +1,6 @@
 /** Small rules on sessions, lists and titles that the chat store and several screens share. */
 import { isDirectBotAgentRuntime } from '@/utils/bot-agent-runtimes'
-import { asRecord, pickString, trimmedText } from '@/utils/records'
+import { trimmedText } from '@/utils/records'
 import type { SessionSummary } from './chat/types'
 
 /** The sessions that lists show: all but those of subagents. */
@@ -50,10 +50,6 @@ export function isReadOnlySession({ type, channel_type }: SessionSummary): boole
   const channel = trimmedText(channel_type).toLowerCase()
   return trimmedText(type) === 'schedule' || (channel !== '' && channel !== 'local')
 }
-
-/** Who or what a conversation of another platform is with. */
-export const routeConversationLabel = (session: SessionSummary | null | undefined): string =>
-  pickString(asRecord(session?.route_metadata), 'conversation_name', 'sender_display_name', 'sender_username')
 
 /** The last line that isn't blank. Of a line that progress output rewrites, only the newest text. */
 export function latestOutputLine(outputTail: string | undefined): string {

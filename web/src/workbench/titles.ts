@@ -1,7 +1,7 @@
+import type { SessionSummary } from '@tavro/sdk'
 import { i18n } from '@/i18n'
-import { routeConversationLabel } from '@/store/chat-list.utils'
-import type { SessionSummary } from '@/store/chat/types'
 import { extractFilename } from '@/utils/paths'
+import { sessionTitle } from '@/utils/session-titles'
 import type { ChatTabTarget, TabTarget } from './types'
 
 /** What the chat knows of its sessions. */
@@ -42,6 +42,6 @@ function chatTitle({ sessionId, fallbackTitle }: ChatTabTarget, sessions?: Sessi
   const session = sessionId?.trim()
   if (!session || sessions?.isSessionTentative(session)) return text('chat.newSession')
   const summary = sessions?.knownSessionSummary(session)
-  const known = summary ? summary.title?.trim() || routeConversationLabel(summary) : fallbackTitle?.trim()
+  const known = summary ? sessionTitle(summary) : fallbackTitle?.trim()
   return known || text('chat.untitledSession')
 }

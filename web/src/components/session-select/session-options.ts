@@ -1,4 +1,4 @@
-import { sessionTitle } from '@/components/sidebar/sessions/session-titles'
+import { sessionTitle } from '@/utils/session-titles'
 import { isAgentRuntimeType, normalizedRuntimeType, normalizedSessionMode } from '@/store/chat-list.utils'
 import type { SessionSummary, Workdir } from '@/store/chat/types'
 import { type BotAgent, sessionAgentProvider } from '@/utils/bot-agents'

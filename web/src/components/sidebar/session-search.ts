@@ -1,6 +1,7 @@
-import { routeConversationLabel, sortByRecency } from '@/store/chat-list.utils'
+import { sortByRecency } from '@/store/chat-list.utils'
 import type { SessionSummary } from '@/store/chat/types'
 import { matchesSearch } from '@/utils/matches-search'
+import { routeConversationLabel } from '@/utils/session-titles'
 
 const MAX_RESULTS = 50
 

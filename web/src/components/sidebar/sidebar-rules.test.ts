@@ -3,7 +3,6 @@ import type { SessionSummary } from '@/store/chat/types'
 import { switcherBots } from './bot-switcher-list'
 import { computeMarqueeMotion } from './marquee-motion'
 import { recentSessions } from './sessions/recent-sessions'
-import { sessionHandle, sessionTitle } from './sessions/session-titles'
 import { minWidthFor } from './useColumnWidth'
 
 const ids = (items: { id: string }[]) => items.map(({ id }) => id).join(' ')
@@ -42,18 +41,6 @@ it('lists conversations and schedules, newest first, without a chat that is only
   expect(ids(recentSessions(sessions, (id) => id === 'tentative', new Set(['live'])))).toBe(
     'agent schedule old archived',
   )
-})
-
-const route = { sender_display_name: 'Anna', sender_username: '@anna' }
-it.each<[Partial<SessionSummary>, string, string]>([
-  [{ title: ' Plan ' }, 'Plan', ''],
-  [{ route_metadata: route }, 'Anna', ''],
-  [{ route_metadata: route, channel_type: 'Telegram' }, 'Anna', '@anna'],
-  [{ channel_type: 'slack', route_metadata: { conversation_name: 'ops' } }, 'ops', '@ops'],
-  [{ channel_type: 'slack' }, '', ''],
-])('names the session %j', (session, title, handle) => {
-  expect(sessionTitle({ id: 's', ...session })).toBe(title)
-  expect(sessionHandle({ id: 's', ...session })).toBe(handle)
 })
 
 it.each([

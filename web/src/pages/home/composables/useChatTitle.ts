@@ -3,8 +3,8 @@ import { useI18n } from 'vue-i18n'
 import { useRoute } from 'vue-router'
 import { CHAT_ROUTE_NAMES } from '@/constants/chat-routes'
 import { useChatStore } from '@/store/chat-list'
-import { routeConversationLabel } from '@/store/chat-list.utils'
 import { useUnreadStore } from '@/store/unread'
+import { sessionTitle } from '@/utils/session-titles'
 
 const APP_TITLE = 'Tavro'
 
@@ -19,8 +19,7 @@ export function useChatTitle() {
     const title = unread.total > 0 ? `(${unread.total}) ${APP_TITLE}` : APP_TITLE
     const session = chat.currentBotId && CHAT_ROUTE_NAMES.has(route.name) ? chat.activeSession : null
     const isKnown = session && !chat.isSessionTentative(session.id)
-    const name =
-      isKnown && (session.title?.trim() || routeConversationLabel(session) || t('chat.untitledSession'))
+    const name = isKnown && (sessionTitle(session) || t('chat.untitledSession'))
     document.title = name ? `${title} · ${name}` : title
   })
   onBeforeUnmount(() => (document.title = APP_TITLE))
