@@ -1,12 +1,19 @@
 import { safeLocalGet } from '@/utils/safe-storage'
 import type { MessageCatalog } from './locales/join-namespaces'
 
-export type Locale = 'en' | 'zh' | 'ja'
+/** The languages of the interface. For one that is added here, the compiler names what else it needs. */
+export const LOCALE_OPTIONS = [
+  { value: 'en', label: 'English' },
+  { value: 'zh', label: '简体中文' },
+  { value: 'ja', label: '日本語' },
+] as const
 
-export const LANGUAGE_STORAGE_KEY = 'language'
+export type Locale = (typeof LOCALE_OPTIONS)[number]['value']
 
 export const isLocale = (value: unknown): value is Locale =>
-  value === 'en' || value === 'zh' || value === 'ja'
+  LOCALE_OPTIONS.some((option) => option.value === value)
+
+export const LANGUAGE_STORAGE_KEY = 'language'
 
 export const localeLoaders: Record<Locale, () => Promise<{ default: MessageCatalog }>> = {
   en: () => import('./locales/en'),

@@ -9,16 +9,13 @@ import {
   LANGUAGE_STORAGE_KEY,
   loadedLocaleMessages,
   loadLocaleMessages,
+  LOCALE_OPTIONS,
   type Locale,
   setShownLocale,
 } from './catalogs'
 import type { MessageCatalog } from './locales/join-namespaces'
 
-export const LOCALE_OPTIONS: { value: Locale; label: string }[] = [
-  { value: 'en', label: 'English' },
-  { value: 'zh', label: '简体中文' },
-  { value: 'ja', label: '日本語' },
-]
+export { LOCALE_OPTIONS }
 
 export function getInitialLocale(): Locale {
   const stored = safeLocalGet(LANGUAGE_STORAGE_KEY)

@@ -1,4 +1,5 @@
 /** Reads and updates the account that the control plane keeps for the user. */
+import { isLocale, type Locale } from '@/i18n/catalogs'
 import { asRecord, firstText } from '@/utils/records'
 import { jsonBody, platformJson, startReadLimit } from './platform-api'
 
@@ -41,12 +42,10 @@ export async function updatePlatformUserProfile(
   return normalizePlatformUser(await platformJson('/users/me', init, { unscoped: true }))
 }
 
+const SERVER_LOCALES: Record<Locale, string> = { en: 'en-US', zh: 'zh-CN', ja: 'ja-JP' }
+
 /** The language tag that the server uses in its mails for an interface language. */
-export function serverLocale(uiLocale: string): string {
-  const language = uiLocale.toLowerCase()
-  if (language.startsWith('zh')) return 'zh-CN'
-  return language.startsWith('ja') ? 'ja-JP' : 'en-US'
-}
+export const serverLocale = (uiLocale: string) => SERVER_LOCALES[isLocale(uiLocale) ? uiLocale : 'en']
 
 /** Never fails: the interface has already changed its language. */
 export async function updatePlatformUserLocale(uiLocale: string) {

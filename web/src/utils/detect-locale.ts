@@ -1,9 +1,8 @@
-import type { Locale } from '@/i18n/catalogs'
+import { type Locale, LOCALE_OPTIONS } from '@/i18n/catalogs'
 
 export function detectLocale(): Locale {
   const tag = (globalThis.navigator?.language ?? '').toLowerCase()
-  if (tag.startsWith('zh')) return 'zh'
-  return tag.startsWith('ja') ? 'ja' : 'en'
+  return LOCALE_OPTIONS.find(({ value }) => tag.startsWith(value))?.value ?? 'en'
 }
 
 /** The key of a language in the server's translations: "zh-CN" is found under "zh". */

@@ -1,10 +1,12 @@
+import type { Locale } from '@/i18n/catalogs'
+
 export type Capability = 'web_search' | 'memory' | 'email' | 'workspace' | 'browser' | 'schedule' | 'channel'
 /** What a bot is known to have or to lack. A capability that isn't in it counts as available. */
 export type CapabilitySnapshot = Partial<Record<Capability, boolean>>
 
 export type ExampleCategory = 'dev' | 'automation' | 'research' | 'memory' | 'team' | 'writing'
 export type ExampleSurface = 'welcome' | 'gallery' | 'onboarding'
-export type LocalizedText = Record<'en' | 'zh' | 'ja', string>
+export type LocalizedText = Record<Locale, string>
 
 /** A ready-made task that shows what a bot can do. Plain data, since it is kept in the query cache. */
 export type ChatExample = {

@@ -1,9 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { expect, it } from 'vitest'
-import en from './en'
-import ja from './ja'
+import { localeLoaders } from '../catalogs'
 import type { MessageCatalog } from './join-namespaces'
-import zh from './zh'
 
 type Texts = Record<string, string>
 
@@ -16,11 +14,11 @@ function leaves(catalog: MessageCatalog, path = ''): Texts {
   return found
 }
 
-const english = leaves(en)
-const languages: [string, Texts][] = [
-  ['zh', leaves(zh)],
-  ['ja', leaves(ja)],
-]
+const catalogs = Object.entries(localeLoaders).map(async ([language, load]): Promise<[string, Texts]> => [
+  language,
+  leaves((await load()).default),
+])
+const [[, english], ...languages] = (await Promise.all(catalogs)) as [[string, Texts], ...[string, Texts][]]
 
 /** The keys whose texts break a rule, with the text: an empty list reads best when a test fails. */
 const breaking = (texts: Texts, rule: (text: string, key: string) => boolean) =>
@@ -36,7 +34,8 @@ it('has every text that the code names', () => {
   // An address, an action of the server, and two headings that lie in a group of their own.
   const OTHER_WORDS = ['models.dev', 'chat.trigger', 'voice.speak', 'voice.listen']
   const start = String.raw`(?:['\`]|\s(?!v-)[\w-]+=")` // a quote, or a plain attribute like `keypath="`
-  const namespace = String.raw`(?:${Object.keys(en).join('|')}|(?<=\bt\(.)\w+)`
+  const namespaces = new Set(Object.keys(english).map((key) => key.split('.')[0]))
+  const namespace = String.raw`(?:${[...namespaces].join('|')}|(?<=\bt\(.)\w+)`
   const name = String.raw`(${namespace}(?:\.(?!json\b)[\w-]+)+)`
   const end = String.raw`(?:\.?['"\`]|\.\$\{)` // of a text, or of the group in which the code looks for one
   const quoted = new RegExp(start + name + end, 'g')
@@ -79,11 +78,11 @@ it.each([['en', english] as [string, Texts], ...languages])(
   },
 )
 
-it.each(languages)('%s is set as its readers expect', (_language, texts) => {
+it.each(languages)('%s is set as its readers expect', (language, texts) => {
   const fullWidth = /[\uff10-\uff19\uff21-\uff3a\uff41-\uff5a\uff66-\uff9f\u3000]/
   expect(breaking(texts, (text) => !fullWidth.test(text))).toEqual([])
   expect(breaking(texts, (text) => !/\d %/.test(text))).toEqual([])
-  if (texts === languages[0]![1]) {
+  if (language === 'zh') {
     expect(
       breaking(texts, (text) => !/\p{Script=Han}[A-Za-z0-9]|[A-Za-z0-9]\p{Script=Han}/u.test(text)),
     ).toEqual([])
