@@ -75,7 +75,6 @@ describe('the wait', () => {
     })
     await settled()
     expect(outcomes).toEqual(['a told true', 'b told true', 'a: aborted', 'b: aborted'])
-    expect(streams.takeStopRequest('b')).toBe(false)
   })
 })
 
@@ -139,21 +138,17 @@ it('binds the first message of a new chat to the session that was made for it fi
   expect(streams.createdSessionIdForInvocation('a')).toBe('')
 })
 
-it('shows a stop until it is settled, and keeps the request for the sender', () => {
+it('shows a stop until it is settled', () => {
   send('a')
   const stopping = computed(() => streams.isSessionStopping('bot', 'session'))
   expect(stopping.value).toBe(false)
   expect([streams.markStopping('a'), streams.markStopping('a'), stopping.value]).toEqual([true, false, true])
   streams.resolveAssistantStream('a')
-  expect([stopping.value, streams.takeStopRequest('a'), streams.takeStopRequest('a')]).toEqual([
-    false,
-    true,
-    false,
-  ])
+  expect(stopping.value).toBe(false)
   send('b')
   streams.markStopping('b')
   streams.clearStopping('b')
-  expect([stopping.value, streams.takeStopRequest('b')]).toEqual([false, false])
+  expect(stopping.value).toBe(false)
 })
 
 it('forgets everything at the end, but for what still waits', () => {
@@ -161,11 +156,9 @@ it('forgets everything at the end, but for what still waits', () => {
   streams.bindRunId('a', 'run', 'turn')
   streams.recordCreatedSession('a', 'session')
   streams.requestAbort('b')
-  streams.markStopping('a')
   streams.clearStreamHistory()
   expect(streams.invocationIdForEvent({ run_id: 'run' })).toBe('run')
   expect(streams.createdSessionIdForInvocation('a')).toBe('')
   expect(streams.bindRunId('b', 'late', 'turn')?.abortRequested).toBe(false)
-  expect(streams.takeStopRequest('a')).toBe(false)
   expect(streams.getAssistantStream('a')).toBeDefined()
 })

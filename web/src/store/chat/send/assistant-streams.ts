@@ -63,7 +63,6 @@ export interface AssistantStreamRegistry {
     session: Pick<AssistantStream, 'botId' | 'sessionId'>,
     outcome: Promise<Outcome>,
   ) => Promise<Outcome>
-  takeStopRequest: (invocationId: string) => boolean
   getAssistantStream: (invocationId: string) => AssistantStream | undefined
   resolveAssistantStream: (invocationId: string) => void
   rejectAssistantStream: (invocationId: string, failure: Error) => void
@@ -100,7 +99,6 @@ export function createAssistantStreamRegistry({
   /** Stops that wait for their run to be known. */
   const abortRequests = new Map<string, { botId: string; sessionId: string }>()
   const createdSessions = new Map<string, string>()
-  const stoppedInvocations = new Set<string>()
   /** The sessions of stopped messages whose run is over, but whose outcome is not known yet. */
   const settling = shallowReactive(new Set<Pick<AssistantStream, 'botId' | 'sessionId'>>())
 
@@ -213,7 +211,6 @@ export function createAssistantStreamRegistry({
       const stream = streamOf(invocationId)
       if (!stream || stream.stopping) return false
       stream.stopping = true
-      stoppedInvocations.add(stream.invocationId)
       stream.onStopAwaited?.()
       return true
     },
@@ -221,15 +218,12 @@ export function createAssistantStreamRegistry({
     clearStopping(invocationId) {
       const stream = streamOf(invocationId)
       if (stream) stream.stopping = false
-      stoppedInvocations.delete(invocationId)
     },
 
     async whileStopping(session, outcome) {
       settling.add(session)
       return outcome.finally(() => settling.delete(session))
     },
-
-    takeStopRequest: (invocationId) => stoppedInvocations.delete(invocationId),
 
     getAssistantStream: streamOf,
     resolveAssistantStream,
@@ -239,7 +233,6 @@ export function createAssistantStreamRegistry({
     rejectAllStreams(failure, beforeReject) {
       for (const invocationId of streams.keys()) {
         beforeReject?.(invocationId)
-        stoppedInvocations.delete(invocationId)
         rejectAssistantStream(invocationId, failure)
       }
     },
@@ -258,7 +251,6 @@ export function createAssistantStreamRegistry({
     clearStreamHistory() {
       for (const history of [invocationByRun, runByInvocation, abortRequests, createdSessions])
         history.clear()
-      stoppedInvocations.clear()
     },
   }
 }

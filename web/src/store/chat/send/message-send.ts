@@ -215,7 +215,6 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
     firstSend.finish(invocationId)
     assistantStreams.discardAssistantStream(invocationId)
     assistantStreams.forgetCreatedSession(invocationId)
-    assistantStreams.takeStopRequest(invocationId)
     return send
   }
 
