@@ -1,18 +1,11 @@
 import { computed } from 'vue'
 import { createI18n } from 'vue-i18n'
+import { isLocale, type Locale, LOCALE_OPTIONS } from '@/constants/languages'
 import { showBootFailure } from '@/lib/boot-splash'
 import { isChunkLoadError, reloadForChunkLoadError } from '@/lib/chunk-load-error'
 import { detectLocale } from '@/utils/detect-locale'
 import { safeLocalGet, safeLocalSet } from '@/utils/safe-storage'
-import {
-  isLocale,
-  LANGUAGE_STORAGE_KEY,
-  loadedLocaleMessages,
-  loadLocaleMessages,
-  LOCALE_OPTIONS,
-  type Locale,
-  setShownLocale,
-} from './catalogs'
+import { LANGUAGE_STORAGE_KEY, loadedLocaleMessages, loadLocaleMessages, setShownLocale } from './catalogs'
 import type { MessageCatalog } from './locales/join-namespaces'
 
 export { LOCALE_OPTIONS }

@@ -1,5 +1,5 @@
 /** Reads and updates the account that the control plane keeps for the user. */
-import { isLocale, type Locale } from '@/i18n/catalogs'
+import { isLocale, type Locale } from '@/constants/languages'
 import { asRecord, firstText } from '@/utils/records'
 import { jsonBody, platformJson, startReadLimit } from './platform-api'
 

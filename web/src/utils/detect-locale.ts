@@ -1,4 +1,4 @@
-import { type Locale, LOCALE_OPTIONS } from '@/i18n/catalogs'
+import { type Locale, LOCALE_OPTIONS } from '@/constants/languages'
 
 export function detectLocale(): Locale {
   const tag = (globalThis.navigator?.language ?? '').toLowerCase()

@@ -1,4 +1,4 @@
-import type { Locale } from '@/i18n/catalogs'
+import type { Locale } from '@/constants/languages'
 
 export type Capability = 'web_search' | 'memory' | 'email' | 'workspace' | 'browser' | 'schedule' | 'channel'
 /** What a bot is known to have or to lack. A capability that isn't in it counts as available. */
