@@ -85,7 +85,7 @@ export const readKeptValue = (key: string) => values.get(key)
 export const keptValues = (prefix: string) =>
   [...values].filter(([key]) => key.startsWith(prefix)).map(([, value]) => value)
 
-/** `undefined` removes the value. */
+/** `undefined` removes the value. Call it before `pagehide`: a listener of one's own comes after the last write. */
 export function keepValue(key: string, value: unknown) {
   if (value === undefined && !values.has(key)) return
   take(key, plainCopy(value))
