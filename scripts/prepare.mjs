@@ -55,6 +55,7 @@ async function installLockedPackages() {
   console.log('Installing packages…')
   const { code } = await run('npm', ['ci'])
   if (code !== 0) process.exit(code)
+  // `postinstall` has left the mark already, unless npm is set to run no such scripts.
   writeFileSync(mark, lock)
 }
 
