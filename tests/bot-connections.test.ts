@@ -174,7 +174,7 @@ it('switches all rules of a person together, keeps their notes, and tells who el
   await page.getByRole('group', { name: 'Everyone' }).waitFor()
   await button(page.getByRole('dialog'), 'Close').click()
   await page.getByText('DMs: everyone').waitFor()
-  expect(await chatOf('Ruth Okafor').getAttribute('aria-checked')).toBe('mixed')
+  expect(await chatOf('Ruth Okafor', false).count()).toBe(1)
 
   await button(page, 'Delete: Ruth Okafor').click()
   await button(page, 'Delete').click()
