@@ -153,6 +153,17 @@ describe('a disk that fails', () => {
     expect(buffer.shown()).toEqual(['mine', 'none', 'available'])
   })
 
+  it('has no "Save anyway" replace what was written meanwhile, until the notice has told of it', async () => {
+    const { disk, buffer } = await edited()
+    disk.failures.set('stat', unreachable)
+    await pass(POLLS)
+    disk.set('theirs')
+    disk.failures.clear()
+    expect([await settled(buffer.save({ force: true })), disk.text()]).toEqual([false, 'theirs'])
+    expect(buffer.shown()).toEqual(['mine', 'chip', 'available'])
+    expect([await settled(buffer.save({ force: true })), disk.text()]).toEqual([true, 'mine'])
+  })
+
   it('takes a busy workspace for a failed save, not for a conflict', async () => {
     const { disk, buffer } = await edited()
     const error = vi.spyOn(toast, 'error')
