@@ -45,6 +45,28 @@ it('keeps an edit while the bot changes the same file, compares the two, and sav
   await page.getByText('Command Palette').waitFor()
 })
 
+it('leaves the cursor at its word while others change the file, and brings back what a reload has replaced', async () => {
+  await put('mira', 'list.txt', 'buy paint\ncall the harbour\nsail')
+  const page = await openWorkspace({ path: '/bot/mira' })
+  await openFile(page, 'list.txt')
+  await editorText(page).getByText('call').click()
+  await page.keyboard.press('End')
+  await put('mira', 'list.txt', 'sleep\nbuy red paint\ncall the harbour\nsail home')
+  await editorText(page).getByText('sail home').waitFor()
+  await page.keyboard.type(' master')
+  await page.keyboard.press('Control+s')
+  const saved = 'sleep\nbuy red paint\ncall the harbour master\nsail home'
+  await expect.poll(() => onDisk('mira', 'list.txt')).toBe(saved)
+
+  await page.keyboard.type(' again')
+  await put('mira', 'list.txt', 'nothing')
+  await button(page, 'Reload').click()
+  await editorText(page).getByText('nothing').waitFor()
+  await page.keyboard.press('Control+z')
+  await page.keyboard.press('Control+s')
+  await expect.poll(() => onDisk('mira', 'list.txt')).toBe(saved.replace('master', 'master again'))
+})
+
 it('carries an edit over a change of bot, asks before its tab closes, and keeps line ends and the mark', async () => {
   await put('mira', 'sheet.csv', '\uFEFFa;b\r\nc;d\r\n')
   await put('mira', 'mixed.txt', 'one\r\ntwo\nthree')
