@@ -58,13 +58,20 @@ it('leaves the cursor at its word while others change the file, and brings back 
   const saved = 'sleep\nbuy red paint\ncall the harbour master\nsail home'
   await expect.poll(() => onDisk('mira', 'list.txt')).toBe(saved)
 
+  await switchBot(page, 'Atlas')
+  await fileRow(page, 'harbour').waitFor()
+  await put('mira', 'list.txt', `eat\n${saved}`)
+  await switchBot(page, 'Mira')
+  await page.getByRole('tab', { name: 'list.txt' }).click()
+  await editorText(page).getByText('eat').waitFor()
+  await page.locator('.code-surface').getByRole('textbox').focus()
   await page.keyboard.type(' again')
   await put('mira', 'list.txt', 'nothing')
   await button(page, 'Reload').click()
   await editorText(page).getByText('nothing').waitFor()
   await page.keyboard.press('Control+z')
   await page.keyboard.press('Control+s')
-  await expect.poll(() => onDisk('mira', 'list.txt')).toBe(saved.replace('master', 'master again'))
+  await expect.poll(() => onDisk('mira', 'list.txt')).toBe(`eat\n${saved.replace('master', 'master again')}`)
 })
 
 it('carries an edit over a change of bot, asks before its tab closes, and keeps line ends and the mark', async () => {

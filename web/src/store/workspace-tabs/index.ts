@@ -32,7 +32,7 @@ import { createUnsavedFiles } from './unsaved-files'
 export type { WorkbenchChat } from './chat-port'
 export type { FileTreePlace, SidebarView } from './sidebar'
 export type { SplitDirection } from './split-group'
-export type { UnsavedText } from './unsaved-files'
+export type { EditorPlace, UnsavedText } from './unsaved-files'
 
 export const useWorkspaceTabsStore = defineStore('workspace-tabs', () => createWorkspaceTabs(useChatStore()))
 
@@ -123,6 +123,7 @@ function createWorkspaceTabs(chat: WorkbenchChat) {
     unregisterFileSaveHandler: files.unregisterFileSaveHandler,
     keepUnsavedText: files.keepUnsavedText,
     unsavedText: files.unsavedText,
+    editorPlaceOf: files.editorPlaceOf,
     ...createClosing(layout, files, commit, resolveTabTitle),
 
     ...sidebar,

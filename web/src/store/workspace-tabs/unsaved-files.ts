@@ -1,5 +1,6 @@
 /** Which file tabs hold edits that are not saved, who can save them, and which of them wait for a decision. */
 import { useEventListener } from '@vueuse/core'
+import type { editor } from 'monaco-editor/editor'
 import { computed, onScopeDispose, ref, shallowReactive, shallowRef, watch } from 'vue'
 import { onAuthSessionCleared } from '@/lib/auth-session'
 import { isOtherWindowMarked, markWindow } from '@/utils/window-identity'
@@ -11,6 +12,11 @@ export interface UnsavedText {
   /** The text as it was last loaded or saved, and its revision. */
   originalContent: string
   baseRevision: string
+}
+
+/** Where the last editor of a tab was left: its cursor and scroll position, and the text that they belong to. */
+export interface EditorPlace {
+  left?: { text: string; state: editor.ICodeEditorViewState | null }
 }
 
 /** By this the other windows know that this one has unsaved files. */
@@ -28,6 +34,7 @@ export function createUnsavedFiles({
   const closeQueue = ref<readonly string[]>([])
   /** Kept when the panes go: another bot's layout removes all of them without asking about the edits. */
   const unsavedTexts = shallowReactive(new Map<string, UnsavedText>())
+  const editorPlaces = new Map<string, EditorPlace>()
 
   /** Counts the edits of other bots as well: a reload of the page would lose them too. */
   const hasUnsavedFiles = computed(() => unsavedTexts.size > 0 || Object.keys(fileDirty.value).length > 0)
@@ -53,7 +60,7 @@ export function createUnsavedFiles({
   void askOtherWindows()
 
   const botPrefix = (botId: string) => `${botId.trim()}\n`
-  const textKey = (botId: string, tabId: string) => botPrefix(botId) + tabId
+  const tabKey = (botId: string, tabId: string) => botPrefix(botId) + tabId
 
   function markDirty(tabId: string, isDirty: boolean) {
     const { [tabId]: _former, ...others } = fileDirty.value
@@ -78,21 +85,31 @@ export function createUnsavedFiles({
     if (fileDirty.value[tabId]) markDirty(tabId, false)
     saveHandlers.delete(tabId)
     leaveCloseQueue(tabId)
-    unsavedTexts.delete(textKey(loadedBotId.value ?? '', tabId))
+    const key = tabKey(loadedBotId.value ?? '', tabId)
+    unsavedTexts.delete(key)
+    editorPlaces.delete(key)
   }
 
-  /** Hands unsaved edits on to the tab that takes another one's place. */
+  function editorPlaceOf(botId: string, tabId: string): EditorPlace {
+    const key = tabKey(botId, tabId)
+    const place = editorPlaces.get(key) ?? {}
+    editorPlaces.set(key, place)
+    return place
+  }
+
+  /** Hands unsaved edits, and the place in the text, on to the tab that takes another one's place. */
   function moveEdits(fromTabId: string, toTabId: string) {
     const botId = loadedBotId.value ?? ''
-    const text = unsavedTexts.get(textKey(botId, fromTabId))
-    if (text) unsavedTexts.set(textKey(botId, toTabId), text)
+    const text = unsavedTexts.get(tabKey(botId, fromTabId))
+    if (text) unsavedTexts.set(tabKey(botId, toTabId), text)
+    editorPlaces.set(tabKey(botId, toTabId), editorPlaceOf(botId, fromTabId))
     if (fileDirty.value[fromTabId]) markDirty(toTabId, true)
   }
 
   /** Resets the state for another layout, and brings back the edits that were kept when that was left. */
   function restoreUnsaved(botId: string | null) {
     closeQueue.value = []
-    const isKept = (tabId: string) => botId !== null && unsavedTexts.has(textKey(botId, tabId))
+    const isKept = (tabId: string) => botId !== null && unsavedTexts.has(tabKey(botId, tabId))
     fileDirty.value = Object.fromEntries(
       Object.keys(workbench.value.tabs)
         .filter(isKept)
@@ -101,7 +118,8 @@ export function createUnsavedFiles({
   }
 
   function dropUnsavedTexts(botId: string) {
-    for (const key of unsavedTexts.keys()) if (key.startsWith(botPrefix(botId))) unsavedTexts.delete(key)
+    for (const texts of [unsavedTexts, editorPlaces])
+      for (const key of texts.keys()) if (key.startsWith(botPrefix(botId))) texts.delete(key)
   }
 
   // Otherwise the browser would ask the next person whether to leave the edits of the former one.
@@ -130,11 +148,12 @@ export function createUnsavedFiles({
     moveEdits,
     restoreUnsaved,
     dropUnsavedTexts,
-    unsavedText: (botId: string, tabId: string) => unsavedTexts.get(textKey(botId, tabId)),
+    editorPlaceOf,
+    unsavedText: (botId: string, tabId: string) => unsavedTexts.get(tabKey(botId, tabId)),
     /** Keeps an editor's text: called at each edit, and with null once all is saved or reverted. */
     keepUnsavedText(botId: string, tabId: string, text: UnsavedText | null) {
-      if (text) unsavedTexts.set(textKey(botId, tabId), text)
-      else unsavedTexts.delete(textKey(botId, tabId))
+      if (text) unsavedTexts.set(tabKey(botId, tabId), text)
+      else unsavedTexts.delete(tabKey(botId, tabId))
     },
   }
 }
