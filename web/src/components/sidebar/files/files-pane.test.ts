@@ -28,7 +28,7 @@ afterEach(() => vi.useRealTimers())
 function pane(
   failure: object = { code: 'workspace.unreachable', status: 503 },
   answers: object = {},
-  { isInShell = false, openFolderInput = () => {} } = {},
+  { isInShell = false, openFolderInput = () => {}, confirmReplace = async (_count: number) => true } = {},
 ) {
   let running = 0
   const request = (name: string) => async (path: string) => {
@@ -54,7 +54,7 @@ function pane(
       listing,
       selection,
       ...useFileOperations({ ...shared, selection, openFile() {}, onRenamed() {}, moveCursorTo() {} }),
-      ...useUploads({ ...shared, openFileInput() {}, openFolderInput, isInShell }),
+      ...useUploads({ ...shared, confirmReplace, openFileInput() {}, openFolderInput, isInShell }),
     }
   })!
 }
@@ -155,6 +155,7 @@ it('uploads a drop: folders first, then four files at a time, counting what fail
   expect([uploadBusy.value, requests.length]).toEqual([true, 3])
   await vi.advanceTimersByTimeAsync(100)
   expect(requests).toEqual([
+    'list /data',
     ...['docs', 'docs/x', 'docs/x/empty'].map((path) => `mkdir /data/${path}`),
     ...['a.txt', 'docs/r.md', 'docs/x/1', 'docs/x/bad', 'docs/x/3'].map((path) => `upload /data/${path}`),
   ])
@@ -167,6 +168,29 @@ it('uploads a drop: folders first, then four files at a time, counting what fail
   expect(uploadStatus.value).toBe('')
 })
 
+it.each([true, false])('asks once before an upload replaces files (the answer: %s)', async (answer) => {
+  const folders: Record<string, object[]> = {
+    '/data': [
+      { path: '/data/a.txt' },
+      { path: '/data/docs', isDir: true },
+      { path: '/data/new', isDir: true },
+    ],
+    '/data/docs': [{ path: '/data/docs/r.md' }, { path: '/data/docs/old.md' }],
+  }
+  const confirmReplace = vi.fn().mockResolvedValue(answer)
+  const { handleFilesDrop, handleUpload } = pane(
+    {},
+    { list: async (path: string) => folders[path] },
+    { confirmReplace },
+  )
+  const docs = folderEntry('docs', fileEntry('r.md'), folderEntry('made', fileEntry('old.md')))
+  await finish(handleFilesDrop(drop(docs, fileEntry('a.txt'), fileEntry('b.txt'))))
+  expect([confirmReplace.mock.calls, requests.length]).toEqual([[[2]], answer ? 6 : 0])
+
+  await finish(handleUpload({ target: { files: [new File([], 'a.txt')] } } as unknown as Event))
+  expect([confirmReplace.mock.calls, requests.length]).toEqual([[[2], [1]], answer ? 7 : 0])
+})
+
 it('takes no second drop while the first is still being read', async () => {
   const { handleFilesDrop } = pane()
   const slow = {
@@ -174,7 +198,7 @@ it('takes no second drop while the first is still being read', async () => {
     file: (give: (file: File) => void) => setTimeout(() => give(new File([], 'slow')), 100),
   }
   await finish(Promise.all([handleFilesDrop(drop(slow)), handleFilesDrop(drop(fileEntry('b')))]))
-  expect(requests).toEqual(['upload /data/slow'])
+  expect(requests).toEqual(['list /data', 'upload /data/slow'])
 })
 
 it.each([true, false])(
@@ -195,6 +219,7 @@ it('rebuilds a chosen folder from the paths of its files', async () => {
   const files = ['photos/a.jpg', 'photos/x/y/b.jpg'].map((webkitRelativePath) => ({ webkitRelativePath }))
   await finish(pane().handleDirectoryInputUpload({ target: { files } } as unknown as Event))
   expect(requests).toEqual([
+    'list /data',
     ...['', '/x', '/x/y'].map((path) => `mkdir /data/photos${path}`),
     ...['/a.jpg', '/x/y/b.jpg'].map((path) => `upload /data/photos${path}`),
   ])

@@ -25,9 +25,11 @@ type ChosenFiles = UploadPlan & { unreadable?: number }
 type DirectoryPicker = { showDirectoryPicker?: () => Promise<FileSystemDirectoryHandle> }
 
 export interface UploadsDeps {
-  api: Pick<WorkspaceFilesApi, 'mkdir' | 'upload'>
+  api: Pick<WorkspaceFilesApi, 'list' | 'mkdir' | 'upload'>
   listing: Pick<FileListing, 'reloadAndBroadcast' | 'navigateTo'>
   canWrite: () => boolean
+  /** Asks whether so many files may be replaced. */
+  confirmReplace: (count: number) => Promise<boolean>
   openFileInput: () => void
   openFolderInput: () => void
   /** The desktop shell allows no page to read a whole folder, and the folder input needs no such right. */
@@ -46,18 +48,32 @@ function takeFiles({ target }: Event): File[] {
 }
 
 export function useUploads(deps: UploadsDeps) {
-  const { api, listing, canWrite, openFileInput, openFolderInput, isInShell } = deps
+  const { api, listing, canWrite, confirmReplace, openFileInput, openFolderInput, isInShell } = deps
   const uploadBusy = ref(false)
   const progress = shallowRef<{ done: number; total: number }>()
   const linger = useTimeoutFn(() => (progress.value = undefined), STATUS_LINGER_MS, { immediate: false })
   let uploadTarget = WORKSPACE_ROOT
+
+  /** Asks once for all files that would replace others. `root` is the folder into which everything goes. */
+  async function mayUpload(root: string, { folders, items }: UploadPlan) {
+    const isFolder = new Map([[root, true]])
+    for (const folder of [root, ...folders]) {
+      // One that is still to be made holds nothing.
+      if (!isFolder.get(folder)) continue
+      for (const { path = '', isDir = false } of await api.list(folder)) isFolder.set(path, isDir)
+    }
+    const count = items.filter(({ path }) => isFolder.get(path) === false).length
+    return count === 0 || confirmReplace(count)
+  }
 
   /** Uploads one batch at a time. It begins with the reading of what was chosen, since a large folder takes a while. */
   async function uploadBatch(read: () => Promise<ChosenFiles>, successKey: string) {
     if (!canWrite() || uploadBusy.value) return
     uploadBusy.value = true
     try {
-      const outcome = await runUploadBatch(await read())
+      const chosen = await read()
+      if (!(await mayUpload(WORKSPACE_ROOT, chosen))) return
+      const outcome = await runUploadBatch(chosen)
       if (!outcome) return
       const { errors, failed, total } = outcome
       if (failed > 0) {
@@ -107,8 +123,10 @@ export function useUploads(deps: UploadsDeps) {
     const [file] = takeFiles(event)
     const target = uploadTarget
     if (!file || !canWrite()) return
+    const path = joinPath(target, file.name)
     try {
-      await api.upload(joinPath(target, file.name), file)
+      if (!(await mayUpload(target, { folders: [], items: [{ path, file }] }))) return
+      await api.upload(path, file)
     } catch (error) {
       reportFailure(error)
       return
