@@ -1,4 +1,7 @@
-/** The minimap is a canvas, which no style sheet reaches: its background has to be written into every theme. */
+/**
+ * The minimap and the ruler beside it are canvases, which no style sheet reaches: their background has to be written into
+ * every theme.
+ */
 import type { editor } from 'monaco-editor/editor'
 import { computedTokenColor, toHexColor } from '@/utils/theme-color'
 
@@ -10,7 +13,12 @@ let defineTheme: typeof editor.defineTheme | undefined
 let surface: string | undefined
 
 const withSurface = (theme: editor.IStandaloneThemeData) =>
-  surface ? { ...theme, colors: { ...theme.colors, 'minimap.background': surface } } : theme
+  surface
+    ? {
+        ...theme,
+        colors: { ...theme.colors, 'minimap.background': surface, 'editorOverviewRuler.background': surface },
+      }
+    : theme
 
 /** Has to run before the first theme is defined. */
 export function installMinimapSurface(api: ThemeApi, mode: string, scheme: string) {
