@@ -1,8 +1,6 @@
 import type { editor, Selection } from 'monaco-editor/editor'
-import { linesDiffComputers } from 'monaco-editor/editor/common/diff/linesDiffComputers.js'
 import { monaco } from './monaco'
-
-const DIFF_OPTIONS = { ignoreTrimWhitespace: false, maxComputationTimeMs: 100, computeMoves: false }
+import { findChanges } from './text-changes'
 
 /** What is put in right at the cursor comes behind the word that it stands behind, or above the line that it begins. */
 function anchorOf(range: Selection): editor.IModelDeltaDecoration {
@@ -21,15 +19,10 @@ function anchorOf(range: Selection): editor.IModelDeltaDecoration {
 export function editInto(view: editor.IStandaloneCodeEditor, text: string) {
   const model = view.getModel()!
   const next = monaco.editor.createModel(text)
-  const { changes } = linesDiffComputers
-    .getDefault()
-    .computeDiff(model.getLinesContent(), next.getLinesContent(), DIFF_OPTIONS)
-  const edits = changes
-    .flatMap(({ innerChanges }) => innerChanges)
-    .map(({ originalRange, modifiedRange }) => ({
-      range: originalRange,
-      text: next.getValueInRange(modifiedRange),
-    }))
+  const edits = findChanges(model.getLinesContent(), next.getLinesContent()).map(({ from, to }) => ({
+    range: from,
+    text: next.getValueInRange(to),
+  }))
   const selections = view.getSelections() ?? []
   const anchors = view.createDecorationsCollection(selections.map(anchorOf))
 
