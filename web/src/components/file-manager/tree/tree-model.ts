@@ -128,6 +128,11 @@ export function createTreeModel({
     noteOpenFolders() {
       for (const [path, { expanded }] of folders) if (expanded.value) openFolders.add(path)
     },
+    /** Has the open folders of a renamed one opened again, once they are listed under their new paths. */
+    followRename(from: string, to: string) {
+      for (const [path, { expanded }] of folders)
+        if (expanded.value && isAtOrBelow(path, from)) openFolders.add(to + path.slice(from.length))
+    },
     openedFolder: (path: string) => folders.get(path),
     toggle(path: string) {
       if (path) folderAt(path).toggle()

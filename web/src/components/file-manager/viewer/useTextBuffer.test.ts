@@ -204,6 +204,20 @@ describe('a save', () => {
     expect([await settled(saving), buffer.isDirty.value, disk.text()]).toEqual([false, true, 'mine'])
   })
 
+  it('speaks of no conflict with an earlier one whose answer was lost', async () => {
+    const { disk, buffer } = await edited()
+    const error = vi.spyOn(toast, 'error')
+    disk.set('mine')
+    await settled(buffer.save())
+    expect(buffer.shown()).toEqual(['mine', 'none', 'available'])
+    expect([buffer.isDirty.value, error.mock.calls]).toEqual([false, []])
+
+    buffer.state.content = 'mine again'
+    disk.set('theirs')
+    await settled(buffer.save())
+    expect(error).toHaveBeenCalledOnce()
+  })
+
   it('does not pass for done once the permission is gone', async () => {
     const { disk, buffer } = await edited()
     buffer.readonly.value = true

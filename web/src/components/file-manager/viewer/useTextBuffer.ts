@@ -255,7 +255,7 @@ export function useTextBuffer({
   async function write(expectedRevision?: string): Promise<boolean> {
     const { content, baseRevision, diskState } = state
     const startedAt = Date.now()
-    let isRefused = false
+    let refusal: unknown
     state.savingContent = content
     try {
       const answer = await createWorkspaceFilesApi(botId).write(path, content, expectedRevision)
@@ -275,24 +275,27 @@ export function useTextBuffer({
       onSaved?.()
       return state.content === content
     } catch (error) {
-      isRefused = isRevisionConflict(error)
-      if (!isRefused) toastApiError(error, text('saveFailed'))
-      else if (diskState === 'available')
-        toast.error(text('externalChange.saveConflict'), apiErrorToastOptions(error))
+      if (isRevisionConflict(error)) refusal = error
+      else toastApiError(error, text('saveFailed'))
       return false
     } finally {
       state.savingContent = null
-      if (isRefused && !isDisposed) showRefusal()
+      if (refusal) void showRefusal(refusal, diskState)
       else reconcile()
     }
   }
 
-  function showRefusal() {
-    state.diskState = 'stale'
-    state.observedExternalRevision ||= 'unread'
-    announceConflict()
-    // Fetches the version that stood in the way, so that it can be compared.
-    void load()
+  async function showRefusal(error: unknown, formerDiskState: DiskState) {
+    if (!isDisposed) {
+      state.diskState = 'stale'
+      state.observedExternalRevision ||= 'unread'
+      announceConflict()
+      // Fetches the version that stood in the way, so that it can be compared.
+      await load()
+    }
+    // After a save whose answer was lost, that version is one's own text.
+    if (formerDiskState === 'available' && isDirty.value)
+      toast.error(text('externalChange.saveConflict'), apiErrorToastOptions(error))
   }
 
   outside.onChange(() => {
