@@ -47,6 +47,19 @@ it('goes on in the first team that is left when a refusal has told of a removal'
   await vi.waitFor(() => expect(currentTeamId.value).toBe('south'))
 })
 
+it('knows a team that another window has made, though the list was asked for before', async () => {
+  const world = createServer('north')
+  const store = useTeamStore()
+  await store.ensureLoaded()
+  const release = hold(world)
+  const late = store.ensureLoaded(true)
+  world.teams = ['north', 'new']
+  currentTeamId.value = 'new'
+  release()
+  for (const list of await Promise.all([store.ensureLoaded(), late])) expect(list).toHaveLength(2)
+  expect(currentTeamId.value).toBe('new')
+})
+
 it('takes no late list for the return of a team that was left', async () => {
   const world = createServer('north')
   const store = useTeamStore()

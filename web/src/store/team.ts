@@ -62,7 +62,9 @@ export const useTeamStore = defineStore('team', () => {
   const signIn = createGeneration()
 
   function ensureLoaded(force = false): Promise<TeamSummary[]> {
-    if (loaded.value && !force) return Promise.resolve(teams.value)
+    // A list without the current team is older than that team, which another tab has made or joined since.
+    const isComplete = loaded.value && (!currentTeamId.value || isMine(currentTeamId.value))
+    if (isComplete && !force) return Promise.resolve(teams.value)
     if (!force || !pendingLoad) return loadTeams()
     // The load under way may have been answered before the caller's change, so load again after it.
     const isCurrent = signIn.begin()
@@ -91,6 +93,7 @@ export const useTeamStore = defineStore('team', () => {
   }
 
   async function readTeams(isCurrent: IsCurrent): Promise<TeamSummary[]> {
+    const formerTeamId = currentTeamId.value
     const response = await platformFetchUnscoped('/teams', startReadLimit())
     if (!response.ok) throw await apiErrorFromResponse(response, `teams fetch failed: ${response.status}`)
     const answer: unknown = await response.json()
@@ -99,6 +102,8 @@ export const useTeamStore = defineStore('team', () => {
     const { teams: items } = answer
     // The request was made before a sign-out: these are the former user's teams.
     if (!isCurrent()) return teams.value
+    // Another tab has switched the team meanwhile, perhaps to a new one that this answer lacks.
+    if (currentTeamId.value !== formerTeamId) return readTeams(isCurrent)
     const isSwitch = isMine(currentTeamId.value)
     teams.value = (Array.isArray(items) ? items : [])
       .map((item) => summaryOf(asRecord(item).team, asRecord(item).role))
