@@ -89,6 +89,10 @@ it.each<[string, Person, string]>([
   ['/', { teams: { t1: 'provisioning' } }, '/onboarding'],
   ['/create-team', { teams: { t1: 'provisioning' } }, '/onboarding'],
   ['/', { teams: { t1: 'provisioning' }, role: 'TEAM_ROLE_MEMBER' }, '/team-provisioning'],
+  ['/bot/mira', { teams: { t1: 'failed', t2: 'active' } }, '/team-provisioning'],
+  ['/create-team', { teams: { t1: 'failed' }, mayCreateTeams: true }, '/team-provisioning'],
+  ['/settings/billing', { teams: { t1: 'failed' } }, '/settings/billing'],
+  ['/settings/people', { teams: { t1: 'failed' } }, '/settings/people'],
   ['/', { onboarded: false }, '/onboarding'],
   ['/onboarding', {}, '/'],
   ['/Dev/x', {}, '/'],
@@ -97,7 +101,10 @@ it.each<[string, Person, string]>([
 })
 
 it('switches to a team that works', async () => {
-  expect(await open('/', { teams: { gone: 'missing', ready: 'active' } })).toEqual({ at: '/', team: 'ready' })
+  expect(await open('/', { teams: { gone: 'missing', broken: 'failed', ready: 'active' } })).toEqual({
+    at: '/',
+    team: 'ready',
+  })
 })
 
 it('stays with the team that another window has switched to meanwhile', async () => {

@@ -30,7 +30,8 @@ type GuardResult = true | RouteLocationRaw
 
 /** Routes that work without a team, some of them without a sign-in. */
 const ALWAYS_OPEN = ['login', 'invite-accept', 'no-team', 'desktop-not-found']
-const OPEN_WHILE_PROVISIONING = ['team-provisioning', 'plans', 'billing-checkout-return']
+/** Routes that work in a team that can't be used yet, or never: it can be paid for, cancelled and deleted. */
+const OPEN_BEFORE_READY = ['team-provisioning', 'plans', 'billing', 'billing-checkout-return', 'people']
 
 async function isTeamCreationAllowed(
   deps: Pick<DesktopRouteGuardDeps, 'fetchPlatformUser' | 'useUserStore'>,
@@ -55,7 +56,7 @@ export function createDesktopRouteGuard(deps: DesktopRouteGuardDeps) {
     const teamStore = deps.useTeamStore()
     const [teams] = await Promise.all([teamStore.ensureLoaded(), deps.confirmPerson(to.fullPath)])
     if (!teamStore.currentTeamId || teams.length === 0) return withoutTeam()
-    if (OPEN_WHILE_PROVISIONING.includes(name)) return true
+    if (OPEN_BEFORE_READY.includes(name)) return true
 
     const toOnboarding = path === '/onboarding'
     const destination = await deps.resolveTeamGate(teamStore, deps.fetchRuntimeState, { toOnboarding })
@@ -82,7 +83,8 @@ export function createDesktopRouteGuard(deps: DesktopRouteGuardDeps) {
     if (access === 'unauthorized') return buildLoginRedirect(to.fullPath)
     if (access === 'active') return { name: 'home' }
     // Home knows whether this user sets the team up or only waits for it.
-    if (access === 'provisioning') return { name: allowed ? 'team-provisioning' : 'home' }
+    if (access === 'provisioning' || access === 'failed')
+      return { name: allowed ? 'team-provisioning' : 'home' }
     // Home would send a user without a usable team straight back here.
     return allowed || { name: 'no-team' }
   }

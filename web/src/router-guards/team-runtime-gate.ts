@@ -4,7 +4,7 @@ import { fetchTeamRuntime } from '@/lib/team-api'
 import { PlatformApiError } from '@/lib/platform-api'
 import { createGeneration, type IsCurrent } from '@/utils/generation'
 
-export type RuntimeState = 'active' | 'provisioning' | 'missing' | 'unauthorized'
+export type RuntimeState = 'active' | 'provisioning' | 'failed' | 'missing' | 'unauthorized'
 export type TeamAccess = RuntimeState | 'no-team'
 export type GateDestination =
   'unauthorized' | 'create-team' | 'active' | 'team-provisioning' | 'onboarding' | 'proceed'
@@ -23,6 +23,7 @@ export async function fetchRuntimeState(teamId: string): Promise<RuntimeState> {
     const { status } = await fetchTeamRuntime(teamId)
     const state = String(status ?? '').toUpperCase()
     if (state === 'READY') return 'active'
+    if (state === 'FAILED') return 'failed'
     return state === 'PENDING' || state === 'PROVISIONING' ? 'provisioning' : 'missing'
   } catch (error) {
     const status = error instanceof PlatformApiError ? error.status : 0
@@ -89,7 +90,8 @@ export async function resolveTeamRuntimeAccess(
     const state = await readRuntimeState(teamId)
     // The user has switched the team meanwhile, in another window: look at that one.
     if (store.currentTeamId !== current) return resolveTeamRuntimeAccess(store, readRuntimeState)
-    if (state === 'missing') continue
+    // Only in the team itself does somebody need to know that its set-up has failed: it may go on costing.
+    if (state === 'missing' || (state === 'failed' && teamId !== current)) continue
     if (state !== 'unauthorized') await store.setCurrentTeamId(teamId)
     return state
   }
@@ -109,8 +111,8 @@ export async function resolveTeamGate(
 ): Promise<GateDestination> {
   const access = await resolveTeamRuntimeAccess(store, readRuntimeState)
   if (access === 'unauthorized' || access === 'active') return access
-  if (access !== 'provisioning') return 'create-team'
+  if (access === 'missing' || access === 'no-team') return 'create-team'
   // An owner finishes setting up in the wizard while the team is provisioned; the others wait.
-  if (!isCurrentTeamOwner(store)) return 'team-provisioning'
+  if (access === 'failed' || !isCurrentTeamOwner(store)) return 'team-provisioning'
   return toOnboarding ? 'proceed' : 'onboarding'
 }
