@@ -3,6 +3,7 @@ import { onMounted, ref, shallowRef } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useRoute, useRouter } from 'vue-router'
 import { useApiErrorState } from '@/composables/useApiErrorState'
+import { apiErrorReason } from '@/lib/api-error'
 import { readQueryValue } from '@/lib/page-address'
 import { isPlatformApiErrorReason, PlatformApiError } from '@/lib/platform-api'
 import {
@@ -23,6 +24,8 @@ function workspaceSummary(value: unknown) {
   return { id, name: firstText(team.name, team.slug, id) }
 }
 
+const USED_REASONS = ['INVITATION_ALREADY_ACCEPTED', 'MEMBER_ALREADY_EXISTS']
+
 /** The invitation that the address names, or that this tab kept over the sign-in. */
 export function useInvitation() {
   const { t } = useI18n()
@@ -36,12 +39,15 @@ export function useInvitation() {
   const needsLogin = ref(false)
   const canRetry = ref(false)
   const canAccept = ref(false)
+  /** The invitation has been used before: whoever opens its mail again wants to get into the team. */
+  const isUsed = ref(false)
 
   const addressed = trimmedText(readQueryValue(route.query, 'token'))
   const token = addressed || trimmedText(safeSessionGet(INVITE_TOKEN_STORAGE_KEY))
   if (addressed) safeSessionSet(INVITE_TOKEN_STORAGE_KEY, addressed)
 
   function showFailure(error: unknown, fallback: () => string) {
+    isUsed.value = USED_REASONS.includes(apiErrorReason(error) ?? '')
     if (isPlatformApiErrorReason(error, 'TEAM_SEAT_LIMIT_REACHED')) {
       failure.setErrorMessage(error, () => t('inviteAccept.teamMemberLimitReached'))
     } else {
@@ -112,6 +118,12 @@ export function useInvitation() {
     }
   }
 
+  async function openTavro() {
+    // An invitation that can't be read any more doesn't name its team.
+    if (await isMember()) await teams.setCurrentTeamId(invitation.value.team.id)
+    await router.replace({ name: 'home' })
+  }
+
   async function acceptInvite() {
     if (!token || accepting.value) return
     accepting.value = true
@@ -139,8 +151,10 @@ export function useInvitation() {
     needsLogin,
     canRetry,
     canAccept,
+    isUsed,
     retry,
     goToLogin,
     acceptInvite,
+    openTavro,
   }
 }
