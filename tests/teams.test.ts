@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { people } from '../dev/server/world/accounts'
 import { NORTHWIND } from '../dev/server/world/teams'
-import { button } from './support/locators'
+import { button, composer } from './support/locators'
 import { control, openWorkspace, server } from './support/world'
 
 const pathIs = (page: Page, path: string) => page.waitForURL(server.url + path)
@@ -117,6 +117,49 @@ it('goes on with a new team when only the answer to its creation was lost', asyn
   await pathIs(page, '/team-provisioning')
   const { teams } = await (await page.request.get(`${server.url}/api/v1/teams`)).json()
   expect(teams.map(({ team }: { team: { slug: string } }) => team.slug)).toEqual(['harbour'])
+})
+
+it('works in a new team though another window is open, and goes back to the former one meanwhile', async () => {
+  const other = await openWorkspace()
+  await composer(other).waitFor()
+  const page = await other.context().newPage()
+  await page.goto(`${server.url}/create-team?intent=new`)
+  await nameTeam(page, 'Umbra')
+  await pathIs(page, '/team-provisioning')
+  await button(other, 'Get Started')
+    .or(button(other, /Elena Krüger.*Umbra/))
+    .waitFor()
+  await page.reload()
+  await button(page, 'Back').click()
+  for (const window of [page, other]) await button(window, /Elena Krüger.*Northwind/).waitFor()
+})
+
+it('tells of a failed set-up wherever one comes from, and lets the team be deleted', async () => {
+  const page = await openCreation()
+  await nameTeam(page, 'Umbra')
+  await pathIs(page, '/team-provisioning')
+  await control('team', { team: 'umbra', runtime: 'FAILED' })
+  await page.goto(`${server.url}/bot/mira`)
+  await page.getByText("Setup didn't finish").waitFor()
+  await button(page, 'Billing').click()
+  await button(page, 'General').click()
+  await button(page, 'Delete team').click()
+  await page.getByRole('dialog').getByRole('textbox').fill('Umbra')
+  await page.keyboard.press('Enter')
+  await pathIs(page, '/create-team')
+})
+
+it('leads into the team by an invitation that was accepted before', async () => {
+  const owner = await openWorkspace({ path: '/login' })
+  const invitations = `${server.url}/api/v1/teams/${NORTHWIND}/invitations`
+  await owner.request.post(invitations, { data: { email: 'nora@northwind.test' } })
+  const links = (await control('invitations')) as unknown as { path: string }[]
+  const page = await openWorkspace({ email: 'nora@northwind.test', path: links.at(-1)!.path })
+  await button(page, 'Accept invitation').click()
+  await pathIs(page, '/')
+  await page.goto(server.url + links.at(-1)!.path)
+  await button(page, 'Open Tavro').click()
+  await button(page, /Nora Lind.*Northwind/).waitFor()
 })
 
 it('leads through the sign-in and back when the session has ended', async () => {
