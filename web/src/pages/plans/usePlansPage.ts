@@ -69,12 +69,15 @@ export function usePlansPage() {
 
   /** The last purchase that an address started. The session's marker isn't enough, since storing it may fail. */
   const attemptedPurchase = ref('')
+  /** Another window may switch the team, which the address doesn't mean. */
+  const addressedTeamId = getCurrentTeamId()
   const purchaseKey = computed(() => `${getCurrentTeamId()}:${requestedPlan.value}`)
   const automaticPurchase = computed(
     () =>
       canManage.value &&
       !!requestedPlan.value &&
-      !!getCurrentTeamId() &&
+      !!addressedTeamId &&
+      addressedTeamId === getCurrentTeamId() &&
       attemptedPurchase.value !== purchaseKey.value &&
       !autoPurchaseAttempted(purchaseKey.value) &&
       !billing.error.value &&
