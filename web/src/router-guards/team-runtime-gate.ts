@@ -90,7 +90,7 @@ export async function resolveTeamRuntimeAccess(
     const state = await readRuntimeState(teamId)
     // The user has switched the team meanwhile, in another window: look at that one.
     if (store.currentTeamId !== current) return resolveTeamRuntimeAccess(store, readRuntimeState)
-    // Only in the team itself does somebody need to know that its set-up has failed: it may go on costing.
+    // Who is in a team whose set-up has failed is told so, since it may go on costing. Nobody is led into one.
     if (state === 'missing' || (state === 'failed' && teamId !== current)) continue
     if (state !== 'unauthorized') await store.setCurrentTeamId(teamId)
     return state
