@@ -134,6 +134,23 @@ it('works in a new team though another window is open, and goes back to the form
   for (const window of [page, other]) await button(window, /Elena Krüger.*Northwind/).waitFor()
 })
 
+it('offers the plan of a link to the new team alone, though another window switches back', async () => {
+  const other = await openWorkspace()
+  await composer(other).waitFor()
+  const page = await other.context().newPage()
+  await page.goto(`${server.url}/create-team?intent=new&return_to=/plans?plan=pro-monthly`)
+  await nameTeam(page, 'Umbra')
+  // Northwind, which has a plan, would pay the difference.
+  const sheet = page.getByRole('dialog')
+  await button(sheet, /\$100\.00/).waitFor()
+  await other.goto(server.url)
+  await button(other, 'Northwind').click()
+  await sheet.waitFor({ state: 'hidden' })
+  await button(page, 'Current plan').waitFor()
+  await page.waitForTimeout(500)
+  expect(await sheet.count()).toBe(0)
+})
+
 it('tells of a failed set-up wherever one comes from, and lets the team be deleted', async () => {
   const page = await openCreation()
   await nameTeam(page, 'Umbra')
