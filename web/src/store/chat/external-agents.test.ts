@@ -281,7 +281,7 @@ describe("a draft's session", () => {
     if (change === 'bot') selection.currentBotId.value = 'mira'
     else userScope.advance()
     creations.calls[0]?.resolve(session)
-    await expect(making).rejects.toMatchObject({ name: 'AbortError' })
+    await expect(making).rejects.toMatchObject({ stage: 'startup', message: 'Message failed to send' })
     expect(deleteSession).toHaveBeenCalledTimes(deletions)
     expect(listed.size).toBe(0)
     expect(drafts.pendingExternalAgentStateFor(left)?.input.agentId).toBe('codex')
