@@ -77,10 +77,8 @@ export function useAgentChoice({ pane, composer, agent, isConfigPending }: Agent
   function selectTavroAgent() {
     if (!canChangeAgent.value) return
     agentPopoverOpen.value = false
-    const isChange = agent.activeUsesExternalAgentComposer
     chat.chooseAgent(null, pane.target)
     composer.clearError()
-    if (isChange) composer.attachments.clear()
   }
 
   async function openAgentSettings(addAgent: boolean) {
