@@ -119,10 +119,15 @@ export function createDraftAgents({ views, draftFolderPathFor, fetchOptions }: D
     const known = offerFor(draft)
     if (known) return known.reading ?? statusOf(draft)
 
+    const { acpModelId } = agent
     const { agentOffer } = views.chatView(draft)
     async function load(): RuntimeAnswer {
       try {
-        const offer = await readOffer(draft)
+        // The efforts depend on the model. One that was chosen for another folder may not be offered here.
+        const offer = await readOffer(draft, acpModelId).catch((failure: unknown) => {
+          if (!acpModelId) throw failure
+          return readOffer(draft)
+        })
         if (!offer) return undefined
         agentOffer.value = offer
         return statusOf(draft)

@@ -169,6 +169,26 @@ describe('the options of an ACP draft', () => {
   })
 })
 
+it('offers the efforts of the chosen model after a change of folder, if that model is still offered', async () => {
+  const { drafts, options, folder } = setUp()
+  const efforts = async (path: string) => {
+    folder.value = path
+    return (await drafts.ensurePendingACPRuntime(left))?.reasoning?.available_efforts
+  }
+  drafts.chooseAgent({ ...pilot, acpModelId: 'large' }, left)
+  const inHarbour = efforts('/data/harbour')
+  expect(options.calls[0]?.args[1]).toMatchObject({ modelId: 'large' })
+  options.calls[0]?.resolve(offer('large', ['max']))
+  expect(await inHarbour).toEqual(ids('max'))
+
+  const inTests = efforts('/data/tests')
+  options.calls[1]?.reject(new Error('not offered'))
+  const read = await options.made(2)
+  expect(read.args[1]).toMatchObject({ modelId: undefined })
+  read.resolve(offer())
+  expect(await inTests).toEqual(ids('low', 'high'))
+})
+
 describe('who answers a new chat', () => {
   const agentIn = (drafts: ReturnType<typeof setUp>['drafts'], target = left) =>
     drafts.pendingExternalAgentStateFor(target)?.input.agentId
