@@ -70,6 +70,9 @@ export interface ExternalAgentInput {
   sessionMode?: 'chat' | 'discuss'
   acpModelId?: string
   acpReasoningEffort?: string
+  /** The model of an agent that the server runs directly. Its session gets it with the first message. */
+  modelId?: string
+  reasoningEffort?: string
   permissionMode?: string
   planMode?: boolean
   title?: string

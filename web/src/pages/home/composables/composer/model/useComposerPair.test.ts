@@ -1,15 +1,17 @@
 import type { BotSettings, SessionSummary } from '@tavro/sdk'
 import { flushPromises } from '@vue/test-utils'
 import { beforeEach, expect, it, vi } from 'vitest'
-import { effectScope, ref, shallowReactive } from 'vue'
+import { effectScope, ref, shallowReactive, shallowRef } from 'vue'
 import { externalCatalog, type RuntimeKind } from '@/composables/useAgentModelCatalog'
 import { createComposerPairSync } from '@/store/chat/send/composer-pair-sync'
+import type { ExternalAgentInput } from '@/store/chat/types'
 import { composerPairDraftKey, readComposerPairDraft } from './composer-pair-draft'
 import { type PairView, useComposerPair } from './useComposerPair'
 
 const viewOf = (sessionId: string | null): PairView => ({
   botId: 'bot',
   sessionId,
+  chosenAgent: shallowRef(),
   pairModelId: ref(''),
   pairEffort: ref(''),
   pairSource: ref('unset'),
@@ -36,6 +38,7 @@ function start(given: Partial<typeof defaults> & { sessionId?: string } = {}) {
       pinnedSubagentModelId: () => pane.pinned,
       runtimeKind: () => pane.kind,
       runtimeIdentity: () => pane.kind,
+      draftAgent: () => pane.view.chosenAgent.value ?? pane.agent,
       directCatalog: () => externalCatalog({ configured_model_id: pane.configured }, ''),
       isPromotionPending: () => false,
       onConflict,
@@ -52,6 +55,7 @@ const defaults = {
   kind: 'native' as RuntimeKind,
   pinned: '',
   configured: '',
+  agent: undefined as ExternalAgentInput | undefined,
   isVisible: true,
 }
 const stored = {
@@ -138,6 +142,17 @@ it('goes back to the stored pair after a conflict, and keeps the choice after an
   await flushPromises()
   expect(pair.carried.value.modelId).toBe('mine')
   expect(onConflict).toHaveBeenCalledTimes(1)
+})
+
+it("keeps a direct agent's model and effort with the agent that is to answer the new chat", async () => {
+  const { pane, pair } = start({ kind: 'direct', agent: { agentId: 'codex' } })
+  pair.selectModel('quick')
+  pair.setPair('quick', 'low', 'user')
+  await pair.persist()
+  const agent = pane.view.chosenAgent.value!
+  expect(agent).toEqual({ agentId: 'codex', modelId: 'quick', reasoningEffort: 'low' })
+  // As after a reload.
+  expect(start({ kind: 'direct', agent }).shown()).toBe('quick low user')
 })
 
 it('starts over with another agent, and refuses a default that the agent has not got', async () => {

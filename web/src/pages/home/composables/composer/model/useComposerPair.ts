@@ -14,14 +14,14 @@ import {
   updateSessionModelPreference,
 } from '@/composables/api/useChat.chat-api'
 import { isApiErrorCode } from '@/lib/api-error'
-import type { ChoiceSource } from '@/store/chat/types'
+import type { ChoiceSource, ExternalAgentInput } from '@/store/chat/types'
 import type { ChatView } from '@/store/chat/views/chat-view'
 import { readComposerPairDraft, writeComposerPairDraft } from './composer-pair-draft'
 
 export type ComposerPair = ReturnType<typeof useComposerPair>
 export type PairView = Pick<
   ChatView,
-  'botId' | 'sessionId' | 'pairModelId' | 'pairEffort' | 'pairSource' | 'pairSync'
+  'botId' | 'sessionId' | 'chosenAgent' | 'pairModelId' | 'pairEffort' | 'pairSource' | 'pairSync'
 >
 
 const SERVER = { fetchSession, fetchModelPreferenceSeed, updateSessionModelPreference }
@@ -38,6 +38,8 @@ export interface ComposerPairDeps {
   /** Changes with the agent and its folder, which have models of their own. */
   runtimeIdentity: () => string
   directCatalog: () => AgentModelCatalog
+  /** The agent that is to answer a new chat. The model of a direct agent is stored with it. */
+  draftAgent: () => ExternalAgentInput | undefined
   /** A direct agent's new chat is becoming its session, and keeps its pair. */
   isPromotionPending: () => boolean
   onConflict: (failure: unknown) => void
@@ -126,7 +128,9 @@ export function useComposerPair(deps: ComposerPairDeps) {
     if (!view.botId || runtimeKind() === 'acp') return
     if (!view.sessionId) {
       initFromBotSettings()
-      if (isNative()) await seedWelcome(view)
+      if (isNative()) return seedWelcome(view)
+      const { modelId, reasoningEffort = '' } = deps.draftAgent() ?? {}
+      if (modelId) setPair(modelId, reasoningEffort, 'user')
       return
     }
     const known = deps.session()
@@ -159,7 +163,9 @@ export function useComposerPair(deps: ComposerPairDeps) {
     const effort = view.pairEffort.value.trim()
     if (runtimeKind() === 'acp' || !botId || !modelId) return
     if (!sessionId) {
+      const agent = deps.draftAgent()
       if (isNative()) writeComposerPairDraft(botId, { model_id: modelId, reasoning_effort: effort })
+      else if (agent) view.chosenAgent.value = { ...agent, modelId, reasoningEffort: effort }
       return
     }
     // Looked up now, since the pane may show a chat of another kind by the time the answer comes.
