@@ -21,6 +21,9 @@ export interface PaneGoalDeps {
 export type GoalAction = 'pause' | 'resume' | 'clear'
 export type PaneGoal = ReturnType<typeof usePaneGoal>
 
+/** The scopes in which the next message becomes a goal. They are kept here, since a pane ends with each change of bot. */
+const goalDrafts = shallowReactive(new Set<string>())
+
 export function usePaneGoal({ pane, composer, runtime, captureChoices, isSendBlocked }: PaneGoalDeps) {
   const { t } = useI18n()
   const chat = useChatStore()
@@ -34,20 +37,16 @@ export function usePaneGoal({ pane, composer, runtime, captureChoices, isSendBlo
       : '',
   )
 
-  /** The scope in which the next message becomes a goal, so that it doesn't in other chats that the pane shows. */
-  const goalDraftScope = ref('')
   const goalDraftEnabled = computed(
-    () => goalCommandAvailable.value && goalDraftScope.value === runtime.runtimeModeScope,
+    () => goalCommandAvailable.value && goalDrafts.has(runtime.runtimeModeScope),
   )
-
-  function cancelGoalDraft() {
-    goalDraftScope.value = ''
-  }
+  const cancelGoalDraft = () => void goalDrafts.delete(runtime.runtimeModeScope)
 
   function toggleGoalDraft() {
     if (goalExecutionBlockedReason.value) composer.errorMessage = goalExecutionBlockedReason.value
-    else if (!runtime.runtimeModeDisabled)
-      goalDraftScope.value = goalDraftEnabled.value ? '' : runtime.runtimeModeScope
+    else if (runtime.runtimeModeDisabled) return
+    else if (goalDraftEnabled.value) cancelGoalDraft()
+    else goalDrafts.add(runtime.runtimeModeScope)
   }
 
   /** The running goal request of each scope. */
@@ -123,10 +122,8 @@ export function usePaneGoal({ pane, composer, runtime, captureChoices, isSendBlo
     cancelGoalDraft,
     /** Returns a function that ends the goal draft, to be called when the sent goal appears on screen. */
     beginGoalSend() {
-      const sent = goalDraftScope.value
-      return () => {
-        if (goalDraftScope.value === sent) cancelGoalDraft()
-      }
+      const sent = runtime.runtimeModeScope
+      return () => void goalDrafts.delete(sent)
     },
 
     goalControlsDisabled,
