@@ -35,6 +35,17 @@ async function pick(page: Page) {
   await page.keyboard.press('Enter')
 }
 
+async function lookAtAnotherBot(page: Page) {
+  for (const [from, to] of [
+    ['Atlas', 'Mira'],
+    ['Mira', 'Atlas'],
+  ] as const) {
+    await button(page, new RegExp(`^Switch bot: ${from}`)).click()
+    await page.getByRole('menuitem', { name: to }).click()
+  }
+  await button(page, /^Switch bot: Atlas/).waitFor()
+}
+
 describe('the slash menu', () => {
   it('adds a skill to a message by keyboard', async () => {
     const page = await open()
@@ -73,7 +84,10 @@ it('pursues a goal with a direct agent, in the mode that was chosen before the f
   await choose(page, /^Permission mode:/, 'Full access')
   await send(page, '/goal')
   await button(page, 'Cancel goal input').waitFor()
-  await send(page, 'Make the tests pass')
+  await composer(page).fill('Make the tests pass')
+  await lookAtAnotherBot(page)
+  await button(page, 'Cancel goal input').waitFor()
+  await composer(page).press('Enter')
   await says(page, 'I am starting with those.')
   expect(agentSessions()).toMatchObject([
     { runtime_type: 'codex', bot_agent_id: agentIds.codex, runtime_metadata: { permission_mode: 'yolo' } },
@@ -165,6 +179,21 @@ it('sends nothing before it is known who answers', async () => {
   await send(page, 'Hello')
   await says(page, 'Hello')
   expect(agentSessions()).toMatchObject([{ runtime_type: 'codex' }])
+})
+
+it('says so when a first message is not sent, since its person has gone on to another bot', async () => {
+  const page = await open()
+  await choose(page, /^Agent:/, 'Codex')
+  await control('fail', { call: 'POST /api/tavro/bots/*/sessions', delay: 'release' })
+  await send(page, 'Mend the tests')
+  await button(page, 'Stop generating response').waitFor()
+  await button(page, /^Switch bot: Atlas/).click()
+  await page.getByRole('menuitem', { name: 'Mira' }).click()
+  await button(page, /^Switch bot: Mira/).click()
+  await control('release')
+  await page.getByRole('menuitem', { name: 'Atlas' }).click()
+  await page.getByRole('alert').getByText('Message failed to send').waitFor()
+  expect(await composer(page).inputValue()).toBe('Mend the tests')
 })
 
 it('gives a refused first message back, and sends the next one to the same chat', async () => {

@@ -37,8 +37,11 @@ export function usePaneGoal({ pane, composer, runtime, captureChoices, isSendBlo
       : '',
   )
 
+  /** Also while the agent's commands are being read again, or the goal would go out as a plain message. */
   const goalDraftEnabled = computed(
-    () => goalCommandAvailable.value && goalDrafts.has(runtime.runtimeModeScope),
+    () =>
+      goalDrafts.has(runtime.runtimeModeScope) &&
+      (goalCommandAvailable.value || !runtime.runtimeControlSnapshot),
   )
   const cancelGoalDraft = () => void goalDrafts.delete(runtime.runtimeModeScope)
 
