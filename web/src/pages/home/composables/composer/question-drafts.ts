@@ -1,4 +1,4 @@
-/** What the user has chosen and typed so far in answer to a bot's questions, and the answers that this makes. */
+/** What the user has chosen and typed so far in answer to a bot's requests, and the answers that this makes. */
 import { shallowReactive } from 'vue'
 import type { OutgoingAnswer, UserInputQuestion } from '@/store/chat/types'
 
@@ -17,14 +17,24 @@ export const EMPTY_DRAFT: QuestionDraft = { optionIds: [], customSelected: false
 /** The answers that were begun, by request. They are kept here, since a form ends when its pane shows another chat. */
 const begun = new Map<string, Map<string, QuestionDraft>>()
 
-/** The drafts for a request's questions. */
-export function questionDrafts(userInputId: string): Map<string, QuestionDraft> {
-  const drafts = begun.get(userInputId) ?? shallowReactive(new Map())
-  begun.set(userInputId, drafts)
+/** The drafts for a request's questions. A rejection that is being written is one, too: its option, and the reason. */
+export function questionDrafts(requestId: string): Map<string, QuestionDraft> {
+  const drafts = begun.get(requestId) ?? shallowReactive(new Map())
+  begun.set(requestId, drafts)
   return drafts
 }
 
-export const forgetQuestionDrafts = (userInputId: string) => void begun.delete(userInputId)
+export const forgetQuestionDrafts = (requestId: string) => void begun.delete(requestId)
+
+/** The requests with a begun answer, and what was typed there. */
+export const typedAnswers = () =>
+  [...begun].map(([requestId, drafts]) => ({
+    requestId,
+    text: [...drafts.values()]
+      .flatMap(({ text, customText }) => [text, customText])
+      .filter((part) => part.trim())
+      .join('\n\n'),
+  }))
 
 export function chooseOption(question: UserInputQuestion, draft: QuestionDraft, id: string): QuestionDraft {
   const { optionIds } = draft

@@ -18,6 +18,7 @@ import { heldByComposer } from './held-by-composer'
 import { useComposerAttachments } from './useComposerAttachments'
 import { useComposerDrafts } from './useComposerDrafts'
 import { useOfferedPrompts } from './useOfferedPrompts'
+import { useOvertakenAnswers } from './useOvertakenAnswers'
 import { useReturnedInputs } from './useReturnedInputs'
 
 export type Composer = ReturnType<typeof useComposer>
@@ -128,6 +129,8 @@ export function useComposer({ pane }: { pane: ChatPane }) {
     attention: () => pane.isActive && isWindowFocused.value,
     takeBack,
   })
+
+  useOvertakenAnswers(pane, () => scope.value)
 
   // Closing a new chat throws away what was typed there, but not what was sent once, nor what follows a sent message.
   onScopeDispose(() => (pane.firstSend || holdsReturnedInput.value) && saveDraft())
