@@ -62,11 +62,14 @@ function startNext(state: State, chat: Chat) {
   state.after(paced(state, NEXT_INPUT_MS), () => {
     const isFree = chats(state).has(chat.record.id) && !activeRun(state, chat.record.id)
     const next = isFree ? queues['follow-up'].shift() : undefined
-    if (next) startRun(state, chat, { invocationId: next.invocation_id, prompt: newInput(chat, next.text) })
+    if (!next) return
+    const prompt = newInput(chat, next.text, { sender_user_id: next.created_by_user_id })
+    startRun(state, chat, { invocationId: next.invocation_id, prompt })
   })
 }
 
 interface InputExtras {
+  sender_user_id?: string
   attachments?: ChatAttachment[]
   skill_activation?: SkillActivation
 }
