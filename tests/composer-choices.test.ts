@@ -123,7 +123,7 @@ it('takes back a key that was not used, and works on a computer once it is allow
 
   await button(page, 'New Chat').first().click()
   await button(page, /^Folder:/).click()
-  await choice(page, 'Harbour').click()
+  await choice(page, /^Harbour/).click()
   expect(await button(page, /^Computers/).isDisabled()).toBe(true)
   const inFolder = await send('two')
   expect([inFolder?.workdir_id, inFolder?.workspace_target_id]).toEqual([
@@ -178,3 +178,23 @@ it("offers an external agent's own models, and the branches of its folder", asyn
   await pickModel(page, 'Pilot 2 · Low', 'Pilot 2 Deep')
   await hasFocus(page, 'Pilot 2 Deep · High')
 })
+
+it.each([
+  ['Claude Code', 'Balanced · High', 'Quick', 'Quick'],
+  ['Harbour reviewer', 'Pilot 2 · Low', 'Pilot 2 Deep', 'Pilot 2 Deep · High'],
+])(
+  'keeps the model of a new chat with %s over a change of folder and a reload',
+  async (agent, first, model, shown) => {
+    const { page, send } = await openAtlas()
+    await button(page, 'Agent: Tavro').click()
+    await choice(page, agent).click()
+    await pickModel(page, first, model)
+    await button(page, 'Folder: No project').click()
+    await choice(page, /^Harbour/).click()
+    await button(page, shown).waitFor()
+    await page.getByRole('textbox', { name: 'Ask anything' }).fill('Half a text')
+    await page.reload()
+    await button(page, shown).waitFor()
+    expect(await send('Hello')).toMatchObject({ model_id: model.toLowerCase().replaceAll(' ', '-') })
+  },
+)
