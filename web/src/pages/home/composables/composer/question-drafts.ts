@@ -26,15 +26,14 @@ export function questionDrafts(requestId: string): Map<string, QuestionDraft> {
 
 export const forgetQuestionDrafts = (requestId: string) => void begun.delete(requestId)
 
-/** The requests with a begun answer, and what was typed there. */
+/** What was typed so far, by request. */
 export const typedAnswers = () =>
-  [...begun].map(([requestId, drafts]) => ({
-    requestId,
-    text: [...drafts.values()]
-      .flatMap(({ text, customText }) => [text, customText])
-      .filter((part) => part.trim())
-      .join('\n\n'),
-  }))
+  [...begun]
+    .map(([requestId, drafts]) => {
+      const parts = [...drafts.values()].flatMap(({ text, customText }) => [text, customText])
+      return { requestId, text: parts.filter((part) => part.trim()).join('\n\n') }
+    })
+    .filter(({ text }) => text)
 
 export function chooseOption(question: UserInputQuestion, draft: QuestionDraft, id: string): QuestionDraft {
   const { optionIds } = draft
