@@ -16,6 +16,7 @@ import { click, type Fate, fill, find, openShop, type, wait } from './shop.fixtu
 
 const [FIRST_SEED = 1, LAST_SEED = 200] = process.env.TAVRO_PAY_SEEDS?.split('-').map(Number) ?? []
 const RESTLESS_STEPS = 14
+const PAYING_CALL = /\/(topup|checkout|confirm)$|:(change-plan|pay-past-due)$/
 
 // It needs a canvas.
 vi.mock('@/components/plan-upgraded-dialog/confetti', () => ({ throwConfetti: () => () => {} }))
@@ -25,6 +26,7 @@ const PURCHASES = [
   { name: 'subscribing', situation: 'free', dialog: SubscriptionCheckoutDialog },
   { name: 'changing plan', situation: 'paid', dialog: SubscriptionChangeDialog },
   { name: 'past due', situation: 'past-due', dialog: PastDuePayDialog },
+  { name: 'booking a lower plan', situation: 'changing', dialog: SubscriptionChangeDialog },
 ] as const
 
 function createDice(seed: number) {
@@ -51,17 +53,19 @@ const orders = Array.from({ length: LAST_SEED - FIRST_SEED + 1 }, (_, index) => 
 })
 
 it.for(orders)(
-  'seed $seed: $name is paid once',
+  'seed $seed: $name is done once',
   async ({ seed, name, situation, dialog }, { onTestFinished }) => {
     const pick = createDice(seed)
     const currency = pick('USD', 'JPY', 'KWD')
-    const shop = await openShop(situation, currency, [pick('4242', '4242', '3155')])
+    const shop = await openShop(situation, currency, [pick('4242', '4242', '3155'), '4444', '5454'])
     onTestFinished(shop.close)
     const { own, other, said } = shop
     // The hosted page takes no amount as small as that in dinars.
-    const hosted = currency === 'KWD' ? '' : 'airwallex-hosted'
-    const pickChannel = () => pick('', '', 'stripe', 'airwallex', hosted)
-    let channel = pickChannel()
+    const hosted = currency === 'KWD' ? 'stripe' : 'airwallex-hosted'
+    const savedCards = own.books.cards.map(({ id }) => `instrument:${id}`)
+    const pickMethod = () =>
+      pick(...savedCards, 'provider:stripe', 'provider:airwallex', `provider:${hosted}`)
+    let method = pickMethod()
     const typedAmount = { USD: '19.99', JPY: '1999', KWD: '1.005' }[currency]
     const balanceBefore = balanceOf(own.books)
 
@@ -69,19 +73,29 @@ it.for(orders)(
     const { subscriptions } = await shop.read<{ subscriptions: Subscription[] }>(
       '/subscription/subscriptions',
     )
-    const card = cards?.find(({ code }) => code === 'pro-monthly')
+    const isBooking = name === 'booking a lower plan'
+    own.books.subscription &&= { ...own.books.subscription, pendingChange: undefined }
+    const card = cards?.find(({ code }) => code === (isBooking ? 'go-monthly' : 'pro-monthly'))
+    const timesDone = () =>
+      isBooking ? Number(!!own.books.subscription?.pendingChange) : own.books.charges.length
     const celebrate = () => said.push('success')
     const props = {
       'top-up': { currency },
       subscribing: { card, onActivated: celebrate, onConflict: () => said.push('conflict') },
       'changing plan': { card, subscription: subscriptions[0], onUpgraded: celebrate },
       'past due': { subscription: subscriptions[0] },
+      'booking a lower plan': { card, subscription: subscriptions[0] },
     }
     shop.show(dialog, props[name])
 
-    let isLineBad = true
+    let line = 'bad' as 'good' | 'bad' | 'gone'
     shop.line.fateOf = (call): Fate => {
-      if (!isLineBad) return {}
+      if (line === 'good') return {}
+      if (line === 'gone') return { outcome: 'unsent' }
+      if (PAYING_CALL.test(call) && pick(true, false)) {
+        line = 'gone'
+        return { outcome: 'lost' }
+      }
       const delayMs = pick(0, 0, 0, 40, 40, 600, 4000, 20_000)
       const isSpared =
         call.startsWith('GET') || call.endsWith('preview') ? pick(true, true, true, false) : pick(true, false)
@@ -130,7 +144,8 @@ it.for(orders)(
         shop.open.value = true
         await click('[aria-haspopup="dialog"]')
       } else if (view() === 'methods') {
-        find(channel ? `[data-channel-provider="${channel}"]` : '[data-usable-instrument]')?.click()
+        const [kind, id] = method.split(':')
+        find(`[data-${kind === 'provider' ? 'channel-provider' : 'saved-payment-method'}="${id}"]`)?.click()
         await wait()
         if (view() === 'methods') await click('[data-slot="dialog-view-header"] button')
       } else if (view() === 'action') {
@@ -142,11 +157,29 @@ it.for(orders)(
       await wait()
     }
 
+    /** Without a word when the line has been back for a while, the user believes that nothing was paid. */
+    async function outlastBreak() {
+      await wait(1000)
+      await closeSheet()
+      await wait(25_000)
+      line = 'good'
+      window.dispatchEvent(new Event('online'))
+      await wait(5000)
+      // The change may be there, and somebody takes it back.
+      if (isBooking) own.books.subscription!.pendingChange = undefined
+      method = pickMethod()
+      line = 'bad'
+    }
+
     async function payInReview() {
       if (find('[data-retry-methods]')) await click('[data-retry-methods]', 1000)
       const selected = find('[data-selected-method]')?.dataset.selectedMethod
-      if (selected === undefined) return closeSheet()
-      if (channel ? selected !== `provider:${channel}` : !selected.startsWith('instrument:')) {
+      if (isBooking ? !find('[data-pay-submit]') : selected === undefined) return closeSheet()
+      const earlier = find('[data-earlier-payment]')?.textContent ?? ''
+      if (earlier.includes('still processing')) return closeSheet().then(lookBack)
+      // "Repeating it unchanged is safe", so the user leaves the card as it is.
+      const isMeant = selected === method || (earlier && savedCards.includes(selected!))
+      if (!isMeant && !isBooking) {
         const isOffered = !find('[data-pay-review-view] [role="alert"]')
         return isOffered ? click('[data-pay-method-trigger]') : closeSheet()
       }
@@ -172,22 +205,27 @@ it.for(orders)(
       await click('[data-slot="dialog-view-header"] > button:last-child')
     }
 
+    async function goBack() {
+      if (view() === 'action') await click('[data-slot="dialog-view-header"] button')
+    }
+
     const stillMeansToPay = () => said.length === 0
 
     for (let step = 0; step < RESTLESS_STEPS && stillMeansToPay(); step++) {
       const whim = pick('on', 'on', 'on', 'on', 'on', 'on', 'on', 'close', 'back', 'team', 'method')
       if (whim === 'on') await goOn(pick('4242424242424242', '4242424242424242', '4000000000009995'))
       if (whim === 'close') await closeSheet()
-      if (whim === 'back' && view() === 'action') await click('[data-slot="dialog-view-header"] button')
+      if (whim === 'back') await goBack()
+      if (line === 'gone') await outlastBreak()
       // A top-up by another method is a further one.
-      if (whim === 'method' && (name !== 'top-up' || labelsClicked.size === 0)) channel = pickChannel()
+      if (whim === 'method' && (name !== 'top-up' || labelsClicked.size === 0)) method = pickMethod()
       if (whim === 'team') currentTeamId.value = other.team.id
       await wait(pick(0, 50, 700, 700, 5000))
-      if (said.includes('success')) expect(own.books.charges, '"paid" was said').toHaveLength(1)
+      if (said.includes('success')) expect(timesDone(), 'it was said to be done').toBe(1)
     }
 
     // The connection recovers, and a user without a result goes on.
-    isLineBad = false
+    line = 'good'
     await wait(60_000)
     for (let step = 0; step < 20 && stillMeansToPay(); step++) {
       await goOn('4242424242424242')
@@ -196,9 +234,9 @@ it.for(orders)(
 
     const { charges } = own.books
     expect(other.books.charges).toEqual([])
-    expect(charges.length).toBeLessThanOrEqual(1)
-    // A user who never read "still processing" must have been charged exactly once.
-    if (!said.includes('info')) expect(charges, document.body.textContent).toHaveLength(1)
+    expect(charges.length).toBeLessThanOrEqual(isBooking ? 0 : 1)
+    // For a user who never read "still processing", it must be done.
+    if (!said.includes('info')) expect(timesDone(), document.body.textContent).toBe(1)
     expect(said.filter((word) => word === 'success').length).toBeLessThanOrEqual(1)
 
     const [charge] = charges

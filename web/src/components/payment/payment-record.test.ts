@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { isLive, isRepeated, next, type PaymentEvent, type PaymentRecord } from './payment-record'
 
-const order = { flow: 'topup', teamId: 'anna', amountCents: 2000 }
+const order = { flow: 'topup', teamId: 'anna', amountCents: 2000, providerCode: 'stripe' }
 const recordIn = (state: PaymentRecord['state'], at = 1): PaymentRecord => ({
   order,
   key: 'k',
@@ -32,8 +32,8 @@ it.for<[PaymentRecord['state'], PaymentEvent, Partial<PaymentRecord> | undefined
 })
 
 it('takes the same order for another try, but a plan only until it has an answer', () => {
-  const plan = { flow: 'subscription', teamId: 'anna', planId: 'pro' }
-  expect(isRepeated(recordIn('away'), { ...order, providerCode: undefined })).toBe(true)
+  const plan = { flow: 'subscription', teamId: 'anna', planId: 'pro', providerCode: 'stripe' }
+  expect(isRepeated(recordIn('away'), { ...order, paymentInstrumentId: undefined })).toBe(true)
   expect(isRepeated(recordIn('sent'), { ...order, amountCents: 2500 })).toBe(false)
   const states = ['sent', 'shown', 'away'] as const
   expect(states.map((state) => isRepeated({ ...recordIn(state), order: plan }, plan))).toEqual([
@@ -41,6 +41,11 @@ it('takes the same order for another try, but a plan only until it has an answer
     false,
     false,
   ])
+})
+
+it('takes a change that costs nothing now for another one each time, since the first may have been taken back', () => {
+  const change = { flow: 'subscription', teamId: 'anna', targetPlanId: 'go' }
+  expect(isRepeated({ ...recordIn('sent'), order: change }, change)).toBe(false)
 })
 
 it('remembers a try for a quarter of an hour, and what was left for a day', () => {

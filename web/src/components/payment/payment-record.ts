@@ -50,9 +50,14 @@ export const isInDoubt = ({ state, order }: PaymentRecord) => state === 'sent' &
 export const isLive = (record: PaymentRecord, now = Date.now()) =>
   now - record.at < (isAway(record) || isInDoubt(record) ? DOUBT_LIFE_MS : TRY_LIFE_MS)
 
-/** Whether the order would be another try of the recorded one. A plan's key has served once there is an answer. */
+/**
+ * Whether the order would be another try of the recorded one. A plan's key has served once there is an answer. An order
+ * without a way to pay only books a change: the same one later is another, since it may have been taken back meanwhile.
+ */
 export const isRepeated = (record: PaymentRecord, order: PaymentOrder) =>
-  (order.flow === 'topup' || record.state === 'sent') && isSameJson(record.order, order)
+  (order.flow === 'topup' || record.state === 'sent') &&
+  !!(order.paymentInstrumentId || order.providerCode) &&
+  isSameJson(record.order, order)
 
 /** The record after the event; undefined when nothing is left to remember. */
 export function next(

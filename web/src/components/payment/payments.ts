@@ -192,7 +192,7 @@ export const usePayments = defineStore('payments', () => {
   }
 
   const askAll = () => Promise.all(stored.value.map(ask))
-  useEventListener(window, 'focus', askAll)
+  useEventListener(window, ['focus', 'online'], askAll)
   watch(() => user.userInfo.id, askAll)
 
   /** Joins a call with the same key that has no answer yet: what it does is done, and told, once. */
@@ -202,10 +202,9 @@ export const usePayments = defineStore('payments', () => {
     return underWay
   }
 
-  async function sendOnce(order: PaymentOrder, call: Call) {
-    const earlier = find((each) => isRepeated(each, order))
-    const record = earlier ?? newRecord(order)
-    const { key } = record
+  async function sendOnce(record: PaymentRecord, call: Call) {
+    const { key, order } = record
+    const earlier = find((each) => each.key === key)
     put(key, next(record, { type: 'sent' }))
     try {
       const answer = await join(key, call)
@@ -229,12 +228,14 @@ export const usePayments = defineStore('payments', () => {
    * it is over: it leads back to its form or page.
    */
   async function send(order: PaymentOrder, call: Call, isCurrent: IsCurrent): Promise<CheckoutResult> {
-    const earlier = find((each) => isRepeated(each, order) && isAway(each))
-    const status = earlier && (await look(earlier, () => true, { timeoutMs: LOOK_MS }))
+    const findEarlier = () => find((each) => isRepeated(each, order))
+    const earlier = findEarlier()
+    const status = earlier && isAway(earlier) && (await look(earlier, () => true, { timeoutMs: LOOK_MS }))
     if (status === 'SUCCEEDED' || status === 'PROCESSING') return { status, intent_id: earlier?.intentId }
-    return sendOnce(order, call).catch((failure: unknown) => {
+    const record = findEarlier() ?? newRecord(order)
+    return sendOnce(record, call).catch((failure: unknown) => {
       // Often only the answer was lost, and the same key brings it again. An order that was left could close a newer one.
-      if (failure instanceof TypeError && isCurrent()) return sendOnce(order, call)
+      if (failure instanceof TypeError && isCurrent()) return sendOnce(record, call)
       throw failure
     })
   }
@@ -262,8 +263,11 @@ export const usePayments = defineStore('payments', () => {
     return !!record && paysInvoice(record.order)
   }
 
-  /** What a pay sheet has to say of an earlier payment for the current team. */
-  function lineFor(isTopUp: boolean): string {
+  /**
+   * What a pay sheet has to know of an earlier payment for the current team: the line that tells of it, and the saved
+   * method with which alone it is safe to repeat.
+   */
+  function earlierPayment(isTopUp: boolean): { line?: string; instrumentId?: string } {
     const findHere = (isWanted: (record: PaymentRecord) => boolean) =>
       find(
         (each) =>
@@ -272,13 +276,16 @@ export const usePayments = defineStore('payments', () => {
           isWanted(each),
       )
     const processing = findHere(({ state }) => state === 'processing')
-    if (processing) return sentence(processing.order, 'open')
+    if (processing) return { line: sentence(processing.order, 'open') }
     // Only a top-up can be sold twice.
     const inDoubt = isTopUp && findHere(isInDoubt)
-    if (!inDoubt) return ''
-    const { amountCents, currency } = inDoubt.order
+    if (!inDoubt) return {}
+    const { amountCents, currency, paymentInstrumentId } = inDoubt.order
     const amount = formatMoney(Number(amountCents), String(currency))
-    return renderI18nMessage('billing.topUp.doubtDescription', { amount })
+    return {
+      line: renderI18nMessage('billing.topUp.doubtDescription', { amount }),
+      instrumentId: String(paymentInstrumentId),
+    }
   }
 
   return {
@@ -292,6 +299,6 @@ export const usePayments = defineStore('payments', () => {
     sayOpen,
     confirmSetup,
     hasAgreedToPay,
-    lineFor,
+    earlierPayment,
   }
 })

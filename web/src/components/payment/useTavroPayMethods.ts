@@ -30,6 +30,8 @@ export function useTavroPayMethods(options: {
   mode: MaybeRefOrGetter<PayMode>
   instruments: MaybeRefOrGetter<PaymentInstrument[] | undefined>
   providers: MaybeRefOrGetter<PaymentProviderOption[] | undefined>
+  /** Goes before the preferred mandate. */
+  preferredInstrumentId?: MaybeRefOrGetter<string | undefined>
   preferredMandateId?: MaybeRefOrGetter<string | undefined>
 }) {
   const instruments = computed(() => toValue(options.instruments) ?? [])
@@ -72,8 +74,10 @@ export function useTavroPayMethods(options: {
   function defaultSelection(): PaySelection | null {
     const saved = usableInstruments.value
     if (saved.length > 0) {
+      const instrumentId = toValue(options.preferredInstrumentId)
       const mandateId = trimmedText(toValue(options.preferredMandateId))
       const preferred =
+        saved.find((method) => instrumentId && method.payment_instrument_id === instrumentId) ??
         saved.find((method) => mandateId && method.mandate_id === mandateId) ??
         saved.find((method) => method.is_team_default === true)
       return preferred ? ofInstrument(preferred) : null
@@ -106,6 +110,10 @@ export function useTavroPayMethods(options: {
     selectProvider(code: string | undefined) {
       const option = channelProviders.value.find((each) => each.provider_code === code)
       if (option && option.available !== false) chosenKey.value = ofProvider(option).key
+    },
+    /** Holds the selection, which may only be preferred so far. */
+    keepSelection() {
+      chosenKey.value = selection.value?.key ?? ''
     },
     resetSelection() {
       chosenKey.value = ''

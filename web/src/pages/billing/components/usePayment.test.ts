@@ -66,7 +66,7 @@ it('repeats an order under its key as long as the server is still at the first t
     if (failure) throw failure
     return { status: 'SUCCEEDED' }
   }
-  const order = { flow: 'topup', teamId: 'anna', amountCents: 2000 }
+  const order = { flow: 'topup', teamId: 'anna', amountCents: 2000, paymentInstrumentId: 'c1' }
   const send = () => payments.send(order, call, () => true)
   await expect(send()).rejects.toBe(inProgress)
   await expect(send()).rejects.toBe(inProgress)
