@@ -15,9 +15,13 @@ import {
   endOf,
   type PaymentEnd,
   pollPaymentIntentSettled,
+  pollPlatformSubscriptionSettled,
   type PollLimits,
 } from '@/composables/api/billing/settlement-polls'
-import { classifyConfirmPaymentMethodSetup } from '@/composables/api/billing/subscription-rules'
+import {
+  canChangePlan,
+  classifyConfirmPaymentMethodSetup,
+} from '@/composables/api/billing/subscription-rules'
 import { useConfirmPaymentMethodSetup } from '@/composables/api/usePaymentMethods'
 import { renderI18nMessage } from '@/i18n/catalogs'
 import { getCurrentTeamId } from '@/lib/api-client'
@@ -156,6 +160,15 @@ export const usePayments = defineStore('payments', () => {
     const seen = await follow(order, intentId, isCurrent, limits)
     if (!seen?.intent) return undefined
     const { status } = seen.intent
+    if (seen.end === 'paid' && paysInvoice(order)) {
+      // The plan may take longer, and then the next look tells.
+      const isActive = await pollPlatformSubscriptionSettled({
+        teamId: order.teamId,
+        predicate: (subscriptions) => subscriptions.some(canChangePlan),
+        isCancelled: () => !isCurrent(),
+      })
+      if (!isActive) return undefined
+    }
     note(key, { type: 'seen', status })
     // "Still processing" is no longer true.
     if (seen.end !== 'open') toast.dismiss(OPEN_TOAST)
