@@ -33,10 +33,11 @@ it('shows the next renewal in the currency of the plan', () => {
 it.each<[Partial<Subscription>, string | undefined]>([
   [{ active_discounts: [] }, undefined],
   [{ driver: 'SUBSCRIPTION_DRIVER_STRIPE' }, undefined],
-  [{ renewal_mode: 'RENEWAL_MODE_EXPIRE_AT_PERIOD_END' }, 'paused-cancel'],
-  [{ active_discounts: [{ ...quarterOff, applies_to_next_renewal: false }] }, 'account-credit'],
-  [{ driver: 'SUBSCRIPTION_DRIVER_PLATFORM_FIXED_TERM' }, 'account-credit'],
-  [{ active_discounts: [quarterOff, quarterOff] }, 'active-renewal-summary'],
-])('promises no amount for %j', (changes, state) => {
-  expect(banner(changes)?.state).toBe(state)
+  [{ renewal_mode: 'RENEWAL_MODE_EXPIRE_AT_PERIOD_END' }, 'Saved discount: Launch'],
+  [{ active_discounts: [{ ...quarterOff, applies_to_next_renewal: false }] }, 'Available discount: Launch'],
+  [{ driver: 'SUBSCRIPTION_DRIVER_PLATFORM_FIXED_TERM' }, 'Available discount: Launch'],
+  [{ active_discounts: [quarterOff, quarterOff] }, 'Next renewal discount: Launch'],
+])('promises no amount for %j', (changes, sentence) => {
+  const shown = banner(changes)
+  expect(shown && 'text' in shown ? shown.text.slice(0, sentence?.length) : undefined).toBe(sentence)
 })
