@@ -12,7 +12,8 @@ export function useUndoScheduledChange() {
     if (isUndoing.value) return
     try {
       await mutateAsync({ subscriptionId })
-      toast.success(t('billing.changePlan.cancelledScheduleToast'))
+      // A double click is told once.
+      toast.success(t('billing.changePlan.cancelledScheduleToast'), { id: 'change-taken-back' })
     } catch (error) {
       toastApiError(error, t('billing.changePlan.cancelScheduleFailed'))
     }

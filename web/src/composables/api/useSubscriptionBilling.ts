@@ -1,20 +1,24 @@
 /** Starts, changes and ends a team's subscription. */
 import { computed, type MaybeRefOrGetter } from 'vue'
 import { useI18n } from 'vue-i18n'
+import { mayBeDone } from '@/lib/api-error'
 import { paymentChoiceFields, scopedBillingPost, useBillingMutation } from './billing/billing-calls'
+import type { Subscription } from './billing/billing-types'
 import type {
   CheckoutPreview,
   CheckoutResult,
   PaymentChoice,
   SubscriptionChangePreview,
 } from './billing/payment-types'
+import { readOrNull } from './billing/settlement-polls'
 import { pickPrimarySubscription } from './billing/subscription-models'
 import {
+  isSettledPastDueSubscription,
   pickManagedSubscription,
   pickPlatformBillingSubscription,
   scheduleNoteOf,
 } from './billing/subscription-rules'
-import { TAVRO_NAMESPACE, useSubscriptions } from './useBilling'
+import { fetchSubscriptions, TAVRO_NAMESPACE, useSubscriptions } from './useBilling'
 
 type Order = { planId: string; billingInterval: string; promotionCode?: string }
 type Change = { subscriptionId: string; targetPlanId: string; targetBillingInterval: string }
@@ -92,6 +96,13 @@ export const payPastDueSubscriptionInvoice = (
     teamId,
   )
 
+/** Whether a call that failed is done all the same: its answer was lost, or another window was faster. */
+async function isDone(failure: unknown, teamId: string, shows: (subscription: Subscription) => boolean) {
+  if (!mayBeDone(failure)) return false
+  const subscriptions = await readOrNull((signal) => fetchSubscriptions(teamId, { signal }))
+  return !!subscriptions?.some(shows)
+}
+
 export const useCreateSubscriptionCheckout = () =>
   useBillingMutation(createSubscriptionCheckout, { after: ({ status }) => status === 'ACTIVATED' })
 
@@ -101,14 +112,31 @@ export const useChangeSubscriptionPlan = () =>
   })
 
 export const useCancelScheduledSubscriptionChange = () =>
-  useBillingMutation((input: { subscriptionId: string }, teamId) =>
-    cancelScheduledSubscriptionChange(input.subscriptionId, teamId),
-  )
+  useBillingMutation(async ({ subscriptionId }: { subscriptionId: string }, teamId) => {
+    const isTakenBack = (each: Subscription) =>
+      each.subscription_id === subscriptionId && !each.pending_change
+    try {
+      await cancelScheduledSubscriptionChange(subscriptionId, teamId)
+    } catch (failure) {
+      if (!(await isDone(failure, teamId, isTakenBack))) throw failure
+    }
+  })
 
 export const useSetSubscriptionCancelAtPeriodEnd = () => useBillingMutation(setSubscriptionCancelAtPeriodEnd)
 
 export const usePayPastDueSubscriptionInvoice = () =>
-  useBillingMutation(payPastDueSubscriptionInvoice, { after: ({ status }) => status === 'PAID' })
+  useBillingMutation(
+    async (input: { subscriptionId: string } & PaymentChoice, teamId): Promise<CheckoutResult> => {
+      const isPaid = (each: Subscription) => isSettledPastDueSubscription([each], '', input.subscriptionId)
+      try {
+        return await payPastDueSubscriptionInvoice(input, teamId)
+      } catch (failure) {
+        if (!(await isDone(failure, teamId, isPaid))) throw failure
+        return { status: 'PAID' }
+      }
+    },
+    { after: ({ status }) => status === 'PAID' },
+  )
 
 /** The team's subscriptions, ended ones included, and the ones among them that matter. */
 export function useSubscriptionBilling(enabled: MaybeRefOrGetter<boolean> = true) {
