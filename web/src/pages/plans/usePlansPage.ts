@@ -106,13 +106,16 @@ export function usePlansPage() {
       await billing.refetch()
       // The closing dialog has all billing data read again, and this read then ends with the former list.
       await until(billing.asyncStatus).toBe('idle')
+      await catalog.refetch()
     } catch (error) {
       if (isCurrent()) toastApiError(error, t('billing.subscription.managementLoadFailed'))
       return
     }
     if (!isCurrent()) return
-    const dialog = situation.value.isCanChangePlan ? dialogFor(card, situation.value) : undefined
-    if (dialog) open(dialog, card)
+    // The card may have become the team's own plan, from which no way leads to itself.
+    const now = catalog.data.value?.cards?.find(({ listing_id }) => listing_id === card.listing_id) ?? card
+    const dialog = situation.value.isCanChangePlan ? dialogFor(now, situation.value) : undefined
+    if (dialog) open(dialog, now)
     else toast.error(t('errors.SUBSCRIPTION_ALREADY_ACTIVE'))
   }
 
