@@ -132,6 +132,7 @@ it('tells that the card was declined for a change of plan that the server was st
 it('gives up credit that an upgrade cannot use only after the payer has agreed', async () => {
   const { show, card, subscription, books } = await shopIn('paid', 'pro-monthly')
   Object.assign(books.subscription!, { interval: 'P1Y', periodEnd: '2027-03-01T00:00:00Z' })
+  books.invoices[0]!.invoice.total_amount = 20_000
   show(SubscriptionChangeDialog, { card, subscription })
   await wait(100)
   expect(find('[data-pay-submit]')?.disabled).toBe(true)

@@ -31,6 +31,7 @@ function card(plan: Plan, interval: Interval, { subscription, currency }: Books)
     offer?.plan === plan.code && offer.interval === interval
   const otherState = isFree ? 'INCLUDED' : 'AVAILABLE'
   const state = isThis(subscription) || (isFree && !subscription) ? 'CURRENT' : otherState
+  const isNext = isFree ? subscription?.cancelAtPeriodEnd : isThis(subscription?.pendingChange)
   const isImmediate = subscription && isUpgrade(subscription, { plan: plan.code, interval })
   const code = isFree ? plan.code : `${plan.code}-${interval === 'P1Y' ? 'yearly' : 'monthly'}`
   return {
@@ -54,7 +55,7 @@ function card(plan: Plan, interval: Interval, { subscription, currency }: Books)
     ...(subscription && {
       change_timing: `STOREFRONT_CHANGE_TIMING_${isImmediate ? 'IMMEDIATE' : 'PERIOD_END'}`,
       change_effective_at: isImmediate ? undefined : subscription.periodEnd,
-      scheduled_at: isThis(subscription.pendingChange) ? subscription.periodEnd : undefined,
+      scheduled_at: isNext ? subscription.periodEnd : undefined,
     }),
   }
 }

@@ -8,6 +8,7 @@ import { Failure } from '../../core/failure'
 import { controlPlane, post } from '../../core/route'
 import { managedBooks } from '../../world/billing'
 import {
+  type BookedInvoice,
   type Books,
   draftInvoice,
   findInvoice,
@@ -81,7 +82,9 @@ function quoteChange(call: Call, books: Books, at: string) {
   if (current.pastDue || isSame) throw new Failure(409, 'SUBSCRIPTION_STATE_CONFLICT')
   const isImmediate = isUpgrade(current, offer)
   const daysLeft = Math.max(0, Math.floor((Date.parse(current.periodEnd) - Date.parse(at)) / DAY_MS))
-  const paid = priceOf(planByCode(current.plan), current.interval, books.currency)
+  const isPaidPlan = ({ invoice, purchase }: BookedInvoice) =>
+    purchase.kind !== 'wallet_topup' && invoice.status === 'INVOICE_STATUS_PAID'
+  const paid = Number(books.invoices.find(isPaidPlan)?.invoice.total_amount)
   const charge = isImmediate ? priceOf(planByCode(offer.plan), offer.interval, books.currency) : 0
   const unused = isImmediate ? Math.floor((paid * daysLeft) / PERIOD_DAYS[current.interval]) : 0
   const fingerprint = [current.plan, current.interval, offer.plan, offer.interval, charge, unused].join(':')
@@ -165,6 +168,7 @@ export default controlPlane(
         throw new Failure(409, 'PRORATION_PREVIEW_STALE')
       if (!isImmediate) {
         current.pendingChange = offer
+        current.cancelAtPeriodEnd = false
         return { status: 'SCHEDULED', timing: 'PERIOD_END' }
       }
       if (unused > credit && !change.acknowledge_forfeited_credit) {

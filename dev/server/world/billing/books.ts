@@ -261,7 +261,7 @@ export function payInvoice(books: Books, booked: BookedInvoice, card: Card, at =
     periodStart: at,
     periodEnd: periodEndFrom(at, purchase.interval),
     mandateId: card.mandateId,
-    promotion: purchase.promotion?.renewals ? purchase.promotion : undefined,
+    promotion: purchase.promotion?.renewals ? purchase.promotion : former?.promotion,
   }
 }
 
