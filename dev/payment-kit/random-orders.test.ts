@@ -92,6 +92,7 @@ it.for(orders)(
     shop.line.fateOf = (call): Fate => {
       if (line === 'good') return {}
       if (line === 'gone') return { outcome: 'unsent' }
+      // The line breaks when the server has just heard of the payment.
       if (PAYING_CALL.test(call) && pick(true, false)) {
         line = 'gone'
         return { outcome: 'lost' }
@@ -157,7 +158,7 @@ it.for(orders)(
       await wait()
     }
 
-    /** Without a word when the line has been back for a while, the user believes that nothing was paid. */
+    /** Without a word once the line has been back for a while, the user believes that nothing was paid. */
     async function outlastBreak() {
       await wait(1000)
       await closeSheet()
@@ -177,7 +178,7 @@ it.for(orders)(
       if (isBooking ? !find('[data-pay-submit]') : selected === undefined) return closeSheet()
       const earlier = find('[data-earlier-payment]')?.textContent ?? ''
       if (earlier.includes('still processing')) return closeSheet().then(lookBack)
-      // "Repeating it unchanged is safe", so the user leaves the card as it is.
+      // The sheet calls it safe to repeat the top-up, so the user leaves its card as it is.
       const isMeant = selected === method || (earlier && savedCards.includes(selected!))
       if (!isMeant && !isBooking) {
         const isOffered = !find('[data-pay-review-view] [role="alert"]')
@@ -205,17 +206,13 @@ it.for(orders)(
       await click('[data-slot="dialog-view-header"] > button:last-child')
     }
 
-    async function goBack() {
-      if (view() === 'action') await click('[data-slot="dialog-view-header"] button')
-    }
-
     const stillMeansToPay = () => said.length === 0
 
     for (let step = 0; step < RESTLESS_STEPS && stillMeansToPay(); step++) {
       const whim = pick('on', 'on', 'on', 'on', 'on', 'on', 'on', 'close', 'back', 'team', 'method')
       if (whim === 'on') await goOn(pick('4242424242424242', '4242424242424242', '4000000000009995'))
       if (whim === 'close') await closeSheet()
-      if (whim === 'back') await goBack()
+      if (whim === 'back' && view() === 'action') await click('[data-slot="dialog-view-header"] button')
       if (line === 'gone') await outlastBreak()
       // A top-up by another method is a further one.
       if (whim === 'method' && (name !== 'top-up' || labelsClicked.size === 0)) method = pickMethod()

@@ -1,7 +1,7 @@
 /**
  * The payments and set-ups that are under way. It sends orders so that none is paid twice, also from another window or
- * after a reload, and asks at every return to the window about those that may go through without it. A record waits on
- * this device for the person who made it.
+ * after a reload. It asks about those that may go through without it at every return to the window, and of the line. A
+ * record waits on this device for the person who made it.
  */
 import { useQueryCache } from '@pinia/colada'
 import { toast } from '@tavro/ui'
