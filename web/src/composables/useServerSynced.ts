@@ -3,7 +3,7 @@
  * one that they changed keeps theirs until it is saved, or until the form shows another record.
  */
 import { readonly, type Ref, shallowRef, watch } from 'vue'
-import { isSameJson, plainCopy } from '@/utils/records'
+import { isSameJson, plainCopy, withEdits } from '@/utils/records'
 
 export type ServerSyncOptions<Source, Value> = {
   source: () => Source
@@ -29,11 +29,11 @@ export function useServerSyncedRecord<Form extends object, Source>(
     initial: {} as Partial<Form>,
     current: () => form,
     take(server: Fields, baseline: Fields, hardReset) {
-      for (const key of new Set([server, baseline, fields].flatMap(Object.keys))) {
-        if (!hardReset && !isSameJson(fields[key], baseline[key])) continue
+      const next = hardReset ? server : withEdits(server, { former: baseline, edited: fields })
+      for (const key of new Set([fields, next].flatMap(Object.keys))) {
+        if (!(key in next)) delete fields[key]
         // Copy the value, or the user's changes would look like the server's.
-        if (key in server) fields[key] = plainCopy(server[key])
-        else delete fields[key]
+        else if (!isSameJson(fields[key], next[key])) fields[key] = plainCopy(next[key])
       }
       // Keep the order of the form: callers compare the two as JSON text.
       const keys = new Set([fields, server].flatMap(Object.keys))
@@ -52,7 +52,9 @@ export function useServerSyncedScalar<Value, Source>(
     initial: undefined as Value,
     current: () => target.value,
     take(server, baseline, hardReset) {
-      if (hardReset || isSameJson(target.value, baseline)) target.value = plainCopy(server)
+      target.value = plainCopy(
+        hardReset ? server : withEdits(server, { former: baseline, edited: target.value }),
+      )
       return server
     },
     onSync: (hardReset) => onSync?.(hardReset),

@@ -1,5 +1,5 @@
 /** Reads values whose shape is not known: stored JSON, tool arguments, metadata, error bodies. */
-import { asRecord, asText, firstText, type OpenRecord, parseJson } from '@shared/records'
+import { asRecord, asText, firstText, isRecord, type OpenRecord, parseJson } from '@shared/records'
 
 export * from '@shared/records'
 
@@ -14,6 +14,27 @@ export const finiteNumber = (value: unknown) => (isFiniteNumber(value) ? value :
 
 /** Whether two values make the same JSON. The order of their fields counts. */
 export const isSameJson = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
+
+/** What a form began with, and what it holds now. */
+export interface Edits<Value> {
+  former: Value
+  edited: Value
+}
+
+/**
+ * Puts what was edited over what the server has now, so that a colleague's change of another field stays. Records are
+ * taken field by field, lists and single values as one.
+ */
+export function withEdits<Value>(latest: Value, { former, edited }: Edits<Value>): Value {
+  if (isSameJson(former, edited)) return latest
+  const sides = [latest, former, edited]
+  if (!sides.every((side) => side === undefined || isRecord(side))) return edited
+  const [now, before, after] = [asRecord(latest), asRecord(former), asRecord(edited)]
+  const fields = [...new Set(sides.flatMap((side) => Object.keys(asRecord(side))))]
+    .map((key) => [key, withEdits(now[key], { former: before[key], edited: after[key] })] as const)
+    .filter(([, value]) => value !== undefined)
+  return Object.fromEntries(fields) as Value
+}
 
 /** The first text among the fields that isn't blank. */
 export function pickString(record: OpenRecord, ...keys: string[]): string {
