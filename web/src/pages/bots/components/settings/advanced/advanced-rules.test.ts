@@ -1,14 +1,14 @@
 import { flushPromises, mount } from '@vue/test-utils'
 import { expect, it, onTestFinished } from 'vitest'
-import { mountWithAnswers } from '@/lib/answering-server.fixtures'
+import { type Answers, mountWithAnswers } from '@/lib/answering-server.fixtures'
 import BotToolApproval from './bot-tool-approval.vue'
 import { defaultHooksConfig, formatJson, summarizeHooks } from './hooks-config'
 import {
   defaultToolApprovalConfig,
   normalizeToolApprovalConfig,
   parseToolApprovalRules,
-  withChanges,
   withMode,
+  withPolicyEdits,
   withRules,
 } from './tool-approval-config'
 import ToolApprovalRules from './tool-approval-rules.vue'
@@ -115,9 +115,45 @@ it('keeps the lists and modes that a colleague has changed meanwhile', () => {
   const former = withRules(defaultToolApprovalConfig(), 'exec', 'force', ['rm *'])
   const stored = withRules(withMode(former, 'exec', 'deny'), 'write', 'force', ['/etc/**'])
   const edited = withRules(withRules(former, 'write', 'bypass', ['/tmp/**']), 'exec', 'force', [])
-  expect(withChanges(stored, former, edited)).toEqual({
+  expect(withPolicyEdits(stored, { former, edited })).toEqual({
     ...stored,
     write: { ...stored.write, bypass_globs: ['/tmp/**'] },
     exec: { ...stored.exec, force_review_commands: [] },
+  })
+  const asking = withMode(former, 'exec', 'ask')
+  const denied = withMode(former, 'exec', 'deny')
+  expect(withPolicyEdits(asking, { former, edited: denied })).toEqual(denied)
+})
+
+it('shows no mode that was refused, but keeps a typed rule and sends it with the next change', async () => {
+  const path = '/bots/b/workspace-targets'
+  const tool_approval_config = withMode({ ...defaultToolApprovalConfig(), enabled: true }, 'exec', 'ask')
+  const save = `PUT ${path}/native/tool-approval`
+  const answers: Answers = {
+    [`GET ${path}`]: { targets: [{ target_id: 'native', kind: 'native', tool_approval_config }] },
+    [save]: 503,
+  }
+  const { wrapper, puts } = await mountWithAnswers(BotToolApproval, { botId: 'b' }, answers)
+  const mode = (tool: string, name: string) =>
+    wrapper
+      .get(`[role=radiogroup][aria-label="${tool}"]`)
+      .findAll('[role=radio]')
+      .find((item) => item.text() === name)!
+  const rules = wrapper.findAll('textarea').at(-1)!
+  await rules.setValue('rm *')
+  await rules.trigger('blur')
+  await flushPromises()
+  await mode('File read', 'Deny').trigger('click')
+  await flushPromises()
+  expect(mode('File read', 'Allow').attributes('aria-checked')).toBe('true')
+  expect(rules.element.value).toBe('rm *')
+
+  answers[save] = {}
+  await mode('File write', 'Deny').trigger('click')
+  await flushPromises()
+  expect(puts.at(-1)).toMatchObject({
+    read: 'allow',
+    write: 'deny',
+    tool_approval_config: { exec: { force_review_commands: ['rm *'] } },
   })
 })

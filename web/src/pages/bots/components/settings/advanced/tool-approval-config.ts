@@ -1,7 +1,7 @@
 /** A workspace target's approval policy: its defaults, the forms in which servers store it, and rules as text. */
 import type { ExecPolicy, FilePolicy, ToolApprovalConfig, ToolApprovalMode } from '@tavro/sdk'
 import { oneOf } from '@/utils/one-of'
-import { asRecord, isSameJson, plainCopy } from '@/utils/records'
+import { asRecord, type Edits, isSameJson, plainCopy, withEdits } from '@/utils/records'
 
 /** From the most lenient to the strictest. */
 export const TOOL_APPROVAL_MODES = ['allow', 'ask', 'deny'] as const
@@ -125,20 +125,14 @@ export function withMode(config: ToolApprovalConfig, tool: ApprovalTool, mode: T
   return next
 }
 
-/** What is stored by now, with the modes and lists that were changed from `former` to `edited`. */
-export function withChanges(
-  stored: ToolApprovalConfig,
-  former: ToolApprovalConfig,
-  edited: ToolApprovalConfig,
-): ToolApprovalConfig {
-  let next = plainCopy(stored)
-  if (edited.enabled !== former.enabled) next.enabled = edited.enabled
-  for (const tool of APPROVAL_TOOLS) {
-    if (edited[tool].mode !== former[tool].mode) next = withMode(next, tool, edited[tool].mode)
-    for (const kind of RULE_KINDS) {
-      const rules = rulesOf(edited, tool, kind)
-      if (!isSameJson(rules, rulesOf(former, tool, kind))) next = withRules(next, tool, kind, rules)
-    }
-  }
-  return next
-}
+/** What is stored by now, with what was edited. */
+export const withPolicyEdits = (stored: ToolApprovalConfig, edits: Edits<ToolApprovalConfig>) =>
+  // Each mode decides anew whether it asks: both may have been changed, and not by the same person.
+  normalizeToolApprovalConfig(withEdits(stored, edits))
+
+/** The rules of one policy, with the switch and the modes of the other. */
+export const withModesOf = (config: ToolApprovalConfig, other: ToolApprovalConfig) =>
+  APPROVAL_TOOLS.reduce((next, tool) => withMode(next, tool, other[tool].mode), {
+    ...config,
+    enabled: other.enabled,
+  })

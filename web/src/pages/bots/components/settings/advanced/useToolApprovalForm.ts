@@ -8,7 +8,12 @@ import { useI18n } from 'vue-i18n'
 import { useWorkspaceTargetsQuery } from '@/composables/api/useWorkspaceTargets'
 import { type AutosaveJob, useAutosaveQueue } from '@/composables/use-autosave-queue'
 import { toastApiError } from '@/lib/api-error-toast'
-import { normalizeToolApprovalConfig, toolApprovalConfigsEqual, withChanges } from './tool-approval-config'
+import {
+  normalizeToolApprovalConfig,
+  toolApprovalConfigsEqual,
+  withModesOf,
+  withPolicyEdits,
+} from './tool-approval-config'
 
 /** Policies by target id. They are replaced, never changed: a target is saved once both maps hold the same object. */
 type Configs = Record<string, ToolApprovalConfig>
@@ -20,7 +25,7 @@ const storedConfig = ({ kind, tool_approval, tool_approval_config }: WorkspaceTa
     kind === 'remote' ? 'remote' : 'native',
   )
 
-/** The approval policy of each of a bot's targets. A change saves itself. A refused one stays, and goes out with the next. */
+/** The approval policy of each of a bot's targets. A change saves itself. */
 export function useToolApprovalForm(botId: string) {
   const { t } = useI18n()
   const scope = getCurrentScope()
@@ -50,10 +55,25 @@ export function useToolApprovalForm(botId: string) {
   )
 
   /** The server takes the whole policy, and a colleague may have changed other parts of it since it was read. */
-  async function withOthersChanges(targetId: string, config: ToolApprovalConfig) {
+  async function withOthersChanges(targetId: string, edited: ToolApprovalConfig) {
     const former = synced[targetId]
-    const target = (await refetch()).data?.find((each) => each.target_id === targetId)
-    return target && former ? withChanges(storedConfig(target), former, config) : config
+    const target = (await refetch(true)).data?.find((each) => each.target_id === targetId)
+    return target && former ? withPolicyEdits(storedConfig(target), { former, edited }) : edited
+  }
+
+  /** A choice that isn't in force must not look as if it were. Typed rules stay, and go out with the next change. */
+  function takeModesBack(targetId: string, edited: ToolApprovalConfig) {
+    const former = synced[targetId]
+    const target = targets.value?.find((each) => each.target_id === targetId)
+    if (!target || !former || form[targetId] !== edited) return
+    const stored = storedConfig(target)
+    const shown = withModesOf(withPolicyEdits(stored, { former, edited }), stored)
+    // Set again, the same rules would be sent again at once.
+    if (toolApprovalConfigsEqual(shown, edited)) return
+    synced[targetId] = stored
+    form[targetId] = toolApprovalConfigsEqual(shown, stored) ? stored : shown
+    // Maybe only the answer was lost.
+    void refetch()
   }
 
   const jobFor = (targetId: string, edited: ToolApprovalConfig): AutosaveJob<Configs> => ({
@@ -71,7 +91,10 @@ export function useToolApprovalForm(botId: string) {
       await putBotsByBotIdWorkspaceTargetsByTargetIdToolApproval({ path, body, throwOnError: true })
     },
     rollback: false,
-    onError: (failure) => toastApiError(failure, t('bots.toolApproval.saveFailed')),
+    onError(failure) {
+      toastApiError(failure, t('bots.toolApproval.saveFailed'))
+      takeModesBack(targetId, edited)
+    },
   })
 
   const { scheduleSync } = useAutosaveQueue({
