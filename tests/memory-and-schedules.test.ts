@@ -1,6 +1,8 @@
 /** A schedule from its form to the notice of its run, and what a bot remembers. */
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
+import { botIds, bots } from '../dev/server/world/bots'
+import { memoryOf } from '../dev/server/world/memories'
 import { button } from './support/locators'
 import { control, openWorkspace, server } from './support/world'
 
@@ -153,4 +155,28 @@ it('draws a long memory bit by bit, and shows each change in list, search and gr
   await button(page, 'Confirm').click()
   expect((await compaction).postDataJSON()).toMatchObject({ decay_days: expect.any(Number) })
   await page.getByText('50 Memories').waitFor()
+})
+
+it('shows what a memory has become meanwhile, before a save can replace it', async () => {
+  const { entries } = memoryOf(server.state, bots(server.state).get(botIds.mira)!)
+  const entry = entries.find(({ memory }) => memory.startsWith('The Hansa needs'))!
+  const page = await openWorkspace({ path: '/settings/bots/mira?tab=memory' })
+  const content = page.getByLabel('Content')
+  await page.getByPlaceholder('Search memory…').fill('Hansa needs')
+  const edit = button(page, 'Edit Memory').first()
+  await edit.waitFor()
+  entry.memory = 'The Hansa needs 0.9 m.'
+  await edit.click()
+  await expect.poll(() => content.inputValue()).toBe('The Hansa needs 0.9 m.')
+
+  await content.press('End')
+  await page.keyboard.type(' Mine.')
+  entry.memory = 'The Hansa needs 0.8 m.'
+  await button(page, 'Save').click()
+  await page.getByText('Failed to save: This memory has been changed meanwhile.').waitFor()
+  await page.getByRole('dialog').getByText('The Hansa needs 0.8 m.').waitFor()
+  expect(entry.memory).toBe('The Hansa needs 0.8 m.')
+  expect(await content.inputValue()).toBe('The Hansa needs 0.9 m. Mine.')
+  await button(page, 'Save').click()
+  await expect.poll(() => entry.memory).toBe('The Hansa needs 0.9 m. Mine.')
 })

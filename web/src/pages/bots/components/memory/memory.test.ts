@@ -209,9 +209,10 @@ it('shows no new memory again that was saved after its dialog was closed', async
   await flushPromises()
   document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))
   await flushPromises()
+  const creation = requests.at(-1)!
   await dialog.vm.open({ id: 'x', memory: 'Other' } as never)
   await flushPromises()
-  requests.at(-1)!.answer({})
+  creation.answer({})
   await flushPromises()
   document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))
   await flushPromises()
