@@ -44,6 +44,10 @@ function checkedInput(body: McpServerInput, others: StoredMcpServer[]): McpServe
 export default dataPlane(
   get('/bots/{bot_id}/mcp', MANAGE, ({ state, bot }) => ({ items: mcpServersOf(state, bot).map(mcpRecord) })),
 
+  get('/bots/{bot_id}/mcp/{id}', MANAGE, ({ state, bot, params }) =>
+    mcpRecord(mcpServerOf(state, bot, params.id)),
+  ),
+
   post('/bots/{bot_id}/mcp', MANAGE, (call) => {
     const servers = mcpServersOf(call.state, call.bot)
     const server = { id: randomUUID(), input: checkedInput(call.body('name'), servers) }

@@ -1,7 +1,6 @@
 import { reactive, ref } from 'vue'
 import { useServerSyncedRecord, useServerSyncedScalar } from '@/composables/useServerSynced'
-import type { OpenRecord } from '@/utils/records'
-import { plainCopy } from '@/utils/records'
+import { type Edits, type OpenRecord, plainCopy } from '@/utils/records'
 
 export type ConfigValues = { name: string; config: OpenRecord }
 
@@ -13,13 +12,14 @@ export function useConfigForm(source: () => ConfigValues) {
   const nameSync = useServerSyncedScalar(name, { ...following, server: (values) => values.name })
   const configSync = useServerSyncedRecord(config, { ...following, server: (values) => values.config })
 
-  const values = (): ConfigValues => ({ name: name.value, config: plainCopy(config) })
-
   return reactive({
     name,
     config,
     stored: configSync.synced,
-    values,
+    edits: (): Edits<ConfigValues> => ({
+      former: { name: nameSync.synced.value, config: configSync.synced.value },
+      edited: { name: name.value, config: plainCopy(config) },
+    }),
     /** Call it right before showing the server's answer, which then replaces what was sent, not later edits. */
     markSaved(sent: ConfigValues) {
       nameSync.markClean(sent.name)

@@ -2,7 +2,9 @@
 import {
   deleteFetchProvidersById,
   deleteSearchProvidersById,
+  getFetchProvidersById,
   getFetchProvidersMeta,
+  getSearchProvidersById,
   getSearchProvidersMeta,
   postFetchProviders,
   postSearchProviders,
@@ -33,6 +35,7 @@ const BASE_SEARCH_PROVIDER_TYPES = [
 export const WEB_KINDS = {
   search: {
     getMeta: getSearchProvidersMeta,
+    read: getSearchProvidersById,
     create: postSearchProviders,
     update: putSearchProvidersById,
     remove: deleteSearchProvidersById,
@@ -55,6 +58,7 @@ export const WEB_KINDS = {
   },
   fetch: {
     getMeta: getFetchProvidersMeta,
+    read: getFetchProvidersById,
     create: postFetchProviders,
     update: putFetchProvidersById,
     remove: deleteFetchProvidersById,

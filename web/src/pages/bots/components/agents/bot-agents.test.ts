@@ -40,7 +40,9 @@ async function openTab(record: BotAgent, answers: Record<string, object | number
       return Response.json(saved)
     }
     const answer =
-      { [LIST]: { items: [agent] }, '/acp/profiles': { items: [PILOT] }, ...answers }[path] ?? 404
+      { [LIST]: { items: [agent] }, [`${LIST}/one`]: agent, '/acp/profiles': { items: [PILOT] }, ...answers }[
+        path
+      ] ?? 404
     return typeof answer === 'number' ? Response.json({}, { status: answer }) : Response.json(answer)
   }
   setupApiClient({ baseUrl: 'http://server.test', fetch })

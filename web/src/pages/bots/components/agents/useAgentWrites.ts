@@ -3,6 +3,7 @@ import {
   type BotAgent,
   deleteBotsByBotIdAgentsById,
   getBotsByBotIdAgents,
+  getBotsByBotIdAgentsById,
   type GetBotsByBotIdAgentsResponse,
   patchBotsByBotIdAgentsById,
   type PatchBotsByBotIdAgentsByIdData,
@@ -18,7 +19,10 @@ import { refreshQueries } from '@/lib/refresh-queries'
 import { isSameJson } from '@/utils/records'
 
 export interface AgentUpdate {
-  /** Gets the agent as earlier updates left it. Returns undefined when there is nothing to send. */
+  /**
+   * Gets the agent as the server has it now: each update replaces the whole metadata, and a colleague may have changed
+   * it. Returns undefined when there is nothing to send.
+   */
   change: (agent: BotAgent) => PatchBotsByBotIdAgentsByIdData['body'] | undefined
   /** Called before the list takes the answer. */
   onSaved?: () => void
@@ -61,12 +65,10 @@ export function useAgentWrites(botId: string) {
   }
 
   async function send(id: string, { change, onSaved }: AgentUpdate): Promise<boolean> {
-    const agent = listed()?.find((each) => each.id === id)
-    if (!agent) return false
-    const body = change(agent)
-    if (!body) return true
+    const request = { path: { bot_id: botId, id }, throwOnError: true as const }
     try {
-      const request = { path: { bot_id: botId, id }, throwOnError: true as const }
+      const body = change((await getBotsByBotIdAgentsById(request)).data)
+      if (!body) return true
       const { data } = await patchBotsByBotIdAgentsById({ ...request, body })
       onSaved?.()
       changeList((agents) => agents.map((each) => (each.id === id ? data : each)))

@@ -23,7 +23,8 @@ const item = (type: string, credentials?: object) => ({
 async function open(channelItem: object, answers: Answers = {}) {
   const onSaved = vi.fn()
   const props = { botId: 'b', channelItem, onSaved }
-  return { onSaved, ...(await mountWithAnswers(ChannelSettingsPanel, props, answers)) }
+  const stored = { 'GET /bots/b/channel/slack': { id: 'c 1', credentials: { token: 'old' } } }
+  return { onSaved, ...(await mountWithAnswers(ChannelSettingsPanel, props, { ...stored, ...answers })) }
 }
 
 afterEach(() => vi.restoreAllMocks())

@@ -1,5 +1,6 @@
 import {
   deleteBotsByIdChannelByPlatform,
+  getBotsByIdChannelByPlatform,
   patchBotsByIdChannelByPlatformStatus,
   postBotsByIdChannelByPlatformWebhookEndpoint,
   putBotsByIdChannelByPlatform,
@@ -10,7 +11,7 @@ import { useI18n } from 'vue-i18n'
 import type { BotChannelItem } from '@/composables/api/useBotChannels'
 import { useDialogMutation } from '@/composables/useDialogMutation'
 import { useServerSyncedRecord } from '@/composables/useServerSynced'
-import { isSameJson } from '@/utils/records'
+import { isSameJson, withEdits } from '@/utils/records'
 import {
   type Credentials,
   credentialsToSend,
@@ -80,11 +81,16 @@ export function useChannelForm({ botId, item, onSaved, onDeleted }: ChannelFormO
       return
     }
     await run('save', 'bots.channels.saveFailed', async () => {
-      const submitted = { ...credentials }
-      const body = { credentials: credentialsToSend(submitted), disabled: disabled.value }
+      const edits = { former: synced.value, edited: { ...credentials } }
+      const config = configId.value ? (await getBotsByIdChannelByPlatform(request)).data : null
+      const latest = storedCredentials({ ...item(), config })
+      const body = {
+        credentials: credentialsToSend(withEdits(latest, edits)),
+        disabled: config?.disabled ?? false,
+      }
       const { data } = await putBotsByIdChannelByPlatform({ ...request, body })
       configId.value = data.id?.trim() || configId.value
-      markClean(submitted)
+      markClean(edits.edited)
       toast.success(t('bots.channels.saveSuccess'))
       onSaved()
     })

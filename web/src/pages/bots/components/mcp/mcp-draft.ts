@@ -1,7 +1,7 @@
 /** An MCP server as it is typed (the form), as it would be stored (the draft), and as it is sent. */
 import type { McpServer, McpServerInput } from '@tavro/sdk'
 import type { KeyValueRow } from '@/components/key-value-editor/record-rows'
-import { asRecord, asText, isRecord, trimmedText } from '@/utils/records'
+import { asList, asRecord, asText, isRecord, trimmedText } from '@/utils/records'
 import { joinShellWords, splitShellWords } from '@/utils/shell-words'
 
 interface Common {
@@ -20,8 +20,8 @@ export interface McpForm extends Common {
 }
 
 export interface McpServerDraft extends Common {
-  command: string
-  args: string[]
+  /** The command and its arguments, which change as one. */
+  words: string[]
   env: Record<string, string>
   headers: Record<string, string>
 }
@@ -36,11 +36,12 @@ const pairsToRecord = (rows: readonly KeyValueRow[]) =>
 /** An imported configuration is stored as it was pasted, so its members may be of any kind. */
 export function snapshotFromServer({ name, type, config }: Omit<McpServer, 'id'>): McpServerDraft {
   const isLocal = type === 'stdio'
+  const command = trimmedText(config?.command)
+  const args = asList(config?.args).map(String)
   return {
     connection: isLocal ? 'stdio' : 'remote',
     name: name ?? '',
-    command: trimmedText(config?.command),
-    args: Array.isArray(config?.args) ? config.args.map(String) : [],
+    words: command || args.length > 0 ? [command, ...args] : [],
     url: asText(config?.url),
     cwd: asText(config?.cwd),
     transport: type === 'sse' ? 'sse' : 'http',
@@ -49,8 +50,8 @@ export function snapshotFromServer({ name, type, config }: Omit<McpServer, 'id'>
   }
 }
 
-export function formOf(server: Omit<McpServer, 'id'> = { type: 'stdio' }): McpForm {
-  const { command, args, env, headers, ...common } = snapshotFromServer(server)
+export function formOfDraft({ words, env, headers, ...common }: McpServerDraft): McpForm {
+  const [command = '', ...args] = words
   return {
     ...common,
     commandLine: joinShellWords(command, args),
@@ -59,13 +60,14 @@ export function formOf(server: Omit<McpServer, 'id'> = { type: 'stdio' }): McpFo
   }
 }
 
+export const formOf = (server: Omit<McpServer, 'id'> = { type: 'stdio' }) =>
+  formOfDraft(snapshotFromServer(server))
+
 export function captureDraft({ commandLine, envRows, headerRows, ...common }: McpForm): McpServerDraft {
-  const [command = '', ...args] = splitShellWords(commandLine)
   const isLocal = common.connection === 'stdio'
   return {
     ...common,
-    command,
-    args,
+    words: splitShellWords(commandLine),
     env: pairsToRecord(isLocal ? envRows : []),
     headers: pairsToRecord(isLocal ? [] : headerRows),
   }
@@ -75,8 +77,8 @@ const sortedPairs = (record: Record<string, string>) =>
   Object.keys(record)
     .toSorted()
     .map((key) => [key, record[key]])
-const connectionText = ({ connection, command, args, url, cwd, transport, env, headers }: McpServerDraft) =>
-  JSON.stringify([connection, command, args, url, cwd, transport, sortedPairs(env), sortedPairs(headers)])
+const connectionText = ({ connection, words, url, cwd, transport, env, headers }: McpServerDraft) =>
+  JSON.stringify([connection, words, url, cwd, transport, sortedPairs(env), sortedPairs(headers)])
 
 export const connectionFieldsChanged = (a: McpServerDraft, b: McpServerDraft) =>
   connectionText(a) !== connectionText(b)
@@ -89,8 +91,8 @@ export function newDraftHasContent({ name, commandLine, url, cwd, envRows, heade
 }
 
 /** The catalog key of what a draft lacks to be saved. */
-export function draftProblem({ connection, command, url }: McpServerDraft): string | undefined {
-  if (connection === 'stdio') return command.trim() ? undefined : 'mcp.commandRequired'
+export function draftProblem({ connection, words, url }: McpServerDraft): string | undefined {
+  if (connection === 'stdio') return words[0]?.trim() ? undefined : 'mcp.commandRequired'
   return url.trim() ? undefined : 'mcp.urlRequired'
 }
 
@@ -103,10 +105,11 @@ export function buildBody(draft: McpServerDraft, isActive: boolean, unnamed: str
     const transport = draft.transport === 'sse' ? 'sse' : undefined
     return { ...common, url: draft.url.trim(), headers: unlessEmpty(draft.headers), transport }
   }
+  const [command = '', ...args] = draft.words
   return {
     ...common,
-    command: draft.command.trim(),
-    args: unlessEmpty(draft.args),
+    command: command.trim(),
+    args: unlessEmpty(args),
     env: unlessEmpty(draft.env),
     cwd: draft.cwd.trim() || undefined,
   }

@@ -10,6 +10,7 @@ import { diskBounds } from './resource-limits'
 import WorkspaceResourceDialog from './workspace-resource-dialog.vue'
 
 const SAVE = 'PUT /bots/b/container/metrics'
+const READ = 'GET /bots/b/container/metrics'
 const CLASSES = 'GET /workspace/classes'
 const page = new DOMWrapper(document.body)
 const button = (name: string) => page.findAll('button').find((each) => each.text() === name)!
@@ -41,7 +42,7 @@ async function openDialog(isCloud: boolean, desired: object, answers: Answers) {
   const { wrapper } = await mountWithAnswers(
     WorkspaceResourceDialog,
     { botId: 'b', limits: { desired } },
-    answers,
+    Object.assign(answers, { [READ]: { resource_limits: { desired } } }),
   )
   useCapabilitiesStore().cloudRuntime = isCloud
   await wrapper.setProps({ open: true })

@@ -1,6 +1,7 @@
 import type { BotAgent } from '@tavro/sdk'
 import { reactive, watch } from 'vue'
 import { type ACPAgentForm, type ACPProfile, readACPAgentForm, withACPAgentForm } from '@/utils/acp-profiles'
+import { withEdits } from '@/utils/records'
 import type { UpdateAgent } from '../useAgentWrites'
 
 interface SetupSources {
@@ -49,7 +50,10 @@ export function useACPSetups({ agents, profileOf, update }: SetupSources) {
         text = JSON.stringify(setup)
         if (!setup || !known || text === known.saved) return undefined
         known.sending = text
-        return { metadata: withACPAgentForm(agent, setup) }
+        const edits = { former: JSON.parse(known.saved) as ACPAgentForm, edited: setup }
+        return {
+          metadata: withACPAgentForm(agent, withEdits(readACPAgentForm(agent, profileOf(agent)), edits)),
+        }
       },
       onSaved: () => snapshots.set(id, { saved: text }),
     })

@@ -2,7 +2,7 @@ import type { BotAgent, BotAgentMetadata } from '@tavro/sdk'
 import { reactive } from 'vue'
 import { useServerSyncedRecord } from '@/composables/useServerSynced'
 import { BOT_AGENT_RUNTIME_CLAUDE_CODE, normalizeBotAgentRuntime } from '@/utils/bot-agent-runtimes'
-import { asText, trimmedText } from '@/utils/records'
+import { asText, type Edits, trimmedText, withEdits } from '@/utils/records'
 import type { UpdateAgent } from '../useAgentWrites'
 
 type Config = ReturnType<typeof readConfig>
@@ -15,9 +15,9 @@ const readConfig = ({ metadata }: BotAgent) => ({
 })
 
 /** The whole metadata to save, keys that this screen doesn't know included. */
-function withConfig(agent: BotAgent, change: Partial<Config>): BotAgentMetadata {
+function withConfig(agent: BotAgent, edits: Edits<Partial<Config>>): BotAgentMetadata {
   const provider = normalizeBotAgentRuntime(agent.runtime)
-  const metadata = { ...agent.metadata, ...change, provider }
+  const metadata = { ...withEdits<BotAgentMetadata>({ ...agent.metadata }, edits), provider }
   if (provider === BOT_AGENT_RUNTIME_CLAUDE_CODE) delete metadata.reasoning_effort
   for (const key of ['base_url', 'model', 'reasoning_effort'] as const) {
     const text = trimmedText(metadata[key])
@@ -45,8 +45,9 @@ export function useDirectAgentConfig({ agent, update, onSaved }: ConfigOptions) 
   async function commit(choice: Partial<Config> = {}): Promise<boolean> {
     // Copied now: saves wait for each other, and by then the next field may be half typed.
     const change = { base_url: config.base_url, model: config.model, ...choice }
+    const edits = { former: synced.value, edited: { ...synced.value, ...change } }
     const isSaved = await update(agent().id ?? '', {
-      change: (stored) => ({ metadata: withConfig(stored, change) }),
+      change: (stored) => ({ metadata: withConfig(stored, edits) }),
       onSaved: () => markClean({ ...synced.value, ...change }),
     })
     if (isSaved) onSaved()
