@@ -77,6 +77,10 @@ export default dataPlane(
     updateModel(call, modelOf(catalogToChange(call), 'id', call.params.id), call.body()),
   ),
 
+  get('/models/model/{modelId}', ({ state, team, params }) =>
+    modelRecord(modelOf(catalogOf(state, team.id), 'model_id', params.modelId)),
+  ),
+
   put('/models/model/{modelId}', (call) =>
     updateModel(call, modelOf(catalogToChange(call), 'model_id', call.params.modelId), call.body()),
   ),
