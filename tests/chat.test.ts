@@ -4,7 +4,7 @@ import { describe, expect, it, vi } from 'vitest'
 import { button, composer, finished, replies, send } from './support/locators'
 import { control, openWorkspace, server } from './support/world'
 
-const open = (path = '/bot/mira') => openWorkspace({ path })
+const open = (path = '/bot/mira', width = 1280) => openWorkspace({ path, viewport: { width, height: 800 } })
 
 /** Opens another window of the same user, on the same chat. */
 async function openBeside(page: Page) {
@@ -178,8 +178,8 @@ describe('a long chat', () => {
     view(page).evaluate((each) => Math.round(each.scrollHeight - each.clientHeight - each.scrollTop))
   const topOf = (message: Locator) => message.evaluate((each) => Math.round(each.getBoundingClientRect().top))
 
-  async function openLongChat() {
-    const page = await open('/bot/atlas')
+  async function openLongChat(width?: number) {
+    const page = await open('/bot/atlas', width)
     await page.getByText('Move the harbour API, address by address').click()
     await replies(page).first().waitFor()
     return page
@@ -206,6 +206,34 @@ describe('a long chat', () => {
     await expect.poll(() => turns.count()).toBeGreaterThan(count)
     expect(await scrollTop()).toBeGreaterThan(500)
     expect(Math.abs((await placeOfOldest()) - place)).toBeLessThan(4)
+  })
+
+  it('moves what is read as far as the wheel, also where nothing has been in view before', async () => {
+    const page = await openLongChat(900)
+    await page.mouse.move(600, 300)
+    for (let notch = 0; notch < 60; notch++) {
+      const read = await page.evaluateHandle(() => {
+        const heights = Array.from({ length: 20 }, (_, index) => 200 + index * 15)
+        const line = heights
+          .map((y) => document.elementFromPoint(600, y)!)
+          .find((each) => each.closest('.markdown > *, [data-slot=user-bubble]'))!
+        const top = () => line.getBoundingClientRect().top
+        const before = top()
+        // What comes into view may get its height a frame after the scroll.
+        let framesLeft = 3
+        const move = new Promise<number>((resolve) => {
+          const look = () => {
+            if (Math.abs(top() - before) > 1) framesLeft--
+            if (framesLeft > 0) requestAnimationFrame(look)
+            else resolve(top() - before)
+          }
+          look()
+        })
+        return { move }
+      })
+      await page.mouse.wheel(0, -100)
+      expect(Math.abs((await read.evaluate(({ move }) => move)) - 100)).toBeLessThan(3)
+    }
   })
 
   it('follows a reply until somebody scrolls up, and leaves them alone then', async () => {

@@ -30,14 +30,15 @@ let isIdleDrawing = false
 
 /**
  * A long transcript appears with its end, in the same step in which it is mounted. The rest of it is there as empty
- * places, which are filled when the reader comes near, or when there is time. The place must have the style
- * `content-visibility: auto`, with which the browser reports what is near.
+ * places, which are filled when the reader comes near, or when there is time. An empty place must have the style
+ * `content-visibility: auto`, with which the browser reports what is near. A drawn turn must not: it would get its height
+ * only in view, and push away what is read there.
  */
 export function useDeferredDrawing(place: Readonly<Ref<HTMLElement | null>>, height: number) {
   const isDrawn = ref(false)
   const isShown = ref(!('oncontentvisibilityautostatechange' in document))
   const isRunNear = inject(IS_RUN_NEAR, undefined)
-  const isNear = computed(() => isShown.value && isRunNear?.value !== false)
+  const isNear = computed(() => (isDrawn.value || isShown.value) && isRunNear?.value !== false)
   useEventListener(
     place,
     'contentvisibilityautostatechange',
