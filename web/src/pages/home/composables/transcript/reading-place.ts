@@ -56,13 +56,12 @@ export function createReadingPlace(root: () => HTMLElement | null, firstChatId: 
       place = lastPlaces.get(chatId)
     },
     isKnown: () => !!place,
-    /** Shows the remembered place again. Returns false if there is none. */
-    restore(): boolean {
+    /** The scroll position that shows the remembered place again, if there is one. */
+    top(): number | undefined {
       const view = root()
       const message = view && place && findMessageElement(view, place.messageId)
-      if (!message) return false
-      view.scrollTop += offsetOf(view, blocksOf(message)[place!.block] ?? message) - place!.offset
-      return true
+      if (!message) return undefined
+      return view.scrollTop + offsetOf(view, blocksOf(message)[place!.block] ?? message) - place!.offset
     },
   }
 }

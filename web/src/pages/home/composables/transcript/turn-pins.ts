@@ -23,7 +23,11 @@ export type PinRollback = () => void
 
 export interface Scroller {
   readonly root: () => HTMLElement | null
-  isFollowing: boolean
+  /**
+   * What stays in its place while the content or the pane changes: the end, the sent message that was parked, or the line
+   * that was read before a look elsewhere. The reader lets go of it by scrolling.
+   */
+  held: 'end' | 'message' | 'line' | undefined
   /** Ends the smooth scroll that is under way, with the entrance that belongs to it. */
   cancel: () => void
   /** `onRelease` is called at the end, also after a cancel. */
@@ -31,7 +35,8 @@ export interface Scroller {
   /** Registers a motion that `cancel` ends too. */
   alsoCancel: (stop: () => void) => void
   scrollAtOnce: (root: HTMLElement, top: number) => void
-  stickToBottom: () => void
+  /** Brings what is held back to its place. */
+  keep: () => void
 }
 
 export interface TurnPinsOptions {
@@ -47,8 +52,6 @@ export function createTurnPins({ scroller, messages, room }: TurnPinsOptions) {
   /** The pin that waits for its message to be drawn: any but `anchorId`. */
   let pending: { anchorId: string | undefined; hold?: number } | undefined
   let pinnedTurnId: string | undefined
-  /** The scroll position that parks the pinned message, until the reader takes over. */
-  let parkedTop: number | undefined
   const roomAtPin = shallowRef(0)
   let attempts = 0
   let appliedAttempt = 0
@@ -71,28 +74,29 @@ export function createTurnPins({ scroller, messages, room }: TurnPinsOptions) {
     const attempt = ++attempts
     const root = scroller.root()
     const before = {
-      isFollowing: scroller.isFollowing,
+      // The line is no longer known once something has scrolled.
+      held: scroller.held === 'line' ? undefined : scroller.held,
       pending,
       pinnedTurnId,
       reserves: [...turnReserves],
       roomAtPin: roomAtPin.value,
       top: root?.scrollTop ?? 0,
     }
-    scroller.isFollowing = false
+    scroller.held = undefined
     pending = { anchorId: anchorId || undefined }
 
     return () => {
       if (attempt !== attempts) return
       attempts++
       if (appliedAttempt === attempt) scroller.cancel()
-      scroller.isFollowing = before.isFollowing
+      scroller.held = before.held
       pending = before.pending
       pinnedTurnId = before.pinnedTurnId
       roomAtPin.value = before.roomAtPin
       turnReserves.clear()
       for (const [turnId, height] of before.reserves) turnReserves.set(turnId, height)
       void nextTick(() => {
-        if (before.isFollowing) scroller.stickToBottom()
+        if (before.held) scroller.keep()
         else if (root) scroller.scrollAtOnce(root, Math.min(before.top, lowestScrollTop(root)))
       })
     }
@@ -124,7 +128,7 @@ export function createTurnPins({ scroller, messages, room }: TurnPinsOptions) {
     if (!turn || !prompt || !turn.contains(prompt)) return false
     const { hold } = pending
     pending = undefined
-    scroller.isFollowing = false
+    scroller.held = 'message'
     if (pinnedTurnId && pinnedTurnId !== promptId) retireReserve(root, pinnedTurnId)
     pinnedTurnId = promptId
     appliedAttempt = attempts
@@ -140,12 +144,11 @@ export function createTurnPins({ scroller, messages, room }: TurnPinsOptions) {
     const held = Math.max(reserve, hold ?? 0)
     setReserve(promptId, held, turn)
 
-    const target = () => messageJumpTarget(root, pinnedTurnId ?? promptId)
-    parkedTop = target()
+    const target = () => parkedTop(root) ?? root.scrollTop
     const settle = held > reserve ? () => settleHold(root, promptId, held, reserve) : undefined
     if (prefersReducedMotion()) {
       scroller.cancel()
-      scroller.scrollAtOnce(root, Math.min(Math.max(target(), 0), lowestScrollTop(root)))
+      scroller.keep()
       settle?.()
       return true
     }
@@ -156,24 +159,13 @@ export function createTurnPins({ scroller, messages, room }: TurnPinsOptions) {
       viewHeight - roomBelow - prompt.offsetHeight - restsAt,
       turn.offsetHeight - prompt.offsetHeight,
     )
-    scroller.scrollSmoothly(root, target, () => {
-      if (parkedTop !== undefined) parkedTop = target()
-      settle?.()
-    })
+    scroller.scrollSmoothly(root, target, settle)
     if (!isRestart) scroller.alsoCancel(animateTurnEntrance(turn, fromY, () => {}))
     return true
   }
 
-  /**
-   * Keeps a message parked while the reply above it grows, which gets its last lines and actions only afterwards, and in
-   * a pane that grows: there the browser has scrolled already, away from `formerTop`.
-   */
-  function stayParked(root: HTMLElement, formerTop: number) {
-    if (!pinnedTurnId || parkedTop === undefined) return
-    const wasParked = Math.abs(formerTop - parkedTop) < 2
-    parkedTop = messageJumpTarget(root, pinnedTurnId)
-    if (wasParked && Math.abs(root.scrollTop - parkedTop) >= 1) scroller.scrollAtOnce(root, parkedTop)
-  }
+  /** The scroll position that parks the pinned message. */
+  const parkedTop = (root: HTMLElement) => (pinnedTurnId ? messageJumpTarget(root, pinnedTurnId) : undefined)
 
   /** Tries at once as well: if the turn is drawn already, no further change would apply the pin. */
   function pinAfterSteer(anchorId: string): PinRollback {
@@ -225,12 +217,8 @@ export function createTurnPins({ scroller, messages, room }: TurnPinsOptions) {
 
   return {
     tryApply,
-    stayParked,
+    parkedTop,
     emptyReserve,
-    /** Lets the parked message move with what the reader unfolds above it. */
-    leaveToReader() {
-      parkedTop = undefined
-    },
     hasPin: () => !!pending || !!pinnedTurnId,
     turnReserveStyle(turnId: string) {
       const height = turnReserves.get(turnId)

@@ -1,6 +1,6 @@
 /**
- * The only owner of a transcript's scroll position. It follows the end while the reader is there, and leaves the view
- * alone as soon as they scroll away.
+ * The only owner of a transcript's scroll position. It keeps the view to what is `held`, and leaves it alone as soon as
+ * the reader scrolls away.
  */
 import { useResizeObserver } from '@vueuse/core'
 import { computed, nextTick, onScopeDispose, proxyRefs, ref, type Ref, watch } from 'vue'
@@ -38,8 +38,6 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, room }:
   const highlightedMessageId = ref('')
   /** Set until a pane that was hidden has its former position again. Until then nothing that scrolls counts. */
   let isLocked = true
-  /** Set from then on until something scrolls: the turns are laid out bit by bit, and the place has to outlast that. */
-  let isReturning = false
   let isOwnScroll = false
   let isScrollingSmoothly = false
   let lastScrollTop = 0
@@ -56,7 +54,7 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, room }:
   const reading = createReadingPlace(() => scrollEl.value, sessionId())
   const scroller: Scroller = {
     root: () => scrollEl.value,
-    isFollowing: true,
+    held: 'end',
     cancel: () => cancelMotion(),
     scrollSmoothly: startSmoothScroll,
     alsoCancel(stop) {
@@ -67,7 +65,7 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, room }:
       }
     },
     scrollAtOnce(root, top) {
-      leaveReading()
+      if (scroller.held !== 'line') leaveReading()
       isOwnScroll = true
       root.scrollTop = top
       lastScrollTop = root.scrollTop
@@ -75,12 +73,23 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, room }:
       // The browser has reported the scroll by then.
       requestAnimationFrame(() => (isOwnScroll = isScrollingSmoothly))
     },
-    stickToBottom() {
+    keep() {
       const root = scrollEl.value
-      if (root && !isScrollingSmoothly) scroller.scrollAtOnce(root, lowestScrollTop(root))
+      if (!root || isScrollingSmoothly) return
+      const top = heldTop(root)
+      if (Math.abs(top - root.scrollTop) >= 1) scroller.scrollAtOnce(root, top)
+      else refreshAtBottom()
     },
   }
   const pins = createTurnPins({ scroller, messages, room })
+
+  /** The scroll position that shows what is held. */
+  function heldTop(root: HTMLElement): number {
+    const lowest = lowestScrollTop(root)
+    const places = { end: () => lowest, message: () => pins.parkedTop(root), line: reading.top }
+    const top = scroller.held && places[scroller.held]()
+    return Math.min(Math.max(top ?? root.scrollTop, 0), lowest)
+  }
 
   const isNearBottom = (root: HTMLElement, ignored = 0) =>
     lowestScrollTop(root) - ignored - root.scrollTop < NEAR_BOTTOM_THRESHOLD_PX
@@ -100,19 +109,22 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, room }:
   function noteUserScroll(isUpward: boolean) {
     const root = scrollEl.value
     if (!root || isLocked) return
-    if (isUpward) scroller.isFollowing = false
+    if (isUpward) scroller.held = undefined
     if (isUpward || wheel === 'up') return
     const ends = wheel === 'down' ? recentEnds.filter(isRecent).map(({ top }) => top) : []
     const end = Math.min(lowestScrollTop(root), ...ends)
-    if (end - root.scrollTop < NEAR_BOTTOM_THRESHOLD_PX) scroller.isFollowing = true
+    if (end - root.scrollTop < NEAR_BOTTOM_THRESHOLD_PX) scroller.held = 'end'
+  }
+
+  function stopFollowing() {
+    if (scroller.held === 'end') scroller.held = undefined
   }
 
   const gestures = createScrollGestures({
     onTakeOver() {
       isOwnScroll = false
-      isReturning = false
       wheel = undefined
-      pins.leaveToReader()
+      if (scroller.held !== 'end') scroller.held = undefined
     },
     onWheel(isUpward) {
       wheel = isUpward ? 'up' : 'down'
@@ -122,7 +134,7 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, room }:
 
   function measureReading() {
     idleTimer = undefined
-    if (!isWatching() || isReturning || isScrollingSmoothly) return
+    if (!isWatching() || scroller.held === 'line' || isScrollingSmoothly) return
     // A second pane of a chat that is at its end begins there, too.
     if (isAtBottom.value) reading.forget()
     else reading.measure()
@@ -135,15 +147,13 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, room }:
 
   /** The page scrolls on: a chat that is left before it rests there comes back at its end. */
   function leaveReading() {
-    isReturning = false
     reading.forget()
     measureReadingSoon()
   }
 
   /** What the reader unfolds stays under the pointer, so the end may go out of sight. */
   function onClick({ target }: Event) {
-    if (target instanceof Element && target.closest(CONTROLS)?.matches(UNFOLDING))
-      scroller.isFollowing = false
+    if (target instanceof Element && target.closest(CONTROLS)?.matches(UNFOLDING)) stopFollowing()
   }
 
   function onScroll(root: HTMLElement) {
@@ -153,7 +163,7 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, room }:
     refreshAtBottom()
     measureReadingSoon()
     if (gestures.isScrollingByHand()) noteUserScroll(isUpward)
-    else if (scroller.isFollowing && !isLocked && !isNearBottom(root)) scroller.stickToBottom()
+    else if (scroller.held === 'end' && !isLocked && !isNearBottom(root)) scroller.keep()
   }
 
   const isWatching = () => !!scrollEl.value && !isLocked && isActive()
@@ -167,10 +177,7 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, room }:
     idleTimer ??= setTimeout(measureReading, SCROLL_IDLE_MS)
     recentEnds = [...recentEnds.filter(isRecent), { at: performance.now(), top: lowestScrollTop(root) }]
     if (pins.tryApply()) return
-    if (isReturning) reading.restore()
-    if (!scroller.isFollowing && !isScrollingSmoothly) pins.stayParked(root, lastScrollTop)
-    if (scroller.isFollowing) scroller.stickToBottom()
-    else refreshAtBottom()
+    scroller.keep()
   }
 
   function startSmoothScroll(root: HTMLElement, target: () => number, onRelease = () => {}) {
@@ -181,7 +188,7 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, room }:
     let isCancelled = false
     const interruption = new AbortController()
     const interrupt = () => {
-      scroller.isFollowing = false
+      scroller.held = undefined
       cancelMotion()
     }
     const options = { ...PASSIVE, signal: interruption.signal }
@@ -192,8 +199,7 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, room }:
       isScrollingSmoothly = isOwnScroll = false
       interruption.abort()
       lastScrollTop = root.scrollTop
-      const mayFollow = !isCancelled && scroller.isFollowing && !isLocked && isActive()
-      if (mayFollow && scrollEl.value === root && !isNearBottom(root)) scroller.stickToBottom()
+      if (!isCancelled && isWatching() && scrollEl.value === root) scroller.keep()
       onRelease()
       refreshAtBottomSoon()
       measureReadingSoon()
@@ -209,7 +215,7 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, room }:
     await nextTick()
     const root = scrollEl.value
     if (!root || !findMessageElement(root, messageId)) return false
-    scroller.isFollowing = false
+    scroller.held = undefined
     startSmoothScroll(root, () => messageJumpTarget(root, messageId))
     if (!highlight) return true
     highlightedMessageId.value = messageId
@@ -227,10 +233,8 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, room }:
         if (!isLocked || isStillLoading || !root) return
         if (messages().length === 0 && reading.isKnown()) return
         isLocked = false
-        isReturning = reading.restore()
-        scroller.isFollowing = !isReturning
-        if (isReturning) refreshAtBottom()
-        else scroller.stickToBottom()
+        scroller.held = reading.top() === undefined ? 'end' : 'line'
+        scroller.keep()
       },
       { immediate: true, flush: 'post' },
     )
@@ -241,7 +245,6 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, room }:
     cancelMotion()
     isLocked = true
     if (isAtBottom.value) reading.forget()
-    scroller.isFollowing = true
   }
 
   watch(
@@ -278,7 +281,6 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, room }:
     cancelMotion()
     pins.forget()
     isLocked = true
-    scroller.isFollowing = true
   })
   onScopeDispose(() => {
     cancelMotion()
@@ -303,14 +305,14 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, room }:
     scrollToBottom() {
       const root = scrollEl.value
       if (!root) return
-      scroller.isFollowing = true
+      scroller.held = 'end'
       const bottom = lowestScrollTop(root)
       startSmoothScroll(root, () => bottom)
     },
     /** Called before older messages arrive, which must not pull the view down to the end. */
     suppressAutoScrollForPrepend() {
       // At the end, following keeps the view in place by itself.
-      if (!isAtBottom.value) scroller.isFollowing = false
+      if (!isAtBottom.value) stopFollowing()
     },
     /** Scrolls the transcript when the wheel turns over something that lies on it. */
     passWheelOn(event: WheelEvent) {
@@ -320,8 +322,7 @@ export function useChatScroll({ scrollEl, messages, isActive, sessionId, room }:
       root.scrollBy({ top: event.deltaY, behavior: 'instant' })
     },
     markEscaped() {
-      scroller.isFollowing = false
-      isReturning = false
+      scroller.held = undefined
     },
     onMessageActive(isVisible: boolean, { id }: { id: string }) {
       reading.note(id, isVisible)
