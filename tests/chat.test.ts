@@ -236,6 +236,23 @@ describe('a long chat', () => {
     }
   })
 
+  it('stays at what the browser finds in it', async () => {
+    const page = await openLongChat()
+    await expect.poll(() => distanceToEnd(page)).toBe(0)
+    // Older messages arrive above it.
+    const found = (await prompts(page).first().elementHandle())!
+    const topOfFound = () => found.evaluate((each) => each.getBoundingClientRect().top)
+    // No test can type into the browser's search, which has the focus meanwhile.
+    await found.evaluate((each) => {
+      document.hasFocus = () => false
+      each.scrollIntoView({ block: 'center' })
+    })
+    await button(page, 'Scroll to latest message').waitFor()
+    const top = await topOfFound()
+    await page.waitForTimeout(300)
+    expect(Math.abs((await topOfFound()) - top)).toBeLessThan(30)
+  })
+
   it('follows a reply until somebody scrolls up, and leaves them alone then', async () => {
     const page = await open()
     await send(page, 'long 200000 60')
