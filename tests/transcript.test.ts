@@ -205,7 +205,7 @@ it('parks a message of many lines where it parks every other, and brings a queue
 })
 
 it('keeps a message in its place while its pane grows, and when the question below it goes', async () => {
-  const page = await openWorkspace({ path: '/bot/mira', viewport: { width: 1280, height: 480 } })
+  const page = await openWorkspace({ path: '/bot/mira', viewport: { width: 1280, height: 720 } })
   const top = async () => (await page.locator('[data-role=user]').last().boundingBox())?.y
   await say(page, 'plain')
   await composer(page).fill('approval')
@@ -213,13 +213,27 @@ it('keeps a message in its place while its pane grows, and when the question bel
   const allow = page.getByRole('button', { name: 'Allow', exact: true })
   await allow.waitFor()
   const parked = await top()
-  for (const height of [600, 800]) {
+  for (const height of [800, 900]) {
     await page.setViewportSize({ width: 1280, height })
     await expect.poll(top).toBe(parked)
   }
   await allow.click()
   await replies(page).last().locator('[data-slot=message-actions]:not([inert])').waitFor()
   expect(await top()).toBe(parked)
+})
+
+it('shows why a bot asks for something, also in a low pane', async () => {
+  const page = await openWorkspace({ path: '/bot/mira', viewport: { width: 1280, height: 480 } })
+  await say(page, 'plain')
+  await composer(page).fill('approval')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Allow', exact: true }).waitFor()
+  const reason = page.getByText('They can be built again at any time')
+  const isInSight = (words: Element) => {
+    const { x, bottom } = words.getBoundingClientRect()
+    return words.contains(document.elementFromPoint(x + 5, bottom - 5))
+  }
+  await expect.poll(() => reason.evaluate(isInSight)).toBe(true)
 })
 
 it.each([320, 450])('shows where a reply begins, %i px high, and leaves it there', async (height) => {
