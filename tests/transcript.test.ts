@@ -204,6 +204,24 @@ it('parks a message of many lines where it parks every other, and brings a queue
   }
 })
 
+it("shows a colleague's message right below the last reply, and moves nothing for it", async () => {
+  await control('pace', { factor: 0 })
+  const colleague = await openWorkspace({ path: '/bot/atlas' })
+  await say(colleague, 'plain')
+  const session = await colleague.evaluate(() => sessionStorage.getItem('chat-session-id'))
+  const page = await openWorkspace({ path: `/bot/atlas?session=${session}`, email: 'tomas@northwind.test' })
+  await replies(page).waitFor()
+  await say(page, 'Two tugs, please')
+  const top = async (text: string) => (await page.getByText(text).last().boundingBox())!.y
+  const read = await top('Two tugs, please')
+  await say(colleague, 'Make that three')
+  await replies(page).getByText('Make that three').waitFor()
+  expect(await top('Make that three')).toBeLessThan(
+    (await page.locator('[data-slot=composer-dock]').boundingBox())!.y,
+  )
+  expect(await top('Two tugs, please')).toBe(read)
+})
+
 it('keeps a message in its place while its pane grows, and when the question below it goes', async () => {
   const page = await openWorkspace({ path: '/bot/mira', viewport: { width: 1280, height: 720 } })
   const top = async () => (await page.locator('[data-role=user]').last().boundingBox())?.y

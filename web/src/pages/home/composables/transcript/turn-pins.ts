@@ -208,12 +208,39 @@ export function createTurnPins({ scroller, messages, room }: TurnPinsOptions) {
     },
   )
 
-  /** The height of the room below the last turn's content that the reply has not filled yet. */
+  /** The height of the room that a turn keeps and that its reply has not filled yet. */
+  function emptyRoom(turn: HTMLElement): number {
+    const content = turn.style.minHeight ? turnContent(turn) : undefined
+    const heightOf = (element: HTMLElement) => element.getBoundingClientRect().height
+    return content ? Math.max(0, heightOf(turn) - heightOf(content)) : 0
+  }
+
   function emptyReserve(root: HTMLElement): number {
     const turn = turnReserves.size > 0 ? lastTurnElement(root) : undefined
-    const content = turn?.style.minHeight ? turnContent(turn) : undefined
-    return turn && content ? Math.max(0, turn.offsetHeight - content.offsetHeight) : 0
+    return turn ? emptyRoom(turn) : 0
   }
+
+  // A message that isn't parked, as a colleague's, takes over the room that the reply before it has left empty. Below that
+  // room it would be out of sight.
+  watch(
+    lastUserMessageId,
+    (id) => {
+      const root = scroller.root()
+      const former = root && pinnedTurnId && turnOfMessage(root, pinnedTurnId)
+      const turn = root && lastTurnElement(root)
+      if (!id || !pinnedTurnId || id === pinnedTurnId || pending || !former || !turn) return
+      const gap = turn.getBoundingClientRect().top - former.getBoundingClientRect().bottom
+      const left = Math.ceil(emptyRoom(former) - gap)
+      if (left <= 0) return
+      if (scroller.held === 'message') scroller.held = undefined
+      roomAtPin.value = room()
+      // First the new room, then the old one: a shorter transcript would move the view.
+      setReserve(id, left, turn)
+      retireReserve(root, pinnedTurnId)
+      pinnedTurnId = id
+    },
+    { flush: 'post' },
+  )
 
   return {
     tryApply,
