@@ -38,6 +38,26 @@ it.each(['same', 'next'])('brings back what was kept through a deletion in the %
   expect(readFileSync(keptFile, 'utf8')).toBe('kept')
 })
 
+it('brings back what another window kept, also where earlier files were thrown away', async () => {
+  const page = await open()
+  await button(page, 'Delete').click()
+  await page.getByRole('switch', { name: 'Keep data for restore' }).click()
+  await dialogButton(page, 'Delete').click()
+  await told(page, 'Workspace deleted')
+
+  const other = await open()
+  await createWorkspace(other)
+  await told(other, 'Workspace created')
+  writeFileSync(keptFile, 'newer')
+  await button(other, 'Delete').click()
+  await dialogButton(other, 'Delete').click()
+  await told(other, 'Workspace deleted and data preserved')
+
+  await createWorkspace(page)
+  await told(page, 'Workspace created and data restored')
+  expect(readFileSync(keptFile, 'utf8')).toBe('newer')
+})
+
 it('shows no workspace after a recreation that failed halfway, and still restores its files', async () => {
   await control('workspace', { bot: 'mira', legacy: true })
   await control('fail-build')

@@ -22,7 +22,10 @@ export function rememberedWorkspaceGPU(metadata: unknown) {
   }
 }
 
-/** The server doesn't tell whether it has kept the files of a deleted workspace, so a new one asks for them. */
+/**
+ * The server doesn't tell whether it has kept the files of a deleted workspace, so a new one asks for them. That holds
+ * after a deletion without them, too: another window may have made and deleted a workspace since.
+ */
 const EMPTY_FIELDS = { image: '', restoresData: true, usesGpu: false, deviceText: '' }
 
 export type CreateForm = ReturnType<typeof createCreateForm>
@@ -48,8 +51,7 @@ export function createCreateForm() {
     }
   }
 
-  function presetAfterRemoval(image: string | undefined, restoresData: boolean) {
-    fields.restoresData = restoresData
+  function presetAfterRemoval(image: string | undefined) {
     fields.image = shortenImageRef(image)
     prefilled.image = fields.image !== ''
   }

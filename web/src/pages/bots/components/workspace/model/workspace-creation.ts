@@ -117,8 +117,8 @@ export function createWorkspaceCreation(
       if (state.isRemoving.value) return undefined
       if (state.container.value?.removal)
         throw new UserFacingError(t('bots.container.removal.recreateStopped'))
-      // If the build fails, the next attempt by hand gets the data back.
-      form.presetAfterRemoval(state.container.value?.image, restoresData)
+      // If the build fails, the next attempt by hand begins with the same image.
+      form.presetAfterRemoval(state.container.value?.image)
       await build({ restore_data: restoresData })
       form.clear()
       return 'bots.container.legacyRecreateSuccess'

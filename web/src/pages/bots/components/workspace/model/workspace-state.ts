@@ -41,7 +41,7 @@ export type WorkspaceState = ReturnType<typeof createWorkspaceState>
 
 export function createWorkspaceState(
   { request, capabilities, t }: WorkspaceContext,
-  onRemoved: (removal: ContainerRemoval, image: string | undefined) => void,
+  onRemoved: (image: string | undefined) => void,
 ) {
   const container = shallowRef<ContainerInfo>()
   const isMissing = ref(false)
@@ -97,7 +97,7 @@ export function createWorkspaceState(
     takeMetrics(undefined)
     isMissing.value = true
     if (last?.removal?.state !== 'removing') return
-    onRemoved(last.removal, last.image)
+    onRemoved(last.image)
     toast.success(t(removedText(last.removal)))
   }
 
