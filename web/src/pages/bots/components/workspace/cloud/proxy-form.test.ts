@@ -41,3 +41,27 @@ it('closes its dialog with the tab, which stays alive while another one shows', 
   await nextTick()
   await expect.poll(dialog).toBeNull()
 })
+
+it('shows a proxy whose saving was not answered', async () => {
+  const path = '/bots/b/container/egress-proxy'
+  let stored: object = { configured: false }
+  const answers = {
+    [`GET ${path}`]: () => stored,
+    [`PUT ${path}`]: () => {
+      stored = { configured: true, state: 'applied', address: form.address }
+      throw new TypeError('Failed to fetch')
+    },
+  }
+  const { wrapper } = await mountWithAnswers(
+    WorkspaceEgressProxy,
+    { botId: 'b', computerStatus: 'running' },
+    answers,
+  )
+  await wrapper.get('button').trigger('click')
+  await expect.poll(() => document.querySelector('[role=dialog] input')).not.toBeNull()
+  const address = document.querySelector<HTMLInputElement>('[role=dialog] input')!
+  address.value = form.address
+  address.dispatchEvent(new Event('input'))
+  document.querySelector('[role=dialog] form')!.dispatchEvent(new Event('submit'))
+  await expect.poll(() => wrapper.text()).toContain('Enabled')
+})
