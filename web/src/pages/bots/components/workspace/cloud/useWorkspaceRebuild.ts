@@ -61,6 +61,9 @@ export function useWorkspaceRebuild(botId: string, onActivated: () => void) {
     try {
       const latest = await getBotsByBotIdContainerRebuild(request)
       if (!isCurrent()) return
+      // Another window has begun another rebuild: "Retry" would switch to a computer that nobody has confirmed here.
+      const isOther = latest.data.rebuild_id !== record.value?.rebuild_id
+      if (isOther && failedStep.value?.step !== 'start') failedStep.value = undefined
       record.value = latest.data
       loadFailure.value = undefined
       if (isInitial || (!options.value && !isPending.value)) {
