@@ -91,6 +91,12 @@ export function createWorkspaceActions({ request, t }: WorkspaceContext, state: 
     /** The success is announced when the server has finished the removal. */
     handleDeleteContainer: (preserveData: boolean) =>
       runContainerAction(preserveData ? 'delete-preserve' : 'delete', () => requestRemoval(preserveData)),
+    /** Asks first whether the deletion still stands: it may have been withdrawn in another window, and work gone on. */
+    handleRetryRemoval: (preserveData: boolean) =>
+      runContainerAction(preserveData ? 'delete-preserve' : 'delete', async () => {
+        await state.loadContainer()
+        return state.container.value?.removal ? requestRemoval(preserveData) : undefined
+      }),
     handleCancelRemoval: () =>
       runAndReload(
         'cancel-removal',

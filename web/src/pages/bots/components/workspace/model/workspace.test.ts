@@ -132,6 +132,13 @@ it.each([false, true])(
   },
 )
 
+it.each([true, false])('repeats a failed removal only if nobody has withdrawn it: %s', async (stands) => {
+  const failed = { ...OLD, removal: { state: 'failed' } }
+  const { actions, state } = await openWorkspace([failed, stands ? failed : OLD, 404], [])
+  await actions.handleRetryRemoval(false)
+  expect(state.isRemoving.value).toBe(stands)
+})
+
 it('fills in what the bot remembers, but not over a choice', () => {
   const metadata = { workspace: { image: 'alpine', gpu: { devices: ['gpu=0', ' gpu=0 ', 'gpu=1'] } } }
   const form = createCreateForm()
