@@ -74,6 +74,23 @@ it('leaves the cursor at its word while others change the file, and brings back 
   await expect.poll(() => onDisk('mira', 'list.txt')).toBe(`eat\n${saved.replace('master', 'master again')}`)
 })
 
+it('leaves the cursor at its word when the bot indents a long file', async () => {
+  const text = Array.from({ length: 1200 }, (_, index) => `berth ${index} is free`).join('\n')
+  const indented = text.replace(/^/gm, '  ')
+  await put('mira', 'long.txt', text)
+  const page = await openWorkspace({ path: '/bot/mira' })
+  await openFile(page, 'long.txt')
+  await editorText(page).getByText('berth 12 is free').click()
+  await page.keyboard.press('End')
+  await put('mira', 'long.txt', indented)
+  await expect.poll(() => editorText(page).innerText()).toMatch(/^\s\sberth/)
+  await page.keyboard.type(' now')
+  await page.keyboard.press('Control+s')
+  await expect
+    .poll(() => onDisk('mira', 'long.txt'))
+    .toBe(indented.replace('berth 12 is free', 'berth 12 is free now'))
+})
+
 it('writes prose as it is typed, though its words begin others', async () => {
   await put('mira', 'letter.md', 'Another one of the ships\n')
   const page = await openWorkspace({ path: '/bot/mira' })

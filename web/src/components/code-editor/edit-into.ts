@@ -1,15 +1,17 @@
 import type { editor, Selection } from 'monaco-editor/editor'
 import { monaco } from './monaco'
-import { findChanges } from './text-changes'
+import { findChanges, follow } from './text-changes'
 
-/** What is put in right at the cursor comes behind the word that it stands behind, or above the line that it begins. */
-function anchorOf(range: Selection): editor.IModelDeltaDecoration {
-  const { GrowsOnlyWhenTypingBefore, NeverGrowsWhenTypingAtEdges } = monaco.editor.TrackedRangeStickiness
-  const isBehindWord = range.isEmpty() && range.startColumn > 1
-  return {
-    range,
-    options: { stickiness: isBehindWord ? GrowsOnlyWhenTypingBefore : NeverGrowsWhenTypingAtEdges },
-  }
+/**
+ * Where a selection goes. What is put in right at the cursor comes behind the word that it stands behind, or above the
+ * line that it begins.
+ */
+function moved(selection: Selection, changes: ReturnType<typeof findChanges>) {
+  const isBehindWord = selection.isEmpty() && selection.startColumn > 1
+  const start = follow(selection.getStartPosition(), changes, isBehindWord)
+  const end = selection.isEmpty() ? start : follow(selection.getEndPosition(), changes, true)
+  const range = monaco.Range.fromPositions(start, end)
+  return monaco.Selection.fromRange(range, selection.getDirection())
 }
 
 /**
@@ -19,23 +21,15 @@ function anchorOf(range: Selection): editor.IModelDeltaDecoration {
 export function editInto(view: editor.IStandaloneCodeEditor, text: string) {
   const model = view.getModel()!
   const next = monaco.editor.createModel(text)
-  const edits = findChanges(model.getLinesContent(), next.getLinesContent()).map(({ from, to }) => ({
-    range: from,
-    text: next.getValueInRange(to),
-  }))
+  const changes = findChanges(model.getLinesContent(), next.getLinesContent())
+  const edits = changes.map(({ from, to }) => ({ range: from, text: next.getValueInRange(to) }))
   const selections = view.getSelections() ?? []
-  const anchors = view.createDecorationsCollection(selections.map(anchorOf))
 
   model.pushStackElement()
   model.pushEOL(next.getEndOfLineSequence())
   model.pushEditOperations(selections, edits, () => null)
   model.pushStackElement()
-  view.setSelections(
-    anchors
-      .getRanges()
-      .map((range, index) => monaco.Selection.fromRange(range, selections[index]!.getDirection())),
-  )
-  anchors.clear()
+  view.setSelections(selections.map((selection) => moved(selection, changes)))
   next.dispose()
 }
 
