@@ -164,6 +164,16 @@ describe('a disk that fails', () => {
     expect([await settled(buffer.save({ force: true })), disk.text()]).toEqual([true, 'mine'])
   })
 
+  it('has no "Save anyway" replace a version that came after the notice', async () => {
+    const { disk, buffer } = await edited()
+    disk.set('theirs')
+    await pass(POLLS)
+    disk.set('theirs again')
+    expect([await settled(buffer.save({ force: true })), disk.text()]).toEqual([false, 'theirs again'])
+    expect(buffer.shown()).toEqual(['mine', 'chip', 'available'])
+    expect([await settled(buffer.save({ force: true })), disk.text()]).toEqual([true, 'mine'])
+  })
+
   it('takes a busy workspace for a failed save, not for a conflict', async () => {
     const { disk, buffer } = await edited()
     const error = vi.spyOn(toast, 'error')
