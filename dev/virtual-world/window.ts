@@ -1,6 +1,7 @@
 import { effectScope, ref, shallowReactive, shallowRef, watch } from 'vue'
 import { connectWebSocket } from '@/composables/api/useChat.ws'
 import { useRetryingStream } from '@/composables/useRetryingStream'
+import type { AuthSessionCleared } from '@/lib/auth-session'
 import { createChat } from '@/store/chat/assembly'
 import type { ChatSurroundings } from '@/store/chat/assembly'
 import type { ChatClientFrame, ChatServerFrame, StoredSelection } from '@/store/chat/types'
@@ -170,7 +171,8 @@ export function openWindow(
     network,
     /** The toasts. */
     errors,
-    signOut: () => signOut.dispatchEvent(new Event('out')),
+    signOut: (reason: AuthSessionCleared['reason'] = 'logout') =>
+      signOut.dispatchEvent(new CustomEvent('out', { detail: { reason } })),
     get target() {
       return targetOf(active.value)
     },
@@ -251,8 +253,9 @@ function openChat(options: ChatOptions) {
     unread: { markRead() {}, remove() {}, takeTitles() {} },
     workdirs: { sessionWorkdirIdFor: () => workdirId, workingWorkdirFor: () => undefined },
     onAuthSessionCleared(callback) {
-      signOut.addEventListener('out', callback)
-      return () => signOut.removeEventListener('out', callback)
+      const listener = (event: Event) => callback((event as CustomEvent<AuthSessionCleared>).detail)
+      signOut.addEventListener('out', listener)
+      return () => signOut.removeEventListener('out', listener)
     },
     showError: (message) => errors.push(message),
     reportApiError: (_failure, fallback) => errors.push(fallback),

@@ -4,6 +4,7 @@
  */
 import { onScopeDispose, watch } from 'vue'
 import { resolveApiErrorMessage } from '@/lib/api-error-text'
+import type { AuthSessionCleared } from '@/lib/auth-session'
 import { createGeneration } from '@/utils/generation'
 import { createBackgroundTaskTracker } from './runtime/background-tasks'
 import { createChatBootstrap } from './bootstrap'
@@ -44,13 +45,15 @@ export interface ChatSurroundings {
     sessionWorkdirIdFor: (botId: string, options: { externalAgent: boolean }) => string
     workingWorkdirFor: (botId: string) => { path?: string } | undefined
   }
-  onAuthSessionCleared: (callback: () => void) => () => void
+  onAuthSessionCleared: (callback: (detail: AuthSessionCleared) => void) => () => void
   showError: (message: string, failure: unknown) => void
   reportApiError: ReportApiError
 }
 
 export interface ResetOptions {
   clearSelection?: boolean
+  /** Only a sign-out stops the bots. They work on while one looks at another team, or has to sign in again. */
+  stopRuns?: boolean
 }
 
 export function createChat(surroundings: ChatSurroundings) {
@@ -262,13 +265,13 @@ export function createChat(surroundings: ChatSurroundings) {
   })
 
   /** Drops all data of the user and the team. Their late answers then change nothing. */
-  function resetUserScopedState({ clearSelection = false }: ResetOptions = {}) {
+  function resetUserScopedState({ clearSelection = false, stopRuns = false }: ResetOptions = {}) {
     userScopeGeneration.advance()
     // Reset this first: the requests that are given up below must not be written back to a device that was cleared.
     unsentInputs.reset()
     realtime.stopStreams()
     // Abort before the socket closes, so that the server gets the stops.
-    integration.abortAllAssistantStreams()
+    integration.abortAllAssistantStreams({ stopRuns })
     realtime.stopWebSocket()
     listRefresh.resetRefreshCoordinator()
     sessions.clearDeletedSessionIds()
@@ -337,8 +340,8 @@ export function createChat(surroundings: ChatSurroundings) {
 
   const recovery = createInitializeRecovery({ selection, bootstrap, reportApiError })
   bindBotIdInitializeWatch({ selection, recovery, resetUserScopedState })
-  const stopListening = surroundings.onAuthSessionCleared(() =>
-    resetUserScopedState({ clearSelection: true }),
+  const stopListening = surroundings.onAuthSessionCleared(({ reason }) =>
+    resetUserScopedState({ clearSelection: true, stopRuns: reason === 'logout' }),
   )
   onScopeDispose(() => {
     stopListening()

@@ -27,7 +27,8 @@ export interface RuntimeAbortDeps {
 export interface RuntimeAbortController {
   /** With `awaitOutcome`, a send whose reply shows nothing yet ends as the server decides. */
   abort: (target?: ChatViewTargetInput, options?: { awaitOutcome?: boolean }) => void
-  abortAllAssistantStreams: () => void
+  /** Ends all sends, and with `stopRuns` also the runs that they wait for. */
+  abortAllAssistantStreams: (options: { stopRuns: boolean }) => void
   abortRun: (invocationId: string) => boolean
   replayDeferredAbort: (invocationId: string, sessionId: string) => void
   recordAcceptedAbort: (accepted: AcceptedRun | undefined, sourceBotId: string, sessionId: string) => void
@@ -112,8 +113,8 @@ export function createRuntimeAbortController(deps: RuntimeAbortDeps): RuntimeAbo
       deps.chatViews.prune()
     },
 
-    abortAllAssistantStreams() {
-      assistantStreams.rejectAllStreams(new StopError('dropped'), abortRun)
+    abortAllAssistantStreams({ stopRuns }) {
+      assistantStreams.rejectAllStreams(new StopError('dropped'), stopRuns ? abortRun : undefined)
       deferredAborts.clear()
     },
 

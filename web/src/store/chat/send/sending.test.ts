@@ -647,6 +647,18 @@ it('leaves nothing of the former person at a sign-out, and stops what they had r
   expect(window.chat.knownSessions.value).toEqual([])
 })
 
+it.each([
+  ['the sign-in expires', () => window.signOut('unauthorized')],
+  ['one looks at another team', () => (window.selection.currentBotId.value = null)],
+])('lets the bot work on while %s', async (_event, happen) => {
+  await openChat()
+  send('silence')
+  await pass(500)
+  happen()
+  await pass(60_000)
+  expect(activeRun(world.network.state, 'atlas-short')).toBeDefined()
+})
+
 it('keeps the words of a reply that the server loses', async () => {
   await openChat()
   const sent = send('long 4000 100')
