@@ -240,16 +240,22 @@ it('keeps a message in its place while its pane grows, and when the question bel
   expect(await top()).toBe(parked)
 })
 
-it('shows why a bot asks for something, also in a low pane', async () => {
-  const page = await openWorkspace({ path: '/bot/mira', viewport: { width: 1280, height: 480 } })
+it.each([
+  ['approval', 'Allow', 'They can be built again at any time'],
+  ['question', 'Submit', 'so that the board gets the report'],
+])('shows why a bot asks for something, also in a low pane: %s', async (prompt, answer, words) => {
+  const page = await openWorkspace({ path: '/bot/mira', viewport: { width: 1280, height: 900 } })
   await say(page, 'plain')
-  await composer(page).fill('approval')
+  await page.getByRole('tab', { selected: true }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Split down' }).click()
+  await composer(page).nth(1).waitFor()
+  await composer(page).first().fill(prompt)
   await page.keyboard.press('Enter')
-  await page.getByRole('button', { name: 'Allow', exact: true }).waitFor()
-  const reason = page.getByText('They can be built again at any time')
-  const isInSight = (words: Element) => {
-    const { x, bottom } = words.getBoundingClientRect()
-    return words.contains(document.elementFromPoint(x + 5, bottom - 5))
+  await page.getByRole('button', { name: answer, exact: true }).first().waitFor()
+  const reason = page.getByText(words).first()
+  const isInSight = (element: Element) => {
+    const { x, bottom } = element.getBoundingClientRect()
+    return element.contains(document.elementFromPoint(x + 5, bottom - 5))
   }
   await expect.poll(() => reason.evaluate(isInSight)).toBe(true)
 })
