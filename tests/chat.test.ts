@@ -243,6 +243,8 @@ describe('a long chat', () => {
     const found = (await prompts(page).first().elementHandle())!
     const topOfFound = () => found.evaluate((each) => each.getBoundingClientRect().top)
     // No test can type into the browser's search, which has the focus meanwhile.
+    await page.keyboard.press('Control+f')
+    await page.waitForTimeout(600)
     await found.evaluate((each) => {
       document.hasFocus = () => false
       each.scrollIntoView({ block: 'center' })

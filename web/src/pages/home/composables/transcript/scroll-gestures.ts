@@ -10,6 +10,9 @@ const OWN_KEYS = 'input, textarea, select, [contenteditable]:not([contenteditabl
 export const isScrollKey = ({ key, target }: KeyboardEvent) =>
   KEY_NAV.has(key) && !(target instanceof Element && target.closest(OWN_KEYS))
 
+const isSearchKey = ({ key, ctrlKey, metaKey }: KeyboardEvent) =>
+  key === 'F3' || ((ctrlKey || metaKey) && /^[fg]$/i.test(key))
+
 /** Whether the wheel can scroll something inside the listening element. */
 export function isScrollableInside(event: WheelEvent): boolean {
   const path = event.composedPath()
@@ -32,6 +35,8 @@ export interface ScrollGestureHandlers {
 export function createScrollGestures({ onTakeOver, onWheel }: ScrollGestureHandlers) {
   let countsUntil = 0
   let isHolding = false
+  /** The last key has opened the browser's own search, which brings its finds into view and has the focus meanwhile. */
+  let hasSearched = false
   const countFor = (duration: number) => {
     countsUntil = Math.max(countsUntil, performance.now() + duration)
   }
@@ -39,7 +44,8 @@ export function createScrollGestures({ onTakeOver, onWheel }: ScrollGestureHandl
   return {
     /** To be asked with each scroll event: a scroll that glides on counts for as long as it lasts. */
     isScrollingByHand(): boolean {
-      const isByHand = isHolding || performance.now() < countsUntil
+      const isSearching = hasSearched && !document.hasFocus()
+      const isByHand = isHolding || isSearching || performance.now() < countsUntil
       if (isByHand) countFor(PHYSICAL_SCROLL_GRACE_MS)
       return isByHand
     },
@@ -70,7 +76,8 @@ export function createScrollGestures({ onTakeOver, onWheel }: ScrollGestureHandl
       listen(window, ['keydown'], (event) => {
         // Tab brings the next control into view, which following the end would undo.
         const key = event as KeyboardEvent
-        if (!isScrollKey(key) && key.key !== 'Tab') return
+        hasSearched = isSearchKey(key)
+        if (!isScrollKey(key) && key.key !== 'Tab' && !hasSearched) return
         onTakeOver()
         countFor(KEY_NAV_GRACE_MS)
       })
