@@ -146,9 +146,18 @@ it('offers the plan of a link to the new team alone, though another window switc
   await other.goto(server.url)
   await button(other, 'Northwind').click()
   await sheet.waitFor({ state: 'hidden' })
-  await button(page, 'Current plan').waitFor()
-  await page.waitForTimeout(500)
-  expect(await sheet.count()).toBe(0)
+  const isUnasked = async () => {
+    await button(page, 'Current plan').waitFor()
+    await page.waitForTimeout(500)
+    expect(await sheet.count()).toBe(0)
+  }
+  await isUnasked()
+  await page.reload()
+  await isUnasked()
+  await button(page, 'Back').click()
+  await page.getByRole('heading', { name: 'Billing', level: 1 }).waitFor()
+  await page.goBack()
+  await isUnasked()
 })
 
 it('tells of a failed set-up wherever one comes from, and lets the team be deleted', async () => {

@@ -19,6 +19,7 @@ import {
   rememberAutoPurchase,
   requestedPlanCard,
 } from '@/utils/purchase-intent'
+import { asRecord, asText } from '@/utils/records'
 import { dialogFor, type PlanDialog, situationOf, stepFor } from './plan-selection'
 
 /** Turns a chosen card, or the plan that the address asks for, into the dialog that fits the team. */
@@ -69,8 +70,9 @@ export function usePlansPage() {
 
   /** The last purchase that an address started. The session's marker isn't enough, since storing it may fail. */
   const attemptedPurchase = ref('')
-  /** Another window may switch the team, which the address doesn't mean. */
-  const addressedTeamId = getCurrentTeamId()
+  /** The team that the address means. Another one may be current after a while, a reload or a way back. */
+  const addressedTeamId = asText(asRecord(history.state).planTeamId) || getCurrentTeamId()
+  history.replaceState({ ...asRecord(history.state), planTeamId: addressedTeamId }, '')
   const purchaseKey = computed(() => `${getCurrentTeamId()}:${requestedPlan.value}`)
   const automaticPurchase = computed(
     () =>
