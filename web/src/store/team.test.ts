@@ -123,11 +123,9 @@ it('reads the record in a team to which another window has switched', async () =
   vi.stubGlobal('fetch', read)
   const { fetchMe } = useUserStore()
   await fetchMe()
-  // A browser runs watchers already between two listeners of the same event.
   const stop = watch(currentTeamId, () => void fetchMe(), { flush: 'sync' })
-  localStorage.setItem(key, 'south')
-  const news = { key, oldValue: 'north', newValue: 'south', storageArea: localStorage }
-  window.dispatchEvent(new StorageEvent('storage', news))
+  // A browser runs the listener of this value, and what follows it, before the store's own listener.
+  currentTeamId.value = 'south'
   stop()
   expect(read.mock.calls.filter(([path]) => !String(path).endsWith('/teams'))).toHaveLength(2)
 })

@@ -20,7 +20,6 @@ import { TEAM_ROLE_OWNER } from '@/lib/team-api'
 import { asRecord, firstText, isRecord, optionalText } from '@/utils/records'
 import { createGeneration, type IsCurrent } from '@/utils/generation'
 import { safeLocalGet } from '@/utils/safe-storage'
-import { useUserStore } from './user'
 
 export type TeamSummary = {
   team_id: string
@@ -157,8 +156,6 @@ export const useTeamStore = defineStore('team', () => {
   }
 
   async function switchTo(teamId: string) {
-    // Whatever follows the current team must not find the record in the former one.
-    useUserStore().invalidateMe()
     currentTeamId.value = teamId
     await afterTeamSwitch(teamId)
   }
@@ -174,8 +171,7 @@ export const useTeamStore = defineStore('team', () => {
       console.warn('[team] following another tab failed', error),
     )
   }
-  // `capture` brings this before the listener of `currentTeamId`, which would change the team alone.
-  useEventListener(window, 'storage', followOtherTab, { capture: true })
+  useEventListener(window, 'storage', followOtherTab)
 
   async function updateTeamProfile({ teamId, ...profile }: TeamProfile & { teamId: string }) {
     const given = Object.fromEntries(Object.entries(profile).filter(([, value]) => value !== undefined))

@@ -1,7 +1,7 @@
 import { putUsersMe } from '@tavro/sdk'
 import { defineStore } from 'pinia'
 import { ref, watch } from 'vue'
-import { sdkApiUrl, sdkRawFetch } from '@/lib/api-client'
+import { currentTeamId, sdkApiUrl, sdkRawFetch } from '@/lib/api-client'
 import { startReadLimit } from '@/lib/platform-api'
 import { fetchPlatformUser, type PlatformUser } from '@/lib/platform-user'
 import { asRecord, isRecord, parseJson } from '@/utils/records'
@@ -147,6 +147,8 @@ export const useUserStore = defineStore('user', () => {
     recordRead = false
     pendingRecord = undefined
   }
+  // At once: whatever else follows the current team must not find the record in the former one.
+  watch(currentTeamId, invalidateMe, { flush: 'sync' })
 
   return {
     userInfo,
