@@ -187,12 +187,23 @@ it.for([
 it.for([
   { when: 'in a sheet that was closed meanwhile', lost: ['20'], closes: true, charged: [2000] },
   { when: 'after another amount has lost its answer too', lost: ['20', '25'], charged: [2000, 2500] },
+  {
+    when: 'when it was the second one, by another card',
+    lost: ['25', '20'],
+    switches: true,
+    closes: true,
+    charged: [2500, 2000],
+  },
 ])('charges a top-up once as long as its sheet calls a repetition safe: $when', async (road) => {
   const { show, books, line } = await shopIn('paid')
   show(TopUpDialog, {})
   await click('[aria-haspopup="dialog"]', 100)
   line.fateOf = (call) => (call.endsWith('/topup') ? { outcome: 'lost' } : {})
   for (const amount of road.lost) {
+    if (road.switches && amount !== road.lost[0]) {
+      await click('[data-pay-method-trigger]')
+      await click('[data-usable-instrument][aria-checked="false"]')
+    }
     await fill('[role="spinbutton"]', amount)
     await click('[data-pay-submit]', 10 * 60_000)
   }
@@ -203,8 +214,8 @@ it.for([
     await click('[aria-haspopup="dialog"]', 100)
   }
   await wait(10 * 60_000)
-  expect(find('[data-earlier-payment]')?.textContent).toContain('$20.00 may have been charged')
   await fill('[role="spinbutton"]', '20')
+  expect(find('[data-earlier-payment]')?.textContent).toContain('$20.00 may have been charged')
   await click('[data-pay-submit]', 1000)
   expect(books.charges.map(({ amount }) => amount)).toEqual(road.charged)
 })

@@ -278,9 +278,9 @@ export const usePayments = defineStore('payments', () => {
 
   /**
    * What a pay sheet has to know of an earlier payment for the current team: the line that tells of it, and the saved
-   * method with which alone it is safe to repeat.
+   * method with which alone it is safe to repeat. Of several top-ups, the one of this amount is about to be repeated.
    */
-  function earlierPayment(isTopUp: boolean): { line?: string; instrumentId?: string } {
+  function earlierPayment(isTopUp: boolean, amountMinor: number): { line?: string; instrumentId?: string } {
     const findHere = (isWanted: (record: PaymentRecord) => boolean) =>
       find(
         (each) =>
@@ -291,7 +291,9 @@ export const usePayments = defineStore('payments', () => {
     const processing = findHere(({ state }) => state === 'processing')
     if (processing) return { line: sentence(processing.order, 'open') }
     // Only a top-up can be sold twice.
-    const inDoubt = isTopUp && findHere(isInDoubt)
+    const isSameAmount = ({ order }: PaymentRecord) => order.amountCents === amountMinor
+    const inDoubt =
+      isTopUp && (findHere((each) => isInDoubt(each) && isSameAmount(each)) ?? findHere(isInDoubt))
     if (!inDoubt) return {}
     const { amountCents, currency, paymentInstrumentId } = inDoubt.order
     const amount = formatMoney(Number(amountCents), String(currency))
