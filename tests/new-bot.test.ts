@@ -1,4 +1,4 @@
-/** The form of a new bot: what was entered there outlives a creation that fails while one looks elsewhere. */
+/** The form of a new bot: what was entered there outlives a creation that fails. */
 import { expect, it } from 'vitest'
 import { bots } from '../dev/server/world/bots'
 import { button } from './support/locators'
@@ -25,4 +25,19 @@ it('has the values of a refused request again, and makes a bot of them', async (
   await button(page, 'New Bot').click()
   await page.waitForURL(/bots\/hana/)
   expect([...bots(server.state).values()].filter(({ displayName }) => displayName === 'Hana')).toHaveLength(1)
+})
+
+it('saves what was chosen when one leaves a failed workspace by the sidebar', async () => {
+  const page = await openWorkspace({ path: '/settings/bots/new' })
+  await page.getByPlaceholder('Give your bot a name').fill('Runa')
+  await button(page, 'Add').click()
+  await page.getByText('Everyone', { exact: true }).click()
+  await button(page, 'Save').click()
+
+  await control('fail-build')
+  await button(page, 'New Bot').click()
+  await button(page, 'Retry workspace').waitFor()
+  await button(page, 'Providers').click()
+  const runa = [...bots(server.state).values()].find(({ displayName }) => displayName === 'Runa')
+  await expect.poll(() => runa?.grants).toMatchObject([{ userId: 'everyone', permissions: ['chat'] }])
 })
