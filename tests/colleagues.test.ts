@@ -4,6 +4,7 @@ import { expect, it } from 'vitest'
 import { announceChange, schedulesOf } from '../dev/server/schedules/store'
 import { agentIds, agents } from '../dev/server/world/agents'
 import { botIds, bots } from '../dev/server/world/bots'
+import { accessOf } from '../dev/server/world/channels/access'
 import { channelsOf } from '../dev/server/world/channels/configs'
 import { mcpServersOf } from '../dev/server/world/mcp'
 import { catalogOf } from '../dev/server/world/models'
@@ -30,6 +31,10 @@ const brave = () =>
 const agent = (id: string) => agents(server.state).get(id)!.record
 const berths = () => mcpServersOf(server.state, atlas())[0]!
 const slack = () => channelsOf(server.state, atlas()).find(({ channel_type }) => channel_type === 'slack')!
+const threads = () =>
+  accessOf(server.state, atlas()).rules.find(
+    ({ source_scope }) => source_scope?.conversation_type === 'thread',
+  )!
 const schedule = () => schedulesOf(server.state, mira())[0]!
 const field = (page: Page, name: string) => page.getByLabel(name, { exact: true })
 const runRight = (page: Page) => page.getByRole('checkbox', { name: 'Run commands', disabled: false })
@@ -217,6 +222,24 @@ const cases: Case[] = [
     edit: (page) => runRight(page).click(),
     stored: () => mira().grants[0],
     expected: { permissions: ['chat', 'workspace_exec'] },
+  },
+  {
+    form: 'access rule',
+    path: '/settings/bots/atlas?tab=access',
+    async open(page) {
+      await button(page, /^Advanced rules/).click()
+      await button(page.getByRole('dialog'), 'Edit').click()
+    },
+    colleague: () => (threads().source_scope!.conversation_id = 'theirs'),
+    async edit(page) {
+      await field(page, 'Description').fill('Mine')
+      await button(page, 'Save and Enable').click()
+    },
+    stored: threads,
+    expected: {
+      description: 'Mine',
+      source_scope: { conversation_type: 'thread', conversation_id: 'theirs' },
+    },
   },
   {
     form: 'schedule',
