@@ -3,6 +3,7 @@ import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { announceChange, schedulesOf } from '../dev/server/schedules/store'
 import { agentIds, agents } from '../dev/server/world/agents'
+import { allBooks } from '../dev/server/world/billing'
 import { botIds, bots } from '../dev/server/world/bots'
 import { accessOf } from '../dev/server/world/channels/access'
 import { channelsOf } from '../dev/server/world/channels/configs'
@@ -31,6 +32,7 @@ const brave = () =>
 const agent = (id: string) => agents(server.state).get(id)!.record
 const berths = () => mcpServersOf(server.state, atlas())[0]!
 const slack = () => channelsOf(server.state, atlas()).find(({ channel_type }) => channel_type === 'slack')!
+const buyer = () => allBooks(server.state).get(NORTHWIND)!.profile!
 const threads = () =>
   accessOf(server.state, atlas()).rules.find(
     ({ source_scope }) => source_scope?.conversation_type === 'thread',
@@ -240,6 +242,18 @@ const cases: Case[] = [
       description: 'Mine',
       source_scope: { conversation_type: 'thread', conversation_id: 'theirs' },
     },
+  },
+  {
+    form: 'billing information',
+    path: '/settings/billing',
+    open: (page) => button(page, 'Edit').click(),
+    colleague: () => Object.assign(buyer(), { tax_id: 'theirs' }),
+    async edit(page) {
+      await field(page, 'Billing email').fill('mine@northwind.test')
+      await page.keyboard.press('Enter')
+    },
+    stored: buyer,
+    expected: { billing_email: 'mine@northwind.test', tax_id: 'theirs' },
   },
   {
     form: 'schedule',

@@ -29,6 +29,12 @@ function teamWrite(teamId: string, method: string, body: object): RequestInit {
   return jsonBodyForTeam(method, body, teamId)
 }
 
+export const fetchBillingProfile = async (teamId: string): Promise<BillingProfileAnswer> =>
+  (await platformJsonOrNull<BillingProfileAnswer>(PROFILE_PATH, forTeam(teamId))) ?? {
+    profile: null,
+    team_display_name: '',
+  }
+
 export const useBillingProfile = (
   enabled: MaybeRefOrGetter<boolean> = true,
   teamId: MaybeRefOrGetter<string> = '',
@@ -38,10 +44,7 @@ export const useBillingProfile = (
     return {
       key: profileKey(team),
       enabled: !!team && toValue(enabled),
-      async query(): Promise<BillingProfileAnswer> {
-        const answer = await platformJsonOrNull<BillingProfileAnswer>(PROFILE_PATH, forTeam(team))
-        return answer ?? { profile: null, team_display_name: '' }
-      },
+      query: () => fetchBillingProfile(team),
     }
   })
 
