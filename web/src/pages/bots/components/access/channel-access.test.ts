@@ -3,6 +3,7 @@ import { flushPromises } from '@vue/test-utils'
 import { expect, it } from 'vitest'
 import { defineComponent, h } from 'vue'
 import { type Answers, mountWithAnswers } from '@/lib/answering-server.fixtures'
+import type { AccessMemberRow } from './member-rows'
 import type { AccessCandidates } from './useAccessCandidates'
 import { useAccessMembers } from './useAccessMembers'
 import { useChannelAccess } from './useChannelAccess'
@@ -43,7 +44,7 @@ it('keeps the lists through a failed read, unless they were changed before it', 
 
   answers[RULES] = 503
   expect(await isReadyAfter(readAgain)).toBe(true)
-  expect(await isReadyAfter(access.reloadLists)).toBe(false)
+  expect(await isReadyAfter(access.reload)).toBe(false)
   answers[RULES] = { items: [] }
   expect(await isReadyAfter(readAgain)).toBe(true)
   answers[RULES] = 503
@@ -61,4 +62,18 @@ it('finds a rule whose answer was lost, and not that of another group', async ()
   const { access } = await openAccess(answers)
   answers[RULES] = { items: ['C1', 'C2'].map((id) => ({ id, ...blocked(id) })) }
   expect(await access.createRule(blocked('C2'))).toMatchObject({ id: 'C2' })
+})
+
+it('shows the mode that a colleague has chosen meanwhile, as it decides what a change means', async () => {
+  const answers = {
+    'GET /bots/b/acl/default-effect': { default_effect: 'deny' },
+    [RULES]: { items: [] },
+    'GET /bots/b/channel-managers': { items: [] },
+    'POST /bots/b/channel-managers': {},
+  }
+  const { access, members } = await openAccess(answers)
+  expect(access.isBlacklist).toBe(false)
+  answers['GET /bots/b/acl/default-effect'] = { default_effect: 'allow' }
+  await members.toggleManage({ key: 'ruth' } as AccessMemberRow, true)
+  expect(access.isBlacklist).toBe(true)
 })

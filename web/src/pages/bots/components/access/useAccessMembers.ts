@@ -45,11 +45,11 @@ export function useAccessMembers(botId: string, access: ChannelAccess, candidate
     changes.set(key, { ...change, isBlacklist: access.isBlacklist })
     try {
       await write()
-      await access.reloadLists()
+      await access.reload()
       if (change.done) toast.success(t(`bots.access.members.${change.done}`))
     } catch (error) {
       toastApiError(error, t(`bots.access.members.${change.failed}`))
-      void access.reloadLists()
+      void access.reload()
     }
     changes.delete(key)
   }

@@ -1,4 +1,4 @@
-import { type EntryKey, useQueryCache } from '@pinia/colada'
+import { useQueryCache } from '@pinia/colada'
 import {
   type AclEffect,
   type AclRule,
@@ -52,8 +52,9 @@ export function useChannelAccess(botId: string) {
     if (!current) isOutdated.value = false
   })
 
-  async function reload(...keys: EntryKey[]) {
-    await refreshQueries(cache, ...keys)
+  /** Reads the mode too: in another one, the same rules admit other people. */
+  async function reload() {
+    await refreshQueries(cache, effectKey, rulesKey, managersKey)
     isOutdated.value = !!failure.value
   }
   const isAccessReady = computed(() => !isOutdated.value && queries.every(({ data }) => data.value))
@@ -113,8 +114,7 @@ export function useChannelAccess(botId: string) {
     advancedRulesInEffect: computed(() => advancedRules.value.filter(isRuleEnabled).length),
     managers: computed(() => managersQuery.data.value?.items ?? []),
     handleSetDefaultEffect,
-    reloadAll: () => reload(effectKey, rulesKey, managersKey),
-    reloadLists: () => reload(rulesKey, managersKey),
+    reload,
     createRule,
     replaceRule,
     deleteRule: (rule: AclRule) => deleteBotsByBotIdAclRulesByRuleId(ruleRequest(rule)),
