@@ -41,6 +41,15 @@ const schedule = () => schedulesOf(server.state, mira())[0]!
 const field = (page: Page, name: string) => page.getByLabel(name, { exact: true })
 const runRight = (page: Page) => page.getByRole('checkbox', { name: 'Run commands', disabled: false })
 
+async function openSchedule(page: Page) {
+  await button(page, 'Schedule').click()
+  await page
+    .getByRole('group', { name: schedule().details.name })
+    .getByRole('button', { name: 'Actions' })
+    .click()
+  await page.getByRole('menuitem', { name: 'Edit Task' }).click()
+}
+
 interface Case {
   form: string
   path: string
@@ -258,14 +267,7 @@ const cases: Case[] = [
   {
     form: 'schedule',
     path: '/bot/mira',
-    async open(page) {
-      await button(page, 'Schedule').click()
-      await page
-        .getByRole('group', { name: schedule().details.name })
-        .getByRole('button', { name: 'Actions' })
-        .click()
-      await page.getByRole('menuitem', { name: 'Edit Task' }).click()
-    },
+    open: openSchedule,
     colleague() {
       schedule().details.command = 'Theirs'
       announceChange(server.state, schedule())
@@ -277,6 +279,18 @@ const cases: Case[] = [
     },
     stored: () => schedule().details,
     expected: { name: 'Mine', command: 'Theirs' },
+  },
+  {
+    form: 'schedule, after a gap in the line',
+    path: '/bot/mira',
+    open: openSchedule,
+    colleague: () => (schedule().details.enabled = false),
+    async edit(page) {
+      await page.getByLabel('Task Name').fill('Mine, too')
+      await button(page, 'Confirm').click()
+    },
+    stored: () => schedule().details,
+    expected: { name: 'Mine, too', enabled: false },
   },
 ]
 
