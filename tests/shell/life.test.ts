@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { setTimeout as setTimeoutAsync } from 'node:timers/promises'
 import { afterEach, expect, it, vi } from 'vitest'
 import { acquireInstanceLock } from '../../src/main/platform/chromium/instance-lock'
 import { PAGE_FOLDER, startTestServer } from '../support/browser'
@@ -130,6 +131,20 @@ it('ends when its page crashes, and has everything again at the next start', asy
   const second = await startTestShell({ serverUrl: 'http://localhost:1', userDataFolder: folder })
   cleanUps.push(second.close)
   expect(await second.page.evaluate(() => localStorage.getItem('draft'))).toBe('kept')
+})
+
+it('has what the page has stored again two seconds later, when the browser is killed', async () => {
+  const folder = userDataFolder()
+  const first = await startTestShell({ serverUrl: 'http://localhost:1', userDataFolder: folder })
+  await first.page.evaluate(() => localStorage.setItem('payment', 'sent'))
+  await setTimeoutAsync(2000)
+  const session = await first.page.context().newCDPSession(first.page)
+  session.send('Browser.crash').catch(() => {})
+  await first.ended
+
+  const second = await startTestShell({ serverUrl: 'http://localhost:1', userDataFolder: folder })
+  cleanUps.push(second.close)
+  expect(await second.page.evaluate(() => localStorage.getItem('payment'))).toBe('sent')
 })
 
 it.each(['browser', 'browser/Default', 'browser/Default/Preferences'])(

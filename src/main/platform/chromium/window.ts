@@ -113,6 +113,8 @@ async function launch({ profileFolder, headless, server, width, height }: Chromi
       '--class=Tavro',
       // A bot's desktop on this computer can then be shown without a network, too.
       '--allow-loopback-in-peer-connection',
+      // After a crash, only local storage knows of a payment under way. It would reach the disk seconds later.
+      '--enable-aggressive-domstorage-flushing',
       `--window-size=${width},${height}`,
       ...server.browserArguments,
       `--app=${PAGE_ORIGIN}${STARTING_PATH}`,
