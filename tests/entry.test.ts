@@ -247,6 +247,13 @@ it('ends a session that the server could not be told about, before anybody is le
   await identifier(page).waitFor()
 })
 
+it('lets somebody out of the first steps whose teams all wait for their first bot', async () => {
+  const page = await openWorkspace({ email: 'marta@northwind.test' })
+  await pathIs(page, '/onboarding')
+  await page.getByRole('button', { name: 'Use another account' }).click()
+  await pathIs(page, '/login')
+})
+
 it('signs in through a provider though the server has never heard of the sign-out', async () => {
   const page = await openWorkspace({ email: 'nora@northwind.test' })
   await control('fail', { call: 'POST /api/v1/auth/logout', times: 99 })
