@@ -1,18 +1,6 @@
-import type { editor, Selection } from 'monaco-editor/editor'
+import type { editor } from 'monaco-editor/editor'
 import { monaco } from './monaco'
 import { findChanges, follow } from './text-changes'
-
-/**
- * Where a selection goes. What is put in right at the cursor comes behind the word that it stands behind, or above the
- * line that it begins.
- */
-function moved(selection: Selection, changes: ReturnType<typeof findChanges>) {
-  const isBehindWord = selection.isEmpty() && selection.startColumn > 1
-  const start = follow(selection.getStartPosition(), changes, isBehindWord)
-  const end = selection.isEmpty() ? start : follow(selection.getEndPosition(), changes, true)
-  const range = monaco.Range.fromPositions(start, end)
-  return monaco.Selection.fromRange(range, selection.getDirection())
-}
 
 /**
  * Turns an editor's text into another one by editing only what differs. So the cursor and the selection stay with their
@@ -21,7 +9,8 @@ function moved(selection: Selection, changes: ReturnType<typeof findChanges>) {
 export function editInto(view: editor.IStandaloneCodeEditor, text: string) {
   const model = view.getModel()!
   const next = monaco.editor.createModel(text)
-  const changes = findChanges(model.getLinesContent(), next.getLinesContent())
+  const [former, lines] = [model.getLinesContent(), next.getLinesContent()]
+  const changes = findChanges(former, lines)
   const edits = changes.map(({ from, to }) => ({ range: from, text: next.getValueInRange(to) }))
   const selections = view.getSelections() ?? []
 
@@ -29,7 +18,12 @@ export function editInto(view: editor.IStandaloneCodeEditor, text: string) {
   model.pushEOL(next.getEndOfLineSequence())
   model.pushEditOperations(selections, edits, () => null)
   model.pushStackElement()
-  view.setSelections(selections.map((selection) => moved(selection, changes)))
+  view.setSelections(
+    selections.map((selection) => {
+      const start = follow(selection.getSelectionStart(), former, lines, changes)
+      return monaco.Selection.fromPositions(start, follow(selection.getPosition(), former, lines, changes))
+    }),
+  )
   next.dispose()
 }
 

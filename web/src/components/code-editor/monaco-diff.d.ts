@@ -1,9 +1,9 @@
 /** The editor's own comparison, which the package brings without types; this is the part of it that is used. */
 declare module 'monaco-editor/editor/common/diff/linesDiffComputers.js' {
-  import type { IRange } from 'monaco-editor/editor'
+  import type { Range } from 'monaco-editor/editor'
 
   interface LinesDiff {
-    changes: { innerChanges: { originalRange: IRange; modifiedRange: IRange }[] }[]
+    changes: { innerChanges: { originalRange: Range; modifiedRange: Range }[] }[]
   }
   interface DiffOptions {
     ignoreTrimWhitespace: boolean

@@ -38,25 +38,25 @@ it('finds the new line of a long log, too, for which a comparison of the whole h
 })
 
 /** Follows a place, "|", of the former text into the next one. */
-function put(former: string, next: string, stays: boolean) {
+function put(former: string, next: string) {
   const before = former.slice(0, former.indexOf('|')).split('\n')
   const place = { lineNumber: before.length, column: before.at(-1)!.length + 1 }
-  const lines = next.split('\n')
-  const { lineNumber, column } = follow(place, findChanges(former.replace('|', '').split('\n'), lines), stays)
+  const [formerLines, lines] = [former.replace('|', '').split('\n'), next.split('\n')]
+  const { lineNumber, column } = follow(place, formerLines, lines, findChanges(formerLines, lines))
   const line = lines[lineNumber - 1]!
   lines[lineNumber - 1] = `${line.slice(0, column - 1)}|${line.slice(column - 1)}`
   return lines.join('\n')
 }
 
 it.each([
-  ['buy|\nsail', 'buy red paint\nsail', true, 'buy| red paint\nsail'],
-  ['buy|\nsail', 'buy\nsleep\nsail', true, 'buy|\nsleep\nsail'],
-  ['buy\n|sail', 'buy\nsleep\nsail', false, 'buy\nsleep\n|sail'],
-  ['buy\n|sail', 'eat\nbuy\nswim', false, 'eat\nbuy\n|swim'],
-  ['call the harbour| today', 'ask\ncall the port today', true, 'ask\ncall the port| today'],
-  ['🔴 North|\nend', '🟢 North\nend', true, '🟢 North|\nend'],
-])('follows %j into %j', (former, next, stays, found) => {
-  expect(put(former, next, stays)).toBe(found)
+  ['buy|\nsail', 'buy red paint\nsail', 'buy| red paint\nsail'],
+  ['buy|\nsail', 'buy\nsleep\nsail', 'buy|\nsleep\nsail'],
+  ['buy\n|sail', 'buy\nsleep\nsail', 'buy\nsleep\n|sail'],
+  ['buy\n|sail', 'eat\nbuy\nswim', 'eat\nbuy\n|swim'],
+  ['call the harbour| today', 'ask\ncall the port today', 'ask\ncall the port| today'],
+  ['🔴 North|\nend', '🟢 North\nend', '🟢 North|\nend'],
+])('follows %j into %j', (former, next, found) => {
+  expect(put(former, next)).toBe(found)
 })
 
 it('follows a place through a change of every line, for which a comparison by letters has no time', () => {
@@ -64,5 +64,5 @@ it('follows a place through a change of every line, for which a comparison by le
   const renamed = text.replaceAll('berth', 'quay')
   const wrapped = `{\n${text.replaceAll('  berth', '    berth')}\n}`
   for (const next of [renamed, wrapped])
-    expect(put(text.replace('1500 is', '1500| is'), next, true)).toBe(next.replace('1500 is', '1500| is'))
+    expect(put(text.replace('1500 is', '1500| is'), next)).toBe(next.replace('1500 is', '1500| is'))
 })
