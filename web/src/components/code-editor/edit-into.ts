@@ -13,6 +13,7 @@ export function editInto(view: editor.IStandaloneCodeEditor, text: string) {
   const changes = findChanges(former, lines)
   const edits = changes.map(({ from, to }) => ({ range: from, text: next.getValueInRange(to) }))
   const selections = view.getSelections() ?? []
+  const formerHeight = heightOfCursor(view)
 
   model.pushStackElement()
   model.pushEOL(next.getEndOfLineSequence())
@@ -25,11 +26,28 @@ export function editInto(view: editor.IStandaloneCodeEditor, text: string) {
     }),
   )
   next.dispose()
+
+  // The line that one writes in stays where it is on the screen. At the top of the text, it may move within sight.
+  const height = heightOfCursor(view)
+  const isInSight = (top: number) => top >= 0 && top < view.getLayoutInfo().height
+  if (isInSight(formerHeight) && (view.getScrollTop() > 0 || !isInSight(height)))
+    view.setScrollTop(view.getScrollTop() + height - formerHeight)
+}
+
+function heightOfCursor(view: editor.IStandaloneCodeEditor) {
+  const { lineNumber, column } = view.getPosition()!
+  return view.getTopForPosition(lineNumber, column) - view.getScrollTop()
+}
+
+interface WithHiddenLines {
+  setHiddenAreas(ranges: [], source: string, isForced: true): void
 }
 
 /** Leaves nothing to undo. `text` is what the editor holds already. */
 export function forgetHistory(view: editor.IStandaloneCodeEditor, text: string) {
   const state = view.saveViewState()
   view.setValue(text)
+  // The new value opens what is folded, but the editor still takes it for closed. So it has to hide the lines anew.
+  ;(view as unknown as WithHiddenLines).setHiddenAreas([], '', true)
   view.restoreViewState(state)
 }
