@@ -153,7 +153,10 @@ it.each([
     await page.keyboard.type('Only after')
     await button(colleague, faster).click()
     await page.getByRole('alert').getByText(why).waitFor()
-    await page.keyboard.type(' high tide')
+    // Enter is still meant for the form.
+    await page.keyboard.type(' high')
+    await page.keyboard.press('Enter')
+    await page.keyboard.type(' tide')
     expect(await composer(page).inputValue()).toBe('Only after high tide')
   },
 )

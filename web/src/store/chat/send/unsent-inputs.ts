@@ -30,6 +30,8 @@ export interface UnsentInput {
   queueKey?: string
   /** The request has left the window, so the server may have it. */
   wasTransmitted?: boolean
+  /** It was being written when its form closed. The next Enter was meant for that form. */
+  isHalfWritten?: boolean
   /** Missing while the input is on its way. Once it is back: why, or empty if its person has stopped it. */
   error?: string
   errorCode?: string

@@ -87,14 +87,14 @@ it('puts a message that comes back in front of a newer one, and marks them until
   const { openComposer, giveBack } = openWorld()
   const { composer, view } = await openComposer()
   await giveBack('Lost')
-  expect([composer.text, composer.isJoined, composer.errorMessage]).toEqual(['Lost', false, 'Refused'])
+  expect([composer.text, composer.skipsEnter, composer.errorMessage]).toEqual(['Lost', false, 'Refused'])
   composer.dropCopy('Other')
   composer.dropCopy('Lost')
   composer.text = 'Newer'
   await giveBack('Lost')
-  expect([composer.text, composer.isJoined]).toEqual(['Lost\n\nNewer', true])
+  expect([composer.text, composer.skipsEnter]).toEqual(['Lost\n\nNewer', true])
   composer.text = ''
-  expect(composer.isJoined).toBe(false)
+  expect(composer.skipsEnter).toBe(false)
   view.unmount()
 })
 
@@ -107,6 +107,6 @@ it('puts a message that comes back in front of a newer text, also if that was le
   await giveBack('Lost')
   workbench.openDraftChat()
   const { composer, view } = await openComposer()
-  expect([composer.text, composer.isJoined]).toEqual(['Lost\n\nNewer', true])
+  expect([composer.text, composer.skipsEnter]).toEqual(['Lost\n\nNewer', true])
   view.unmount()
 })

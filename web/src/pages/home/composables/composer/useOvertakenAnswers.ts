@@ -31,7 +31,7 @@ export function useOvertakenAnswers(pane: ChatPane, composerScope: () => string)
         forgetQuestionDrafts(requestId)
         const { botId, sessionId } = pane.target
         const place = { botId, sessionId: sessionId ?? '', composerScope: composerScope() }
-        chat.rememberUnsentInput({ ...place, restoreInput: text, error })
+        chat.rememberUnsentInput({ ...place, restoreInput: text, isHalfWritten: true, error })
       }
     },
     { immediate: true },
