@@ -208,32 +208,54 @@ describe('a long chat', () => {
     expect(Math.abs((await placeOfOldest()) - place)).toBeLessThan(4)
   })
 
+  /** Turns the wheel by one notch, and tells how far a line in view has moved. */
+  async function moveOfNotch(page: Page) {
+    const read = await page.evaluateHandle(() => {
+      const heights = Array.from({ length: 20 }, (_, index) => 200 + index * 15)
+      const line = heights
+        .map((y) => document.elementFromPoint(600, y)!)
+        .find((each) => each.closest('.markdown > *, [data-slot=user-bubble]'))!
+      const top = () => line.getBoundingClientRect().top
+      const before = top()
+      // What comes into view may get its height a frame after the scroll.
+      let framesLeft = 3
+      const move = new Promise<number>((resolve) => {
+        const look = () => {
+          if (Math.abs(top() - before) > 1) framesLeft--
+          if (framesLeft > 0) requestAnimationFrame(look)
+          else resolve(top() - before)
+        }
+        look()
+      })
+      return { move }
+    })
+    await page.mouse.wheel(0, -100)
+    return read.evaluate(({ move }) => move)
+  }
+
   it('moves what is read as far as the wheel, also where nothing has been in view before', async () => {
     const page = await openLongChat(900)
     await page.mouse.move(600, 300)
-    for (let notch = 0; notch < 60; notch++) {
-      const read = await page.evaluateHandle(() => {
-        const heights = Array.from({ length: 20 }, (_, index) => 200 + index * 15)
-        const line = heights
-          .map((y) => document.elementFromPoint(600, y)!)
-          .find((each) => each.closest('.markdown > *, [data-slot=user-bubble]'))!
-        const top = () => line.getBoundingClientRect().top
-        const before = top()
-        // What comes into view may get its height a frame after the scroll.
-        let framesLeft = 3
-        const move = new Promise<number>((resolve) => {
-          const look = () => {
-            if (Math.abs(top() - before) > 1) framesLeft--
-            if (framesLeft > 0) requestAnimationFrame(look)
-            else resolve(top() - before)
-          }
-          look()
-        })
-        return { move }
-      })
-      await page.mouse.wheel(0, -100)
-      expect(Math.abs((await read.evaluate(({ move }) => move)) - 100)).toBeLessThan(3)
+    for (let notch = 0; notch < 60; notch++) expect(Math.abs((await moveOfNotch(page)) - 100)).toBeLessThan(3)
+  })
+
+  it('moves long replies as far as the wheel, also on a computer that is never idle', async () => {
+    await control('pace', { factor: 0 })
+    const page = await open('/bot/mira', 900)
+    for (let index = 0; index < 30; index++) {
+      await send(page, index > 10 && index < 15 ? 'markdown' : 'Short')
+      await expect.poll(() => replies(page).count()).toBe(index + 1)
+      await finished(page)
     }
+    await page.addInitScript(() => (window.requestIdleCallback = () => 0))
+    await page.reload()
+    await replies(page).last().hover()
+    const long = prompts(page).getByText('markdown')
+    while ((await long.count()) === 0) await page.mouse.wheel(0, -100)
+    // The last notches are still on their way.
+    await page.waitForTimeout(300)
+    await page.mouse.move(600, 300)
+    for (let notch = 0; notch < 80; notch++) expect(Math.abs((await moveOfNotch(page)) - 100)).toBeLessThan(3)
   })
 
   it('stays at what the browser finds in it', async () => {

@@ -1,7 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import { defineComponent, effectScope, h, nextTick, ref } from 'vue'
 import { mount } from '@vue/test-utils'
-import { useDeferredDrawing } from './useDeferredDrawing'
+import { IS_RUN_NEAR, useDeferredDrawing } from './useDeferredDrawing'
 import { useLongPress } from '@/composables/useLongPress'
 
 afterEach(() => {
@@ -21,20 +21,19 @@ const Turn = defineComponent({
 function showTurns(count: number) {
   const idle: IdleRequestCallback[] = []
   vi.stubGlobal('requestIdleCallback', (callback: IdleRequestCallback) => idle.push(callback))
-  // Marks the browser as one that reports which turns are near.
-  Object.defineProperty(document, 'oncontentvisibilityautostatechange', { value: null, configurable: true })
-  const list = mount(() =>
-    Array.from({ length: count }, (_, key) => h(Turn, { key, height: window.innerHeight / 2 })),
-  )
+  const isNear = ref(false)
+  const turns = () =>
+    Array.from({ length: count }, (_, key) => h(Turn, { key, height: window.innerHeight / 2 }))
+  const list = mount(turns, { global: { provide: { [IS_RUN_NEAR as symbol]: isNear } } })
   const rest = async (timeRemaining: number) => {
     idle.shift()?.({ didTimeout: false, timeRemaining: () => timeRemaining })
     await nextTick()
   }
-  return { list, rest }
+  return { list, isNear, rest }
 }
 
 it('shows the end of a long transcript first, and the rest when there is time', async () => {
-  const { list, rest } = showTurns(8)
+  const { list, isNear, rest } = showTurns(8)
   await nextTick()
   expect(list.text()).toBe('.....XXX')
   await rest(5)
@@ -42,10 +41,9 @@ it('shows the end of a long transcript first, and the rest when there is time', 
   await rest(40)
   expect(list.text()).toBe('....XXXX')
 
-  // The reader scrolls to the beginning.
-  const near = Object.assign(new Event('contentvisibilityautostatechange'), { skipped: false })
-  list.findAll('p')[0]!.element.dispatchEvent(near)
-  await vi.waitFor(() => expect(list.text()).toBe('X...XXXX'))
+  // The reader scrolls towards the beginning.
+  isNear.value = true
+  await vi.waitFor(() => expect(list.text()).toBe('XXXXXXXX'))
   list.unmount()
 })
 

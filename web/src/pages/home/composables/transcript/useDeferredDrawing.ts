@@ -1,19 +1,9 @@
-import { useEventListener } from '@vueuse/core'
-import {
-  computed,
-  inject,
-  type InjectionKey,
-  onScopeDispose,
-  queuePostFlushCb,
-  type Ref,
-  ref,
-  watch,
-} from 'vue'
+import { inject, type InjectionKey, onScopeDispose, queuePostFlushCb, type Ref, ref, watch } from 'vue'
 
 /** Drawing a turn takes some milliseconds: an idle moment must have room for it. */
 const IDLE_ROOM_MS = 12
 
-/** Whether the run of turns around is near. The browser doesn't report what is far inside a run that it skips. */
+/** Whether the run of turns around is near. */
 export const IS_RUN_NEAR: InjectionKey<Readonly<Ref<boolean>>> = Symbol('isRunNear')
 
 interface Waiting {
@@ -30,20 +20,12 @@ let isIdleDrawing = false
 
 /**
  * A long transcript appears with its end, in the same step in which it is mounted. The rest of it is there as empty
- * places, which are filled when the reader comes near, or when there is time. An empty place must have the style
- * `content-visibility: auto`, with which the browser reports what is near. A drawn turn must not: it would get its height
- * only in view, and push away what is read there.
+ * places, which are filled when the reader comes near their run, or when there is time. A place that is filled in view
+ * gets its height only there, and pushes away what is read.
  */
 export function useDeferredDrawing(place: Readonly<Ref<HTMLElement | null>>, height: number) {
   const isDrawn = ref(false)
-  const isShown = ref(!('oncontentvisibilityautostatechange' in document))
-  const isRunNear = inject(IS_RUN_NEAR, undefined)
-  const isNear = computed(() => (isDrawn.value || isShown.value) && isRunNear?.value !== false)
-  useEventListener(
-    place,
-    'contentvisibilityautostatechange',
-    (event: ContentVisibilityAutoStateChangeEvent) => (isShown.value = !event.skipped),
-  )
+  const isNear = inject(IS_RUN_NEAR, ref(true))
 
   const turn: Waiting = {
     place,
