@@ -177,6 +177,8 @@ export function createChromiumPlatform({
         // A user who closes the window and starts Tavro again at once wants a new window, though this instance still
         // runs.
         const isWanted = !isQuitting && (window.endingSince() ?? 0) - launchedAt < CLOSE_NEWS_MS
+        // One start brings one window, however soon that is closed, too.
+        launchedAt = -Infinity
         if (isWanted) secondLaunch.emit([])
         else allWindowsClosed.emit()
       })
