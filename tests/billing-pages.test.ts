@@ -70,7 +70,7 @@ it('turns a purchase into a change of plan when somebody else has subscribed the
   await early.pay.click()
   await early.page.locator('[data-tavro-pay-sheet]').waitFor({ state: 'detached' })
   await late.pay.click()
-  await late.page.getByRole('dialog').getByText('Switch to Go').waitFor()
+  await late.page.getByRole('dialog').getByText('Switch to Go', { exact: true }).waitFor()
 })
 
 it('shows a member the figures, and no control that the server would refuse', async () => {
