@@ -41,11 +41,13 @@ export function useWorkspaceRebuild(botId: string, onActivated: () => void) {
   const classes = computed(() =>
     (target.value?.classes ?? []).flatMap(({ code, name }) => (code ? [{ code, label: name || code }] : [])),
   )
-  const isOffered = computed(() => !!options.value?.available && !isPending.value)
+  const showsForm = computed(
+    () => !!options.value?.available && !isPending.value && record.value?.state !== 'SUCCEEDED',
+  )
   const canStart = computed(() => {
     const size = diskGiB.value
     const isSizeValid = Number.isInteger(size) && size >= 1 && size <= MAX_DISK_GIB
-    return isOffered.value && !!target.value?.provider_id && !!classCode.value && isSizeValid && !isBusy.value
+    return showsForm.value && !!target.value?.provider_id && !!classCode.value && isSizeValid && !isBusy.value
   })
 
   const reads = createGeneration()
@@ -119,7 +121,7 @@ export function useWorkspaceRebuild(botId: string, onActivated: () => void) {
 
   function retry() {
     const step = failedStep.value?.step
-    if (step && (step !== 'start' || !isPending.value)) return run(step)
+    if (step && (step !== 'start' || showsForm.value)) return run(step)
     failedStep.value = undefined
     return read(true)
   }
@@ -137,7 +139,7 @@ export function useWorkspaceRebuild(botId: string, onActivated: () => void) {
     loadFailure,
     actionFailure: computed(() => failedStep.value?.failure),
     isShown: computed(() => !!(options.value?.available || record.value?.rebuild_id || loadFailure.value)),
-    showsForm: computed(() => isOffered.value && record.value?.state !== 'SUCCEEDED'),
+    showsForm,
     run,
     retry,
   }
