@@ -43,9 +43,9 @@ function openWorld() {
     return { composer, view, pane }
   }
 
-  async function giveBack(restoreInput: string, error = 'Refused') {
+  async function giveBack(restoreInput: string, more: Partial<ReturnedInput> = {}) {
     const place = { botId: 'mira', sessionId: '', composerScope: '' }
-    returned.value = [{ id: restoreInput, ...place, writtenAt: 1, restoreInput, error }]
+    returned.value = [{ id: restoreInput, ...place, writtenAt: 1, restoreInput, error: 'Refused', ...more }]
     await flushPromises()
   }
   return { workbench, openComposer, giveBack }
@@ -95,6 +95,15 @@ it('puts a message that comes back in front of a newer one, and marks them until
   expect([composer.text, composer.skipsEnter]).toEqual(['Lost\n\nNewer', true])
   composer.text = ''
   expect(composer.skipsEnter).toBe(false)
+  view.unmount()
+})
+
+it('puts a text that is still being written behind a draft, where the cursor is', async () => {
+  const { openComposer, giveBack } = openWorld()
+  const { composer, view } = await openComposer()
+  composer.text = 'Draft'
+  await giveBack('Only after', { isHalfWritten: true })
+  expect(composer.text).toBe('Draft\n\nOnly after')
   view.unmount()
 })
 

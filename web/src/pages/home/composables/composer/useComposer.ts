@@ -93,11 +93,14 @@ export function useComposer({ pane }: { pane: ChatPane }) {
     box?.addEventListener('mousedown', keepSelection, { once: true })
   }
 
-  /** Puts a message that was stopped or could not be sent in front of what was typed since. */
+  /**
+   * Puts a message that was stopped or could not be sent in front of what was typed since. One that is still being written
+   * goes to the end, where the cursor is.
+   */
   function takeBack(input: ReturnedInput) {
     const { restoreInput, restoreAttachments = [], restoreRequestedSkills = [], restoreAgent } = input
     const parts = [restoreInput, text.value].filter((part) => part.trim())
-    text.value = parts.join('\n\n')
+    text.value = (input.isHalfWritten ? parts.toReversed() : parts).join('\n\n')
     holdsReturnedInput.value ||= restoreInput !== ''
     skipsEnter.value ||= parts.length > 1 || !!input.isHalfWritten
     attachments.restoreAttachments(restoreAttachments)
