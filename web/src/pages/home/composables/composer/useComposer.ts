@@ -136,7 +136,7 @@ export function useComposer({ pane }: { pane: ChatPane }) {
     takeBack,
   })
 
-  useOvertakenAnswers(pane, () => scope.value)
+  const takeHalfWritten = useOvertakenAnswers(pane, () => scope.value)
 
   // Closing a new chat throws away what was typed there, but not what was sent once, nor what follows a sent message.
   onScopeDispose(() => (pane.firstSend || holdsReturnedInput.value) && saveDraft())
@@ -169,6 +169,7 @@ export function useComposer({ pane }: { pane: ChatPane }) {
       message.value = ''
     },
     showSendFailure,
+    takeHalfWritten,
     /** The files of a message are being read. Until then it is in the composer, and can't be changed. */
     isReadingFiles: ref(false),
     attachments,

@@ -5,7 +5,10 @@ import { waitsForAnswer, waitsForApproval } from '../tool-calls/waiting-tool-cal
 import type { ChatPane } from '../useChatPane'
 import { forgetQuestionDrafts, typedAnswers } from './question-drafts'
 
-/** Gives a half-typed answer to the composer when its request is closed: a colleague was faster, or the run has ended. */
+/**
+ * Gives a half-typed answer to the composer when its request is closed: a colleague was faster, or the run has ended.
+ * Returns how to give it any other text whose field has closed.
+ */
 export function useOvertakenAnswers(pane: ChatPane, composerScope: () => string) {
   const { t } = useI18n()
   const chat = useChatStore()
@@ -22,6 +25,12 @@ export function useOvertakenAnswers(pane: ChatPane, composerScope: () => string)
     return undefined
   }
 
+  function giveBack(text: string, error: string) {
+    const { botId, sessionId } = pane.target
+    const place = { botId, sessionId: sessionId ?? '', composerScope: composerScope() }
+    chat.rememberUnsentInput({ ...place, restoreInput: text, isHalfWritten: true, error })
+  }
+
   watch(
     () => [pane.messages, pane.approvals, pane.question],
     () => {
@@ -29,11 +38,10 @@ export function useOvertakenAnswers(pane: ChatPane, composerScope: () => string)
         const error = reasonFor(requestId)
         if (!error) continue
         forgetQuestionDrafts(requestId)
-        const { botId, sessionId } = pane.target
-        const place = { botId, sessionId: sessionId ?? '', composerScope: composerScope() }
-        chat.rememberUnsentInput({ ...place, restoreInput: text, isHalfWritten: true, error })
+        giveBack(text, error)
       }
     },
     { immediate: true },
   )
+  return giveBack
 }
