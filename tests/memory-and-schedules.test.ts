@@ -1,6 +1,7 @@
 /** A schedule from its form to the notice of its run, and what a bot remembers. */
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
+import { schedulesOf } from '../dev/server/schedules/store'
 import { botIds, bots } from '../dev/server/world/bots'
 import { memoryOf } from '../dev/server/world/memories'
 import { button } from './support/locators'
@@ -67,6 +68,22 @@ it('makes a schedule that opens as it was saved, runs when due and notifies', as
   await button(page, 'Delete').click()
   await card.waitFor({ state: 'detached' })
   await button(page, 'Confirm').waitFor({ state: 'detached' })
+})
+
+it.each([
+  ['approval', 'Allow', 'Done: 21 GB are free again'],
+  ['question', 'Cancel', "No problem, I'll leave it for now."],
+])('lets a scheduled run have the answer that it waits for: %s', async (command, answer, then) => {
+  const [schedule] = schedulesOf(server.state, bots(server.state).get(botIds.mira)!)
+  Object.assign(schedule!.details, { name: 'Disk', command, pattern: '* * * * *', enabled: true })
+  await control('pace', { factor: 0 })
+  const page = await openWorkspace({ path: '/bot/mira' })
+  await control('schedule-time', { at: '2031-03-30T07:00Z' })
+  await page.getByRole('region', { name: 'Needs you' }).getByRole('button', { name: /^Disk/ }).click()
+  await button(page, answer).click()
+  await button(page, answer).waitFor({ state: 'detached' })
+  await page.getByText(then).waitFor()
+  expect(await page.getByRole('textbox', { name: 'Ask anything' }).count()).toBe(0)
 })
 
 it('offers no new schedule to a colleague who may only chat', async () => {

@@ -23,8 +23,8 @@ import type { CaptureSendChoices } from './send-choices'
 import type { Composer } from './useComposer'
 import { type MessageToSend, useMessageSend } from './useMessageSend'
 
-/** These reasons are not shown, since they are over in a moment. */
-const SHORT_WAITS = new Set(['common.loading', 'chat.composer.modeChanging'])
+/** These reasons are not shown: a wait is over in a moment, and a read-only chat has no text field. */
+const UNSHOWN = new Set(['common.loading', 'chat.composer.modeChanging', 'chat.readonlyHint'])
 
 /** Stands for the composer's content when asking whether a widget's prompt could be sent. */
 const PLAIN_MESSAGE: Partial<ComposerActionInput> = {
@@ -78,7 +78,7 @@ export function useComposerSend(deps: ComposerSendDeps) {
   })
 
   const dismissedError = ref('')
-  const blockedError = computed(() => (SHORT_WAITS.has(action.value.blockedReason ?? '') ? '' : reason.value))
+  const blockedError = computed(() => (UNSHOWN.has(action.value.blockedReason ?? '') ? '' : reason.value))
   const rawError = computed(() => blockedError.value || composer.errorMessage)
   watch(rawError, (text) => {
     if (!text) dismissedError.value = ''
