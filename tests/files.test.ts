@@ -160,6 +160,19 @@ it('carries an edit over a change of bot, asks before its tab closes, and keeps 
   await expect.poll(() => page.evaluate(isGuarded)).toBe(false)
 })
 
+it('asks before another account is chosen in a second window, which would drop an unsaved file', async () => {
+  const [mail] = (await control('invitations')) as unknown as { path: string }[]
+  await put('mira', 'note.txt', 'one')
+  const page = await openWorkspace({ path: '/bot/mira' })
+  await openFile(page, 'note.txt')
+  await typeAtTheEnd(page, ' and two')
+  const other = await page.context().newPage()
+  await other.goto(server.url + mail!.path)
+  await button(other, 'Use another account').click()
+  await other.getByRole('dialog', { name: 'Log out with unsaved files?' }).getByText('Cancel').click()
+  await editorText(page).getByText('one and two').waitFor()
+})
+
 it('stops asking about an edit once its bot is deleted', async () => {
   await put('mira', 'note.txt', 'one')
   const page = await openWorkspace({ path: '/bot/mira' })

@@ -54,3 +54,5 @@ export function markWindow(mark: string): () => void {
 
 export const isOtherWindowMarked = async (mark: string) =>
   (await markedIds(mark)).some((id) => id !== windowId())
+
+export const isAnyWindowMarked = async (mark: string) => (await markedIds(mark)).length > 0

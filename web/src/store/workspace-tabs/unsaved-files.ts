@@ -3,7 +3,7 @@ import { useEventListener } from '@vueuse/core'
 import type { editor } from 'monaco-editor/editor'
 import { computed, onScopeDispose, ref, shallowReactive, shallowRef, watch } from 'vue'
 import { onAuthSessionCleared } from '@/lib/auth-session'
-import { isOtherWindowMarked, markWindow } from '@/utils/window-identity'
+import { isAnyWindowMarked, isOtherWindowMarked, markWindow } from '@/utils/window-identity'
 import type { LayoutState } from './layout-state'
 
 /** What an editor needs to go on where it was left. */
@@ -21,6 +21,9 @@ export interface EditorPlace {
 
 /** By this the other windows know that this one has unsaved files. */
 const MARK = 'unsaved-files'
+
+/** Whether a window has unsaved files, this one included: for pages that are shown without a workbench. */
+export const isAnyFileUnsaved = () => isAnyWindowMarked(MARK)
 
 /** Resolves to whether everything is saved. */
 export type FileSaveHandler = () => Promise<boolean>
