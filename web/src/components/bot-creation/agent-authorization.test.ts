@@ -2,6 +2,7 @@ import { flushPromises } from '@vue/test-utils'
 import { beforeEach, expect, it } from 'vitest'
 import { type Answers, mountWithAnswers } from '@/lib/answering-server.fixtures'
 import { writeAgentAuthorizationDraft } from '@/lib/agent-authorization-draft'
+import { currentTeamId } from '@/lib/api-client'
 import AgentAuthorization from './agent-authorization.vue'
 
 const READ = 'GET /agent-authorizations/a1'
@@ -52,4 +53,13 @@ it('takes no other key while one is being saved, since that would be lost', asyn
   expect(field.element.readOnly).toBe(false)
   await field.trigger('keydown', { key: 'Enter' })
   expect(field.element.readOnly).toBe(true)
+})
+
+it('drops a typed key when another window switches the team, which would get it', async () => {
+  const { wrapper } = await openPanel(staged())
+  const field = wrapper.get<HTMLInputElement>('input[type=password]')
+  await field.setValue('key of the former team')
+  currentTeamId.value = 'other'
+  await flushPromises()
+  expect(field.element.value).toBe('')
 })
