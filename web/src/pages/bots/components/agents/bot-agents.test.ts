@@ -5,6 +5,7 @@ import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { setupApiClient } from '@/lib/api-client'
 import { operationsWorld } from '@/store/operations.fixtures'
 import BotAgents from './bot-agents.vue'
+import PermissionModeRow from './direct/permission-mode-row.vue'
 
 const LIST = '/bots/mira/agents'
 const SAVE_MS = 100
@@ -71,6 +72,11 @@ async function openTab(record: BotAgent, answers: Record<string, object | number
       if (end) await field(index).trigger(end)
       await pass()
     },
+    async chooseMode(id: string) {
+      tab.getComponent(PermissionModeRow).vm.$emit('choose', id)
+      await pass()
+    },
+    shownMode: () => tab.getComponent(PermissionModeRow).get('[role=combobox]').text(),
     async refetch() {
       await queryCache.invalidateQueries({ key: ['bot-agents'] })
       await pass()
@@ -179,6 +185,37 @@ describe('a direct agent', () => {
       'https://proxy.example',
       'half a na',
     ])
+  })
+
+  describe('the permission mode', () => {
+    const available_modes = [
+      { id: 'ask', name: 'Ask' },
+      { id: 'full', name: 'Full access' },
+    ]
+    const open = () =>
+      openDetail(direct({ metadata: { auth: 'api_key', permission_mode: 'ask' } }), {
+        [`${LIST}/one/runtime-controls`]: { modes: { supported: true, available_modes } },
+      })
+
+    it('is the one chosen last, also when that was the one from before', async () => {
+      const { server, chooseMode, shownMode, settle } = await open()
+      await chooseMode('full')
+      await chooseMode('ask')
+      await settle()
+      expect([server.agent.metadata?.permission_mode, shownMode()]).toEqual(['ask', 'Ask'])
+    })
+
+    it('is shown as it is in force after "Retry"', async () => {
+      const { server, chooseMode, shownMode, settle } = await open()
+      server.refuses = true
+      await chooseMode('full')
+      await settle()
+      expect(shownMode()).toBe('Ask')
+      server.refuses = false
+      vi.mocked(toast.error).mock.lastCall?.[1]?.action?.onClick()
+      await settle()
+      expect([server.agent.metadata?.permission_mode, shownMode()]).toEqual(['full', 'Full access'])
+    })
   })
 
   it('gets no half-typed name or model when one looks at another window', async () => {

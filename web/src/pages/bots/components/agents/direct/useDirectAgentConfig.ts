@@ -46,10 +46,17 @@ export function useDirectAgentConfig({ agent, update, onSaved }: ConfigOptions) 
     // Copied now: saves wait for each other, and by then the next field may be half typed.
     const change = { base_url: config.base_url, model: config.model, ...choice }
     const edits = { former: synced.value, edited: { ...synced.value, ...change } }
+    let hasFailed = false
     const isSaved = await update(agent().id ?? '', {
-      change: (stored) => ({ metadata: withConfig(stored, edits) }),
-      onSaved: () => markClean({ ...synced.value, ...change }),
+      // A choice counts also when it is the one from before, since another one may still be on its way.
+      change: (stored) => ({ metadata: { ...withConfig(stored, edits), ...choice } }),
+      onSaved() {
+        // It was taken back, and "Retry" has saved it after all.
+        if (hasFailed) Object.assign(config, choice)
+        markClean({ ...synced.value, ...change })
+      },
     })
+    hasFailed = !isSaved
     if (isSaved) onSaved()
     return isSaved
   }
