@@ -15,15 +15,31 @@ vi.mock('@/composables/api/useChat.chat-api', async (original) => ({
   }),
   updateFollowUpQueueItem: vi.fn(async (_bot, _session, item_id, text) => ({ item_id, text })),
   promoteFollowUpQueueItemToSteer: vi.fn(),
+  deleteFollowUpQueueItem: async () => {},
 }))
 
-it('adds a text to the running reply as it was changed a moment before, with its line breaks', async () => {
+async function openQueue() {
   await i18nReady
   const queue = mount(SessionFollowUpQueue, {
     props: { botId: 'bot', sessionId: 'session', active: true },
     global: { plugins: [i18n] },
   })
   await flushPromises()
+  return queue
+}
+
+it('removes one text by a double click, whose second click lands on the next one', async () => {
+  const queue = await openQueue()
+  for (const detail of [1, 2]) {
+    await queue.get(`[aria-label="${i18n.global.t('chat.queue.remove')}"]`).trigger('click', { detail })
+    await flushPromises()
+  }
+  expect(queue.findAll('input').map(({ element }) => element.value)).toEqual(['Press ↵ twice'])
+  queue.unmount()
+})
+
+it('adds a text to the running reply as it was changed a moment before, with its line breaks', async () => {
+  const queue = await openQueue()
   const field = queue.get('input')
   for (const each of queue.findAll('input')) await each.trigger('blur')
   expect(api.updateFollowUpQueueItem).not.toHaveBeenCalled()
