@@ -36,6 +36,17 @@ it.each([
   expect(offered).toEqual(buttons)
 })
 
+it('stays paused after a double click', async () => {
+  const bar = show({ goal: goal('active') })
+  await bar.get('button').trigger('click', { detail: 1 })
+  await bar.setProps({ goal: goal('paused') })
+  await bar.get('button').trigger('click', { detail: 2 })
+  expect(bar.emitted('pause')).toHaveLength(1)
+  expect(bar.emitted('resume')).toBeUndefined()
+  await bar.get('button').trigger('click', { detail: 1 })
+  expect(bar.emitted('resume')).toHaveLength(1)
+})
+
 it('shows an error in place of the goal', async () => {
   const bar = show({ goal: goal('active'), error: 'No answer' })
   expect(bar.text()).toBe('No answer')
