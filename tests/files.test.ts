@@ -37,6 +37,11 @@ it('keeps an edit while the bot changes the same file, compares the two, and sav
   await page.getByText(/^Atlas edited \(\+\d+ \/ -\d+\)/).waitFor()
   await button(page, 'Compare').dblclick()
   await page.locator('.monaco-diff-editor .original').getByText('lengthWithLines').first().waitFor()
+  // In a wide pane, "Save anyway" appears where "Close" was, and meets the second half of a double click.
+  await button(page, 'Close').click()
+  await button(page, 'Save anyway').hover()
+  await page.mouse.down({ clickCount: 2 })
+  await page.mouse.up({ clickCount: 2 })
   expect(await onDisk('atlas', path)).not.toContain('// mine')
 
   await button(page, 'Save anyway').click()
