@@ -96,6 +96,10 @@ it('asks before it closes an unsaved file', async () => {
   expect(box('file:/data/a.md')).toBeTruthy()
   close.click()
   await flushPromises()
+  // In a lower pane, the question opens under the pointer, and meets the second half of a double click.
+  button("Don't save").dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 2 }))
+  await flushPromises()
+  expect(box('file:/data/a.md')).toBeTruthy()
   button("Don't save").click()
   await flushPromises()
   expect(box('file:/data/a.md')).toBeNull()
