@@ -91,6 +91,16 @@ it('begins a chat with its first message: a refused one changes no greeting, a d
   expect(await prompts(page)).toEqual(['Hello'])
 })
 
+it('lets the bot answer to the end after a double click on "Send"', async () => {
+  const page = await openWorkspace({ path: '/bot/mira' })
+  await send(page, 'Hello')
+  await finished(page)
+  const words = Array.from({ length: 60 }, (_, place) => `word${place}`).join(' ')
+  await composer(page).fill(words)
+  await page.locator('.send-button:enabled').dblclick({ delay: 80 })
+  await expect.poll(() => page.getByText(words).count()).toBe(2)
+})
+
 it('keeps the drafts of two windows apart, and has them back when their window is gone', async () => {
   const page = await openWorkspace({ path: '/bot/mira' })
   await composer(page).fill('In the first')
