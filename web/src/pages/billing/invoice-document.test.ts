@@ -38,6 +38,18 @@ it("edits the buyer's details that a colleague has saved since the invoice was o
   expect(document.querySelector<HTMLInputElement>('[role=dialog] input')?.value).toBe('New Ltd')
 })
 
+it("doesn't go on with another team's invoice of the same number once the team has changed", async () => {
+  currentTeamId.value = 'anna'
+  const { wrapper } = await openInvoice(() => Response.json({ invoice: { invoice_no: 'INV-1' } }))
+  await wrapper.findAll('button').at(-2)!.trigger('click')
+  await flushPromises()
+  expect(document.querySelector('[role=dialog]')).not.toBeNull()
+  currentTeamId.value = 'bert'
+  await flushPromises()
+  expect(wrapper.text()).toContain('INV-1')
+  expect(document.querySelector('[role=dialog]')).toBeNull()
+})
+
 it.for([
   { team: 'has the same details', profile: { legal_name: 'Old Ltd' }, isTicked: true },
   { team: 'has newer details', profile: { legal_name: 'New Ltd' }, isTicked: false },
