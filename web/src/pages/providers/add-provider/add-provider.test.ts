@@ -1,6 +1,7 @@
 import { flushPromises } from '@vue/test-utils'
 import { expect, it } from 'vitest'
 import { mountWithAnswers } from '@/lib/answering-server.fixtures'
+import { currentTeamId } from '@/lib/api-client'
 import AddProvider from './index.vue'
 
 it('takes another provider while a slow server still makes the one before', async () => {
@@ -19,4 +20,13 @@ it('takes another provider while a slow server still makes the one before', asyn
   await wrapper.setProps({ open: true })
   await flushPromises()
   expect(isBusy()).toBe(false)
+})
+
+it('closes when another window switches the team, which would get the key that was typed for this one', async () => {
+  currentTeamId.value = 'anna'
+  const { wrapper } = await mountWithAnswers(AddProvider, { providers: [], open: true }, {})
+  expect(document.querySelector('form')).not.toBeNull()
+  currentTeamId.value = 'bert'
+  await flushPromises()
+  expect(wrapper.emitted('update:open')).toEqual([[false]])
 })
