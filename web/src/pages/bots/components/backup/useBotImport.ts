@@ -4,6 +4,7 @@ import { toast } from '@tavro/ui'
 import { computed, ref, shallowRef, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useApiErrorState } from '@/composables/useApiErrorState'
+import { currentTeamId } from '@/lib/api-client'
 import { shouldPreserveIdempotencyKeyOnError } from '@/lib/api-error'
 import { toastApiError } from '@/lib/api-error-toast'
 import { refreshQueries } from '@/lib/refresh-queries'
@@ -77,6 +78,8 @@ export function useBotImport(targetBotId: string | undefined, onImported: (botId
     unsettled = undefined
     void loadPreview()
   }
+  // Another window may switch the team, which must not get the former one's bot.
+  watch(currentTeamId, () => setFile())
 
   function announce(imported: Record<string, unknown>, warnings: unknown) {
     const summary = EXPORT_SECTIONS.filter((key) => Number(imported[key]) > 0)
