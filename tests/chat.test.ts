@@ -258,6 +258,24 @@ describe('a long chat', () => {
     for (let notch = 0; notch < 80; notch++) expect(Math.abs((await moveOfNotch(page)) - 100)).toBeLessThan(3)
   })
 
+  it('is where it was left, after a look at another bot and a reply that is opened from there', async () => {
+    const page = await openLongChat()
+    await expect.poll(() => distanceToEnd(page)).toBe(0)
+    await page.mouse.move(800, 400)
+    await page.mouse.wheel(0, -700)
+    // The place is remembered once the view rests.
+    await page.waitForTimeout(500)
+    const left = await distanceToEnd(page)
+    expect(left).toBeGreaterThan(600)
+    await button(page, /^Switch bot: Atlas/).click()
+    await page.getByRole('menuitem', { name: /^Mira/ }).click()
+    await button(page, /^Switch bot: Mira/).waitFor()
+    await button(page, /^Berth allocation test fails on Mondays, Atlas/).click()
+    await page.getByRole('tab', { name: /^Berth allocation/, selected: true }).waitFor()
+    await page.getByText('Move the harbour API, address by address').click()
+    await expect.poll(async () => Math.abs((await distanceToEnd(page)) - left)).toBeLessThan(30)
+  })
+
   it('stays at what the browser finds in it', async () => {
     const page = await openLongChat()
     await expect.poll(() => distanceToEnd(page)).toBe(0)

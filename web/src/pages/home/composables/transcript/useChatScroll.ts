@@ -253,11 +253,16 @@ export function useChatScroll({
     )
   }
 
+  /** A pane that has not yet got its former position back is not at the end, whatever it says. */
+  function forgetAtEnd() {
+    if (isAtBottom.value && !isLocked) reading.forget()
+  }
+
   function onDeactivatedResetScroll() {
     stopRestoring()
     cancelMotion()
+    forgetAtEnd()
     isLocked = true
-    if (isAtBottom.value) reading.forget()
   }
 
   watch(
@@ -288,7 +293,7 @@ export function useChatScroll({
   )
   watch(sessionId, (next, previous) => {
     const isFirstSend = previous.startsWith('draft:') && !next.startsWith('draft:')
-    if (isAtBottom.value) reading.forget()
+    forgetAtEnd()
     reading.turnTo(next)
     if (isFirstSend && pins.hasPin()) return
     cancelMotion()
