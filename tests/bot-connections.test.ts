@@ -146,9 +146,12 @@ it('switches all rules of a person together, keeps their notes, and tells who el
   const ruth = () => rules.filter(({ channel_identity_id }) => channel_identity_id === 'slack-ruth')
   const page = await openTab('access')
   const chatOf = (name: string, checked?: boolean) =>
-    page.getByRole('group', { name }).getByRole('checkbox', { name: 'Chat', checked, disabled: false })
+    page.getByRole('group', { name }).getByRole('checkbox', { name: 'Chat', checked })
 
+  // The tick shows at once. The lists are read again after the change.
+  const isDone = page.waitForResponse('**/channel-managers')
   await chatOf('Ruth Okafor', true).click()
+  await isDone
   await chatOf('Ruth Okafor', false).waitFor()
   expect(ruth()).toMatchObject([
     { enabled: false, description: 'Customs broker, until the audit ends' },
