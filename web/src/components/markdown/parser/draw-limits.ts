@@ -52,6 +52,12 @@ function shapingWeight(text: string): number {
   )
 }
 
+/** Each run of a script is an element. The shorter they are, the more of them stand in one line, and slow it down. */
+function scriptWeight(text: string): number {
+  const runs = splitScriptRuns(text).length
+  return runs > 1 ? runs + runs ** 2 / text.length : runs
+}
+
 const htmlChildren = ({ children }: HtmlNode) =>
   children.filter((child): child is HtmlNode => child.type === 'html_block')
 
@@ -76,7 +82,7 @@ function gridWeight(table: HtmlNode): number {
 function ownWeight(node: MarkdownNode): number {
   switch (node.type) {
     case 'text':
-      return splitScriptRuns(node.content).length + shapingWeight(node.content)
+      return scriptWeight(node.content) + shapingWeight(node.content)
     case 'inline_code':
       return 1 + shapingWeight(node.code)
     case 'table_row':

@@ -48,6 +48,7 @@ describe('a text that asks for too much', { timeout: 60_000 }, () => {
 
   it.each([
     ['Thai without blanks', 'กา'.repeat(20_000)],
+    ['a script that changes at each letter', 'a中'.repeat(8000)],
     ['a line of tabs', `\`\`\`\n${'\ta'.repeat(20_000)}\n\`\`\``],
   ])('shows as source what is slow to set in lines: %s', (_name, text) => {
     expect(parse(text)).toMatchObject([{ type: 'source' }])
@@ -70,6 +71,7 @@ it.each([
     `${'|Head'.repeat(10)}|\n${'|-'.repeat(10)}|\n${`${'|cell'.repeat(10)}|\n`.repeat(1000)}`,
   ],
   ['a paragraph of 60,000 characters', 'Words and more words. '.repeat(2700)],
+  ['Chinese full of English names', '用React的useState管理状态，再用Vite构建页面。\n\n'.repeat(5000)],
   [
     'a long document',
     '## Head\n\nSome `code`, a [link](/a) and the sentence that they stand in, going on for a while, as sentences in a document do. And one more after it, with **bold** words.\n\n'.repeat(
