@@ -173,9 +173,16 @@ it('asks before another account is chosen in a second window, which would drop a
   await openFile(page, 'note.txt')
   await typeAtTheEnd(page, ' and two')
   const other = await page.context().newPage()
+  async function cancelAnotherAccount() {
+    await button(other, 'Use another account').click()
+    await other.getByRole('dialog', { name: 'Log out with unsaved files?' }).getByText('Cancel').click()
+  }
   await other.goto(server.url + mail!.path)
-  await button(other, 'Use another account').click()
-  await other.getByRole('dialog', { name: 'Log out with unsaved files?' }).getByText('Cancel').click()
+  await cancelAnotherAccount()
+  // Where the server fails for this account, the start offers the same.
+  await control('fail', { call: 'GET /api/v1/users/me', status: 500, times: 100 })
+  await other.goto(server.url)
+  await cancelAnotherAccount()
   await editorText(page).getByText('one and two').waitFor()
 })
 
