@@ -148,9 +148,12 @@ it('switches all rules of a person together, keeps their notes, and tells who el
   const chatOf = (name: string, checked?: boolean) =>
     page.getByRole('group', { name }).getByRole('checkbox', { name: 'Chat', checked })
 
-  // The tick shows at once. The lists are read again after the change.
+  // The tick shows at once, and takes no other until the lists have been read again.
+  await control('fail', { call: 'PUT /api/tavro/bots/*/acl/rules/*', delay: 'release' })
   const isDone = page.waitForResponse('**/channel-managers')
   await chatOf('Ruth Okafor', true).click()
+  await expect.poll(() => chatOf('Ruth Okafor', false).isDisabled()).toBe(true)
+  await control('release')
   await isDone
   await chatOf('Ruth Okafor', false).waitFor()
   expect(ruth()).toMatchObject([
