@@ -101,6 +101,25 @@ it('lets the bot answer to the end after a double click on "Send"', async () => 
   await expect.poll(() => page.getByText(words).count()).toBe(2)
 })
 
+it('stops for who goes on clicking after "Send", and sends nothing again after a double click on "Stop"', async () => {
+  const page = await openChat()
+  const click = async (clickCount: number) => {
+    await page.mouse.down({ clickCount })
+    await page.mouse.up({ clickCount })
+  }
+  await composer(page).fill('silence')
+  await page.locator('.send-button:enabled').hover()
+  await click(1)
+  await button(page, 'Stop generating response').waitFor()
+  await click(2)
+  await click(3)
+  await expect.poll(() => composer(page).inputValue()).toBe('silence')
+  await button(page, 'Send').waitFor()
+  await click(2)
+  await page.waitForTimeout(300)
+  expect(await composer(page).inputValue()).toBe('silence')
+})
+
 it('keeps the drafts of two windows apart, and has them back when their window is gone', async () => {
   const page = await openWorkspace({ path: '/bot/mira' })
   await composer(page).fill('In the first')
