@@ -95,12 +95,13 @@ export function useComposer({ pane }: { pane: ChatPane }) {
 
   /**
    * Puts a message that was stopped or could not be sent in front of what was typed since. One that is still being written
-   * goes to the end, where the cursor is.
+   * goes to the end, where the cursor will be, but never into a sentence that is being typed here.
    */
   function takeBack(input: ReturnedInput) {
     const { restoreInput, restoreAttachments = [], restoreRequestedSkills = [], restoreAgent } = input
     const parts = [restoreInput, text.value].filter((part) => part.trim())
-    text.value = (input.isHalfWritten ? parts.toReversed() : parts).join('\n\n')
+    const goesOn = input.isHalfWritten && document.activeElement !== field.value
+    text.value = (goesOn ? parts.toReversed() : parts).join('\n\n')
     holdsReturnedInput.value ||= restoreInput !== ''
     skipsEnter.value ||= parts.length > 1 || !!input.isHalfWritten
     attachments.restoreAttachments(restoreAttachments)
