@@ -22,6 +22,7 @@ async function openQueue() {
   await i18nReady
   const queue = mount(SessionFollowUpQueue, {
     props: { botId: 'bot', sessionId: 'session', active: true },
+    attachTo: document.body,
     global: { plugins: [i18n] },
   })
   await flushPromises()
@@ -53,5 +54,19 @@ it('adds a text to the running reply as it was changed a moment before, with its
     'Mind the wind\n  and the lock',
   )
   expect(api.promoteFollowUpQueueItemToSteer).toHaveBeenCalledAfter(vi.mocked(api.updateFollowUpQueueItem))
+  queue.unmount()
+})
+
+it('saves a changed text when its field is left, but no half of it when one looks at another window', async () => {
+  const queue = await openQueue()
+  const save = vi.mocked(api.updateFollowUpQueueItem).mockClear()
+  const field = queue.get('input')
+  field.element.focus()
+  await field.setValue('Mind the')
+  await field.trigger('blur')
+  expect(save).not.toHaveBeenCalled()
+  await field.setValue('Mind the gap')
+  field.element.blur()
+  expect(save).toHaveBeenCalledExactlyOnceWith('bot', 'session', 'one', 'Mind the gap')
   queue.unmount()
 })
