@@ -1,8 +1,10 @@
 /** A schedule from its form to the notice of its run, and what a bot remembers. */
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
+import { newInput, startRun } from '../dev/server/chat/start'
 import { schedulesOf } from '../dev/server/schedules/store'
 import { botIds, bots } from '../dev/server/world/bots'
+import { chats } from '../dev/server/world/chats'
 import { memoryOf } from '../dev/server/world/memories'
 import { button } from './support/locators'
 import { control, openWorkspace, server } from './support/world'
@@ -84,6 +86,18 @@ it.each([
   await button(page, answer).waitFor({ state: 'detached' })
   await page.getByText(then).waitFor()
   expect(await page.getByRole('textbox', { name: 'Ask anything' }).count()).toBe(0)
+})
+
+it('leaves a question on a messaging channel to the people there', async () => {
+  const page = await openWorkspace({ path: '/bot/mira' })
+  const thread = [...chats(server.state).values()].find(
+    ({ record }) => record.title === 'Night shift Wismar',
+  )!
+  await page.getByText('Night shift Wismar').first().click()
+  const prompt = newInput(thread, 'question')
+  startRun(server.state, thread, { invocationId: 'night', prompt })
+  await page.getByText('Ask user to choose').waitFor()
+  expect(await button(page, 'Cancel').count()).toBe(0)
 })
 
 it('offers no new schedule to a colleague who may only chat', async () => {
