@@ -96,8 +96,9 @@ it('asks before it closes an unsaved file', async () => {
   expect(box('file:/data/a.md')).toBeTruthy()
   close.click()
   await flushPromises()
-  // In a lower pane, the question opens under the pointer, and meets the second half of a double click.
-  button("Don't save").dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 2 }))
+  // In a lower pane, the question opens under the pointer, and meets the next of some quick clicks. The browser counts
+  // them up to three, and then from one again.
+  button("Don't save").dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }))
   await flushPromises()
   expect(box('file:/data/a.md')).toBeTruthy()
   button("Don't save").click()
