@@ -115,6 +115,18 @@ it('leaves the line one writes in where it is on the screen, and folds closed, w
   await put('mira', 'berths.ts', `${'call()\n'.repeat(60)}${text}`)
   await expect.poll(() => line.innerText()).toBe('63')
   expect(await line.boundingBox()).toEqual(place)
+
+  // Who only reads has the cursor elsewhere.
+  const days = Array.from({ length: 200 }, (_, day) => `day ${day}`).join('\n')
+  await put('mira', 'log.txt', days)
+  await openFile(page, 'log.txt')
+  await editorText(page).getByText('day 9', { exact: true }).hover()
+  await page.mouse.wheel(0, 1000)
+  const read = editorText(page).getByText('day 30', { exact: true })
+  const height = (await read.boundingBox())?.y
+  await put('mira', 'log.txt', 'news\n'.repeat(9) + days)
+  await page.locator('.line-numbers').getByText('40', { exact: true }).waitFor()
+  expect((await read.boundingBox())?.y).toBe(height)
 })
 
 it('writes prose as it is typed, though its words begin others', async () => {

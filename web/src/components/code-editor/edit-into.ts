@@ -1,4 +1,4 @@
-import type { editor } from 'monaco-editor/editor'
+import type { editor, IPosition } from 'monaco-editor/editor'
 import { monaco } from './monaco'
 import { findChanges, follow } from './text-changes'
 
@@ -13,7 +13,14 @@ export function editInto(view: editor.IStandaloneCodeEditor, text: string) {
   const changes = findChanges(former, lines)
   const edits = changes.map(({ from, to }) => ({ range: from, text: next.getValueInRange(to) }))
   const selections = view.getSelections() ?? []
-  const formerHeight = heightOfCursor(view)
+  const heightOf = ({ lineNumber, column }: IPosition) =>
+    view.getTopForPosition(lineNumber, column) - view.getScrollTop()
+  const isInSight = (top: number) => top >= 0 && top < view.getLayoutInfo().height
+  const cursor = view.getPosition()!
+  const place = isInSight(heightOf(cursor))
+    ? cursor
+    : (view.getVisibleRanges()[0]?.getStartPosition() ?? cursor)
+  const formerHeight = heightOf(place)
 
   model.pushStackElement()
   model.pushEOL(next.getEndOfLineSequence())
@@ -27,16 +34,11 @@ export function editInto(view: editor.IStandaloneCodeEditor, text: string) {
   )
   next.dispose()
 
-  // The line that one writes in stays where it is on the screen. At the top of the text, it may move within sight.
-  const height = heightOfCursor(view)
-  const isInSight = (top: number) => top >= 0 && top < view.getLayoutInfo().height
-  if (isInSight(formerHeight) && (view.getScrollTop() > 0 || !isInSight(height)))
+  // The line that one writes in, or else the first in sight, stays where it is on the screen. At the top of the text, it
+  // may move within sight.
+  const height = heightOf(follow(place, former, lines, changes))
+  if (view.getScrollTop() > 0 || !isInSight(height))
     view.setScrollTop(view.getScrollTop() + height - formerHeight)
-}
-
-function heightOfCursor(view: editor.IStandaloneCodeEditor) {
-  const { lineNumber, column } = view.getPosition()!
-  return view.getTopForPosition(lineNumber, column) - view.getScrollTop()
 }
 
 interface WithHiddenLines {
