@@ -28,17 +28,15 @@ export function useServerSyncedRecord<Form extends object, Source>(
   return followServer(options, {
     initial: {} as Partial<Form>,
     current: () => form,
-    take(server: Fields, baseline: Fields, hardReset) {
-      const next = hardReset ? server : withEdits(server, { former: baseline, edited: fields })
-      for (const key of new Set([fields, next].flatMap(Object.keys))) {
+    take(server: Fields, next: Fields) {
+      for (const key of Object.keys({ ...fields, ...next })) {
         if (!(key in next)) delete fields[key]
         // Copy the value, or the user's changes would look like the server's.
         else if (!isSameJson(fields[key], next[key])) fields[key] = plainCopy(next[key])
       }
       // Keep the order of the form: callers compare the two as JSON text.
-      const keys = new Set([fields, server].flatMap(Object.keys))
-      const shared = [...keys].filter((key) => key in server)
-      return Object.fromEntries(shared.map((key) => [key, server[key]])) as Partial<Form>
+      const keys = Object.keys({ ...fields, ...server }).filter((key) => key in server)
+      return Object.fromEntries(keys.map((key) => [key, server[key]])) as Partial<Form>
     },
     onSync,
   })
@@ -51,10 +49,8 @@ export function useServerSyncedScalar<Value, Source>(
   return followServer(options, {
     initial: undefined as Value,
     current: () => target.value,
-    take(server, baseline, hardReset) {
-      target.value = plainCopy(
-        hardReset ? server : withEdits(server, { former: baseline, edited: target.value }),
-      )
+    take(server, next) {
+      target.value = plainCopy(next)
       return server
     },
     onSync: (hardReset) => onSync?.(hardReset),
@@ -64,8 +60,8 @@ export function useServerSyncedScalar<Value, Source>(
 type Following<Value> = {
   initial: Value
   current: () => Value
-  /** Writes the server's values into the form, and returns the new baseline. */
-  take: (server: Value, baseline: Value, hardReset: boolean) => Value
+  /** Writes `next`, the server's values with the user's edits, into the form. Returns the new baseline. */
+  take: (server: Value, next: Value) => Value
   onSync?: (hardReset: boolean, synced: Value) => void
 }
 
@@ -82,7 +78,9 @@ function followServer<Source, Value>(
       const nextShown = identity(next)
       const hardReset = nextShown !== shown
       shown = nextShown
-      synced.value = plainCopy(take(server(next), synced.value, hardReset))
+      const stored = server(next)
+      const edits = { former: synced.value, edited: current() }
+      synced.value = plainCopy(take(stored, hardReset ? stored : withEdits(stored, edits)))
       onSync?.(hardReset, synced.value)
     },
     { immediate: true, deep, flush: 'sync' },

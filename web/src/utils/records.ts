@@ -30,7 +30,7 @@ export function withEdits<Value>(latest: Value, { former, edited }: Edits<Value>
   const sides = [latest, former, edited]
   if (!sides.every((side) => side === undefined || isRecord(side))) return edited
   const [now, before, after] = [asRecord(latest), asRecord(former), asRecord(edited)]
-  const fields = [...new Set(sides.flatMap((side) => Object.keys(asRecord(side))))]
+  const fields = Object.keys({ ...now, ...before, ...after })
     .map((key) => [key, withEdits(now[key], { former: before[key], edited: after[key] })] as const)
     .filter(([, value]) => value !== undefined)
   return Object.fromEntries(fields) as Value
