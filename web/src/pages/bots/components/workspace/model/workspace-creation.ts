@@ -107,8 +107,6 @@ export function createWorkspaceCreation(
 
   const handleRecreateContainer = () =>
     run('recreate', async () => {
-      // A cloud server attaches the kept disk by itself.
-      const restoresData = !capabilities.cloudRuntime
       progress.value = { phase: 'preserving' }
       state.keepsRemovedRecord.value = true
       await actions.requestRemoval(true)
@@ -119,7 +117,8 @@ export function createWorkspaceCreation(
         throw new UserFacingError(t('bots.container.removal.recreateStopped'))
       // If the build fails, the next attempt by hand begins with the same image.
       form.presetAfterRemoval(state.container.value?.image)
-      await build({ restore_data: restoresData })
+      // A cloud server attaches the kept disk by itself.
+      await build({ restore_data: !capabilities.cloudRuntime })
       form.clear()
       return 'bots.container.legacyRecreateSuccess'
     })
