@@ -17,7 +17,7 @@ function holdMark(mark: string, id: string, end: Promise<void>) {
 }
 
 /** The ids of the windows with that mark. None without locks, as on a page that isn't served securely. */
-async function markedIds(mark: string): Promise<string[]> {
+export async function markedWindowIds(mark: string): Promise<string[]> {
   const prefix = lockPrefix(mark)
   try {
     const { held = [] } = (await navigator.locks?.query()) ?? {}
@@ -43,7 +43,7 @@ export function windowId(): string {
 
 /** The ids of the open windows, this one among them. */
 export const openWindowIds = async (): Promise<ReadonlySet<string>> =>
-  new Set([windowId(), ...(await markedIds(OPEN))])
+  new Set([windowId(), ...(await markedWindowIds(OPEN))])
 
 /** Lets the other windows know something of this one, until the returned function is called or the window is gone. */
 export function markWindow(mark: string): () => void {
@@ -51,8 +51,3 @@ export function markWindow(mark: string): () => void {
   holdMark(mark, windowId(), new Promise<void>((resolve) => (unmark = resolve)))
   return unmark
 }
-
-export const isOtherWindowMarked = async (mark: string) =>
-  (await markedIds(mark)).some((id) => id !== windowId())
-
-export const isAnyWindowMarked = async (mark: string) => (await markedIds(mark)).length > 0

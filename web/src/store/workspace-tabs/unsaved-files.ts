@@ -3,7 +3,7 @@ import { useEventListener } from '@vueuse/core'
 import type { editor } from 'monaco-editor/editor'
 import { computed, onScopeDispose, ref, shallowReactive, shallowRef, watch } from 'vue'
 import { onAuthSessionCleared } from '@/lib/auth-session'
-import { isAnyWindowMarked, isOtherWindowMarked, markWindow } from '@/utils/window-identity'
+import { markedWindowIds, markWindow, windowId } from '@/utils/window-identity'
 import type { LayoutState } from './layout-state'
 
 /** What an editor needs to go on where it was left. */
@@ -23,7 +23,7 @@ export interface EditorPlace {
 const MARK = 'unsaved-files'
 
 /** Whether a window has unsaved files, this one included: for pages that are shown without a workbench. */
-export const isAnyFileUnsaved = () => isAnyWindowMarked(MARK)
+export const isAnyFileUnsaved = async () => (await markedWindowIds(MARK)).length > 0
 
 /** Resolves to whether everything is saved. */
 export type FileSaveHandler = () => Promise<boolean>
@@ -57,7 +57,7 @@ export function createUnsavedFiles({
   /** Whether other windows have unsaved files. To ask on each focus is enough: nobody edits in them meanwhile. */
   const areOthersUnsaved = ref(false)
   async function askOtherWindows() {
-    areOthersUnsaved.value = await isOtherWindowMarked(MARK)
+    areOthersUnsaved.value = (await markedWindowIds(MARK)).some((id) => id !== windowId())
   }
   useEventListener('focus', askOtherWindows)
   void askOtherWindows()
