@@ -84,10 +84,10 @@ export function draftOf(stored?: ScheduleRecord): ScheduleDraft {
   }
 }
 
-/** The fields in which the draft differs from the server's record, or from a new schedule. */
-export function changedFields(draft: ScheduleDraft, stored?: ScheduleRecord): Partial<ScheduleDraft> {
-  const former: Record<string, unknown> = { ...draftOf(stored) }
-  return Object.fromEntries(Object.entries(draft).filter(([key, value]) => !isSameJson(value, former[key])))
+/** The fields in which a draft differs from an earlier one. */
+export function changedFields(draft: ScheduleDraft, former: ScheduleDraft): Partial<ScheduleDraft> {
+  const before: Record<string, unknown> = { ...former }
+  return Object.fromEntries(Object.entries(draft).filter(([key, value]) => !isSameJson(value, before[key])))
 }
 
 /** What changed on the server between two readings, without the fields that were edited in the form meanwhile. */
@@ -96,15 +96,9 @@ export function changesToFollow(
   former: ScheduleDraft,
   stored: ScheduleRecord,
 ): Partial<ScheduleDraft> {
-  const textsOf = (each: ScheduleDraft) =>
-    new Map(Object.entries(each).map(([key, value]) => [key, JSON.stringify(value)]))
-  const before = textsOf(former)
-  const typed = textsOf(draft)
-  return Object.fromEntries(
-    Object.entries(draftOf(stored)).filter(
-      ([key, value]) => typed.get(key) === before.get(key) && JSON.stringify(value) !== before.get(key),
-    ),
-  )
+  const typed = changedFields(draft, former)
+  const changes = Object.entries(changedFields(draftOf(stored), former))
+  return Object.fromEntries(changes.filter(([key]) => !(key in typed)))
 }
 
 export const isValidDuration = (minutes = 0) =>
