@@ -365,3 +365,29 @@ it('sends from a composer that got the focus without the pointer, beside the act
   await page.keyboard.press('Enter')
   await replies(page).getByText('From the other pane').first().waitFor()
 })
+
+it('moves the text as far as the wheel while older messages arrive above it', async () => {
+  await control('pace', { factor: 0 })
+  const page = await openWorkspace({ path: '/bot/mira', viewport: { width: 900, height: 800 } })
+  // A chat opens with its last 15 exchanges. Those before them are of heights that nobody can guess.
+  for (const prompt of ['long 4000', 'markdown', 'charts', 'First', ...Array(14).fill('plain')])
+    await say(page, prompt)
+  const first = page.locator('[data-role=user]', { hasText: 'First' })
+  const top = async () => Math.round((await first.boundingBox())?.y ?? NaN)
+  for (let reading = 0; reading < 2; reading++) {
+    await page.reload()
+    await replies(page).last().hover()
+    await control('fail', { call: 'GET /api/tavro/bots/*/messages', delay: 'release' })
+    while (!((await top()) > 0)) await page.mouse.wheel(0, -5000)
+    await page.mouse.wheel(0, 100)
+    await expect.poll(top).toBeLessThan(0)
+    const before = await top()
+    await control('release')
+    for (let notch = 0; notch < 6; notch++) {
+      await page.mouse.wheel(0, -100)
+      await page.waitForTimeout(20)
+    }
+    await page.waitForTimeout(500)
+    expect((await top()) - before).toBeLessThanOrEqual(602)
+  }
+})
