@@ -47,6 +47,18 @@ it('shows the end of a long transcript first, and the rest when there is time', 
   list.unmount()
 })
 
+it('shows the end of what arrives in each of two panes', async () => {
+  vi.stubGlobal('requestIdleCallback', () => 0)
+  const turns = () => Array.from({ length: 8 }, (_, key) => h(Turn, { key, height: window.innerHeight / 2 }))
+  const pane = () => h('div', { 'data-slot': 'scroll-area-viewport' }, turns())
+  const panes = mount(() => [pane(), pane()], {
+    global: { provide: { [IS_RUN_NEAR as symbol]: ref(false) } },
+  })
+  await nextTick()
+  expect(panes.findAll('div').map((each) => each.text())).toEqual(['.....XXX', '.....XXX'])
+  panes.unmount()
+})
+
 it('takes a finger that rests for a long press, and one that moves for scrolling', () => {
   vi.useFakeTimers()
   const onLongPress = vi.fn()

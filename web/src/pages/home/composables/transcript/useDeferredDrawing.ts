@@ -56,10 +56,13 @@ export function useDeferredDrawing(place: Readonly<Ref<HTMLElement | null>>, hei
 }
 
 function drawLatest() {
-  let room = window.innerHeight * 1.5
+  // Messages arrive in all panes that show the chat, and each pane needs its own end of them.
+  const rooms = new Map<Element | null | undefined, number>()
   for (const turn of arrived.reverse()) {
-    if (room <= 0) break
-    room -= turn.height
+    const pane = turn.place.value?.closest('[data-slot=scroll-area-viewport]')
+    const room = rooms.get(pane) ?? window.innerHeight * 1.5
+    if (room <= 0) continue
+    rooms.set(pane, room - turn.height)
     turn.draw()
   }
   arrived = []
