@@ -370,7 +370,7 @@ it('moves the text as far as the wheel while older messages arrive above it', as
   await control('pace', { factor: 0 })
   const page = await openWorkspace({ path: '/bot/mira', viewport: { width: 900, height: 800 } })
   // A chat opens with its last 15 exchanges. Those before them are of heights that nobody can guess.
-  for (const prompt of ['long 4000', 'markdown', 'charts', 'First', ...Array(14).fill('plain')])
+  for (const prompt of ['long 4000', 'markdown', 'charts', 'First', ...Array(13).fill('plain'), 'charts'])
     await say(page, prompt)
   const first = page.locator('[data-role=user]', { hasText: 'First' })
   const top = async () => Math.round((await first.boundingBox())?.y ?? NaN)
