@@ -139,6 +139,17 @@ describe('a stored layout', () => {
     expect(world.chat.sessionId).toBe('s')
   })
 
+  it('shows the chat again that was beside a file, and not another one', async () => {
+    const world = createTestChat()
+    const workbench = createTestWorkbench(world)
+    workbench.openSessionChatPinned({ sessionId: 's1' })
+    workbench.openSessionChatPinned({ sessionId: 's2' })
+    workbench.openFileToSide('/data/plan.md')
+    await world.selectBot('juno')
+    await world.selectBot('mira')
+    expect(world.chat.sessionId).toBe('s2')
+  })
+
   it.each([
     ['of another version', { ...layoutOf({ 'terminal:1': terminal(1) }), version: 2 }],
     ['that is no layout', 'nonsense'],

@@ -34,16 +34,18 @@ export interface RestoreDeps {
   alignment: ChatAlignment
 }
 
-/** Activates a chat in a restored layout if there is one; tabs that need a connection wait behind it. */
+/**
+ * Activates a chat in a restored layout if there is one; tabs that need a connection wait behind it. The chat that was on
+ * screen beside a file goes first: another one would take its place, and get what is typed next.
+ */
 export function withSafeRestoredActivePanel(layout: WorkbenchState): WorkbenchState {
-  const isChat = (tabId: string | null | undefined) =>
-    tabId != null && layout.tabs[tabId]?.target.kind === 'chat'
-  const saved = resolveTargetGroup(layout).activeTabId
-  const safe = isChat(saved)
-    ? saved
-    : listGroups(layout.root)
-        .flatMap(({ tabIds }) => tabIds)
-        .find(isChat)
+  const isChat = (tabId: string | null) => tabId !== null && layout.tabs[tabId]?.target.kind === 'chat'
+  const groups = listGroups(layout.root)
+  const safe = [
+    resolveTargetGroup(layout).activeTabId,
+    ...groups.map(({ activeTabId }) => activeTabId),
+    ...groups.flatMap(({ tabIds }) => tabIds),
+  ].find(isChat)
   return safe ? activateTab(layout, safe) : layout
 }
 
