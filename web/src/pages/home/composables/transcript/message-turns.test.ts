@@ -28,3 +28,10 @@ it('keeps the turns that did not change, so that a growing chat draws only its e
   const replaced = groupMessageTurns([asked, { ...answered } as ChatMessage], before)
   expect(replaced[0]).not.toBe(before[0])
 })
+
+it('leaves a reply alone whose question arrives with older messages', () => {
+  const before = groupMessageTurns([answered, askedMore, answeredMore])
+  const after = groupMessageTurns([asked, answered, askedMore, answeredMore], before)
+  expect(after.slice(1)).toEqual(before)
+  expect(after[1]).toBe(before[0])
+})

@@ -15,7 +15,8 @@ export function groupMessageTurns(
   const known = new Map(previous.map((turn) => [turn.id, turn]))
   const groups: ChatMessage[][] = []
   for (const message of messages) {
-    if (message.role === 'user' || groups.length === 0) groups.push([message])
+    // A reply whose question arrives later stays a turn of its own: mounted anew, it would lose the reader's place.
+    if (message.role === 'user' || groups.length === 0 || known.has(message.id)) groups.push([message])
     else groups.at(-1)!.push(message)
   }
   return groups.map((group) => {
