@@ -123,6 +123,28 @@ it('comes back to the line that was read, and to the message that a question is 
   await expect.poll(() => top(asked)).toBe(parked)
 })
 
+it('is where it was left when another chat was begun in its tab', async () => {
+  const page = await openWorkspace({ path: '/bot/mira' })
+  const title = 'Our stand at the port days in Wismar'
+  const end = page.getByText('Notified you').filter({ visible: true })
+  const open = async () => {
+    await page.getByRole('button', { name: title, exact: true }).click()
+    await page.getByRole('tab', { name: title, selected: true }).waitFor()
+    await end.waitFor()
+  }
+  const top = async () => Math.round((await end.boundingBox())?.y ?? NaN)
+  await open()
+  await page.mouse.move(700, 300)
+  await page.mouse.wheel(0, -200)
+  // The place is noted when the scrolling has ended.
+  await page.waitForTimeout(300)
+  const left = await top()
+  await page.getByRole('button', { name: 'New Chat', exact: true }).first().click()
+  await page.getByRole('tab', { name: 'New Chat', selected: true }).waitFor()
+  await open()
+  await expect.poll(top).toBe(left)
+})
+
 it.each([800, 560])('comes back to its line in a long reply above a chat, %i px high', async (height) => {
   const page = await openWorkspace({ path: '/bot/mira', viewport: { width: 1280, height } })
   await say(page, 'Begin')
