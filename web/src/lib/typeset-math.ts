@@ -47,3 +47,31 @@ function typeset(source: string, options: katex.KatexOptions): string | undefine
     return undefined
   }
 }
+
+const formulaAround = (node: Node) => (node instanceof Element ? node : node.parentElement)?.closest('.katex')
+
+/** A formula is copied as its source, and as a whole: drawn, it is a line for each of its letters. */
+document.addEventListener('copy', () => {
+  const selection = getSelection()
+  if (!selection || selection.isCollapsed) return
+  const range = selection.getRangeAt(0)
+  const [first, last] = [range.startContainer, range.endContainer].map(formulaAround)
+  if (first) range.setStartBefore(first)
+  if (last) range.setEndAfter(last)
+  const root = range.commonAncestorContainer
+  if (!(root instanceof Element)) return
+  const formulas = [...root.querySelectorAll<HTMLElement>('.katex')]
+    .filter((formula) => range.intersectsNode(formula))
+    .map((formula) => ({ formula, drawn: [...formula.childNodes], height: formula.offsetHeight }))
+  for (const { formula, height } of formulas) {
+    // The text around it must not scroll.
+    formula.style.minHeight = `${height}px`
+    formula.replaceChildren(formula.querySelector('annotation')?.textContent ?? '')
+  }
+  requestAnimationFrame(() => {
+    for (const { formula, drawn } of formulas) {
+      formula.style.minHeight = ''
+      formula.replaceChildren(...drawn)
+    }
+  })
+})
