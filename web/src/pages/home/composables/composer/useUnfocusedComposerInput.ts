@@ -30,6 +30,8 @@ function typesCharacter(event: KeyboardEvent): boolean {
 
 function insertText(field: HTMLTextAreaElement, text: string) {
   field.focus({ preventScroll: true })
+  // As if it were typed, so that Ctrl+Z takes it back.
+  if (document.execCommand?.('insertText', false, text)) return
   field.setRangeText(text, field.selectionStart, field.selectionEnd, 'end')
   field.dispatchEvent(new Event('input', { bubbles: true }))
 }
