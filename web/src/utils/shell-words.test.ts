@@ -7,6 +7,7 @@ it.each([
   [String.raw`'it'\''s' "a\"b" 'a\b'`, [`it's`, 'a"b', String.raw`a\b`]],
   [String.raw`a\ b c\ `, ['a b', 'c ']],
   ['end\\', ['end\\']],
+  [String.raw`tides \   --port \ 80 "\ " \ `, ['tides', '--port', '80', ' ']],
   ['say "to the end', ['say', 'to the end']],
   ['  ', []],
 ])('splits %s', (line, words) => {

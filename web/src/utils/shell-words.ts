@@ -11,7 +11,9 @@ export function splitShellWords(input: string): string[] {
 
   for (const character of input) {
     if (isEscaped) {
-      word += character
+      // The end of a line, in a command that was copied over several: a field of one line has a blank there.
+      if (word === '' && !quote && /\s/.test(character)) word = undefined
+      else word += character
       isEscaped = false
     } else if (character === '\\' && quote !== "'") {
       word ??= ''
