@@ -21,6 +21,7 @@ import {
   updateTeamMemberRole,
 } from '@/lib/team-api'
 import { createGeneration } from '@/utils/generation'
+import { pastedEmail } from '@/utils/pasted-text'
 import { useInviteLink } from './useInviteLink'
 
 const isAccepted = ({ status }: TeamInvitation) => /(?:^|_)ACCEPTED$/i.test(status)
@@ -134,7 +135,7 @@ export function useTeamPeople(teamId: string, canManage: () => boolean) {
 
   /** Resolves to whether the invitation was sent. */
   async function submitInvite(typed: string): Promise<boolean> {
-    const email = typed.trim()
+    const email = pastedEmail(typed)
     const obstacle = inviteObstacle(email)
     if (obstacle) {
       toast.error(obstacle)

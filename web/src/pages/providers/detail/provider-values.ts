@@ -1,6 +1,7 @@
 /** Converts between a language-model provider and its form. */
 import type { Provider, ProviderInput } from '@tavro/sdk'
 import { baseUrlForClientType } from '@/lib/model-sources'
+import { trimPasted } from '@/utils/pasted-text'
 
 export const hasPromptCache = (clientType: string) => clientType === 'anthropic-messages'
 const normalizeCacheTtl = (ttl: string | undefined): string => (ttl === '1h' || ttl === 'off' ? ttl : '5m')
@@ -26,7 +27,7 @@ export function payloadOf(
     return { ...common, config: {}, metadata: { ...provider.metadata, oauth_client_id: undefined } }
   const config = {
     base_url: values.base_url.trim() || undefined,
-    api_key: apiKey.trim() || undefined,
+    api_key: trimPasted(apiKey) || undefined,
     prompt_cache_ttl: hasPromptCache(values.client_type) ? values.prompt_cache_ttl : undefined,
   }
   return { ...common, config }

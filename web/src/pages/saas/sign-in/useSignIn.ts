@@ -9,6 +9,7 @@ import {
   verifyLoginEmailCode,
   verifyLoginMfa,
 } from '@/store/auth/auth-api'
+import { pastedEmail } from '@/utils/pasted-text'
 import { serverLocale } from '@/lib/platform-user'
 import { useAfterSignIn } from './after-sign-in'
 import { acceptedFields, clearFailure, reportFailure, showFailure } from './failures'
@@ -45,7 +46,7 @@ export function useSignIn() {
   const busy = computed(() => loading.value || oauthLoadingProvider.value !== undefined)
 
   const isPasswordLogin = computed(() => loginMethod.value === 'password')
-  const address = computed(() => identifier.value.trim())
+  const address = computed(() => pastedEmail(identifier.value))
   const canContinue = computed(
     () => !busy.value && (isPasswordLogin.value ? address.value !== '' : EMAIL.test(address.value)),
   )

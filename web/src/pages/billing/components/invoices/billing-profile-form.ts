@@ -4,6 +4,7 @@ import {
   COMMON_BILLING_TAX_TYPES,
 } from '@/composables/api/billing-invoice-helpers'
 import type { BillingProfile } from '@/composables/api/billing/invoice-types'
+import { pastedEmail } from '@/utils/pasted-text'
 import { isCountryCode } from '@/utils/postal-address'
 import { isSameJson, trimmedText } from '@/utils/records'
 
@@ -52,14 +53,14 @@ function taxTypeOf({ taxChoice, storedTaxType, tax_id }: ProfileForm): string {
 }
 
 export function firstInvalidField(form: ProfileForm): CheckedField | undefined {
-  const email = form.billing_email.trim()
+  const email = pastedEmail(form.billing_email)
   if (email && !EMAIL.test(email)) return 'email'
   return form.countryChoice === CUSTOM && !isCountryCode(countryOf(form)) ? 'country' : undefined
 }
 
 export const profileOf = (form: ProfileForm): BillingProfile => ({
   legal_name: form.legal_name.trim(),
-  billing_email: form.billing_email.trim(),
+  billing_email: pastedEmail(form.billing_email),
   tax_type: taxTypeOf(form),
   tax_id: form.tax_id.trim(),
   country_code: countryOf(form),
