@@ -8,6 +8,7 @@ import { parseSessionQueueCommand } from '../../components/composer/composer-act
 import type { PaneAgent } from '../agent/usePaneAgent'
 import type { PaneGoal } from '../agent/usePaneGoal'
 import type { PaneRuntime } from '../agent/usePaneRuntime'
+import { insertText } from '../composer/insert-text'
 import type { Composer } from '../composer/useComposer'
 import type { ChatPane } from '../useChatPane'
 import type { RequestedSkills } from './useRequestedSkills'
@@ -150,9 +151,11 @@ export function useSlashMenu({ pane, composer, agent, runtime, goal, skills, mod
     /** Writes the command into the composer; sending it is left to the user. */
     async selectRuntimeCommand(command: RuntimeCommand) {
       const text = runtimeCommandComposerText(command)
-      if (!text) return
+      const { field } = composer
+      if (!text || !field) return
       slashPanelSuppressedPrefix.value = text.trimEnd()
-      composer.text = text
+      field.select()
+      insertText(field, text)
       await composer.focus()
     },
   })

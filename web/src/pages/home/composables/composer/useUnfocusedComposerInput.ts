@@ -1,6 +1,7 @@
 import { useEventListener } from '@vueuse/core'
 import { focusIsInTextInput, TEXT_INPUT_OWNER } from '@/lib/text-input-owner'
 import { detectOsFamily } from '@/utils/environment'
+import { insertText } from './insert-text'
 
 const OPEN_OVERLAY = '[role="dialog"], [role="alertdialog"], [role="menu"], [role="listbox"]'
 const PRESSED_BY_SPACE = 'button, a[href], [role="button"], [role="checkbox"], [role="switch"]'
@@ -26,14 +27,6 @@ function typesCharacter(event: KeyboardEvent): boolean {
   if ((ctrlKey || altKey) && !isOption && !event.getModifierState('AltGraph')) return false
   if (key === ' ') return !passesThrough(event, PRESSED_BY_SPACE)
   return key.length === 1 || COMPOSING_KEYS.has(key)
-}
-
-function insertText(field: HTMLTextAreaElement, text: string) {
-  field.focus({ preventScroll: true })
-  // As if it were typed, so that Ctrl+Z takes it back.
-  if (document.execCommand?.('insertText', false, text)) return
-  field.setRangeText(text, field.selectionStart, field.selectionEnd, 'end')
-  field.dispatchEvent(new Event('input', { bubbles: true }))
 }
 
 /** What is typed or pasted while no field, editor or overlay has the keyboard goes into the composer. */
