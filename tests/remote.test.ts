@@ -15,11 +15,15 @@ import { control, openWorkspace, server } from './support/world'
 
 const SHIFT = 0xffe1
 
-const open = () =>
-  openWorkspace({ path: '/bot/mira', permissions: ['microphone', 'clipboard-read', 'clipboard-write'] })
+const open = (options: { userAgent?: string } = {}) =>
+  openWorkspace({
+    path: '/bot/mira',
+    permissions: ['microphone', 'clipboard-read', 'clipboard-write'],
+    ...options,
+  })
 
-async function openTerminal() {
-  const page = await open()
+async function openTerminal(options?: { userAgent?: string }) {
+  const page = await open(options)
   await openPane(page, /terminal/i)
   await expectInTerminal(page, /mira ~ \$/)
   return page
@@ -41,6 +45,16 @@ it('gives a new terminal the keyboard, also while the menu that opened it still 
   await expectInTerminal(page, /mira ~ \$/)
   await page.getByRole('menu').waitFor({ state: 'detached' })
   await page.getByRole('textbox', { name: 'Terminal input' }).and(page.locator(':focus')).waitFor(PATIENCE)
+})
+
+it('pastes with Ctrl+V on Windows, and runs nothing of it', async () => {
+  const page = await openTerminal({ userAgent: 'Mozilla/5.0 (Windows NT 10.0; Win64; x64)' })
+  await page.evaluate(() => navigator.clipboard.writeText('echo $((6 * 7))\necho $((7 * 8))\n'))
+  await page.locator('.xterm:visible textarea').focus()
+  await page.keyboard.press('Control+v')
+  await expectInTerminal(page, /\$ echo \$\(\(6 \* 7\)\)\s+echo \$\(\(7 \* 8\)\)/)
+  await page.keyboard.press('Enter')
+  await expectInTerminal(page, /^42\n56$/m)
 })
 
 it('tells that a look at another bot has ended what ran', async () => {
@@ -80,7 +94,8 @@ it('runs a shell that follows the pane, survives a cut, and ends with its tab', 
 
   await control('drop')
   await expectInTerminal(page, /\[Connection closed\]/)
-  await page.getByRole('button', { name: 'Reconnect' }).click()
+  await page.keyboard.press('Tab')
+  await page.getByRole('button', { name: 'Reconnect' }).and(page.locator(':focus')).click()
   await expectInTerminal(page, /日本語 42[^]*closed\]\s+mira ~ \$/)
   await runInTerminal(page, 'echo "pid $$."')
   await expectInTerminal(page, /pid \d+\./)
