@@ -1,12 +1,13 @@
-import { enableAutoUnmount, mount } from '@vue/test-utils'
-import { afterEach, describe, expect, it } from 'vitest'
+import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils'
+import { afterEach, describe, expect, it, vi } from 'vitest'
 import { nextTick } from 'vue'
+import * as menus from './index'
 import { MenuScrollArea, useSubmenuAlignment, type SubmenuAlignment } from './index'
 
-enableAutoUnmount(afterEach)
 afterEach(() => {
   document.body.replaceChildren()
 })
+enableAutoUnmount(afterEach)
 
 /** Gives an element the layout that the test environment doesn't compute. */
 function place(element: HTMLElement, top: number, height: number, scale = 1) {
@@ -69,4 +70,38 @@ it.each([
 ])('puts the viewport into the tab order only when asked: %j', (viewportAttrs, tabindex) => {
   const area = mount(MenuScrollArea, { props: { viewportAttrs } })
   expect(area.find('[data-slot=menu-scroll-viewport]').attributes('tabindex')).toBe(tabindex)
+})
+
+const bots = (kind: string) => `<${kind}MenuContent>
+    <${kind}MenuItem v-for="name in ['Tides Wismar', 'Tides Tokyo']" :key="name" @select="chosen.push(name)">{{
+      name
+    }}</${kind}MenuItem>
+  </${kind}MenuContent>`
+
+it.each([
+  ['menu', `<DropdownMenu default-open><DropdownMenuTrigger />${bots('Dropdown')}</DropdownMenu>`],
+  [
+    'submenu',
+    `<DropdownMenu default-open><DropdownMenuTrigger /><DropdownMenuContent><DropdownMenuSub open>
+      <DropdownMenuSubTrigger />${bots('Dropdown').replaceAll('MenuContent', 'MenuSubContent')}
+    </DropdownMenuSub></DropdownMenuContent></DropdownMenu>`,
+  ],
+  ['context menu', `<ContextMenu><ContextMenuTrigger id="area" />${bots('Context')}</ContextMenu>`],
+])('finds a name of two words in a %s', async (_kind, template) => {
+  const chosen: string[] = []
+  mount({ components: { ...menus }, data: () => ({ chosen }), template }, { attachTo: document.body })
+  document.getElementById('area')?.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true }))
+  const row = (name: string) =>
+    [...document.querySelectorAll<HTMLElement>('[role=menuitem]')].find(
+      ({ textContent }) => textContent === name,
+    )
+  await vi.waitFor(() => expect(row('Tides Tokyo')).toBeTruthy())
+  row('Tides Wismar')!.focus()
+  for (const key of 'tides tokyo') {
+    const init = { key, code: key === ' ' ? 'Space' : '', bubbles: true, cancelable: true }
+    document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', init))
+  }
+  await flushPromises()
+  expect(document.activeElement).toBe(row('Tides Tokyo'))
+  expect(chosen).toEqual([])
 })
