@@ -37,6 +37,25 @@ it('shows a reply in another bot as row, dot and count, and opens it', async () 
   await inbox.waitFor({ state: 'detached' })
 })
 
+it('keeps the rows under the pointer when the first of several is ticked', async () => {
+  const page = await open()
+  const top = async (name: string) => (await page.getByText(name, { exact: true }).boundingBox())!.y
+  const chat = 'What others charge small harbours'
+  const chatTop = await top(chat)
+  await row(page, 'Night shift').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Select' }).click()
+  await page.getByText('1 selected').waitFor()
+  expect(await top(chat)).toBe(chatTop)
+
+  await page.getByRole('button', { name: 'Files', exact: true }).click()
+  const fileTop = await top('press')
+  await page.locator('[data-slot=file-tree]').click({ button: 'right', position: { x: 100, y: 400 } })
+  await page.getByRole('menuitem', { name: 'Select items' }).click()
+  await page.getByRole('checkbox', { name: 'Select brand' }).click()
+  await button(page, 'Done selecting').waitFor()
+  expect(await top('press')).toBe(fileTop)
+})
+
 it('keeps the one that failed selected when several sessions are deleted', async () => {
   const page = await open()
   await row(page, 'Night shift').click({ button: 'right' })
