@@ -241,3 +241,31 @@ it('finds a session from the sheet of a narrow window', async () => {
   await page.getByRole('dialog').getByText('Our stand at the port days in Wismar').click()
   await page.getByRole('heading', { name: 'Our stand at the port days in Wismar', level: 1 }).waitFor()
 })
+
+it('finds a session that "Recents" has not loaded yet, and calls none missing before it has looked', async () => {
+  for (let index = 0; index < 150; index++) {
+    const at = new Date(Date.UTC(2020, 0, 1) - index * 60_000).toISOString()
+    const title = index === 149 ? 'The Kieler\u00a0Woche' : `Older chat ${index}`
+    const record = newSession(botIds.mira, people.elena, { title, created_at: at, updated_at: at })
+    chats(server.state).set(record.id, { record, turns: [] })
+  }
+  const page = await open()
+  await row(page, 'Older chat 1').first().waitFor()
+  const search = async () => {
+    await button(page, 'Search conversations').click()
+    await page.keyboard.type('kieler woche')
+  }
+  const dialog = page.getByRole('dialog')
+  const call = 'GET /api/tavro/bots/*/sessions'
+  await control('fail', { call, status: 503 })
+  await search()
+  await dialog.getByText('Failed to load conversations').first().waitFor()
+  await page.keyboard.press('Escape')
+
+  await control('fail', { call, delay: 'release' })
+  await search()
+  await dialog.getByText('Loading...').first().waitFor()
+  await control('release')
+  await dialog.getByRole('button', { name: 'The Kieler Woche' }).click()
+  await page.getByRole('tab', { name: 'The Kieler Woche', selected: true }).waitFor()
+})

@@ -3,7 +3,7 @@ import type { SessionSummary } from '@/store/chat/types'
 import { matchesSearch } from '@/utils/matches-search'
 import { routeConversationLabel } from '@/utils/session-titles'
 
-const MAX_RESULTS = 50
+export const MAX_RESULTS = 50
 
 /** The newest sessions whose title, id or outside conversation holds the text. */
 export function searchSessions(sessions: readonly SessionSummary[], text: string): SessionSummary[] {
