@@ -98,6 +98,15 @@ it('makes a folder, keeps a chat in it, and gives the chat back to Recents when 
   await region(page, 'Recents').getByText('Who bids in Rostock?').waitFor()
 })
 
+it("shows a colleague's new folder to whoever comes back to the window", async () => {
+  const page = await open()
+  await page.getByRole('group', { name: 'Mails' }).waitFor()
+  const mails = [...workdirs(server.state).values()].find(({ name }) => name === 'Mails')!
+  workdirs(server.state).set('winter', { ...mails, id: 'winter', name: 'Winter' })
+  await page.evaluate(() => ['blur', 'focus'].forEach((type) => window.dispatchEvent(new Event(type))))
+  await page.getByRole('group', { name: 'Winter' }).waitFor()
+})
+
 it('scrolls through 2,000 sessions in 20 folders, each page once, and stays there when the list is read again', async () => {
   const mails = [...workdirs(server.state).values()].find(({ name }) => name === 'Mails')!
   for (let index = 0; index < 20; index++) {
