@@ -191,13 +191,15 @@ it.each([true, false])('asks once before an upload replaces files (the answer: %
   expect([confirmReplace.mock.calls, requests.length]).toEqual([[[2], [1]], answer ? 7 : 0])
 })
 
-it('takes no second drop while the first is still being read', async () => {
-  const { handleFilesDrop } = pane()
+it('says that it reads a drop, and takes no second one meanwhile', async () => {
+  const { handleFilesDrop, uploadStatus } = pane()
   const slow = {
     ...fileEntry('slow'),
     file: (give: (file: File) => void) => setTimeout(() => give(new File([], 'slow')), 100),
   }
-  await finish(Promise.all([handleFilesDrop(drop(slow)), handleFilesDrop(drop(fileEntry('b')))]))
+  const uploads = Promise.all([handleFilesDrop(drop(slow)), handleFilesDrop(drop(fileEntry('b')))])
+  expect(uploadStatus.value).toBe('Loading...')
+  await finish(uploads)
   expect(requests).toEqual(['list /data', 'upload /data/slow'])
 })
 
