@@ -71,6 +71,15 @@ describe('while it arrives', () => {
   })
 })
 
+it('reads the figures of an input method in a number field', async () => {
+  const field = element('field', 'Input', { type: 'number', value: { $bindState: '/n' } })
+  const { widget } = show(
+    stackOf(['field', 'echo'], field, element('echo', 'Text', { text: { $state: '/n' } })),
+  )
+  await widget.get('input').setValue('１２。５')
+  expect(widget.text()).toBe('12.5')
+})
+
 describe('a button', () => {
   it('tells what it sends, and sends it with the state of that moment', async () => {
     const setState = { action: 'setState', params: { statePath: '/n', value: 2 } }
