@@ -5,6 +5,7 @@ import { i18n } from '@/i18n'
 import type { ReturnedInput } from '@/store/chat/send/unsent-inputs'
 import { createTestChat, createTestPinia, freshWindow } from '@/store/workspace-tabs/workspace-tabs.fixtures'
 import { clearKeptValues } from '@/utils/kept-values'
+import ComposerInput from '../../components/composer/composer-input.vue'
 import type { ChatPane } from '../useChatPane'
 import { type Composer, useComposer } from './useComposer'
 
@@ -95,6 +96,26 @@ it('puts a message that comes back in front of a newer one, and marks them until
   expect([composer.text, composer.skipsEnter]).toEqual(['Lost\n\nNewer', true])
   composer.text = ''
   expect(composer.skipsEnter).toBe(false)
+  view.unmount()
+})
+
+it('counts a word as text while it is composed, and lets a message that comes back wait for its end', async () => {
+  const { openComposer, giveBack } = openWorld()
+  const { composer, view } = await openComposer()
+  const input = mount(ComposerInput, {
+    props: { composer, placeholder: '' },
+    global: { plugins: [i18n] },
+  })
+  const field = input.find('textarea')
+  await field.trigger('compositionstart')
+  await field.setValue('さっき')
+  await giveBack('Lost')
+  expect([composer.text, field.element.value]).toEqual(['さっき', 'さっき'])
+  await field.setValue('先')
+  await field.trigger('compositionend')
+  await flushPromises()
+  expect([composer.text, field.element.value]).toEqual(['Lost\n\n先', 'Lost\n\n先'])
+  input.unmount()
   view.unmount()
 })
 

@@ -13,6 +13,8 @@ export interface ReturnedInputsDeps {
   scope: () => string
   /** The composer is on screen. */
   isShown: () => boolean
+  /** A word of an input method is open in the composer: a change of the text would break it off. */
+  isComposing?: () => boolean
   /** Changes when it is worth looking again, as when the pane gets the focus. */
   attention?: () => unknown
   /** Puts an input in front of what the composer holds. */
@@ -20,7 +22,7 @@ export interface ReturnedInputsDeps {
 }
 
 export function useReturnedInputs(deps: ReturnedInputsDeps) {
-  const { chat, target, scope, isShown, attention = () => undefined, takeBack } = deps
+  const { chat, target, scope, isShown, isComposing, attention = () => undefined, takeBack } = deps
 
   watch(
     [target, isShown, attention],
@@ -30,7 +32,7 @@ export function useReturnedInputs(deps: ReturnedInputsDeps) {
     { immediate: true },
   )
 
-  const waiting = () => (isShown() ? chat.returnedInputsFor(target(), scope()) : [])
+  const waiting = () => (isShown() && !isComposing?.() ? chat.returnedInputsFor(target(), scope()) : [])
   watch(
     [waiting, attention],
     () => {
