@@ -1,5 +1,5 @@
 import { flushPromises, mount } from '@vue/test-utils'
-import { expect, it, onTestFinished } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { reactive, shallowRef } from 'vue'
 import { i18n } from '@/i18n'
 import type { ReturnedInput } from '@/store/chat/send/unsent-inputs'
@@ -95,6 +95,20 @@ it('puts a message that comes back in front of a newer one, and marks them until
   await giveBack('Lost')
   expect([composer.text, composer.skipsEnter]).toEqual(['Lost\n\nNewer', true])
   composer.text = ''
+  expect(composer.skipsEnter).toBe(false)
+  view.unmount()
+})
+
+it('skips only an Enter that was on its way when a message came back', async () => {
+  const { openComposer, giveBack } = openWorld()
+  const { composer, view } = await openComposer()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  composer.text = 'Newer'
+  await giveBack('Lost')
+  vi.advanceTimersByTime(1000)
+  expect(composer.skipsEnter).toBe(true)
+  vi.advanceTimersByTime(3000)
   expect(composer.skipsEnter).toBe(false)
   view.unmount()
 })
