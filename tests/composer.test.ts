@@ -32,6 +32,27 @@ async function openChat() {
   return page
 }
 
+it('sends once what was entered while the composer was loading, unless one has typed on', async () => {
+  const enterEarly = async () => {
+    await control('fail', { call: 'GET /api/tavro/bots/*/settings', delay: 'release' })
+    const page = await openWorkspace({ path: '/bot/mira' })
+    await composer(page).pressSequentially('Hello')
+    await page.locator('.send-button:disabled').waitFor()
+    await page.keyboard.press('Enter')
+    return page
+  }
+  const page = await enterEarly()
+  await control('release')
+  await finished(page)
+  expect(await prompts(page)).toEqual(['Hello'])
+
+  const other = await enterEarly()
+  await other.keyboard.type(' you')
+  await control('release')
+  await other.locator('.send-button:enabled').waitFor()
+  expect([await composer(other).inputValue(), await prompts(other)]).toEqual(['Hello you', []])
+})
+
 it('has an unconfirmed message back after a reload, with its files, and never sends a removed one', async () => {
   const page = await openChat()
   await control('fail', { call: 'SOCKET *', times: 1000 })

@@ -9,7 +9,7 @@ export const replies = (page: Page) => page.locator('[data-role=assistant]')
 
 export async function send(page: Page, text: string) {
   await composer(page).fill(text)
-  // Until its model is known, a new page takes no Enter.
+  // Until its model is known, a new page sends nothing.
   if (text) await page.locator('.send-button:enabled').waitFor()
   await page.keyboard.press('Enter')
 }
