@@ -15,7 +15,7 @@ export interface RuntimeAbortDeps {
     'abortWebSocketRun' | 'withdrawWebSocketRequest' | 'runtimeProjection'
   >
   chatViews: Pick<ChatViewRegistry, 'prune'>
-  firstSend: Pick<FirstSendTracker, 'isAwaitingConfirmation' | 'entryFor'>
+  firstSend: Pick<FirstSendTracker, 'entryFor'>
   normalizeTarget: (target?: ChatViewTargetInput) => ChatViewTarget
   hasVisibleAssistantBlocks: (turn: ChatAssistantTurn) => boolean
   createControlId: () => string
@@ -78,7 +78,6 @@ export function createRuntimeAbortController(deps: RuntimeAbortDeps): RuntimeAbo
   /** Lets the send wait for the outcome of its stop; false when there is none to wait for. */
   function awaitStopOutcome({ invocationId, replacesTurn, assistantTurn }: AssistantStream): boolean {
     if (replacesTurn || deps.hasVisibleAssistantBlocks(assistantTurn)) return false
-    if (deps.firstSend.isAwaitingConfirmation(invocationId)) return false
     if (!assistantStreams.markStopping(invocationId)) return false
     setTimeout(() => {
       if (!assistantStreams.getAssistantStream(invocationId)?.stopping) return

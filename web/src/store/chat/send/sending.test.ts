@@ -525,15 +525,21 @@ describe('a stop', () => {
     expect([shown(), givenBack()]).toEqual([FIRST, 'silence'])
   })
 
-  it('of a new chat before its run is known reaches the run as soon as it is', async () => {
+  it.each([
+    ['takes the message back', 'silence', [], 'silence'],
+    ['leaves a message that has its reply', 'hello', ['hello', '> hello'], undefined],
+  ])('of a new chat whose run is not known yet %s', async (_outcome, text, left, returned) => {
     window.show(null)
-    world.network.holdBack = (frame) => (frame.includes('"run_accepted"') ? 2000 : 0)
-    const sent = send('silence')
+    const before = chats(world.network.state).size
+    world.network.holdBack = () => 2000
+    const sent = send(text)
     await pass(500)
     stop()
     await pass(100)
-    expect(sent.result).toMatchObject({ stage: 'startup', error: '', restoreInput: 'silence' })
+    expect([sent.result, givenBack()]).toEqual([undefined, text])
     await pass(10_000)
+    expect([shown(), givenBack()]).toEqual([left, returned])
+    expect(chats(world.network.state).size - before).toBe(left.length && 1)
     expect([...chats(world.network.state).keys()].some((id) => activeRun(world.network.state, id))).toBe(
       false,
     )
