@@ -32,6 +32,8 @@ async function treeOf(...paths: string[]) {
 
 it('opens the way to a path, and no folder that only begins like it', async () => {
   const tree = await treeOf('note', 'ab/', 'ab/x', 'a/', 'a/b/', 'a/b/note')
+  await tree.reveal('/data')
+  expect(tree.world.listed).toEqual(['/data'])
   await tree.reveal('/data/ab')
   expect(tree.drawing()).toBe('a ab .x note')
   await tree.reveal('/data/a/b/note')
@@ -88,9 +90,9 @@ it('asks for no folder that got another name while it was listed', async () => {
   expect([tree.world.listed, tree.drawing()]).toEqual([['/data', '/data'], 'b'])
 })
 
-it('shows a spinner only from 200 ms on', async () => {
+it('shows a spinner only from 200 ms on, and none while an open folder is listed again', async () => {
   vi.useFakeTimers()
-  const { expand, spinnerVisible } = useTreeDisclosure(
+  const { expand, reload, spinnerVisible } = useTreeDisclosure(
     () => new Promise((resolve) => setTimeout(resolve, 500, true)),
   )
   void expand()
@@ -100,4 +102,7 @@ it('shows a spinner only from 200 ms on', async () => {
     seen.push(spinnerVisible.value)
   }
   expect(seen).toEqual([false, true, false])
+  void reload()
+  await vi.advanceTimersByTimeAsync(300)
+  expect(spinnerVisible.value).toBe(false)
 })

@@ -107,6 +107,7 @@ export function createTreeModel({
 
   /** Opens the folders on the way to a path, and the path itself when it is one. */
   async function openDownTo(target: string, isWanted: () => boolean) {
+    if (target === rootPath) return
     let folder = root
     for (;;) {
       const findNext = () => folder.children.value.find(({ path }) => path && isAtOrBelow(target, path))

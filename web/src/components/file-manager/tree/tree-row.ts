@@ -42,6 +42,7 @@ export function useTreeDisclosure(load: () => Promise<boolean>) {
     else void expand()
   }
 
-  const spinnerVisible = computed(() => expanded.value && isSlow.value)
+  // Far from the server, an open folder's arrow would turn into a spinner with every refresh.
+  const spinnerVisible = computed(() => expanded.value && isSlow.value && !loaded.value)
   return { expanded, loaded, spinnerVisible, expand, toggle, reload }
 }
