@@ -3,6 +3,7 @@
  * something else by now.
  */
 import { watch } from 'vue'
+import { sessionTitle } from '@/utils/session-titles'
 import { findGroupOfTab, keepOpenTab, type TabOf, updateTabTarget } from '@/workbench'
 import type { ChatAlignment } from './chat-alignment'
 import type { WorkbenchChat } from './chat-port'
@@ -43,10 +44,14 @@ export function followChatSignals({
     return signal.botId === activeBotId() && tab?.target.kind === 'chat' ? (tab as TabOf<'chat'>) : null
   }
 
+  /** The tab also notes the chat's name: after a look at another bot it is shown before the chats are listed. */
   const withSession = (tabId: string, sessionId: string) =>
-    updateTabTarget(workbench.value, tabId, (target) =>
-      target.kind === 'chat' && target.sessionId !== sessionId ? { ...target, sessionId } : target,
-    )
+    updateTabTarget(workbench.value, tabId, (target) => {
+      if (target.kind !== 'chat') return target
+      const fallbackTitle = sessionTitle(chat.knownSessionSummary(sessionId)) || target.fallbackTitle
+      const isNoted = target.sessionId === sessionId && target.fallbackTitle === fallbackTitle
+      return isNoted ? target : { ...target, sessionId, fallbackTitle }
+    })
 
   watch(
     () => chat.draftPromoted,

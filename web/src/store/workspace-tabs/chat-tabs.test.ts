@@ -4,7 +4,14 @@ import { i18nReady } from '@/i18n'
 import { findGroupOfTab } from '@/workbench'
 import { draw } from '@/workbench/workbench.fixtures'
 import { saveInputDraft } from '../chat/input-drafts'
-import { freshWorkbench, type TestChat, type TestMedia, type TestWorkbench } from './workspace-tabs.fixtures'
+import {
+  createTestChat,
+  createTestWorkbench,
+  freshWorkbench,
+  type TestChat,
+  type TestMedia,
+  type TestWorkbench,
+} from './workspace-tabs.fixtures'
 
 let world: TestChat
 let workbench: TestWorkbench
@@ -108,6 +115,20 @@ describe('a new chat', () => {
     await signal('draftPromoted', { botId: 'mira', viewId: 'chat:1', sessionId: 'late' })
     await signal('userSentInSession', { id: 'b', botId: 'juno', viewId: 'chat:1', wasDraft: true })
     expect(chats()).toBe('a*')
+  })
+
+  it('keeps its name after a look at another bot, before the chats are listed again', async () => {
+    const other = createTestChat()
+    let title = 'Berths'
+    other.chat.knownSessionSummary = (id) => (title ? { id, bot_id: 'mira', type: 'chat', title } : null)
+    const tabs = createTestWorkbench(other)
+    const id = tabs.activeId!
+    await other.signal('draftPromoted', { botId: 'mira', viewId: id, sessionId: 'a' })
+    await other.signal('userSentInSession', { id: 'a', botId: 'mira', viewId: id, wasDraft: true })
+    title = ''
+    await other.selectBot('juno')
+    await other.selectBot('mira')
+    expect(tabs.resolveTabTitle(id)).toBe('Berths')
   })
 
   it.each([
