@@ -58,6 +58,8 @@ export function createDesktopRouteGuard(deps: DesktopRouteGuardDeps) {
     if (!teamStore.currentTeamId || teams.length === 0) return withoutTeam()
     if (OPEN_BEFORE_READY.includes(name)) return true
 
+    // What this reads is needed below, and doesn't depend on the team's state.
+    void deps.ensureOnboarding()
     const toOnboarding = path === '/onboarding'
     const destination = await deps.resolveTeamGate(teamStore, deps.fetchRuntimeState, { toOnboarding })
     if (destination === 'proceed') return true

@@ -1,5 +1,7 @@
+import { useQueryCache } from '@pinia/colada'
 import { defineStore, storeToRefs } from 'pinia'
 import { toast } from '@tavro/ui'
+import { fetchBotsForAll } from '@/composables/api/useBots'
 import * as chatApi from '@/composables/api/useChat.chat-api'
 import * as messageApi from '@/composables/api/useChat.message-api'
 import { connectWebSocket } from '@/composables/api/useChat.ws'
@@ -13,10 +15,11 @@ import { useUnreadStore } from './unread'
 import { useWorkdirsStore } from './workdirs'
 
 /** The chat store: sessions, transcripts, sends and runs of the bot that the window is with. */
-export const useChatStore = defineStore('chat', () =>
-  createChat({
+export const useChatStore = defineStore('chat', () => {
+  const queries = useQueryCache()
+  return createChat({
     selection: storeToRefs(useChatSelectionStore()),
-    api: { ...chatApi, ...messageApi },
+    api: { ...chatApi, ...messageApi, fetchBots: () => fetchBotsForAll(queries) },
     transport: {
       connectWebSocket,
       streamBotSessionsActivityEvents: chatApi.streamBotSessionsActivityEvents,
@@ -28,5 +31,5 @@ export const useChatStore = defineStore('chat', () =>
     onAuthSessionCleared,
     showError: (message, failure) => void toast.error(message, apiErrorToastOptions(failure)),
     reportApiError: (failure, fallback) => void toastApiError(failure, fallback),
-  }),
-)
+  })
+})

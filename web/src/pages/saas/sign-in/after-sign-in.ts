@@ -33,24 +33,18 @@ export function useAfterSignIn() {
   }) {
     // For another person the page starts anew, and reports the time zone then.
     if (reportTimezone) safeSessionSet(OAUTH_SIGNIN_PENDING_KEY, '1')
-    const report = async (includeTeamAccount: boolean) => {
-      if (reportTimezone) await syncBrowserTimezone({ includeTeamAccount })
-    }
     try {
       const returnTo = toReturnToParam(route.query.return_to)
       expectPerson()
-      // Each person comes back to their own bot.
-      await confirmPerson(returnTo && !namesOnlyBot(returnTo) ? returnTo : '/')
+      const [member] = await Promise.all([
+        returnTo ? hasTeam().catch(() => false) : hasTeam(),
+        // Each person comes back to their own bot.
+        confirmPerson(returnTo && !namesOnlyBot(returnTo) ? returnTo : '/'),
+      ])
       safeSessionRemove(OAUTH_SIGNIN_PENDING_KEY)
-      if (returnTo) {
-        await report(reportTimezone && (await hasTeam().catch(() => false)))
-        await leaveTo(returnTo)
-        return
-      }
-      const member = await hasTeam()
-      await report(member)
+      if (reportTimezone) void syncBrowserTimezone({ includeTeamAccount: member })
       const withoutTeam = userStore.workspaceCreationAllowed ? 'create-team' : 'no-team'
-      await leaveTo({ name: member ? 'home' : withoutTeam })
+      await leaveTo(returnTo ?? { name: member ? 'home' : withoutTeam })
     } catch (failure) {
       onFailure(failure)
     }
