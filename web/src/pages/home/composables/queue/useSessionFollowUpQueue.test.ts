@@ -93,6 +93,11 @@ it('replaces its rows, which ends a drag, only when the list has changed', async
   const rows = queue.items.value
   await queue.refresh()
   expect(queue.items.value).toBe(rows)
+  vi.mocked(api.reorderFollowUpQueue).mockResolvedValue(listOf('second', 'first'))
+  const move = queue.reorder(1, 2)
+  const moved = queue.items.value
+  await move
+  expect(queue.items.value).toBe(moved)
   vi.mocked(api.fetchSessionQueues).mockResolvedValue({ steer: [], follow_up: listOf('first') })
   await queue.refresh()
   expect(texts()).toEqual(['first'])

@@ -66,6 +66,11 @@ export function useSessionFollowUpQueue(
     return target.every(Boolean) ? target : undefined
   }
 
+  /** Unchanged rows are kept, since new ones would end a drag. */
+  function show(waiting: SessionQueueItem[]) {
+    if (!isSameJson(waiting, items.value)) items.value = waiting
+  }
+
   async function refresh() {
     const isCurrent = reads.supersede()
     const target = currentTarget()
@@ -74,9 +79,7 @@ export function useSessionFollowUpQueue(
     try {
       const queues = await api.fetchSessionQueues(...target)
       if (!isCurrent()) return
-      const waiting = [...itemsOf(queues.steer, 'steer'), ...itemsOf(queues.follow_up, 'follow-up')]
-      // Unchanged rows are kept, since new ones would end a drag.
-      if (!isSameJson(waiting, items.value)) items.value = waiting
+      show([...itemsOf(queues.steer, 'steer'), ...itemsOf(queues.follow_up, 'follow-up')])
       steerSupported.value = queues.steer_supported === true
       isUnknown.value = false
     } catch (failure) {
@@ -155,7 +158,7 @@ export function useSessionFollowUpQueue(
       (list) => {
         const reordered = itemsOf(list, queueKind)
         const others = items.value.filter((item) => item.queueKind !== queueKind)
-        items.value = queueKind === 'steer' ? [...reordered, ...others] : [...others, ...reordered]
+        show(queueKind === 'steer' ? [...reordered, ...others] : [...others, ...reordered])
       },
     )
   }
