@@ -6,13 +6,13 @@ import SessionFollowUpQueue from './session-follow-up-queue.vue'
 
 vi.mock('@/composables/api/useChat.chat-api', async (original) => ({
   ...(await original<object>()),
-  fetchSessionQueues: async () => ({
+  fetchSessionQueues: vi.fn(async () => ({
     follow_up: [
       { item_id: 'one', text: 'Mind the tide\n  and the lock' },
       { item_id: 'two', text: 'Press ↵ twice' },
     ],
     steer_supported: true,
-  }),
+  })),
   updateFollowUpQueueItem: vi.fn(async (_bot, _session, item_id, text) => ({ item_id, text })),
   promoteFollowUpQueueItemToSteer: vi.fn(),
   deleteFollowUpQueueItem: async () => {},
@@ -68,5 +68,20 @@ it('saves a changed text when its field is left, but no half of it when one look
   await field.setValue('Mind the gap')
   field.element.blur()
   expect(save).toHaveBeenCalledExactlyOnceWith('bot', 'session', 'one', 'Mind the gap')
+  queue.unmount()
+})
+
+it('gives a changed text back that was sent before the list could tell', async () => {
+  const queue = await openQueue()
+  vi.mocked(api.updateFollowUpQueueItem).mockRejectedValueOnce({
+    status: 409,
+    code: 'queue_item_not_pending',
+  })
+  vi.mocked(api.fetchSessionQueues).mockResolvedValueOnce({ follow_up: [] })
+  const field = queue.get('input')
+  await field.setValue('Mind the gap')
+  await field.trigger('keydown', { key: 'Enter' })
+  await flushPromises()
+  expect(queue.emitted('overtaken')).toEqual([['Mind the gap']])
   queue.unmount()
 })
