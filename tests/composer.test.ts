@@ -197,6 +197,25 @@ it('queues a text once although its answer is lost, and lets the queue be change
   await expect.poll(() => queued(page)).toEqual([])
 })
 
+it('keeps the line breaks of what is pasted into a queued text, and copied out of it', async () => {
+  const code = 'def f():\n    return 1'
+  const page = await openWorkspace({
+    path: '/bot/mira',
+    permissions: ['clipboard-read', 'clipboard-write'],
+  })
+  await send(page, 'approval')
+  await button(page, 'Allow').waitFor()
+  await send(page, 'first')
+  await expect.poll(() => queued(page)).toEqual(['first'])
+  await page.evaluate((text) => navigator.clipboard.writeText(text), code)
+  await page.getByRole('textbox', { name: 'Queued message' }).click()
+  for (const key of ['a', 'v', 'a', 'x']) await page.keyboard.press(`Control+${key}`)
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(code)
+  expect(await queued(page)).toEqual([''])
+  await page.keyboard.press('Control+z')
+  expect(await queued(page)).toEqual(['def f(): ↵     return 1'])
+})
+
 it('does not send anew what was queued without an answer and has been sent meanwhile', async () => {
   const page = await openChat()
   await send(page, 'approval')
