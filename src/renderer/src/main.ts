@@ -10,6 +10,7 @@ import { showBootFailure } from '@/lib/boot-splash'
 import { reportAfterSignIn } from '@/store/auth/browser-timezone'
 import { DesktopServerManagedKey } from '@/lib/desktop-shell'
 import { KEYBOARD_REGISTRY } from '@/lib/keyboard-commands'
+import { followPresses } from '@/lib/meant-clicks'
 import { followAuthSession } from '@/store/auth/person'
 import { pageAddressOf } from '@/lib/page-address'
 import { configureProviderIconLoader } from '@/lib/provider-icon-cache'
@@ -51,6 +52,7 @@ async function bootstrap(shell: ShellApi | undefined) {
   installClockGuard()
   installFileDropGuard()
   installSelectionPasteGuard()
+  followPresses()
   const openHeldAddresses = shell && followShellNavigation(shell, router)
   const [server] = await Promise.all([shell?.desktop.getServerStatus(), readStoredValues()])
   if (server) configureRuntime({ publicOrigin: server.publicOrigin, wsAuthMode: 'ticket' })

@@ -1,6 +1,8 @@
 import { enableAutoUnmount, mount } from '@vue/test-utils'
 import { afterEach, expect, it, vi } from 'vitest'
 import { i18n, i18nReady } from '@/i18n'
+import { followPresses } from '@/lib/meant-clicks'
+import { clickAt } from '@/lib/meant-clicks.fixtures'
 import CodexGoalBar from './codex-goal-bar.vue'
 
 await i18nReady
@@ -37,13 +39,15 @@ it.each([
 })
 
 it('stays paused after a double click', async () => {
+  followPresses()
   const bar = show({ goal: goal('active') })
-  await bar.get('button').trigger('click', { detail: 1 })
+  document.body.append(bar.element)
+  clickAt(0, bar.get('button').element)
   await bar.setProps({ goal: goal('paused') })
-  await bar.get('button').trigger('click', { detail: 2 })
+  clickAt(900, bar.get('button').element)
   expect(bar.emitted('pause')).toHaveLength(1)
   expect(bar.emitted('resume')).toBeUndefined()
-  await bar.get('button').trigger('click', { detail: 1 })
+  clickAt(2000, bar.get('button').element)
   expect(bar.emitted('resume')).toHaveLength(1)
 })
 
