@@ -40,3 +40,12 @@ export function isMeant({ detail, currentTarget }: MouseEvent, action: unknown =
   meant ??= control.contains(hit) || hit.contains(control) ? action : hit
   return meant === action
 }
+
+/**
+ * What appears or moves by itself takes no pointer at first: a click that was on its way meant what stood there. What
+ * follows one's own click doesn't wait, since `isMeant` knows that click.
+ */
+export function ignoreEarlyClicks(element: Element) {
+  if (performance.now() - lastPress.timeStamp > PAUSE_MS)
+    element.animate?.({ pointerEvents: ['none', 'none'] }, PAUSE_MS)
+}
