@@ -12,14 +12,17 @@ export interface ApprovalPreview {
   target: string
   fullTarget?: string
   code?: { text: string; language: string }
-  detail?: ToolDetail
+  /** Draws what the tool is given. Without a view of its own, a tool has the general one. */
+  detail?: { view?: ToolDetail }
 }
 
 const isText = (value: unknown) => typeof value === 'string' && value !== ''
-const CHANGES: Record<string, (input: Record<string, unknown>) => boolean> = {
+/** Whether the tool's own view shows what the tool is given. Most views show answers, which are not there yet. */
+const SHOWS_INPUT: Record<string, (input: Record<string, unknown>) => boolean> = {
   write: ({ content }) => isText(content),
   edit: ({ old_text, new_text }) => typeof old_text === 'string' || typeof new_text === 'string',
   apply_patch: ({ patch }) => isText(patch),
+  send: ({ message }) => typeof message !== 'string',
 }
 
 export function approvalPreview(
@@ -39,12 +42,16 @@ export function approvalPreview(
   const capability = `bots.toolApproval.toolNames.${toolName}`
   const { command } = input
   const isCommand = toolName === 'exec'
+  const isPathAlone = Object.entries(input).every(
+    ([name, value]) => !value || (name === 'path' && value === fullTarget),
+  )
   return {
     title: te(capability) ? t(capability) : t(`chat.tools.${actionKey}`, actionParams ?? {}),
     target: isCommand ? '' : target,
     fullTarget,
     code: isCommand && isText(command) ? { text: String(command), language: 'bash' } : undefined,
-    detail: CHANGES[toolName]?.(input) ? detail : undefined,
+    detail:
+      isCommand || isPathAlone ? undefined : { view: SHOWS_INPUT[toolName]?.(input) ? detail : undefined },
   }
 }
 
