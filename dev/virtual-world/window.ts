@@ -103,10 +103,13 @@ export function openWindow(
     sessionId: ref<string | null>(null),
   }
   const errors: string[] = []
+  const answered: string[] = []
   const signOut = new EventTarget()
   const log = createRequestLog()
   const scope = effectScope()
-  const chat = scope.run(() => openChat({ network, page, selection, workdirId, errors, signOut, log }))!
+  const chat = scope.run(() =>
+    openChat({ network, page, selection, workdirId, errors, answered, signOut, log }),
+  )!
   /** The session that each tab shows, for each bot. */
   const shown = shallowReactive(new Map<string, string | null>())
   const tabs = shallowRef(['left', 'right'])
@@ -171,6 +174,8 @@ export function openWindow(
     network,
     /** The toasts. */
     errors,
+    /** The sessions that were reported as waiting for no answer. */
+    answered,
     signOut: (reason: AuthSessionCleared['reason'] = 'logout') =>
       signOut.dispatchEvent(new CustomEvent('out', { detail: { reason } })),
     get target() {
@@ -211,6 +216,7 @@ interface ChatOptions {
   selection: StoredSelection
   workdirId: string
   errors: string[]
+  answered: string[]
   signOut: EventTarget
   log: ReturnType<typeof createRequestLog>
 }
@@ -239,7 +245,7 @@ function connectOver({ network, page, log }: ChatOptions): ChatSurroundings['tra
 }
 
 function openChat(options: ChatOptions) {
-  const { network, page, selection, workdirId, errors, signOut } = options
+  const { network, page, selection, workdirId, errors, answered, signOut } = options
   return createChat({
     selection,
     api: apiOver(network, page),
@@ -250,7 +256,7 @@ function openChat(options: ChatOptions) {
       useRetryingStream,
     },
     device: page.device,
-    unread: { markRead() {}, remove() {}, takeTitles() {} },
+    unread: { markRead() {}, markAnswered: (id) => void answered.push(id), remove() {}, takeTitles() {} },
     workdirs: { sessionWorkdirIdFor: () => workdirId, workingWorkdirFor: () => undefined },
     onAuthSessionCleared(callback) {
       const listener = (event: Event) => callback((event as CustomEvent<AuthSessionCleared>).detail)

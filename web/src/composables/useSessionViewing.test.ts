@@ -21,8 +21,8 @@ async function focus(value: boolean) {
   window.dispatchEvent(new Event(value ? 'focus' : 'blur'))
   await nextTick()
 }
-async function raise(id: string, marked = false) {
-  unread.entries = new Map([[id, { attentionAt: new Date().toISOString(), marked }]])
+async function raise(id: string, { marked = false, kind = 'reply' } = {}) {
+  unread.entries = new Map([[id, { attentionAt: new Date().toISOString(), marked, kind }]])
   await nextTick()
 }
 
@@ -50,10 +50,19 @@ it('reads what arrives before their eyes at once, before any list can show it', 
   expect(unread.markRead).toHaveBeenCalledExactlyOnceWith('s1')
 })
 
+it('leaves a question unread', async () => {
+  const session = ref('s2')
+  scope.run(() => useSessionViewing(session, true))
+  await raise('s1', { kind: 'needs_input' })
+  session.value = 's1'
+  await nextTick()
+  expect(unread.markRead).not.toHaveBeenCalled()
+})
+
 it('leaves unread what was marked so by hand, until it is opened anew', async () => {
   const session = ref('s1')
   scope.run(() => useSessionViewing(session, true))
-  await raise('s1', true)
+  await raise('s1', { marked: true })
   await focus(false)
   await focus(true)
   expect(unread.markRead).not.toHaveBeenCalled()

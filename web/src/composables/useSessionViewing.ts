@@ -2,6 +2,7 @@
 import { useEventListener } from '@vueuse/core'
 import { computed, type MaybeRefOrGetter, onScopeDispose, ref, toValue, watch } from 'vue'
 import { useUnreadStore } from '@/store/unread'
+import { awaitsAnswer } from '@/utils/session-attention'
 import { useIsShown } from './kept-alive'
 
 const viewers = new Set<(sessionId: string) => boolean>()
@@ -44,7 +45,7 @@ export function useSessionViewing(
       if (!id) return
       const isOpening = justOpened === id
       if (isOpening) justOpened = null
-      if (attentionAt && (isOpening || !marked)) void unread.markRead(id)
+      if (attentionAt && !awaitsAnswer(shownEntry()) && (isOpening || !marked)) void unread.markRead(id)
     },
     // At once: the sidebar may be drawn before this pane, and would show the entry for a moment.
     { immediate: true, flush: 'sync' },

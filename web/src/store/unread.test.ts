@@ -119,6 +119,19 @@ it('reads one moment of a session with one request', async () => {
   expect(store.isUnread('a')).toBe(true)
 })
 
+it('keeps a question until it is answered', async () => {
+  await startWith(item('asks', 2, { attention_kind: 'needs_input' }), item('b', 1))
+  const marking = store.markAllRead()
+  expect(shown()).toEqual(['asks'])
+  server.readStates[0]!.answer([])
+  expect(await marking).toEqual(['b'])
+
+  store.markAnswered('asks', at(1))
+  expect(shown()).toEqual(['asks'])
+  store.markAnswered('asks', at(3))
+  expect(shown()).toEqual([])
+})
+
 it('shows nothing that is being marked as read, unless that fails', async () => {
   await startWith(item('a', 1), item('b', 2))
   server.send(attention('a', 5))

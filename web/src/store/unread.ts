@@ -1,7 +1,7 @@
 /**
  * The sessions that need the signed-in user, over all bots of the current team: the one source for dots, counts, the
  * inbox, the badge and the notifications. The server decides what is unread. `useSessionViewing` marks a session as
- * read once it was seen, and the session's menu marks it either way.
+ * read once it was seen, the chat store once its question has an answer, and the session's menu marks it either way.
  */
 import { defineStore } from 'pinia'
 import { computed, shallowReactive, shallowRef } from 'vue'
@@ -14,6 +14,7 @@ import {
 } from '@/composables/api/attention-api'
 import { useRetryingStream } from '@/composables/useRetryingStream'
 import { createGeneration } from '@/utils/generation'
+import { awaitsAnswer } from '@/utils/session-attention'
 
 export type UnreadEntry = {
   sessionId: string
@@ -214,6 +215,13 @@ export const useUnreadStore = defineStore('unread', () => {
     return request
   }
 
+  /** Call it when a session waits for no answer, with the server's time of that if something may have come since. */
+  function markAnswered(sessionId: string, at?: string) {
+    const entry = entries.value.get(sessionId)
+    if (entry && awaitsAnswer(entry) && (!at || timeOf(at) > timeOf(entry.attentionAt)))
+      void markRead(sessionId)
+  }
+
   async function sendReading(entry: UnreadEntry) {
     const isFollowed = following.begin()
     try {
@@ -224,10 +232,15 @@ export const useUnreadStore = defineStore('unread', () => {
     }
   }
 
-  /** Marks sessions as read, and resolves to their ids, for an undo. After a failure they come back to the inbox. */
+  /**
+   * Marks sessions as read, apart from those that wait for an answer. Resolves to their ids, for an undo. After a failure
+   * they come back to the inbox.
+   */
   async function markSessionsRead(sessionIds: readonly string[]): Promise<string[]> {
     const isFollowed = following.begin()
-    const unread = [...new Set(sessionIds)].flatMap((id) => entries.value.get(id) ?? [])
+    const unread = [...new Set(sessionIds)]
+      .flatMap((id) => entries.value.get(id) ?? [])
+      .filter((entry) => !awaitsAnswer(entry))
     if (unread.length === 0) return []
     remove(...unread.map(({ sessionId }) => sessionId))
     try {
@@ -309,6 +322,7 @@ export const useUnreadStore = defineStore('unread', () => {
     remove,
     takeTitles,
     markRead,
+    markAnswered,
     markSessionsRead,
     markAllRead,
     markUnread,

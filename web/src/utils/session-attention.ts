@@ -28,6 +28,9 @@ export function canHoldUnread(session: SessionOrigin, userId: string | null | un
   return !session.channel_type || session.channel_type === 'local'
 }
 
+/** What waits for an answer stays unread until it has one. */
+export const awaitsAnswer = (entry: { kind: string } | undefined) => entry?.kind === 'needs_input'
+
 export const URGENCY: Record<string, number> = { failed: 3, needs_input: 2, update: 1, reply: 1, marked: 1 }
 
 /** The catalog key of a kind's label. A kind that only a newer server knows reads as an update. */

@@ -149,6 +149,7 @@ export function createChat(surroundings: ChatSurroundings) {
     rescopeSessionCommandEventToComposer: commandEvents.rescopeSessionCommandEventToComposer,
     transport,
     unsentInputs,
+    unread,
     anySessionId: () => sessions.sessions.value[0]?.id,
     promoteDraftView: views.promoteDraftChatView,
     sessionList: sessions,

@@ -43,7 +43,7 @@ function openWindow({ url, state, as }: Server) {
         useRetryingStream,
       },
       device: new Device().openWindow().device,
-      unread: { markRead() {}, remove() {}, takeTitles() {} },
+      unread: { markRead() {}, markAnswered() {}, remove() {}, takeTitles() {} },
       workdirs: { sessionWorkdirIdFor: () => '', workingWorkdirFor: () => undefined },
       onAuthSessionCleared: () => () => {},
       showError() {},

@@ -137,6 +137,7 @@ export interface FsChangeEvent {
 /** The part of the unread store that the chat core uses. */
 export interface UnreadSessions {
   markRead: (sessionId: string) => unknown
+  markAnswered: (sessionId: string, at?: string) => void
   remove: (sessionId: string) => void
   takeTitles: (sessions: readonly SessionSummary[]) => void
 }

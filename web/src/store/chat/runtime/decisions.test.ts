@@ -91,6 +91,43 @@ describe('an approval', () => {
   })
 })
 
+describe('a chat that waits is reported as answered', () => {
+  const answeredAfter = async (step: () => unknown) => {
+    window.answered.length = 0
+    step()
+    await pass(1000)
+    return window.answered.length > 0
+  }
+  const run = () => activeRun(world.network.state, 'atlas-short')!
+  const approve = (index: number) =>
+    window.chat.respondToolApproval(approvals()[index]!, 'approve', window.target)
+
+  it('by the last of its answers', async () => {
+    await waitFor('approval edit')
+    expect(await answeredAfter(() => approve(0))).toBe(false)
+    expect(await answeredAfter(() => approve(1))).toBe(true)
+  })
+
+  it.each([
+    ['somebody else answers', () => run().decide(approvals()[0]!.approval_id!, { kind: 'approved' })],
+    ['the run is stopped', () => run().stop()],
+  ])('when %s', async (_case, step) => {
+    await waitFor('approval')
+    expect(await answeredAfter(() => {})).toBe(false)
+    expect(await answeredAfter(step)).toBe(true)
+  })
+
+  it('only once the answer has left the window', async () => {
+    await waitFor('approval')
+    world.network.isServerUp = false
+    world.network.cutLines()
+    await pass(10)
+    expect(await answeredAfter(() => approve(0))).toBe(false)
+    world.network.isServerUp = true
+    expect(await answeredAfter(() => window.chat.reconnectNow())).toBe(true)
+  })
+})
+
 describe('a question', () => {
   beforeEach(() => waitFor('question short'))
 

@@ -14,6 +14,7 @@ import type {
   ToolApprovalResponseFrame,
   ToolApprovalState,
   ToolCallBlock,
+  UnreadSessions,
   UserInputResponseFrame,
   UserInputState,
 } from '../types'
@@ -26,6 +27,7 @@ export interface ChatDecisionsDeps {
   ensureWebSocket: (botId: string) => boolean
   send: (botId: string, frame: ChatClientFrame) => boolean
   unsentInputs: Pick<UnsentInputs, 'keep' | 'release' | 'giveBack'>
+  unread: Pick<UnreadSessions, 'markAnswered'>
   createControlId: () => string
   connectionLostMessage: () => string
   resolveErrorMessage: (failure: unknown, fallback: string) => string
@@ -56,7 +58,10 @@ export interface ChatDecisions {
   ) => boolean
   trackAbort: (controlId: string, sessionId: string, runId: string) => void
   handleControlAck: (frame: ControlAckFrame) => boolean
-  observeRun: (sessionId: string, run: RunView | null) => void
+  /** Call it when a request leaves the window. */
+  noteTransmitted: (controlId: string) => void
+  /** Leave out the former run if it is not known what has happened since. */
+  observeRun: (sessionId: string, run: RunView | null, former?: RunView | null) => void
   /** Takes back decisions whose socket is gone for good, since the server will not confirm them. */
   abandon: (controlIds: readonly string[]) => void
   reset: () => void
@@ -92,6 +97,15 @@ const typedText = (answers: readonly OutgoingAnswer[] = []) =>
     .filter(Boolean)
     .join('\n\n')
 
+/** The ids of what a tool call asks of the user. */
+function openRequests({ approval, user_input: question }: ToolCallBlock): string[] {
+  const isApprovalOpen = isPendingApproval(approval) && approval?.can_approve !== false
+  const isQuestionOpen = question?.status === 'pending' && question.can_respond !== false
+  return [isApprovalOpen && approval?.approval_id, isQuestionOpen && question.user_input_id]
+    .map(trimmedText)
+    .filter(Boolean)
+}
+
 export function createChatDecisions(deps: ChatDecisionsDeps): ChatDecisions {
   const pendingDecisions = new Map<string, PendingDecision>()
   const pendingAborts = new Map<string, PendingAbort>()
@@ -100,6 +114,15 @@ export function createChatDecisions(deps: ChatDecisionsDeps): ChatDecisions {
     [...pendingDecisions.values()].some(
       ({ frame }) => frame.type === type && frame.decision_id === decision_id,
     )
+
+  /** Whether the run waits for an answer that was not given here. */
+  function isAsking(run: RunView | null) {
+    if (!run || !isRuntimeRunActive(run.status)) return false
+    const answered = new Set([...pendingDecisions.values()].map(({ frame }) => frame.decision_id))
+    return run.messages.some(
+      (block) => block.type === 'tool' && openRequests(block).some((id) => !answered.has(id)),
+    )
+  }
 
   function showFailure(failure: unknown, fallback: string) {
     const message = deps.resolveErrorMessage(failure, fallback)
@@ -256,12 +279,21 @@ export function createChatDecisions(deps: ChatDecisionsDeps): ChatDecisions {
       return true
     },
 
-    observeRun(sessionId, run) {
+    noteTransmitted(controlId) {
+      const sessionId = pendingDecisions.get(controlId)?.frame.session_id
+      if (sessionId && !isAsking(deps.currentRun(sessionId))) deps.unread.markAnswered(sessionId)
+    },
+
+    observeRun(sessionId, run, former) {
       for (const [controlId, { frame, show, isSettledIn }] of pendingDecisions) {
         if (frame.session_id !== sessionId) continue
         const isOver = run?.run_id !== frame.run_id || !isRuntimeRunActive(run.status)
         if (isOver || isSettledIn(run.messages.filter((block) => block.type === 'tool'))) finish(controlId)
         else show()
+      }
+      // Others answer too, and a run can end with its question.
+      if (!isAsking(run) && (former === undefined || isAsking(former))) {
+        deps.unread.markAnswered(sessionId, run?.updated_at)
       }
     },
 

@@ -90,7 +90,7 @@ export function createRunChanges(deps: RuntimeIntegrationDeps): RunChanges {
     const previous = change.previous.currentRunView
     deps.bumpProjectionVersion()
     const isPlaced = !view || run?.configuration_only || view.transcript.applyRuntimeTranscript(transcript)
-    deps.decisions.observeRun(sessionId, run)
+    deps.decisions.observeRun(sessionId, run, change.event.type === 'runtime_delta' ? previous : undefined)
     settleSends(botId, sessionId, change.current)
 
     const isActive = isRuntimeRunActive(run?.status)

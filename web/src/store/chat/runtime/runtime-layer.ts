@@ -11,7 +11,7 @@ import { createRuntimeIntegration } from './runtime-integration'
 export interface ChatRuntimeLayerDeps
   extends
     Omit<RuntimeIntegrationDeps, 'decisions' | 'realtime'>,
-    Pick<ChatDecisionsDeps, 'transcriptForTarget'>,
+    Pick<ChatDecisionsDeps, 'transcriptForTarget' | 'unread'>,
     Pick<
       ChatRealtimeCallbacks,
       'onBotSessionsActivityEvent' | 'onActivityStreamCoverageChanged' | 'anySessionId'
@@ -35,7 +35,10 @@ export function createChatRuntimeLayer(deps: ChatRuntimeLayerDeps): ChatRuntimeL
       onRuntimeProjection: (...change) => integration.handleProjection(...change),
       onWebSocketClosed: (botId) => integration.handleWebSocketClosed(botId),
       onRequestsAbandoned: (...requests) => integration.handleRequestsAbandoned(...requests),
-      onRequestTransmitted: deps.unsentInputs.markTransmitted,
+      onRequestTransmitted(requestId) {
+        deps.unsentInputs.markTransmitted(requestId)
+        decisions.noteTransmitted(requestId)
+      },
       anySessionId: deps.anySessionId,
       onBotSessionsActivityEvent: deps.onBotSessionsActivityEvent,
       onActivityStreamCoverageChanged: deps.onActivityStreamCoverageChanged,
