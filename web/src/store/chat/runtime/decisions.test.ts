@@ -89,6 +89,16 @@ describe('an approval', () => {
     expect(approvals()).toMatchObject([{ status: 'expired' }])
     expect(window.errors).toEqual(['errors.tool_approval.expired'])
   })
+
+  it('that comes after the run has shown another one says so, too', async () => {
+    world.network.holdBack = (frame) => (frame.includes('"control_ack"') ? 2000 : 0)
+    activeRun(world.network.state, 'atlas-short')!.decide(approvals()[0]!.approval_id!, { kind: 'rejected' })
+    approve()
+    await pass(1000)
+    expect(approvals()).toMatchObject([{ status: 'rejected' }])
+    await pass(2000)
+    expect(window.errors).toEqual(['errors.tool_approval.expired'])
+  })
 })
 
 describe('a chat that waits is reported as answered', () => {

@@ -268,6 +268,8 @@ export function createChatDecisions(deps: ChatDecisionsDeps): ChatDecisions {
       }
 
       const decision = pendingDecisions.get(id)
+      // The run has shown somebody else's answer already.
+      if (!decision && closedDecisionCodes.has(code)) showFailure(ack, failureMessage('notApplied'))
       if (!decision || decision.frame.type !== ack.control) return false
       if (!isFor(decision.frame.session_id, decision.frame.run_id)) return false
       // Keep an applied decision until the run shows it: an update under way may still call the request pending.
