@@ -5,14 +5,26 @@ import { currentTeamId } from '@/lib/api-client'
 import BackupFileField from './backup-file-field.vue'
 import BotImportPanel from './bot-import-panel.vue'
 
-it("drops a team's archive when another window switches the team, which would get the bot", async () => {
-  currentTeamId.value = 'anna'
-  const answers = { 'POST /bots/backup/import/preview': { profile: { display_name: 'Kai' }, sections: [] } }
-  const { wrapper } = await mountWithAnswers(BotImportPanel, {}, answers)
-  wrapper.getComponent(BackupFileField).vm.$emit('change', new File(['zip'], 'kai.tavro.zip'))
-  await flushPromises()
-  expect(wrapper.text()).toContain('Kai')
-  currentTeamId.value = 'bert'
-  await flushPromises()
-  expect(wrapper.text()).not.toMatch(/kai/i)
-})
+const PREVIEW = { profile: { display_name: 'Kai' }, sections: [] }
+
+it.each([
+  { when: 'while its preview loads', isLoading: true },
+  { when: 'before it is imported', isLoading: false },
+])(
+  "drops a team's archive when another window switches the team $when, which would get the bot",
+  async ({ isLoading }) => {
+    currentTeamId.value = 'anna'
+    let answer!: (preview: object) => void
+    const preview = new Promise<object>((resolve) => (answer = resolve))
+    const answers = { 'POST /bots/backup/import/preview': preview }
+    const { wrapper } = await mountWithAnswers(BotImportPanel, {}, answers)
+    wrapper.getComponent(BackupFileField).vm.$emit('change', new File(['zip'], 'kai.tavro.zip'))
+    if (!isLoading) answer(PREVIEW)
+    await flushPromises()
+    expect(wrapper.text()).toContain(isLoading ? 'kai.tavro.zip' : 'Kai')
+    currentTeamId.value = 'bert'
+    answer(PREVIEW)
+    await flushPromises()
+    expect(wrapper.text()).not.toMatch(/kai/i)
+  },
+)

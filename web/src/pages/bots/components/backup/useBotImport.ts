@@ -79,7 +79,11 @@ export function useBotImport(targetBotId: string | undefined, onImported: (botId
     void loadPreview()
   }
   // Another window may switch the team, which must not get the former one's bot.
-  watch(currentTeamId, () => setFile())
+  watch(currentTeamId, () => {
+    previews.advance()
+    if (step.value === 'previewing') step.value = undefined
+    setFile()
+  })
 
   function announce(imported: Record<string, unknown>, warnings: unknown) {
     const summary = EXPORT_SECTIONS.filter((key) => Number(imported[key]) > 0)
