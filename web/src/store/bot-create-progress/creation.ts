@@ -37,7 +37,8 @@ export interface CreationFailure {
 
 export interface Creation {
   readonly teamId: string
-  readonly options: BotCreateStartOptions
+  /** What is still to be applied to the bot. The request keeps all of it, for the form. */
+  options: BotCreateStartOptions
   /** Missing when the creation was restored from its bot. */
   readonly request?: CreationRequest
   /** Aborts when the creation is forgotten; what is still under way then changes nothing. */

@@ -266,6 +266,19 @@ it.each([
   ])
 })
 
+it('leaves alone what is changed in the settings of a bot whose failed set-up is left again, or retried', async () => {
+  await server.control({ do: 'fail-build' })
+  store.isShown = true
+  await store.start(payload, options)
+  await store.saveChoices()
+  await server.as('elena').call('PUT', `${BOTS}/neko/settings`, { memory_enabled: true })
+  await store.saveChoices()
+  expect(settingsOf(server.state, created()[0]!).memory_enabled).toBe(true)
+  await store.retry()
+  expect(store.status).toBe('ready')
+  expect(settingsOf(server.state, created()[0]!).memory_enabled).toBe(true)
+})
+
 it('does not apply the settings of a finished creation again after a reload', async () => {
   await store.start(payload, options)
   await server.as('elena').call('PUT', `${BOTS}/neko/settings`, { memory_enabled: true })

@@ -61,7 +61,7 @@ export async function applySetup(
     if (agent && !isDirect) await writeSettings({ ...settings, default_bot_agent_id: agent.id })
     else if (hasSettings) await writeSettings(settings)
     result.settingsApplied = true
-    creation.modelConfigured = !!settings.chat_model_id
+    creation.modelConfigured ||= !!settings.chat_model_id
     finishLine(creation)
 
     // A direct agent can't answer without its tool, so it stays off until that is installed.
@@ -119,6 +119,10 @@ export async function applyWithoutWorkspace(creation: Creation, botId: string) {
     return describeFailure(error)
   }
   creation.modelConfigured = !!body.chat_model_id
+  // Like a grant, a choice is applied once: it may be changed in the bot's settings before the next attempt.
+  const agent = body.default_bot_agent_id ? undefined : options.agent
+  creation.options = { ...options, agent, settings: undefined }
+  saveSession(creation)
   return failure
 }
 
