@@ -1,4 +1,5 @@
-import { toRaw, watch } from 'vue'
+import { reactive, toRaw, watch } from 'vue'
+import { isSameJson } from '@/utils/records'
 
 export type AutosaveJob<Form extends object> = {
   /** The values that this job saves; its keys are the fields that it covers. */
@@ -32,6 +33,17 @@ export function useAutosaveQueue<Form extends object>({
 }: AutosaveQueueOptions<Form>) {
   let isSyncing = false
   let isQueued = false
+  /** The fields being saved. One that the user sets back meanwhile equals `synced`, and yet holds an edit. */
+  let inFlight: (keyof Form)[] = []
+
+  /** Shows what the server has now. A field that holds an edit keeps it, and in `synced` the value that it began with. */
+  function adopt(server: Partial<Form>) {
+    for (const key of keysOf(server)) {
+      const isEdited = inFlight.includes(key) || !isSame(form[key], synced[key])
+      if (isEdited || isSameJson(synced[key], server[key])) continue
+      form[key] = synced[key] = server[key] as Form[typeof key]
+    }
+  }
 
   function scheduleSync() {
     if (isSyncing) isQueued = true
@@ -66,7 +78,9 @@ export function useAutosaveQueue<Form extends object>({
 
       for (const job of jobs) {
         const keys = keysOf(job.payload)
+        inFlight = keys
         const failure = await failureOf(job.save)
+        inFlight = []
         const isCurrent = job.isCurrent?.() ?? true
         if (failure) {
           isFailed = true
@@ -86,7 +100,35 @@ export function useAutosaveQueue<Form extends object>({
     }
   }
 
-  return { scheduleSync, stop: watch(form, scheduleSync, { deep: true }) as () => void }
+  return { adopt, scheduleSync, stop: watch(form, scheduleSync, { deep: true }) as () => void }
+}
+
+type ChoiceOptions<Value> = {
+  /** What the server holds. */
+  stored: () => Record<string, Value>
+  /** Reads again what it has changed, which also drops a read that began before. */
+  save: (id: string, value: Value, former: Value) => Promise<unknown>
+  onError: (error: unknown) => void
+}
+
+/**
+ * What is chosen by switches, boxes and lists, each under an id. A choice shows at once and saves itself: clicks come
+ * faster than a distant server answers.
+ */
+export function useAutosavedChoices<Value>({ stored, save, onError }: ChoiceOptions<Value>) {
+  const shown = reactive({}) as Record<string, Value>
+  const synced: Record<string, Value> = {}
+  const { adopt } = useAutosaveQueue({
+    form: shown,
+    synced,
+    buildJobs: (ids) =>
+      ids.map((id) => {
+        const [value, former] = [shown[id]!, synced[id]!]
+        return { payload: { [id]: value }, save: () => save(id, value, former), onError }
+      }),
+  })
+  watch(stored, adopt, { immediate: true })
+  return shown
 }
 
 const keysOf = <Fields extends object>(fields: Fields) => Object.keys(fields) as (keyof Fields)[]

@@ -1,3 +1,5 @@
+import { useQueryCache } from '@pinia/colada'
+import { toast } from '@tavro/ui'
 import { flushPromises } from '@vue/test-utils'
 import { afterEach, expect, it, vi } from 'vitest'
 import { type Answers, mountWithAnswers } from '@/lib/answering-server.fixtures'
@@ -60,4 +62,46 @@ it('shows what a colleague has left of the permissions, and takes the last one f
   await flushPromises()
   expect(puts).toEqual([])
   expect(wrapper.get('[aria-label="Read files"]').attributes('aria-checked')).toBe('false')
+})
+
+it('counts each of several quick clicks, whatever an earlier read of the list says', async () => {
+  const grant = {
+    id: 'eve',
+    subject_type: 'user',
+    permissions: ['chat', 'workspace_write', 'workspace_exec'],
+  }
+  const answers: Answers = { [LIST]: { items: [{ ...grant }] } }
+  const { wrapper, puts } = await mountWithAnswers(BotUserAccess, { botId: 'b' }, answers)
+  const ticked = () => wrapper.findAll('[aria-checked=true]').map((box) => box.attributes('aria-label'))
+  let save = (_answer: object) => {}
+  answers['PUT /bots/b/user-access/eve'] = new Promise<object>((resolve) => (save = resolve))
+  for (const name of ['Run commands', 'Write files', 'Read files']) {
+    await wrapper.get(`[aria-label="${name}"]`).trigger('click')
+    await flushPromises()
+    void useQueryCache(wrapper.vm.$pinia).invalidateQueries()
+    await flushPromises()
+  }
+  expect(ticked()).toEqual(['Can chat'])
+  answers[LIST] = () => ({ items: [{ ...grant, ...(puts.at(-1) as object) }] })
+  save({})
+  await expect.poll(() => puts).toHaveLength(2)
+  expect(puts).toEqual([
+    { permissions: ['chat', 'workspace_read', 'workspace_write'] },
+    { permissions: ['chat'] },
+  ])
+  expect(ticked()).toEqual(['Can chat'])
+})
+
+it('puts a refused change back, and says so', async () => {
+  const told = vi.spyOn(toast, 'error')
+  const answers = {
+    [LIST]: { items: [{ id: 'eve', permissions: ['chat'] }] },
+    'PUT /bots/b/user-access/eve': 403,
+  }
+  const { wrapper } = await mountWithAnswers(BotUserAccess, { botId: 'b' }, answers)
+  const box = wrapper.get('[aria-label="Run commands"]')
+  await box.trigger('click')
+  expect(box.attributes('aria-checked')).toBe('true')
+  await expect.poll(() => box.attributes('aria-checked')).toBe('false')
+  expect(told).toHaveBeenCalledOnce()
 })

@@ -33,27 +33,6 @@ export function useToolApprovalForm(botId: string) {
   const form = shallowReactive<Configs>({})
   const synced: Configs = {}
 
-  watch(
-    targets,
-    (listed = []) => {
-      for (const target of listed) {
-        const id = target.target_id
-        const saved = storedConfig(target)
-        const shown = form[id]
-        // What an edit changed is told by the policy that it began with.
-        if (shown !== synced[id]) continue
-        // A new object would count as a change, and send another target's refused edit again at every read.
-        if (!shown || !toolApprovalConfigsEqual(shown, saved)) form[id] = synced[id] = saved
-      }
-      for (const id of Object.keys(form)) {
-        if (listed.some((target) => target.target_id === id)) continue
-        delete form[id]
-        delete synced[id]
-      }
-    },
-    { immediate: true },
-  )
-
   /** The server takes the whole policy, and a colleague may have changed other parts of it since it was read. */
   async function withOthersChanges(targetId: string, edited: ToolApprovalConfig) {
     const former = synced[targetId]
@@ -97,7 +76,7 @@ export function useToolApprovalForm(botId: string) {
     },
   })
 
-  const { scheduleSync } = useAutosaveQueue({
+  const { adopt, scheduleSync } = useAutosaveQueue({
     form,
     synced,
     buildJobs: (changed) =>
@@ -106,6 +85,19 @@ export function useToolApprovalForm(botId: string) {
         .map(([id, config]) => jobFor(id, config)),
     onDrained: () => refetch(),
   })
+  watch(
+    targets,
+    (listed = []) => {
+      const stored = Object.fromEntries(listed.map((target) => [target.target_id, storedConfig(target)]))
+      adopt(stored)
+      for (const id of Object.keys(form)) {
+        if (id in stored) continue
+        delete form[id]
+        delete synced[id]
+      }
+    },
+    { immediate: true },
+  )
 
   function change(targetId: string, config: ToolApprovalConfig) {
     const shown = form[targetId]

@@ -46,22 +46,6 @@ export function useSettingsForm({ botId, bot, onRenamed }: SettingsFormOptions) 
   const form = reactive({ ...DEFAULT_SETTINGS_FORM })
   const synced = reactive({ ...DEFAULT_SETTINGS_FORM })
 
-  /** The fields being saved. One that the user sets back meanwhile equals `synced`, and yet holds an edit. */
-  let fieldsInFlight: string[] = []
-
-  function adopt(server: Partial<SettingsForm>) {
-    const untouched = (Object.keys(server) as Field[]).filter(
-      (key) =>
-        (key === 'name' ? form.name.trim() : form[key]) === synced[key] && !fieldsInFlight.includes(key),
-    )
-    Object.assign(synced, server)
-    Object.assign(form, pickFields(synced, untouched))
-  }
-  watch(settings.data, (answer) => answer && adopt(settingsFields(answer)), { immediate: true })
-  watch(bot, (answer) => answer && adopt({ name: answer.name ?? '', timezone: answer.timezone ?? '' }), {
-    immediate: true,
-  })
-
   const nameStatus = useNameCheck({
     botId,
     typed: () => form.name,
@@ -80,14 +64,7 @@ export function useSettingsForm({ botId, bot, onRenamed }: SettingsFormOptions) 
 
   const job = (payload: Job['payload'], send: (body: Job['payload']) => Promise<unknown>): Job => ({
     payload,
-    async save() {
-      fieldsInFlight = Object.keys(payload)
-      try {
-        await send(payload)
-      } finally {
-        fieldsInFlight = []
-      }
-    },
+    save: () => send(payload),
     onError: reportFailure,
   })
 
@@ -108,7 +85,7 @@ export function useSettingsForm({ botId, bot, onRenamed }: SettingsFormOptions) 
     const changedSettings = SETTINGS_FIELD_KEYS.filter((key) => changed.includes(key))
     if (changedSettings.length > 0) jobs.push(job(pickFields(form, changedSettings), changeSettings))
     if (changed.includes('timezone')) jobs.push(job({ timezone: form.timezone }, changeBot))
-    if (nameStatus.value === 'available') jobs.push(nameJob(form.name.trim(), synced.name))
+    if (nameStatus.value === 'available') jobs.push(nameJob(form.name.trim(), bot()?.name ?? ''))
     return jobs
   }
 
@@ -126,7 +103,18 @@ export function useSettingsForm({ botId, bot, onRenamed }: SettingsFormOptions) 
     if (saved.has('name')) void refreshQueries(cache, getBotsQueryKey())
   }
 
-  const { scheduleSync } = useAutosaveQueue({ form, synced, buildJobs, onDrained })
+  const { adopt, scheduleSync } = useAutosaveQueue({ form, synced, buildJobs, onDrained })
+  watch(settings.data, (answer) => answer && adopt(settingsFields(answer)), { immediate: true })
+  watch(
+    bot,
+    (answer) => {
+      if (!answer) return
+      // A blank at its end is no edit of the name.
+      if (form.name.trim() === synced.name) form.name = synced.name
+      adopt({ name: answer.name ?? '', timezone: answer.timezone ?? '' })
+    },
+    { immediate: true },
+  )
 
   return { form, synced, nameStatus, settings }
 }
