@@ -1,8 +1,11 @@
+import { useQueryCache } from '@pinia/colada'
 import { getBotsByBotIdSchedule, putBotsByBotIdScheduleById, type ScheduleRecord } from '@tavro/sdk'
-import { computed, reactive, type Ref, watch } from 'vue'
+import { computed, type Ref, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
+import { useAutosavedChoices } from '@/composables/use-autosave-queue'
 import { toastApiError } from '@/lib/api-error-toast'
 import { useQuery } from '@/lib/query'
+import { refreshQueries } from '@/lib/refresh-queries'
 
 interface Sources {
   botId: Readonly<Ref<string>>
@@ -16,6 +19,7 @@ export const scheduleListKey = (botId: string) => ['bot-schedules', botId]
 /** A bot's schedules, read only while their view is shown. */
 export function useScheduleList({ botId, isShown, revision }: Sources) {
   const { t } = useI18n()
+  const cache = useQueryCache()
   const { data, error, isPending, refetch } = useQuery(() => {
     const path = { bot_id: botId.value }
     return {
@@ -30,28 +34,31 @@ export function useScheduleList({ botId, isShown, revision }: Sources) {
     if (botId.value && isShown.value) void fetchSchedules()
   })
 
-  const busyIds = reactive(new Set<string>())
-
-  async function setEnabled({ id = '' }: ScheduleRecord, enabled: boolean) {
-    if (busyIds.has(id)) return
-    busyIds.add(id)
-    try {
-      const path = { bot_id: botId.value, id }
-      await putBotsByBotIdScheduleById({ path, body: { enabled }, throwOnError: true })
-      await fetchSchedules()
-    } catch (failure) {
-      toastApiError(failure, t('bots.schedule.saveFailed'))
-    } finally {
-      busyIds.delete(id)
-    }
-  }
+  const schedules = computed(() => data.value?.items ?? [])
+  /** Names the bot too: another one may be shown before the choice is saved. */
+  const keyOf = ({ id = '' }: ScheduleRecord) => `${botId.value}/${id}`
+  const enabled = useAutosavedChoices({
+    stored: () => Object.fromEntries(schedules.value.map((each) => [keyOf(each), each.enabled !== false])),
+    async save(key, isEnabled) {
+      const [bot_id = '', id = ''] = key.split('/')
+      try {
+        const request = { path: { bot_id, id }, throwOnError: true } as const
+        await putBotsByBotIdScheduleById({ ...request, body: { enabled: isEnabled } })
+      } finally {
+        void refreshQueries(cache, scheduleListKey(bot_id))
+      }
+    },
+    onError: (failure) => toastApiError(failure, t('bots.schedule.saveFailed')),
+  })
 
   return {
-    schedules: computed(() => data.value?.items ?? []),
+    schedules,
     error,
     isPending,
-    busyIds,
     fetchSchedules,
-    setEnabled,
+    isEnabled: (schedule: ScheduleRecord) => enabled[keyOf(schedule)] ?? schedule.enabled !== false,
+    setEnabled(schedule: ScheduleRecord, isEnabled: boolean) {
+      enabled[keyOf(schedule)] = isEnabled
+    },
   }
 }
