@@ -185,9 +185,9 @@ it.each<[string, string, (keys: Keys, page: Page) => Promise<unknown>, (page: Pa
       })
       await keys.to(page.getByRole('switch', { name: /overage/ }))
       await keys.press('Space')
-      await page.locator('[role=switch][aria-disabled]').waitFor()
+      await page.locator('[role=switch][aria-busy=true]').waitFor()
       answer()
-      await page.locator('[role=switch][aria-disabled]').waitFor({ state: 'detached' })
+      await page.locator('[role=switch][aria-busy=true]').waitFor({ state: 'detached' })
     },
     (page) => page.getByRole('switch', { name: /overage/ }),
   ],

@@ -38,8 +38,9 @@ it('sends one request for a switch, and turns it back when that fails', async ()
   expect(switches()).toContain('studio false')
   await wrapper.get('[aria-label=studio]').trigger('click')
   await expect.poll(switches).toContain('studio true')
+  await expect.poll(() => told.mock.calls.length).toBe(1)
+  expect(switches()).toContain('studio true')
   expect(calls.filter((call) => !call.startsWith('GET'))).toEqual(['DELETE /bots/b/workspace-targets/t'])
-  expect(told).toHaveBeenCalledOnce()
 })
 
 it('takes back an unused key while the page behind reads its list of computers', async () => {

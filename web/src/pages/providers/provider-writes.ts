@@ -5,7 +5,7 @@
  */
 import { useQueryCache } from '@pinia/colada'
 import { defineStore } from 'pinia'
-import { markRaw, onScopeDispose, ref, shallowReactive } from 'vue'
+import { markRaw, onScopeDispose, shallowReactive } from 'vue'
 import { useRefresh } from '@/composables/api/useProviderModelCatalog'
 import { getCurrentTeamId, teamHeader } from '@/lib/api-client'
 import { onAuthSessionCleared } from '@/lib/auth-session'
@@ -26,9 +26,6 @@ export interface ProviderWrites<Entry> {
     kind: WriteKind,
     work: (stored: Stored<Entry> | undefined) => Promise<Result>,
   ) => Promise<Result>
-  /** A write of the switch, which shows `value` until the write has ended. */
-  runSwitch: (value: boolean, work: (stored: Stored<Entry> | undefined) => Promise<unknown>) => Promise<void>
-  pendingEnable: () => boolean | undefined
   /** Shows the server's answer at once, before the list is read again. */
   show: (answer: Entry) => Stored<Entry>
   forget: () => void
@@ -86,7 +83,6 @@ export function useProviderWrites<Entry extends { id?: string }>({
     let known = first
     let tail: Promise<unknown> = Promise.resolve()
     const running = shallowReactive<WriteKind[]>([])
-    const pendingEnable = ref<boolean>()
     const stored = () =>
       known.id ? { ...(list().find(({ id }) => id === known.id) ?? known), id: known.id } : undefined
     /** The cached list is another one after a team switch or a sign-out. */
@@ -97,7 +93,6 @@ export function useProviderWrites<Entry extends { id?: string }>({
       request: { headers: teamHeader(teamId), throwOnError: true },
       isRunning: (...kinds) => running.some((kind) => kinds.includes(kind)),
       isDraft: () => !known.id && teamId === getCurrentTeamId(),
-      pendingEnable: () => pendingEnable.value,
       run(kind, work) {
         running.push(kind)
         const result = tail
@@ -109,14 +104,6 @@ export function useProviderWrites<Entry extends { id?: string }>({
         // The caller hears of a failure; the next write runs all the same.
         tail = result.catch(() => {})
         return result
-      },
-      async runSwitch(value, work) {
-        pendingEnable.value = value
-        try {
-          await writes.run('switch', work)
-        } finally {
-          pendingEnable.value = undefined
-        }
       },
       show(answer) {
         const { id } = answer

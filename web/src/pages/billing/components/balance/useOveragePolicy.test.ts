@@ -1,6 +1,6 @@
 import { toast } from '@tavro/ui'
 import { afterEach, expect, it, vi } from 'vitest'
-import { reactive, ref } from 'vue'
+import { nextTick, reactive, ref } from 'vue'
 import { currentTeamId } from '@/lib/api-client'
 import { runOnPage } from '../../billing-page.fixtures'
 import { useBillingRefresh } from '../../billing-reads'
@@ -45,9 +45,32 @@ it('saves a limit to the last micro, and compares limits by value', async () => 
 it('switches off with the stored limit, not the one being typed', async () => {
   const { policy, server } = await openPolicy()
   policy.limit = 'lots'
-  await policy.setEnabled(false)
+  policy.setEnabled(false)
+  await expect.poll(() => policy.limit).toBe('5')
   expect(server.stored.anna).toMatchObject({ overage_enabled: false, overage_cap_credit_micros: '5000000' })
-  expect(policy.limit).toBe('5')
+})
+
+it('counts each of several quick clicks on the switch, and brings none of them to another team', async () => {
+  const { policy, server } = await openPolicy()
+  let release!: () => void
+  server.beforeSave = new Promise((resolve) => (release = resolve))
+  for (const enabled of [false, true, false]) {
+    expect(policy.isSwitchable).toBe(true)
+    policy.setEnabled(enabled)
+    expect(policy.isOn).toBe(enabled)
+    await nextTick()
+  }
+  release()
+  await expect.poll(() => server.stored.anna.overage_enabled).toBe(false)
+
+  server.beforeSave = new Promise((resolve) => (release = resolve))
+  policy.setEnabled(true)
+  await nextTick()
+  policy.setEnabled(false)
+  currentTeamId.value = 'ben'
+  release()
+  await expect.poll(() => policy).toMatchObject({ limit: '9', isOn: true, isEditable: true })
+  expect(server.stored.ben).toMatchObject({ revision: '7', overage_enabled: true })
 })
 
 it("follows another admin's change while nothing is typed", async () => {

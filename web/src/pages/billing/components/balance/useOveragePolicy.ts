@@ -10,6 +10,7 @@ import {
 } from '@/composables/api/billing/billing-formatters'
 import type { BillingSettings } from '@/composables/api/billing/billing-types'
 import { useBillingSettings, useUpdateBillingSettings } from '@/composables/api/useBilling'
+import { useAutosavedChoices } from '@/composables/use-autosave-queue'
 import { currentTeamId, getCurrentTeamId } from '@/lib/api-client'
 import { toastApiError } from '@/lib/api-error-toast'
 import { PlatformApiError } from '@/lib/platform-api'
@@ -42,7 +43,23 @@ export function useOveragePolicy(hasAccess: Readonly<Ref<boolean>>) {
 
   // The form stays usable while the policy is read again: a save over a newer policy is refused by its revision.
   const isReady = computed(() => !!stored.value && !error.value)
-  const isOn = computed(() => stored.value?.overage_enabled ?? false)
+  const isSwitching = ref(false)
+  /** The switch, by team: a choice for the former one must not reach the next. */
+  const switches = useAutosavedChoices({
+    stored: () => (stored.value ? { [getCurrentTeamId()]: stored.value.overage_enabled ?? false } : {}),
+    async save(teamId, enabled) {
+      if (teamId !== getCurrentTeamId()) return
+      isSwitching.value = true
+      // With the stored limit, not the typed one, which has its own Save button.
+      const capCredits = creditMicrosToInput(snapshot.value?.overage_cap_credit_micros ?? '0')
+      const isSaved = await persist(enabled, capCredits)
+      isSwitching.value = false
+      if (!isSaved) throw new Error('not switched')
+    },
+    // The failure has been told by then.
+    onError() {},
+  })
+  const isOn = computed(() => switches[getCurrentTeamId()] ?? false)
   const isLimitValid = computed(() => isCreditAmount(limitCredits.value))
   const isDirty = computed(() => {
     const start = snapshot.value
@@ -69,29 +86,25 @@ export function useOveragePolicy(hasAccess: Readonly<Ref<boolean>>) {
     isRejected.value = false
   }
 
-  async function persist(enabled: boolean, capCredits: string) {
-    if (!isEditable.value || !snapshot.value) return
+  /** Resolves to whether it was saved, and tells a failure. */
+  async function persist(enabled: boolean, capCredits: string): Promise<boolean> {
+    if (!isEditable.value || !snapshot.value) return false
     const isCurrent = generation.begin()
     const settings = toBillingSettingsInput(enabled, capCredits, snapshot.value.revision)
     isSaving.value = true
     try {
       const saved = await update.mutateAsync({ teamId: getCurrentTeamId(), settings })
-      if (!isCurrent()) return
+      if (!isCurrent()) return true
       resetDrafts(saved)
       toast.success(t('billing.overage.saved'))
+      return true
     } catch (failure) {
-      if (!isCurrent()) return
+      if (!isCurrent()) return false
       if (failure instanceof PlatformApiError && failure.status === 409) isRejected.value = true
       else toastApiError(failure, t('common.saveFailed'))
+      return false
     } finally {
       isSaving.value = false
-    }
-  }
-
-  /** The switch saves the stored limit, not the typed one, which has its own Save button. */
-  async function setEnabled(enabled: boolean) {
-    if (snapshot.value && enabled !== isOn.value) {
-      await persist(enabled, creditMicrosToInput(snapshot.value.overage_cap_credit_micros ?? '0'))
     }
   }
 
@@ -130,11 +143,14 @@ export function useOveragePolicy(hasAccess: Readonly<Ref<boolean>>) {
     isLimitValid,
     isDirty,
     isConflicted,
+    isSwitchable: computed(() => isEditable.value || isSwitching.value),
     isEditable,
     isSavable,
     canReset,
     resetDrafts,
-    setEnabled,
+    setEnabled(enabled: boolean) {
+      switches[getCurrentTeamId()] = enabled
+    },
     saveLimit,
   }
 }

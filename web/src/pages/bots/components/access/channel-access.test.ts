@@ -74,6 +74,6 @@ it('shows the mode that a colleague has chosen meanwhile, as it decides what a c
   const { access, members } = await openAccess(answers)
   expect(access.isBlacklist).toBe(false)
   answers['GET /bots/b/acl/default-effect'] = { default_effect: 'allow' }
-  await members.toggleManage({ key: 'ruth' } as AccessMemberRow, true)
-  expect(access.isBlacklist).toBe(true)
+  members.toggleManage({ key: 'ruth' } as AccessMemberRow, true)
+  await expect.poll(() => access.isBlacklist).toBe(true)
 })

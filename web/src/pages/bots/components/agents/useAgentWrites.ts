@@ -16,6 +16,7 @@ import { botSettingsQueryKey } from '@/composables/api/useBotSettings'
 import { madeOnce } from '@/lib/api-error'
 import { toastApiError } from '@/lib/api-error-toast'
 import { refreshQueries } from '@/lib/refresh-queries'
+import { createTurns } from '@/utils/in-turn'
 import { isSameJson } from '@/utils/records'
 
 export interface AgentUpdate {
@@ -35,7 +36,7 @@ export function useAgentWrites(botId: string) {
   const { t } = useI18n()
   const cache = useQueryCache()
   const key = botAgentsQueryKey(botId)
-  let lastUpdate: Promise<unknown> = Promise.resolve()
+  const inTurn = createTurns()
 
   const listed = () => cache.getQueryData<GetBotsByBotIdAgentsResponse>(key)?.items
   const without = (agents: BotAgent[], id?: string) => agents.filter((agent) => agent.id !== id)
@@ -83,11 +84,7 @@ export function useAgentWrites(botId: string) {
   }
 
   /** Updates run one after another, as each replaces the whole metadata. Resolves to false after a failure. */
-  function update(id: string, wanted: AgentUpdate): Promise<boolean> {
-    const result = lastUpdate.then(() => send(id, wanted))
-    lastUpdate = Promise.allSettled([result])
-    return result
-  }
+  const update = (id: string, wanted: AgentUpdate): Promise<boolean> => inTurn(() => send(id, wanted))
 
   async function remove(id: string) {
     const request = { path: { bot_id: botId, id }, throwOnError: true as const }
