@@ -30,6 +30,8 @@ export function languageConfiguration(id: string): languages.LanguageConfigurati
     comments: COMMENTS.find(([ids]) => ids.split(' ').includes(id))?.[1],
     brackets: BRACKETS,
     autoClosingPairs: [...brackets, pair('"')],
+    // `indentAction` 1 indents the new line.
+    onEnterRules: id === 'python' ? [{ beforeText: /:\s*(#.*)?$/, action: { indentAction: 1 } }] : undefined,
     surroundingPairs: [...brackets, pair('"'), pair("'"), pair('`')],
   }
 }
