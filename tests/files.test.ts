@@ -81,6 +81,31 @@ it('leaves the cursor at its word while others change the file, and brings back 
   await expect.poll(() => onDisk('mira', 'list.txt')).toBe(`eat\n${saved.replace('master', 'master again')}`)
 })
 
+it('takes back one’s own edits, step by step, after a save and over what others have changed since', async () => {
+  await put('mira', 'days.md', 'first day\n\nthe paragraph\n\nlast day\n')
+  const page = await openWorkspace({ path: '/bot/mira' })
+  await openFile(page, 'days.md')
+  await editorText(page).getByText('the paragraph').click({ clickCount: 3 })
+  await page.keyboard.press('Delete')
+  await page.keyboard.press('Control+End')
+  await page.keyboard.type('one more')
+  await page.keyboard.press('Control+s')
+  await expect.poll(() => onDisk('mira', 'days.md')).toBe('first day\n\n\nlast day\none more')
+  await put('mira', 'days.md', 'first bright day\n\n\nlast day\none more\nend')
+  await editorText(page).getByText('bright').waitFor()
+
+  const saved = async (text: string) => {
+    await page.keyboard.press('Control+s')
+    await expect.poll(() => onDisk('mira', 'days.md')).toBe(text)
+  }
+  for (let press = 0; press < 2; press++) await page.keyboard.press('Control+z')
+  await saved('first bright day\n\n\nlast day\n\nend')
+  await page.keyboard.press('Control+z')
+  await saved('first bright day\n\nthe paragraph\n\nlast day\n\nend')
+  for (let press = 0; press < 3; press++) await page.keyboard.press('Control+Shift+z')
+  await saved('first bright day\n\n\nlast day\none more\nend')
+})
+
 it('leaves the cursor at its word when the bot indents a long file', async () => {
   const text = Array.from({ length: 1200 }, (_, index) => `berth ${index} is free`).join('\n')
   const indented = text.replace(/^/gm, '  ')
@@ -143,6 +168,31 @@ it('writes prose as it is typed, though its words begin others', async () => {
   await page.keyboard.type('x')
   await page.keyboard.press('Control+s')
   await expect.poll(() => onDisk('mira', 'letter.md')).toBe('Another one of the ships\nWe go on\nx')
+})
+
+it('writes code as it is typed, and nothing for a picture that is pasted', async () => {
+  await put('mira', 'berths.py', 'berth_length_of_all = 9\n')
+  const page = await openWorkspace({ path: '/bot/mira' })
+  await openFile(page, 'berths.py')
+  await editorText(page).click()
+  await page.keyboard.press('Control+End')
+  await page.keyboard.type('def berth(berth_length):')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('return berth_length', { delay: 50 })
+  await page.locator('.suggest-widget.visible').waitFor()
+  await page.keyboard.press('Enter')
+  await page.evaluate(() => {
+    const clipboardData = new DataTransfer()
+    clipboardData.items.add(new File(['x'], 'image.png', { type: 'image/png' }))
+    document.activeElement!.dispatchEvent(
+      new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }),
+    )
+  })
+  await page.keyboard.type('pass')
+  await page.keyboard.press('Control+s')
+  await expect
+    .poll(() => onDisk('mira', 'berths.py'))
+    .toBe('berth_length_of_all = 9\ndef berth(berth_length):\n  return berth_length\n  pass')
 })
 
 it('carries an edit over a change of bot, asks before its tab closes, and keeps line ends and the mark', async () => {

@@ -1,13 +1,29 @@
 import type { editor, IPosition } from 'monaco-editor/editor'
 import { monaco } from './monaco'
+import { editBeneath } from './own-steps'
 import { findChanges, follow } from './text-changes'
+
+function pushStep(model: editor.ITextModel, edits: editor.IIdentifiedSingleEditOperation[]) {
+  model.pushStackElement()
+  model.pushEditOperations([], edits, () => null)
+  model.pushStackElement()
+}
 
 /**
  * Turns an editor's text into another one by editing only what differs. So the cursor and the selection stay with their
- * words, and the change can be undone.
+ * words. Without a step of its own, the change can't be undone, and one's own edits still can.
  */
-export function editInto(view: editor.IStandaloneCodeEditor, text: string) {
+export function editInto(view: editor.IStandaloneCodeEditor, held: string, text: string, isStep: boolean) {
   const model = view.getModel()!
+  const make = isStep ? pushStep : editBeneath
+  if (text.startsWith(held)) {
+    // As a log grows. To compare and copy all of a long one would take too long.
+    const selections = view.getSelections() ?? []
+    const end = model.getFullModelRange().getEndPosition()
+    make(model, [{ range: monaco.Range.fromPositions(end), text: text.slice(held.length) }])
+    view.setSelections(selections)
+    return
+  }
   const next = monaco.editor.createModel(text)
   const [former, lines] = [model.getLinesContent(), next.getLinesContent()]
   const changes = findChanges(former, lines)
@@ -22,10 +38,7 @@ export function editInto(view: editor.IStandaloneCodeEditor, text: string) {
     : (view.getVisibleRanges()[0]?.getStartPosition() ?? cursor)
   const formerHeight = heightOf(place)
 
-  model.pushStackElement()
-  model.pushEOL(next.getEndOfLineSequence())
-  model.pushEditOperations(selections, edits, () => null)
-  model.pushStackElement()
+  make(model, edits)
   view.setSelections(
     selections.map((selection) => {
       const start = follow(selection.getSelectionStart(), former, lines, changes)
@@ -39,17 +52,4 @@ export function editInto(view: editor.IStandaloneCodeEditor, text: string) {
   const height = heightOf(follow(place, former, lines, changes))
   if (view.getScrollTop() > 0 || !isInSight(height))
     view.setScrollTop(view.getScrollTop() + height - formerHeight)
-}
-
-interface WithHiddenLines {
-  setHiddenAreas(ranges: [], source: string, isForced: true): void
-}
-
-/** Leaves nothing to undo. `text` is what the editor holds already. */
-export function forgetHistory(view: editor.IStandaloneCodeEditor, text: string) {
-  const state = view.saveViewState()
-  view.setValue(text)
-  // The new value opens what is folded, but the editor still takes it for closed. So it has to hide the lines anew.
-  ;(view as unknown as WithHiddenLines).setHiddenAreas([], '', true)
-  view.restoreViewState(state)
 }
