@@ -77,7 +77,9 @@ it('leaves the cursor at its word while others change the file, and brings back 
   await button(page, 'Reload').click()
   await editorText(page).getByText('nothing').waitFor()
   await page.keyboard.press('Control+z')
+  // The save would replace what the reload had brought, so the two have to be compared again.
   await page.keyboard.press('Control+s')
+  await button(page, 'Save anyway').click()
   await expect.poll(() => onDisk('mira', 'list.txt')).toBe(`eat\n${saved.replace('master', 'master again')}`)
 })
 

@@ -228,6 +228,19 @@ describe('a save', () => {
     expect(error).toHaveBeenCalledOnce()
   })
 
+  it('of edits that came back after a reload waits until the two versions were compared', async () => {
+    const { disk, buffer } = await edited()
+    disk.set('theirs')
+    await pass(POLLS)
+    await settled(buffer.acceptDiskVersion())
+    buffer.state.content = 'mine'
+    buffer.compareAgain()
+    await pass(POLLS)
+    expect([await settled(buffer.save()), disk.text()]).toEqual([false, 'theirs'])
+    expect(buffer.shown()).toEqual(['mine', 'chip', 'available'])
+    expect([await settled(buffer.save({ force: true })), disk.text()]).toEqual([true, 'mine'])
+  })
+
   it('does not pass for done once the permission is gone', async () => {
     const { disk, buffer } = await edited()
     buffer.readonly.value = true

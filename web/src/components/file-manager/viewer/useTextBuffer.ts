@@ -200,6 +200,14 @@ export function useTextBuffer({
     await load('readFailed')
   }
 
+  /** The edits are back for which the disk's version had been taken. A save would replace that one unseen. */
+  function compareAgain() {
+    if (!isDirty.value) return
+    state.baseRevision = ''
+    state.observedExternalRevision = disk.data.value?.revision || 'unread'
+    announceConflict()
+  }
+
   /** Reads the file again after a failure. Unlike a reload it keeps the edits. */
   async function tryAgain() {
     wasUnreadable = true
@@ -307,6 +315,8 @@ export function useTextBuffer({
     else if (visible() || isDirty.value) void load()
   })
   watch([disk.data, disk.error, disk.pollError], reconcile)
+  // Once the last edit is undone, there is nothing to decide any more.
+  watch(isDirty, () => isDirty.value || reconcile())
   onScopeDispose(() => {
     isDisposed = true
     reads.advance()
@@ -321,6 +331,7 @@ export function useTextBuffer({
     isGarbled,
     save,
     acceptDiskVersion,
+    compareAgain,
     tryAgain,
     openCompare,
     closeCompare: () => leaveCompare('chip'),
