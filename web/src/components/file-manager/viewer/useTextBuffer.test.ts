@@ -228,6 +228,27 @@ describe('a save', () => {
     expect(error).toHaveBeenCalledOnce()
   })
 
+  it('whose answer was lost is one’s own, and the next one goes on from there', async () => {
+    for (const isSeenByPoll of [true, false]) {
+      const { disk, buffer } = await edited()
+      disk.failures.set('write', unreachable)
+      await settled(buffer.save())
+      disk.failures.clear()
+      disk.set('mine')
+      buffer.state.content = 'mine and more'
+      if (isSeenByPoll) await pass(POLLS)
+      expect(buffer.shown()).toEqual(['mine and more', 'none', 'available'])
+      await settled(buffer.save())
+      await pass()
+      expect([disk.text(), ...buffer.shown()]).toEqual([
+        'mine and more',
+        'mine and more',
+        'none',
+        'available',
+      ])
+    }
+  })
+
   it('of edits that came back after a reload waits until the two versions were compared', async () => {
     const { disk, buffer } = await edited()
     disk.set('theirs')
