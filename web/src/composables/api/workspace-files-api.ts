@@ -30,6 +30,8 @@ export function isRevisionConflict(error: unknown): boolean {
   )
 }
 
+const nextTurn = () => new Promise((resolve) => setTimeout(resolve))
+
 export type WorkspaceFilesApi = ReturnType<typeof createWorkspaceFilesApi>
 
 /** The file calls of one bot, so that work begun for it never reaches the bot that is selected next. */
@@ -51,8 +53,15 @@ export function createWorkspaceFilesApi(botId: string) {
       return data.entries ?? []
     },
     async read(path: string, signal?: AbortSignal) {
-      const { data } = await getBotsByBotIdContainerFsRead({ ...bot, query: { path }, signal })
-      return data
+      const options = { ...bot, query: { path }, signal }
+      const { data } = await getBotsByBotIdContainerFsRead({ ...options, parseAs: 'blob' })
+      // The page stands still while it takes a long text from the line, but not while it takes a blob. Between the steps
+      // it gets to what was typed meanwhile.
+      const text = await (data as Blob).text()
+      await nextTurn()
+      const answer = JSON.parse(text || '{}') as typeof data
+      await nextTurn()
+      return answer
     },
     /** Without an expected revision, the call replaces whatever is there. */
     async write(path: string, content: string, expectedRevision?: string) {

@@ -15,6 +15,8 @@ interface ContainerFileWatch {
   consumers: number
   polling: boolean
   lastPollAt: number
+  /** Until then no poll reads the text again, or a large log that grows would take all of the line and the computer. */
+  restsUntil: number
   /** Advances with each save of this client, which outdates the polls and reads that overlap it. */
   syncEpoch: Generation
   pollError: ShallowRef<unknown>
@@ -27,6 +29,8 @@ export interface ContainerTextFileOptions {
 
 const POLL_INTERVAL_MS = 2000
 const MIN_POLL_SPACING = 0.75
+/** How much longer than a read took the polls rest after it. */
+const REST_AFTER_READ = 5
 const KEEP_UNUSED_MS = 60_000
 
 const sharedWatches = new Map<string, ContainerFileWatch>()
@@ -40,6 +44,7 @@ function holdWatch(key: string) {
     consumers: 0,
     polling: false,
     lastPollAt: -Infinity,
+    restsUntil: -Infinity,
     syncEpoch: createGeneration(),
     pollError: shallowRef(),
   }
@@ -73,12 +78,15 @@ export function syncContainerTextFileCache(
 async function readSnapshot(queryCache: QueryCache, botId: string, path: string, signal: AbortSignal) {
   const shared = sharedWatches.get(sharedWatchKey(botId, path))
   const isCurrent = shared?.syncEpoch.begin() ?? (() => true)
+  const startedAt = performance.now()
   const savedMeanwhile = () =>
     isCurrent()
       ? undefined
       : queryCache.getQueryData<ContainerTextSnapshot>(containerTextFileQueryKey(botId, path))
   try {
     const { content = '', revision = '', size } = await createWorkspaceFilesApi(botId).read(path, signal)
+    const now = performance.now()
+    if (shared) shared.restsUntil = now + REST_AFTER_READ * (now - startedAt)
     const saved = savedMeanwhile()
     if (saved) return saved
     const snapshot = { content, revision, size: size ?? utf8ByteLength(content) }
@@ -131,13 +139,14 @@ export function useContainerTextFileQuery(
     }
   })
 
-  async function readIfChanged({ tracker, syncEpoch, pollError }: ContainerFileWatch, signal: AbortSignal) {
+  async function readIfChanged(shared: ContainerFileWatch, signal: AbortSignal) {
+    const { tracker, syncEpoch, pollError } = shared
     const isCurrent = syncEpoch.begin()
     try {
       const stat = await createWorkspaceFilesApi(toValue(botId)).stat(toValue(path), signal)
       if (signal.aborted) return
       pollError.value = undefined
-      if (!isCurrent()) return
+      if (!isCurrent() || performance.now() < shared.restsUntil) return
       const decision = tracker.observe(stat)
       // A failed read is repeated even when the file is unchanged, or its error would stay for good.
       if (decision === 'skip' && !query.error.value) return

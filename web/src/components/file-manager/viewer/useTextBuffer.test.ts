@@ -290,6 +290,19 @@ describe('a save', () => {
   })
 })
 
+it('rests after a long read, but goes on looking at the file', async () => {
+  const disk = createDisk('first')
+  await open(disk)
+  disk.delays.set('read', 2000)
+  const [stats, reads] = [disk.count('stat'), disk.count('read')]
+  for (let second = 0; second < 48; second++) {
+    disk.set(`line ${second}`)
+    await pass(1000)
+  }
+  expect(disk.count('stat') - stats).toBeGreaterThan(15)
+  expect(disk.count('read') - reads).toBeLessThan(6)
+})
+
 it('shares one poll among viewers, and reads an unchanged or missing file no more', async () => {
   const disk = createDisk('first')
   await open(disk)
