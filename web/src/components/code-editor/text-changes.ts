@@ -1,7 +1,7 @@
 import type { IPosition, IRange } from 'monaco-editor/editor'
 import { linesDiffComputers } from 'monaco-editor/editor/common/diff/linesDiffComputers.js'
 
-const OPTIONS = { ignoreTrimWhitespace: false, maxComputationTimeMs: 100, computeMoves: false }
+const OPTIONS = { ignoreTrimWhitespace: false, maxComputationTimeMs: 300, computeMoves: false }
 
 /** Where two texts differ: by letters, or by whole lines once the time for a comparison is up. */
 export function findChanges(former: string[], next: string[]) {
