@@ -1,9 +1,12 @@
 /** Other screens with far more in them than is usual, each compared with itself with little in it. */
+import { appendFileSync, writeFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
-import { botIds } from '../../dev/server/world/bots'
-import { NORTHWIND } from '../../dev/server/world/teams'
-import { navigate } from '../../tests/screens/program'
-import { control, held, open, type Scene, server, under, untilQuiet, watch, wheel } from './stage'
+import { people, users } from '../../dev/server/world/accounts'
+import { botIds, bots } from '../../dev/server/world/bots'
+import { NORTHWIND, teams } from '../../dev/server/world/teams'
+import { workspacePath } from '../../dev/server/world/workspace'
+import { callWorkbench, navigate } from '../../tests/screens/program'
+import { composer, control, held, open, type Scene, server, under, untilQuiet, watch, wheel } from './stage'
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 
@@ -77,6 +80,39 @@ async function dragTab(count: number) {
   })
 }
 
+async function members(count: number) {
+  const known = users(server.state)
+  const team = teams(server.state).get(NORTHWIND)!
+  for (let number = 1; number <= count; number++) {
+    const id = `member-${number}`
+    known.set(id, { ...known.get(people.tomas)!, id, username: id })
+    team.members.set(id, team.members.get(people.tomas)!)
+  }
+  const page = await open('/settings/about')
+  await untilQuiet(page)
+  return watch(page, async () => {
+    await navigate(page, '/settings/people')
+    await page.waitForTimeout(3000)
+  })
+}
+
+async function growingLog(lines: number) {
+  const file = workspacePath(server.state, bots(server.state).get(botIds.atlas)!, '/data/tides.log')
+  const line = '2026-03-14T08:15:00Z INFO The gauge at the northern pier reads 4.21 m\n'
+  writeFileSync(file, line.repeat(lines))
+  const page = await open('/bot/atlas')
+  await callWorkbench(page, 'openFile', '/data/tides.log')
+  await page.getByRole('tab', { name: 'tides.log' }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Split right' }).click()
+  await callWorkbench(page, 'openDraftChat')
+  await composer(page).focus()
+  await page.waitForTimeout(3000)
+  const growing = setInterval(() => appendFileSync(file, line), 1000)
+  const figures = await watch(page, () => page.keyboard.type('and the next thing '.repeat(4), { delay: 170 }))
+  clearInterval(growing)
+  return figures
+}
+
 async function log(lines: number) {
   const page = await open('/settings/bots/mira?tab=apps')
   await button(page, 'Clip cutter').click()
@@ -108,6 +144,16 @@ export const largeScenes: Record<string, Scene> = {
     title: 'dragging one of 30 tabs',
     play: () => dragTab(30),
     baseline: { is: '3 tabs', play: () => dragTab(3) },
+  },
+  members: {
+    title: 'opening a team of 300',
+    play: () => members(300),
+    baseline: { is: 'of 8', play: () => members(0) },
+  },
+  'growing-log': {
+    title: 'typing beside a log of 15 MB that grows',
+    play: () => growingLog(200_000),
+    baseline: { is: 'one of 7 kB', play: () => growingLog(100) },
   },
   log: {
     title: 'a log of 100,000 lines',

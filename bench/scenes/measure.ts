@@ -5,12 +5,13 @@
 import { loadavg } from 'node:os'
 import { median } from '../report'
 import { chatScenes } from './chat'
+import { farScenes } from './far'
 import { largeScenes } from './large'
 import { memoryScenes } from './memory'
 import { browser, control, type Figures, type Scene, server } from './stage'
 
 const RUNS = Number(process.env.TAVRO_RUNS ?? 3)
-const scenes: Record<string, Scene> = { ...chatScenes, ...largeScenes, ...memoryScenes }
+const scenes: Record<string, Scene> = { ...chatScenes, ...farScenes, ...largeScenes, ...memoryScenes }
 const wanted = process.argv.slice(2).filter((name) => name in scenes)
 
 async function medians(play: Scene['play'], runs: number): Promise<Figures> {
