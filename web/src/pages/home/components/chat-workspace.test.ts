@@ -107,3 +107,19 @@ it('asks before it closes an unsaved file', async () => {
   await flushPromises()
   expect(box('file:/data/a.md')).toBeNull()
 })
+
+it('drops the edits of one file by a double click on "Don\'t save", and not of the next one', async () => {
+  const files = ['file:/data/a.md', 'file:/data/b.md']
+  for (const id of files) {
+    workbench.openFilePinned(id.replace('file:', ''))
+    workbench.setFileDirty(id, true)
+  }
+  for (const id of files) workbench.requestCloseTab(id)
+  await flushPromises()
+  followPresses()
+  for (const at of [10_000, 10_300]) {
+    clickAt(at, button("Don't save"))
+    await flushPromises()
+  }
+  expect(files.map((id) => !!box(id))).toEqual([false, true])
+})
