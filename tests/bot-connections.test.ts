@@ -148,11 +148,10 @@ it('switches all rules of a person together, keeps their notes, and tells who el
   const chatOf = (name: string, checked?: boolean) =>
     page.getByRole('group', { name }).getByRole('checkbox', { name: 'Chat', checked })
 
-  // The tick shows at once, and takes no other until the lists have been read again.
+  // Each tick shows at once, also while the first one is being saved.
   await control('fail', { call: 'PUT /api/tavro/bots/*/acl/rules/*', delay: 'release' })
   const isDone = page.waitForResponse('**/channel-managers')
-  await chatOf('Ruth Okafor', true).click()
-  await expect.poll(() => chatOf('Ruth Okafor', false).isDisabled()).toBe(true)
+  for (const isTicked of [true, false, true]) await chatOf('Ruth Okafor', isTicked).click()
   await control('release')
   await isDone
   await chatOf('Ruth Okafor', false).waitFor()
