@@ -41,7 +41,6 @@ const shown = () => store.inbox.map(({ sessionId }) => sessionId)
 /** The store with these sessions, live. */
 async function startWith(...items: UnreadItem[]) {
   store.start()
-  server.send({ type: 'attention_ready' })
   server.summaries.at(-1)!.answer(items)
   await settled()
 }
@@ -82,7 +81,6 @@ it('keeps what happens while a slower summary is on its way', async () => {
 it('shows the newest summary, whichever comes first', async () => {
   store.start()
   server.send({ type: 'attention_ready' })
-  server.send({ type: 'dropped' })
   const [first, second] = server.summaries
   second!.answer([item('now', 2)])
   await settled()

@@ -87,7 +87,7 @@ export const useUnreadStore = defineStore('unread', () => {
     if (isRunning) return
     isRunning = true
     const isFollowed = following.supersede()
-    // The summary is read once the stream is ready, so that nothing is missed in between.
+    void refetch()
     stream.start((signal) =>
       streamUserAttentionEvents(signal, (event) => {
         if (isFollowed()) handleEvent(event)
