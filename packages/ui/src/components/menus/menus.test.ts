@@ -78,30 +78,52 @@ const bots = (kind: string) => `<${kind}MenuContent>
     }}</${kind}MenuItem>
   </${kind}MenuContent>`
 
-it.each([
+describe.each([
   ['menu', `<DropdownMenu default-open><DropdownMenuTrigger />${bots('Dropdown')}</DropdownMenu>`],
   [
     'submenu',
-    `<DropdownMenu default-open><DropdownMenuTrigger /><DropdownMenuContent><DropdownMenuSub open>
-      <DropdownMenuSubTrigger />${bots('Dropdown').replaceAll('MenuContent', 'MenuSubContent')}
+    `<DropdownMenu default-open><DropdownMenuTrigger /><DropdownMenuContent><DropdownMenuSub>
+      <DropdownMenuSubTrigger id="more" />${bots('Dropdown').replaceAll('MenuContent', 'MenuSubContent')}
     </DropdownMenuSub></DropdownMenuContent></DropdownMenu>`,
   ],
   ['context menu', `<ContextMenu><ContextMenuTrigger id="area" />${bots('Context')}</ContextMenu>`],
-])('finds a name of two words in a %s', async (_kind, template) => {
-  const chosen: string[] = []
-  mount({ components: { ...menus }, data: () => ({ chosen }), template }, { attachTo: document.body })
-  document.getElementById('area')?.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true }))
-  const row = (name: string) =>
-    [...document.querySelectorAll<HTMLElement>('[role=menuitem]')].find(
-      ({ textContent }) => textContent === name,
-    )
-  await vi.waitFor(() => expect(row('Tides Tokyo')).toBeTruthy())
-  row('Tides Wismar')!.focus()
-  for (const key of 'tides tokyo') {
-    const init = { key, code: key === ' ' ? 'Space' : '', bubbles: true, cancelable: true }
-    document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', init))
+])('a %s', (_kind, template) => {
+  async function openMenu() {
+    const chosen: string[] = []
+    mount({ components: { ...menus }, data: () => ({ chosen }), template }, { attachTo: document.body })
+    document.getElementById('area')?.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true }))
+    await flushPromises()
+    document.getElementById('more')?.click()
+    const row = (name: string) =>
+      [...document.querySelectorAll<HTMLElement>('[role=menuitem]')].find(
+        ({ textContent }) => textContent === name,
+      )
+    await vi.waitFor(() => expect(row('Tides Tokyo')).toBeTruthy())
+    row('Tides Wismar')!.focus()
+    return { chosen, row }
   }
-  await flushPromises()
-  expect(document.activeElement).toBe(row('Tides Tokyo'))
-  expect(chosen).toEqual([])
+
+  async function press(...keys: string[]) {
+    for (const key of keys) {
+      const init = { key, code: key === ' ' ? 'Space' : '', bubbles: true, cancelable: true }
+      document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', init))
+    }
+    await flushPromises()
+  }
+
+  it('finds a name of two words', async () => {
+    const { chosen, row } = await openMenu()
+    await press(...'tides tokyo')
+    expect(document.activeElement).toBe(row('Tides Tokyo'))
+    expect(chosen).toEqual([])
+  })
+
+  it('chooses nothing more while it fades out', async () => {
+    document.body.innerHTML = '<style>[data-state=closed] { animation-name: exit }</style>'
+    const { chosen, row } = await openMenu()
+    await press('Enter')
+    expect(document.activeElement).toBe(row('Tides Wismar'))
+    await press(...'tides t', 'Enter')
+    expect(chosen).toEqual(['Tides Wismar'])
+  })
 })

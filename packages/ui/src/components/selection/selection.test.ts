@@ -71,6 +71,21 @@ describe('Select', () => {
     expect(trigger.text()).toBe('Pick')
   })
 
+  it('chooses nothing more while it fades out', async () => {
+    const style = document.head.appendChild(document.createElement('style'))
+    style.textContent = '[data-state=closed] { animation-name: exit }'
+    const { wrapper, open, panel } = select(plain, 'b')
+    await open()
+    for (const key of ['ArrowDown', 'Enter', 'a', 'Enter']) {
+      const init = { key, bubbles: true, cancelable: true }
+      document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', init))
+      await new Promise((resolve) => setTimeout(resolve))
+    }
+    expect(panel().dataset.state).toBe('closed')
+    expect(wrapper.vm.value).toBe('c')
+    style.remove()
+  })
+
   it('stays invisible until its sizes are those of the page font', async () => {
     let arrive = () => {}
     const ready = new Promise<void>((resolve) => (arrive = resolve))
