@@ -56,9 +56,12 @@ it('leads back to the chat after a change of the URL name', async () => {
   await button(page, 'General').click()
   await page.getByRole('textbox', { name: 'URL Name' }).fill('mira-two')
   await page.waitForURL('**/settings/bots/mira-two*')
+  await control('fail', { call: 'GET /api/tavro/bots/mira', delay: 'release' })
   await button(page, 'Chat').last().click()
+  await composer(page).pressSequentially('Hello')
+  await control('release')
   await page.waitForURL('**/bot/mira-two')
-  await composer(page).waitFor()
+  expect(await composer(page).inputValue()).toBe('Hello')
 })
 
 it('sends only what changed, takes a refusal back, and keeps the field through a rename', async () => {

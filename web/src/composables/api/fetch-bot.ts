@@ -7,6 +7,7 @@ import type { BotRecord } from '@/store/chat/types'
 /** The ids of bots that were renamed here, by their former names: this window's history still leads there. */
 const formerNames = new Map<string, string>()
 export const noteFormerName = (botId: string, name: string) => void formerNames.set(name, botId)
+export const isFormerName = (botId: string, name: string) => formerNames.get(name) === botId
 
 /** The bot with that id or name, or null when there is none. */
 export async function fetchBot(idOrName: string): Promise<BotRecord | null> {

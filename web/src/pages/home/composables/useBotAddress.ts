@@ -5,7 +5,7 @@
 import { useIntervalFn } from '@vueuse/core'
 import { nextTick, proxyRefs, ref, watch } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
-import { fetchBot } from '@/composables/api/fetch-bot'
+import { fetchBot, isFormerName } from '@/composables/api/fetch-bot'
 import { CHAT_ROUTE_NAMES } from '@/constants/chat-routes'
 import { pageAddressOf } from '@/lib/page-address'
 import { useChatStore } from '@/store/chat-list'
@@ -67,7 +67,8 @@ export function useBotAddress() {
       if (isNewest()) urlBotPending.value = false
     }
     const before = selectedId()
-    const isSelected = !!name && !!before && (name === before || name === currentBotUrlName())
+    const namesSelected = name === before || name === currentBotUrlName() || isFormerName(before, name)
+    const isSelected = !!name && !!before && namesSelected
     missingBotName.value = urlBotFailedName.value = ''
     urlBotPending.value = !!name && !isSelected
     if (!name) return nameAddress(isCurrent)
