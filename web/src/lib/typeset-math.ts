@@ -60,13 +60,14 @@ document.addEventListener('copy', () => {
   if (last) range.setEndAfter(last)
   const root = range.commonAncestorContainer
   if (!(root instanceof Element)) return
-  const formulas = [...root.querySelectorAll<HTMLElement>('.katex')]
+  // Those of a copy just before, which the page hasn't drawn again yet, are their source already.
+  const formulas = [...root.querySelectorAll<HTMLElement>('.katex:has(annotation)')]
     .filter((formula) => range.intersectsNode(formula))
     .map((formula) => ({ formula, drawn: [...formula.childNodes], height: formula.offsetHeight }))
   for (const { formula, height } of formulas) {
     // The text around it must not scroll.
     formula.style.minHeight = `${height}px`
-    formula.replaceChildren(formula.querySelector('annotation')?.textContent ?? '')
+    formula.replaceChildren(formula.querySelector('annotation')!.textContent)
   }
   requestAnimationFrame(() => {
     for (const { formula, drawn } of formulas) {
