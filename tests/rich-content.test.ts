@@ -112,7 +112,7 @@ it('copies a chat as it reads, and takes back what was pasted from it', async ()
   const reply = page.locator('[data-role=assistant] p', { hasText: 'Two metres' })
   await reply.locator('.md-link-icon:visible').first().waitFor()
   await reply.click({ position: { x: 5, y: 10 }, clickCount: 3 })
-  expect((await copied()).trim()).toBe(linked)
+  expect(await copied()).toBe(linked)
 
   await composer(page).fill('Dear Ruth, ')
   await reply.click({ position: { x: 5, y: 10 }, clickCount: 2 })
