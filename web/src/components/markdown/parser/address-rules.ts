@@ -4,7 +4,12 @@ const AFTER_WWW = /^[\w-]+(?:\.[\w-]+)+(?::\d+)?(?:[/?#][^\s<\u3000-\u303f\uff00
 const MAX_LENGTH = 2048
 
 /** Makes links of addresses that stand in a text without any markup. */
-export function useBareAddresses({ linkify }: MarkdownIt) {
+export function useBareAddresses(md: MarkdownIt) {
+  const { linkify } = md
+  const readable = md.normalizeLinkText
+  // A blank or quote in it would end the address wherever it is pasted.
+  md.normalizeLinkText = (address) => readable(address).replaceAll(/[\s"<>]/g, encodeURIComponent)
+
   linkify.add('www.', {
     validate(text, position) {
       const [rest = ''] = AFTER_WWW.exec(text.slice(position, position + MAX_LENGTH)) ?? []

@@ -170,6 +170,10 @@ it.each([
   expect(/"href":"(.*?)"/.exec(JSON.stringify(parse(text)))?.[1]).toBe(href)
 })
 
+it('shows a bare address readably, but in one piece', () => {
+  expect(read(parse('https://example.com/a%20b/K%C3%B6ln'))).toBe('https://example.com/a%20b/Köln')
+})
+
 it('keeps the unindented second line of a footnote in it', () => {
   const notes = parse('[^1]: One\nand more\n[^2]: Two\n\n    again\n\nAfter')
   expect(notes.map((node) => read([node]))).toEqual(['Oneandmore', 'Twoagain', 'After'])
