@@ -133,6 +133,25 @@ it('counts a word as text while it is composed, and lets a message that comes ba
   view.unmount()
 })
 
+it('leaves the cursor in the sentence that is corrected while a message comes back', async () => {
+  const { openComposer, giveBack } = openWorld()
+  const { composer, view } = await openComposer()
+  const options = {
+    props: { composer, placeholder: '' },
+    global: { plugins: [i18n] },
+    attachTo: document.body,
+  }
+  const input = mount(ComposerInput, options)
+  const { element } = input.find('textarea')
+  element.focus()
+  await input.find('textarea').setValue('Rain tomorrow')
+  element.setSelectionRange(4, 4)
+  await giveBack('Lost')
+  expect(element.value.slice(0, element.selectionStart)).toBe('Lost\n\nRain')
+  input.unmount()
+  view.unmount()
+})
+
 it('puts a text that is still being written behind a draft, where the cursor is', async () => {
   const { openComposer, giveBack } = openWorld()
   const { composer, view } = await openComposer()

@@ -97,6 +97,13 @@ export function useComposer({ pane }: { pane: ChatPane }) {
     box?.addEventListener('mousedown', keepSelection, { once: true })
   }
 
+  /** The browser moves it to the end of a changed text, where the rest of a correction would land. */
+  async function keepCursor(box: HTMLTextAreaElement, fromEnd: number) {
+    await nextTick()
+    const place = box.value.length - fromEnd
+    box.setSelectionRange(place, place)
+  }
+
   /**
    * Puts a message that was stopped or could not be sent in front of what was typed since. One that is still being written
    * goes to the end, where the cursor will be, but never into a sentence that is being typed here.
@@ -104,7 +111,9 @@ export function useComposer({ pane }: { pane: ChatPane }) {
   function takeBack(input: ReturnedInput) {
     const { restoreInput, restoreAttachments = [], restoreRequestedSkills = [], restoreAgent } = input
     const parts = [restoreInput, text.value].filter((part) => part.trim())
-    const goesOn = input.isHalfWritten && document.activeElement !== field.value
+    const box = document.activeElement === field.value ? field.value : null
+    const goesOn = input.isHalfWritten && !box
+    if (box) void keepCursor(box, box.value.length - box.selectionEnd)
     text.value = (goesOn ? parts.toReversed() : parts).join('\n\n')
     holdsReturnedInput.value ||= restoreInput !== ''
     if (parts.length > 1 || input.isHalfWritten) skipsEnter.value = true
