@@ -30,6 +30,11 @@ const calls = (...names: (string | Partial<ToolCallBlock>)[]): ProcessBlock[] =>
         ? toolCall(each, { id })
         : toolCall(each.toolName ?? '', { id, ...each }),
   )
+const decided = (toolName: string, status: string) => ({
+  toolName,
+  input: { path: 'a.ts', old_text: 'a', new_text: 'b' },
+  approval: { approval_id: '1', status },
+})
 const visit = (url: string) => ({ toolName: 'browser_action', input: { action: 'navigate', url } })
 
 it.each<[items: ProcessBlock[], active: boolean, summary: string]>([
@@ -45,6 +50,9 @@ it.each<[items: ProcessBlock[], active: boolean, summary: string]>([
   [calls(visit('https://www.a.org/x'), visit('https://a.org/y'), 'browser_observe'), false, 'Browsed a.org'],
   [calls(visit('https://a.org'), visit('b.org/x')), false, 'Browsed 2 sites'],
   [calls('browser_observe', 'computer_action'), false, 'Browsed 2 steps'],
+  [calls('exec', decided('send', 'rejected')), false, 'Ran 1 command'],
+  [calls(decided('edit', 'rejected'), decided('edit', 'expired')), false, 'Edit a.ts'],
+  [calls(decided('edit', 'approved'), 'edit'), false, 'Edited 2 file operations +1 -1'],
 ])('sums up %#', (items, active, summary) => {
   const group = mountInChat(ToolCallGroup, { props: { items, active, messageId: '' } })
   expect(unspaced(group.get('button').text())).toBe(unspaced(summary))

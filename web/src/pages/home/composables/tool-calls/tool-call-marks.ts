@@ -22,6 +22,10 @@ export function approvalLabel({ approval }: ToolCallBlock, t: Translate): string
   return key ? t(`chat.tools.${key}`) : approval.status
 }
 
+/** Whether the call was never made, since nobody allowed it. */
+export const wasRefused = ({ approval }: ToolCallBlock) =>
+  !!approval && approval.status !== 'pending' && APPROVAL_KEYS.has(approval.status)
+
 export function userInputLabel({ userInput }: ToolCallBlock, t: Translate): string {
   if (!userInput?.user_input_id || userInput.status === 'pending') return ''
   return userInputStatusLabel(userInput.status, t)

@@ -12,6 +12,7 @@ import {
   toolBucket,
   toolFragmentKind,
 } from './tool-classes'
+import { wasRefused } from './tool-call-marks'
 import { getToolDisplay, getToolTitle } from './tool-display'
 import { sumLineCounts } from './tool-file-changes'
 import { type ConnectorIdentity, useConnectorLogos } from './useConnectorLogos'
@@ -28,10 +29,11 @@ export function useToolGroupSummary(items: () => readonly ProcessBlock[], isActi
     const next = items().filter((item) => item.type === 'tool')
     return known?.length === next.length && next.every((tool, index) => tool === known[index]) ? known : next
   })
+  const allowed = computed(() => tools.value.filter((tool) => !wasRefused(tool)))
   /** Leaves out calls that only prepare the work, unless there are no others. */
   const worked = computed(() => {
-    const work = tools.value.filter((tool) => !isToolLoadingStep(nameOf(tool)))
-    return work.length > 0 ? work : tools.value
+    const work = allowed.value.filter((tool) => !isToolLoadingStep(nameOf(tool)))
+    return work.length > 0 ? work : allowed.value
   })
   const phase = computed(() => phaseOf(worked.value.map(nameOf)))
 
@@ -67,7 +69,7 @@ export function useToolGroupSummary(items: () => readonly ProcessBlock[], isActi
     isRunning: computed(() => tools.value.some(({ running }) => running)),
     totals: computed(() =>
       sumLineCounts(
-        tools.value.map(getToolDisplay).map(({ diffAdd, diffRemove }) => ({
+        allowed.value.map(getToolDisplay).map(({ diffAdd, diffRemove }) => ({
           add: diffAdd,
           remove: diffRemove,
         })),
