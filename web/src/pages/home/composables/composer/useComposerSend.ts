@@ -118,13 +118,20 @@ export function useComposerSend(deps: ComposerSendDeps) {
   /** The text for which Enter came while the composer was loading. It goes out once it can, if it is still in front. */
   let earlyText = ''
   const isLoading = () =>
-    action.value.blockedReason === 'common.loading' && !controls.configPending && !input.value.queuePending
-  watch(action, ({ blockedReason }) => {
-    if (!earlyText || isLoading()) return
-    const isMeant = earlyText === composer.text && document.activeElement === composer.field
-    earlyText = ''
-    if (isMeant && !blockedReason) void handleSend()
-  })
+    // Also while a stop or the last message is still to be confirmed.
+    (action.value.kind === 'waiting' && !input.value.awaitingFirstSend) ||
+    (action.value.blockedReason === 'common.loading' && !controls.configPending && !input.value.queuePending)
+  watch(
+    action,
+    ({ blockedReason }) => {
+      if (!earlyText || isLoading()) return
+      const isMeant = earlyText === composer.text && document.activeElement === composer.field
+      earlyText = ''
+      if (isMeant && !blockedReason) void handleSend()
+    },
+    // When a stopped chat has become a new one, that one has its model by then.
+    { flush: 'post' },
+  )
 
   async function handleSend(source: 'button' | 'submit' = 'submit') {
     if (source === 'submit' && composer.skipsEnter) {
