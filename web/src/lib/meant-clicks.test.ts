@@ -1,5 +1,5 @@
-import { beforeAll, beforeEach, expect, it } from 'vitest'
-import { followPresses, isMeant } from './meant-clicks'
+import { beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { followPresses, ignoreEarlyClicks, isMeant } from './meant-clicks'
 import { clickAt } from './meant-clicks.fixtures'
 
 let counted: string[] = []
@@ -98,4 +98,15 @@ it('counts every click of a key', () => {
   clickAt(now, document.getElementById('allow')!)
   document.getElementById('next')!.click()
   expect(counted).toEqual(['allow', 'next'])
+})
+
+it.each([
+  ['elsewhere', 20, 1],
+  ['in its place', 0, 0],
+])('keeps early clicks from what appears soon after a press %s', (_name, clientX, times) => {
+  const request = document.getElementById('card')!
+  request.animate = vi.fn()
+  clickAt(performance.now(), document.body, { clientX })
+  ignoreEarlyClicks(request)
+  expect(request.animate).toHaveBeenCalledTimes(times)
 })

@@ -43,9 +43,12 @@ export function isMeant({ detail, currentTarget }: MouseEvent, action: unknown =
 
 /**
  * What appears or moves by itself takes no pointer at first: a click that was on its way meant what stood there. What
- * follows one's own click doesn't wait, since `isMeant` knows that click.
+ * follows one's own click in the same place doesn't wait, since `isMeant` knows that click.
  */
 export function ignoreEarlyClicks(element: Element) {
-  if (performance.now() - lastPress.timeStamp > PAUSE_MS)
+  const { timeStamp, clientX: x, clientY: y } = lastPress
+  const { left, right, top, bottom } = element.getBoundingClientRect()
+  const wasPressedHere = x >= left && x <= right && y >= top && y <= bottom
+  if (!wasPressedHere || performance.now() - timeStamp > PAUSE_MS)
     element.animate?.({ pointerEvents: ['none', 'none'] }, PAUSE_MS)
 }
