@@ -15,6 +15,16 @@ declare module 'monaco-editor/editor/common/diff/linesDiffComputers.js' {
   }
 }
 
+declare module 'monaco-editor/base/common/diff/diff.js' {
+  interface StringChange {
+    originalStart: number
+    originalLength: number
+    modifiedStart: number
+    modifiedLength: number
+  }
+  export function stringDiff(original: string, modified: string, pretty: boolean): StringChange[]
+}
+
 declare module 'monaco-editor/editor/common/core/textChange.js' {
   export class TextChange {
     constructor(oldPosition: number, oldText: string, newPosition: number, newText: string)

@@ -62,3 +62,16 @@ it.each(Array.from({ length: 40 }, (_, seed) => seed))(
     model.dispose()
   },
 )
+
+it('takes back one’s own words also after a formatter has set them otherwise', () => {
+  const model = monaco.editor.createModel('one;\n') as Model
+  const end = monaco.Range.fromPositions({ lineNumber: 2, column: 1 })
+  model.pushEditOperations([], [{ range: end, text: "if(two)call('three',4)" }], () => null)
+  const formatted = 'one;\nif (two)\n  call("three", 4);\n'
+  editBeneath(model, [{ range: model.getFullModelRange(), text: formatted }])
+  model.undo()
+  expect(model.getValue()).toMatch(/^one;\n\W*$/)
+  model.redo()
+  expect(model.getValue()).toBe(formatted)
+  model.dispose()
+})

@@ -1,6 +1,6 @@
 import type { editor, Uri } from 'monaco-editor/editor'
 import { TextChange } from 'monaco-editor/editor/common/core/textChange.js'
-import { type Edit, rebase } from './rebase-edits'
+import { type Edit, leaveWords, rebase } from './rebase-edits'
 
 /** A step of the widget's history. What it changes can be read and replaced while it is open. */
 interface Step {
@@ -17,11 +17,13 @@ interface WithHistory {
  * edits, and only those.
  */
 export function editBeneath(model: editor.ITextModel, edits: editor.IIdentifiedSingleEditOperation[]) {
-  const outside = edits.map(({ range, text }) => ({
-    at: model.getOffsetAt({ lineNumber: range.startLineNumber, column: range.startColumn }),
-    gone: model.getValueInRange(range),
-    text: text ?? '',
-  }))
+  const outside = edits.flatMap(({ range, text }) =>
+    leaveWords({
+      at: model.getOffsetAt({ lineNumber: range.startLineNumber, column: range.startColumn }),
+      gone: model.getValueInRange(range),
+      text: text ?? '',
+    }),
+  )
   const { past, future } = (model as unknown as WithHistory)._undoRedoService.getElements(model.uri)
   moveSteps(past, outside, true)
   moveSteps(future, outside, false)

@@ -1,8 +1,29 @@
+import { stringDiff } from 'monaco-editor/base/common/diff/diff.js'
+
 /** One edit of a text: at `at`, `gone` goes and `text` comes. Several are in order, and all count from the same text. */
 export interface Edit {
   at: number
   gone: string
   text: string
+}
+
+const WORD = /([\p{L}\p{N}]+)/u
+
+/** A formatter keeps the words, so they stay whose they are: its edit without them. */
+export function leaveWords({ at, gone, text }: Edit): Edit[] {
+  const [was, is] = [gone.split(WORD), text.split(WORD)]
+  if (was.length !== is.length || was.some((piece, index) => index % 2 && piece !== is[index]))
+    return [{ at, gone, text }]
+  let end = at
+  return was.flatMap((piece, index) => {
+    const start = end
+    end += piece.length
+    return stringDiff(piece, is[index]!, false).map((change) => ({
+      at: start + change.originalStart,
+      gone: piece.slice(change.originalStart, change.originalStart + change.originalLength),
+      text: is[index]!.slice(change.modifiedStart, change.modifiedStart + change.modifiedLength),
+    }))
+  })
 }
 
 /** Where a place is once the edits are made; `isBehind` says whether it lies behind what comes right there. */
