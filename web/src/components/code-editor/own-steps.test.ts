@@ -75,3 +75,17 @@ it('takes back one’s own words also after a formatter has set them otherwise',
   expect(model.getValue()).toBe(formatted)
   model.dispose()
 })
+
+it('has no step left for words that somebody else has removed', () => {
+  const model = monaco.editor.createModel('') as Model
+  for (const text of ['one', 'two', 'three']) {
+    model.pushEditOperations([], [{ range: model.getFullModelRange().collapseToStart(), text }], () => null)
+    model.pushStackElement()
+  }
+  model.undo()
+  editBeneath(model, [{ range: model.getFullModelRange(), text: 'else' }])
+  expect(model.canUndo()).toBe(false)
+  model.redo()
+  expect(model.getValue()).toContain('three')
+  model.dispose()
+})

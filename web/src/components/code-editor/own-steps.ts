@@ -1,4 +1,4 @@
-import type { editor, Uri } from 'monaco-editor/editor'
+import type { editor } from 'monaco-editor/editor'
 import { TextChange } from 'monaco-editor/editor/common/core/textChange.js'
 import { type Edit, leaveWords, rebase } from './rebase-edits'
 
@@ -8,8 +8,9 @@ interface Step {
   close(): void
   _data: { changes: TextChange[]; beforeCursorState: null; afterCursorState: null }
 }
+type Steps = { actual: Step }[]
 interface WithHistory {
-  _undoRedoService: { getElements(uri: Uri): { past: Step[]; future: Step[] } }
+  _undoRedoService: { _editStacks: Map<string, { _past: Steps; _future: Steps }> }
 }
 
 /**
@@ -24,18 +25,21 @@ export function editBeneath(model: editor.ITextModel, edits: editor.IIdentifiedS
       text: text ?? '',
     }),
   )
-  const { past, future } = (model as unknown as WithHistory)._undoRedoService.getElements(model.uri)
-  moveSteps(past, outside, true)
-  moveSteps(future, outside, false)
+  const history = (model as unknown as WithHistory)._undoRedoService._editStacks.get(model.uri.toString())
+  if (history) {
+    history._past = moveSteps(history._past, outside, true)
+    history._future = moveSteps(history._future, outside, false)
+  }
   model.applyEdits(edits)
 }
 
-function moveSteps(steps: Step[], outside: Edit[], isPast: boolean) {
+/** A step with nothing left to take back goes, or Ctrl+Z would seem dead. */
+function moveSteps(steps: Steps, outside: Edit[], isPast: boolean) {
+  const left: Steps = []
   // The last step is the next one to be taken.
-  const next = steps.toReversed()
-  const moved = next.map((step) => {
-    step.open()
-    const data = step._data
+  for (const step of steps.toReversed()) {
+    step.actual.open()
+    const data = step.actual._data
     const own = data.changes.map(({ oldPosition, oldText, newPosition, newText }) =>
       isPast
         ? { at: newPosition, gone: newText, text: oldText }
@@ -50,13 +54,8 @@ function moveSteps(steps: Step[], outside: Edit[], isPast: boolean) {
     // The cursor's places are no longer right.
     data.beforeCursorState = data.afterCursorState = null
     outside = rebase(outside, own, false)
-    return data
-  })
-  // A step with nothing left to take back goes to the end, or Ctrl+Z would seem dead.
-  const isEmpty = ({ changes }: Step['_data']) => changes.length === 0
-  const ordered = [...moved.filter((data) => !isEmpty(data)), ...moved.filter(isEmpty)]
-  next.forEach((step, index) => {
-    step._data = ordered[index]!
-    step.close()
-  })
+    if (data.changes.length > 0) left.unshift(step)
+    step.actual.close()
+  }
+  return left
 }
