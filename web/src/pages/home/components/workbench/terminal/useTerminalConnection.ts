@@ -21,12 +21,18 @@ export function useTerminalConnection({ botId, terminal, onExit }: TerminalConne
   const encoder = new TextEncoder()
   let attempt = new AbortController()
   let socket: WebSocket | undefined
+  /** What is typed while the shell starts. A command without its beginning could do something else. */
+  let early = ''
 
   function send(data: string | Uint8Array<ArrayBuffer>) {
     if (socket?.readyState === WebSocket.OPEN) socket.send(data)
   }
   const sendSize = () => send(JSON.stringify({ type: 'resize', cols: terminal.cols, rows: terminal.rows }))
-  const subscriptions = [terminal.onData((input) => send(encoder.encode(input))), terminal.onResize(sendSize)]
+  function type(input: string) {
+    if (status.value === 'connecting') early += input
+    else send(encoder.encode(input))
+  }
+  const subscriptions = [terminal.onData(type), terminal.onResize(sendSize)]
 
   /** The listeners go first, so that this close is not taken for the shell's. */
   function closeSocket() {
@@ -51,6 +57,7 @@ export function useTerminalConnection({ botId, terminal, onExit }: TerminalConne
     const handleOpen = () => {
       status.value = 'connected'
       if (terminal.cols !== size.cols || terminal.rows !== size.rows) sendSize()
+      if (early) type(early)
     }
     socket.addEventListener('open', handleOpen, { signal })
     socket.addEventListener('message', onMessage, { signal })
@@ -70,6 +77,7 @@ export function useTerminalConnection({ botId, terminal, onExit }: TerminalConne
     const { signal } = attempt
     if (status.value !== 'idle') leaveProgramModes()
     status.value = 'connecting'
+    early = ''
     const size = { cols: terminal.cols, rows: terminal.rows }
     try {
       const url = '/bots/{bot_id}/container/terminal/ws'
