@@ -168,6 +168,23 @@ it('has the last letters again when it is told to end while somebody types', asy
   await expect.poll(() => field.inputValue()).toBe(draft)
 })
 
+it('has a half-written text again beside a very long one', async () => {
+  const { page } = await startSignedIn({})
+  const field = page.getByRole('textbox', { name: 'Ask anything' })
+  await field.fill('Mend the lamps')
+  await expect.poll(() => storedOnDevice(page)).toContain('Mend the lamps')
+  await page.evaluate(async () => {
+    const opening = indexedDB.open('tavro-large-values')
+    await new Promise((resolve) => opening.addEventListener('success', resolve))
+    const transaction = opening.result.transaction('values', 'readwrite')
+    transaction.objectStore('values').put('A pasted log. '.repeat(1_000_000), 'kept:long')
+    await new Promise((resolve) => transaction.addEventListener('complete', resolve))
+    opening.result.close()
+  })
+  await page.reload()
+  await expect.poll(() => field.inputValue()).toBe('Mend the lamps')
+})
+
 it('has text and agent of an unsent message again two seconds later, when the browser is killed', async () => {
   const userDataFolder = temporaryFolder()
   onTestFinished(() => rmSync(userDataFolder, { recursive: true, force: true }))

@@ -41,8 +41,9 @@ async function withStore<Result>(
   try {
     const transaction = (database ?? (await open())).transaction(STORE, mode, { durability: 'strict' })
     const answer = ask(transaction.objectStore(STORE))
-    // Otherwise the commit waits for the page, which may be gone by then.
-    transaction.commit()
+    // Otherwise the commit waits for the page, which may be gone by then. A read that is committed may end before a
+    // large value has arrived.
+    if (mode === 'readwrite') transaction.commit()
     return await new Promise((resolve, reject) => {
       transaction.addEventListener('complete', () => resolve(answer()))
       transaction.addEventListener('abort', () => reject(transaction.error))
