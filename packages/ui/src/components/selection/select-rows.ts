@@ -29,7 +29,10 @@ const LongSelectRows = defineComponent({
     const { scroller } = inject(SELECT_LIST)!
     const rowWindow = useTemplateRef<{ rowAt: (index: number) => HTMLElement | null }>('window')
 
-    const texts = computed(() => props.rows.map((row) => String(row.props?.textValue ?? rowText(row)).trim()))
+    // A node keeps a property's name as the template writes it.
+    const texts = computed(() =>
+      props.rows.map((row) => String(row.props?.['text-value'] ?? rowText(row)).trim()),
+    )
     const chosen = computed(() => {
       const values = [select.modelValue.value].flat()
       return props.rows.flatMap((row, index) =>

@@ -145,6 +145,14 @@ describe('Select', () => {
       }
       await vi.waitFor(() => expect(document.activeElement!.textContent).toContain('City 2500'))
     })
+
+    it('finds a row by the text that stands for its content', async () => {
+      const cities = many.map(({ value, name }) => ({ value, name: value, 'text-value': name }))
+      const { wrapper, trigger } = select(cities, 'v1')
+      await vi.waitFor(() => expect(trigger.text()).toBe('v1'))
+      for (const key of 'city 77') await trigger.trigger('keydown', { key })
+      expect(wrapper.vm.value).toBe('v77')
+    })
   })
 })
 
