@@ -1,17 +1,20 @@
 /** How long the way from the address to the first reply is when the server isn't next door. */
 import { connect, createServer, type AddressInfo, type Socket } from 'node:net'
 import { openSignedIn } from '../../tests/support/browser'
-import { browser, composer, control, type Scene, server, untilQuiet } from './stage'
+import { browser, composer, control, type Scene, server } from './stage'
 
 /** Carries everything to the server and back, each way with this delay. */
 async function openLine(delayMs: number) {
-  const carry = (from: Socket, to: Socket) =>
-    from
-      .on('data', (data) => setTimeout(() => to.write(data), delayMs))
-      .on('close', () => setTimeout(() => to.destroy(), delayMs))
-      .on('error', () => {})
   const line = createServer((near) => {
     const far = connect(Number(new URL(server.url).port), 'localhost')
+    let delay = delayMs
+    const carry = (from: Socket, to: Socket) =>
+      from
+        .on('data', (data) => setTimeout(() => to.write(data), delay))
+        .on('close', () => setTimeout(() => to.destroy(), delay))
+        .on('error', () => {})
+    // The desktop's window has the page's own files.
+    near.on('data', (data) => (delay = /^GET \/(?!api)/.test(data.toString('latin1', 0, 9)) ? 0 : delayMs))
     carry(near, far)
     carry(far, near)
   })
@@ -23,8 +26,6 @@ async function firstMessage(delayMs: number) {
   await control('pace', { factor: 0 })
   const line = await openLine(delayMs)
   const page = await openSignedIn(browser, { ...server, url: line.url }, { path: '/bot/mira' })
-  // From now on the browser has the page's own files, as the desktop's window always does.
-  await untilQuiet(page)
   await page.goto('about:blank')
   const start = performance.now()
   const since = () => performance.now() - start
