@@ -50,6 +50,11 @@ async function openSchedule(page: Page) {
   await page.getByRole('menuitem', { name: 'Edit Task' }).click()
 }
 
+function changeCommand() {
+  schedule().details.command = 'Theirs'
+  announceChange(server.state, schedule())
+}
+
 interface Case {
   form: string
   path: string
@@ -268,10 +273,7 @@ const cases: Case[] = [
     form: 'schedule',
     path: '/bot/mira',
     open: openSchedule,
-    colleague() {
-      schedule().details.command = 'Theirs'
-      announceChange(server.state, schedule())
-    },
+    colleague: changeCommand,
     async edit(page) {
       await expect.poll(() => field(page, 'Command').inputValue()).toBe('Theirs')
       await page.getByLabel('Task Name').fill('Mine')
@@ -302,4 +304,29 @@ it.each(cases)('keeps what a colleague has changed: $form', async (each) => {
   each.colleague()
   await each.edit(page)
   await expect.poll(each.stored).toMatchObject(each.expected)
+})
+
+it('shows what a colleague changes in a schedule while its form is still being read', async () => {
+  const page = await openWorkspace({ path: '/bot/mira' })
+  let answer = () => {}
+  const isHeard = new Promise<void>((resolve) => (answer = resolve))
+  const isRead = new Promise<void>((resolve) =>
+    page.route(
+      '**/schedule/*',
+      async (route) => {
+        const response = await route.fetch()
+        resolve()
+        await isHeard
+        await route.fulfill({ response })
+      },
+      { times: 1 },
+    ),
+  )
+  await openSchedule(page)
+  await isRead
+  const isListed = page.waitForResponse('**/schedule')
+  changeCommand()
+  await isListed
+  answer()
+  await expect.poll(() => field(page, 'Command').inputValue()).toBe('Theirs')
 })
