@@ -10,14 +10,17 @@ import {
 /** The exit ends after this time, since a hidden window doesn't report the end of a transition. */
 const LONGEST_EXIT_MS = 100
 
-/** Lets the section fade out before another screen takes its place. */
-export function useSectionExit() {
+/**
+ * Lets the section fade out before another screen takes its place. A section that lies in another one names the ways out
+ * on which that one stays: on all others it fades out with it.
+ */
+export function useSectionExit(leavesAlone: (to: RouteLocationNormalized) => boolean = () => true) {
   const router = useRouter()
   const isShown = shallowRef(true)
   let hasLeft = () => {}
 
   let wayOut: RouteLocationNormalized | undefined
-  onBeforeRouteLeave((to) => void (wayOut = to))
+  onBeforeRouteLeave((to) => void (wayOut = leavesAlone(to) ? to : undefined))
 
   // Show the section again if the navigation fails or returns here, but not if a newer one has replaced it.
   const stopFollowing = [
