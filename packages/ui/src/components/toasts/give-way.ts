@@ -1,24 +1,26 @@
 import { useEventListener } from '@vueuse/core'
-import { ref, watch } from 'vue'
+import { nextTick, watch } from 'vue'
 import type { ToastRecord } from './store'
 
 const GAP = 8
 
-/** How far the toasts stand below their place, off the control that was used last: after a failure, it tries again. */
+/** Moves the toasts below their place, off the control that was used last: it may be wanted again at once. */
 export function useGiveWay(list: () => HTMLElement | undefined, toasts: readonly ToastRecord[]) {
-  const shift = ref(0)
+  let shift = 0
   let used: HTMLElement | undefined
 
   function place() {
     if (toasts.length === 0) return
-    const stack = list()?.getBoundingClientRect()
+    const element = list()
+    const stack = element?.getBoundingClientRect()
     const control = used?.getBoundingClientRect()
-    if (!stack || !control) return
-    const top = stack.top - shift.value
+    if (!element || !stack || !control) return
+    const top = stack.top - shift
     const isBeside = control.right <= stack.left || control.left >= stack.right
     const isCovered = !isBeside && control.bottom > top && control.top < top + stack.height
     const hasRoom = control.bottom + GAP + stack.height <= window.innerHeight
-    shift.value = isCovered && hasRoom ? control.bottom + GAP - top : 0
+    shift = isCovered && hasRoom ? control.bottom + GAP - top : 0
+    element.style.transform = shift ? `translateY(${shift}px)` : ''
   }
 
   useEventListener(document, 'focusin', ({ target }) => {
@@ -27,6 +29,9 @@ export function useGiveWay(list: () => HTMLElement | undefined, toasts: readonly
     used = target
     place()
   })
-  watch(() => [...toasts], place, { flush: 'post' })
-  return shift
+  // Once they are drawn, and not by the template: the list's transition would let them slide there, over the control.
+  watch(
+    () => [...toasts],
+    () => void nextTick(place),
+  )
 }
