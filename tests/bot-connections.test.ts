@@ -150,8 +150,9 @@ it('switches all rules of a person together, keeps their notes, and tells who el
 
   // Each tick shows at once, also while the first one is being saved.
   await control('fail', { call: 'PUT /api/tavro/bots/*/acl/rules/*', delay: 'release' })
-  const isDone = page.waitForResponse('**/channel-managers')
   for (const isTicked of [true, false, true]) await chatOf('Ruth Okafor', isTicked).click()
+  // Any earlier one is the page's first reading.
+  const isDone = page.waitForResponse('**/channel-managers')
   await control('release')
   await isDone
   await chatOf('Ruth Okafor', false).waitFor()
