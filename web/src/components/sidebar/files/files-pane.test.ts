@@ -198,10 +198,23 @@ it.each([true, false])('asks once before an upload replaces files (the answer: %
   )
   const docs = folderEntry('docs', fileEntry('r.md'), folderEntry('made', fileEntry('old.md')))
   await finish(handleFilesDrop(drop(docs, fileEntry('a.txt'), fileEntry('b.txt'))))
-  expect([confirmReplace.mock.calls, requests.length]).toEqual([[[2]], answer ? 6 : 0])
+  expect([confirmReplace.mock.calls, requests.length]).toEqual([[[4]], answer ? 6 : 0])
 
   await finish(handleUpload({ target: { files: [new File([], 'a.txt')] } } as unknown as Event))
-  expect([confirmReplace.mock.calls, requests.length]).toEqual([[[2], [1]], answer ? 7 : 0])
+  expect([confirmReplace.mock.calls, requests.length]).toEqual([[[4], [1]], answer ? 7 : 0])
+})
+
+it('asks at the first file that would be replaced, and looks no further then', async () => {
+  const folders: Record<string, object[]> = {
+    '/data': ['docs', 'gone'].map((name) => ({ path: `/data/${name}`, isDir: true })),
+    '/data/docs': [{ path: '/data/docs/x', isDir: true }, { path: '/data/docs/r.md' }],
+  }
+  const list = vi.fn(async (path: string) => folders[path] ?? Promise.reject(new Error(path)))
+  const { handleFilesDrop } = pane({}, { list })
+  const docs = folderEntry('docs', fileEntry('r.md'), folderEntry('x', fileEntry('1')))
+  await finish(handleFilesDrop(drop(docs, folderEntry('gone'))))
+  expect(list.mock.calls.flat()).toEqual(['/data', '/data/docs', '/data/gone'])
+  expect(toasts).toEqual(['File uploaded'])
 })
 
 it('says that it reads a drop, and takes no second one meanwhile', async () => {
