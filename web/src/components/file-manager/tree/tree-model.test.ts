@@ -90,6 +90,22 @@ it('asks for no folder that got another name while it was listed', async () => {
   expect([tree.world.listed, tree.drawing()]).toEqual([['/data', '/data'], 'b'])
 })
 
+it('shows at once what the server has renamed or deleted, and no listing from before brings it back', async () => {
+  const tree = await treeOf('a/', 'a/b/', 'a/b/note', 'a/old', 'a/z')
+  await tree.reveal('/data/a/b')
+  tree.world.delay = new Promise((resolve) => setTimeout(resolve))
+  const outdated = tree.openedFolder('/data/a')!.reload()
+  tree.world.paths = ['a/', 'a/c/', 'a/c/note', 'a/new']
+  tree.followRename('/data/a/b', '/data/a/c')
+  tree.followRename('/data/a/z', '/data/a/new')
+  tree.followDelete('/data/a/old')
+  expect(tree.drawing()).toBe('a .c .new')
+  await outdated
+  await vi.waitFor(() => expect(tree.drawing()).toBe('a .c ..note .new'))
+  await tree.refresh()
+  expect(tree.drawing()).toBe('a .c ..note .new')
+})
+
 it('shows a spinner only from 200 ms on, and none while an open folder is listed again', async () => {
   vi.useFakeTimers()
   const { expand, reload, spinnerVisible } = useTreeDisclosure(

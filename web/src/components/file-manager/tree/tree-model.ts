@@ -2,14 +2,16 @@
 import type { ContainerFileEntry } from '@tavro/sdk'
 import { computed, type Ref, ref, type ShallowRef, shallowReactive, shallowRef } from 'vue'
 import { createGeneration } from '@/utils/generation'
-import { isAtOrBelow } from '@/utils/paths'
-import { directoryEntriesFingerprint, sortDirsFirst } from '@/utils/workspace-files'
+import { extractFilename, isAtOrBelow } from '@/utils/paths'
+import { directoryEntriesFingerprint, parentPath, sortDirsFirst } from '@/utils/workspace-files'
 import type { FileTreeContext } from './context'
 import { type TreeDisclosure, useTreeDisclosure } from './tree-row'
 
 export interface TreeFolder extends TreeDisclosure {
   children: ShallowRef<ContainerFileEntry[]>
   hasFailed: Ref<boolean>
+  /** Shows what the server has just done to a child: without a new path it was deleted. */
+  changeChild: (child: string, to?: string) => void
 }
 
 export type TreeRow = { path: string; depth: number; entry: ContainerFileEntry }
@@ -52,20 +54,35 @@ export function createTreeModel({
       // A list is read every few seconds, so the former one stays through a short failure.
       if (!listed && children.value.length > 0) return true
       hasFailed.value = listed === undefined
-      const entries = sortDirsFirst(listed ?? [])
-      const next = directoryEntriesFingerprint(entries)
-      if (next === fingerprint) return true
-      fingerprint = next
-      children.value = entries
-      if (listed) forgetRemovedFolders(path, entries)
-      // A refresh then lists them, too.
-      for (const { path: child = '', isDir } of entries)
-        if (isDir && openFolders.delete(child)) folderAt(child).expanded.value = true
+      show(listed ?? [])
       return true
     }
 
+    function show(listed: ContainerFileEntry[]) {
+      const entries = sortDirsFirst(listed)
+      const next = directoryEntriesFingerprint(entries)
+      if (next === fingerprint) return
+      fingerprint = next
+      children.value = entries
+      forgetRemovedFolders(path, entries)
+      // A refresh then lists them, too.
+      for (const { path: child = '', isDir } of entries)
+        if (isDir && openFolders.delete(child)) folderAt(child).expanded.value = true
+    }
+
+    function changeChild(child: string, to?: string) {
+      // A listing that has begun before would bring the former state back.
+      listings.advance()
+      newest = Promise.resolve(true)
+      const entries = children.value.flatMap((entry) => {
+        if (entry.path !== child) return entry
+        return to && parentPath(to) === path ? { ...entry, path: to, name: extractFilename(to) } : []
+      })
+      show(entries)
+    }
+
     const disclosure = useTreeDisclosure(() => (newest = list()))
-    const folder = { ...disclosure, children, hasFailed }
+    const folder = { ...disclosure, children, hasFailed, changeChild }
     folders.set(path, folder)
     return folder
   }
@@ -129,11 +146,14 @@ export function createTreeModel({
     noteOpenFolders() {
       for (const [path, { expanded }] of folders) if (expanded.value) openFolders.add(path)
     },
-    /** Has the open folders of a renamed one opened again, once they are listed under their new paths. */
+    /** Shows the new name, and has the open folders of a renamed one opened again under their new paths. */
     followRename(from: string, to: string) {
       for (const [path, { expanded }] of folders)
         if (expanded.value && isAtOrBelow(path, from)) openFolders.add(to + path.slice(from.length))
+      folders.get(parentPath(from))?.changeChild(from, to)
+      void folders.get(to)?.reload()
     },
+    followDelete: (path: string) => folders.get(parentPath(path))?.changeChild(path),
     openedFolder: (path: string) => folders.get(path),
     toggle(path: string) {
       if (path) folderAt(path).toggle()

@@ -57,7 +57,14 @@ function pane(
       changes,
       listing,
       selection,
-      ...useFileOperations({ ...shared, selection, openFile() {}, onRenamed() {}, moveCursorTo() {} }),
+      ...useFileOperations({
+        ...shared,
+        selection,
+        openFile() {},
+        onRenamed() {},
+        onDeleted() {},
+        moveCursorTo() {},
+      }),
       ...useUploads({ ...shared, confirmReplace, openFileInput() {}, openFolderInput, isInShell }),
     }
   })!

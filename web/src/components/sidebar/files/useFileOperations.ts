@@ -21,7 +21,9 @@ export interface FileOperationsDeps {
   selection: Pick<FileSelection, 'entries' | 'forget'>
   canWrite: () => boolean
   openFile: (path: string) => unknown
+  /** Called before anything is listed again. */
   onRenamed: (from: string, to: string) => unknown
+  onDeleted: (path: string) => unknown
   /** Goes on in the tree from an entry that is new there. */
   moveCursorTo: (path: string) => unknown
 }
@@ -37,6 +39,7 @@ export function useFileOperations({
   canWrite,
   openFile,
   onRenamed,
+  onDeleted,
   moveCursorTo,
 }: FileOperationsDeps) {
   const isExtracting = ref(false)
@@ -103,17 +106,21 @@ export function useFileOperations({
 
   async function handleRename(path: string, name: string) {
     const target = joinPath(parentPath(path), name)
-    const isRenamed = await change('rename', () => api.rename(path, target))
-    if (isRenamed) {
+    const isRenamed = await change('rename', async () => {
+      await api.rename(path, target)
       onRenamed(path, target)
-      selection.forget(path)
-      moveCursorTo(target)
-    }
+    })
+    if (isRenamed) selection.forget(path)
     return isRenamed
   }
 
+  async function remove(path: string, isDir: boolean) {
+    await api.remove(path, isDir)
+    onDeleted(path)
+  }
+
   async function handleDelete({ path = '', isDir = false }: ContainerFileEntry) {
-    const isDeleted = await change('delete', () => api.remove(path, isDir))
+    const isDeleted = await change('delete', () => remove(path, isDir))
     if (isDeleted) selection.forget(path)
     return isDeleted
   }
@@ -150,7 +157,7 @@ export function useFileOperations({
     for (const [path, { isDir = false }] of chosen) {
       if (deletedFolders.some((folder) => path.startsWith(`${folder}/`))) continue
       try {
-        await api.remove(path, isDir)
+        await remove(path, isDir)
         if (isDir) deletedFolders.push(path)
       } catch (error) {
         errors.push(error)
