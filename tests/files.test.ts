@@ -269,19 +269,13 @@ it('stops asking about an edit once its bot is deleted', async () => {
   await expect.poll(() => page.evaluate(isGuarded)).toBe(false)
 })
 
-it('makes, uploads, renames, packs and deletes files, and loads no editor for that', async () => {
+it('uploads, renames, packs and deletes files, and loads no editor for that', async () => {
   const page = await openWorkspace({ path: '/bot/mira' })
   const name = async (text: string) => {
     await page.getByRole('dialog').getByRole('textbox').fill(text)
     await page.keyboard.press('Enter')
   }
   await openFile(page, 'plans')
-  await button(page, 'New File').click()
-  await name('plans/spring.csv')
-  await page.getByText('already exists here').waitFor()
-  expect(await onDisk('mira', 'plans/spring.csv')).toContain('Tide planner')
-  await button(page, 'Cancel').click()
-
   const choosing = page.waitForEvent('filechooser')
   await chooseInRowMenu(page, 'press', 'Upload')
   await (
@@ -310,6 +304,17 @@ it('makes, uploads, renames, packs and deletes files, and loads no editor for th
   await fileRow(page, 'plans').waitFor({ state: 'detached' })
   expect(await onDisk('mira', 'press/notes.txt')).toBeNull()
   expect(await page.evaluate(() => 'MonacoEnvironment' in window)).toBe(false)
+})
+
+it('makes no new file in place of another, and loads the editor for one while its name is typed', async () => {
+  const page = await openWorkspace({ path: '/bot/mira' })
+  await button(page, 'Files').click()
+  await button(page, 'New File').click()
+  await page.getByRole('dialog').getByRole('textbox').fill('plans/spring.csv')
+  await page.keyboard.press('Enter')
+  await page.getByText('already exists here').waitFor()
+  expect(await onDisk('mira', 'plans/spring.csv')).toContain('Tide planner')
+  await page.waitForFunction(() => 'MonacoEnvironment' in window)
 })
 
 it('lets a hostile page neither run nor use the session, and follows its changes', async () => {

@@ -6,4 +6,5 @@ import { afterWidgetWords } from './widget-words'
 export const lazyEditorComponent = <Loaded extends Component>(load: () => Promise<{ default: Loaded }>) =>
   lazyComponent(afterWidgetWords(load), { fillsPane: true })
 
-export const LazyCodeEditor = lazyEditorComponent(() => import('./index.vue'))
+export const loadCodeEditor = afterWidgetWords(() => import('./index.vue'))
+export const LazyCodeEditor = lazyComponent(loadCodeEditor, { fillsPane: true })

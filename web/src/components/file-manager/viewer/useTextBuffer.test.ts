@@ -1,9 +1,11 @@
+import { useQueryCache } from '@pinia/colada'
 import { toast } from '@tavro/ui'
 import { beforeAll, describe, expect, it, vi } from 'vitest'
 import { computed, ref } from 'vue'
 import { i18nReady } from '@/i18n'
 import type { UnsavedText } from '@/store/workspace-tabs'
 import { createDisk, pass, refusal, settled } from '../disk.fixtures'
+import { syncContainerTextFileCache } from '../sync/useContainerTextFileQuery'
 import { useTextBuffer } from './useTextBuffer'
 
 const POLLS = 4100
@@ -42,6 +44,20 @@ async function edited() {
   buffer.state.content = 'mine'
   return { disk, buffer }
 }
+
+it('takes what is typed into a new file while it is still read', async () => {
+  const disk = createDisk('')
+  disk.delays.set('read', 1000)
+  const empty = { content: '', revision: 'r1', size: 0 }
+  disk.run(() => syncContainerTextFileCache(useQueryCache(), 'mira', '/data/a.txt', empty))
+  const buffer = await open(disk)
+  expect(buffer.isReadonly.value).toBe(false)
+  buffer.state.content = 'mine'
+  await pass(1000)
+  expect(buffer.shown()).toEqual(['mine', 'none', 'available'])
+  await settled(buffer.save())
+  expect(disk.writes).toEqual([{ content: 'mine', expectedRevision: 'r1' }])
+})
 
 describe('a change from outside', () => {
   it('goes into a clean buffer silently, and stops at an edited one until the user decides', async () => {

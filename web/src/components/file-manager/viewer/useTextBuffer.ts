@@ -331,6 +331,8 @@ export function useTextBuffer({
     isDisposed = true
     reads.advance()
   })
+  // A new file is known to be empty, and takes text while it is read.
+  if (!resume && disk.data.value?.content === '') adoptBase('', disk.data.value.revision)
   void load('readFailed', disk.isLoading.value && !disk.data.value ? disk.refresh : disk.refetch)
 
   return {

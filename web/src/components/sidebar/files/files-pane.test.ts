@@ -60,6 +60,7 @@ function pane(
       ...useFileOperations({
         ...shared,
         selection,
+        makeFile: (path) => api.write(path, ''),
         openFile() {},
         onRenamed() {},
         onDeleted() {},

@@ -20,6 +20,7 @@ export interface FileOperationsDeps {
   listing: Pick<FileListing, 'reloadAndBroadcast' | 'navigateTo'>
   selection: Pick<FileSelection, 'entries' | 'forget'>
   canWrite: () => boolean
+  makeFile: (path: string) => Promise<unknown>
   openFile: (path: string) => unknown
   /** Called before anything is listed again. */
   onRenamed: (from: string, to: string) => unknown
@@ -37,6 +38,7 @@ export function useFileOperations({
   listing,
   selection,
   canWrite,
+  makeFile,
   openFile,
   onRenamed,
   onDeleted,
@@ -88,7 +90,7 @@ export function useFileOperations({
 
   async function handleNewFile(name: string) {
     const path = joinPath(WORKSPACE_ROOT, name)
-    const isCreated = await create('newFile', path, () => api.write(path, ''))
+    const isCreated = await create('newFile', path, () => makeFile(path))
     if (isCreated) {
       openFile(path)
       moveCursorTo(path)
