@@ -51,7 +51,8 @@ it.each<[items: ProcessBlock[], active: boolean, summary: string]>([
   [calls(visit('https://a.org'), visit('b.org/x')), false, 'Browsed 2 sites'],
   [calls('browser_observe', 'computer_action'), false, 'Browsed 2 steps'],
   [calls('exec', decided('send', 'rejected')), false, 'Ran 1 command'],
-  [calls(decided('edit', 'rejected'), decided('edit', 'expired')), false, 'Edit a.ts'],
+  [calls(decided('edit', 'rejected'), decided('edit', 'expired')), false, 'Edit a.ts Declined'],
+  [calls('thought', decided('edit', 'rejected')), false, 'Edit a.ts Declined'],
   [calls(decided('edit', 'approved'), 'edit'), false, 'Edited 2 file operations +1 -1'],
 ])('sums up %#', (items, active, summary) => {
   const group = mountInChat(ToolCallGroup, { props: { items, active, messageId: '' } })

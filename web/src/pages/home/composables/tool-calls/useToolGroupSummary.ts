@@ -12,7 +12,7 @@ import {
   toolBucket,
   toolFragmentKind,
 } from './tool-classes'
-import { wasRefused } from './tool-call-marks'
+import { approvalLabel, wasRefused } from './tool-call-marks'
 import { getToolDisplay, getToolTitle } from './tool-display'
 import { sumLineCounts } from './tool-file-changes'
 import { type ConnectorIdentity, useConnectorLogos } from './useConnectorLogos'
@@ -66,6 +66,10 @@ export function useToolGroupSummary(items: () => readonly ProcessBlock[], isActi
     details,
     /** Stands alone where there is no verb. */
     header: computed(() => (tools.value[0] ? getToolTitle(tools.value[0], t).label : thought())),
+    /** Says that the call in the header was never made. */
+    refusal: computed(() =>
+      tools.value[0] && wasRefused(tools.value[0]) ? approvalLabel(tools.value[0], t) : '',
+    ),
     isRunning: computed(() => tools.value.some(({ running }) => running)),
     totals: computed(() =>
       sumLineCounts(
