@@ -26,7 +26,7 @@ export function payloadOf(
   if (values.client_type === 'github-copilot')
     return { ...common, config: {}, metadata: { ...provider.metadata, oauth_client_id: undefined } }
   const config = {
-    base_url: values.base_url.trim() || undefined,
+    base_url: trimPasted(values.base_url) || undefined,
     api_key: trimPasted(apiKey) || undefined,
     prompt_cache_ttl: hasPromptCache(values.client_type) ? values.prompt_cache_ttl : undefined,
   }

@@ -1,6 +1,7 @@
 /** The order of the platforms, and the rules of a form that a platform's schema describes. */
 import type { ChannelConfigField, ChannelMeta } from '@tavro/sdk'
 import type { BotChannelItem } from '@/composables/api/useBotChannels'
+import { trimPasted } from '@/utils/pasted-text'
 
 export type Credentials = Record<string, unknown>
 export type NamedField = ChannelConfigField & { key: string }
@@ -37,7 +38,11 @@ export const storedCredentials = ({ meta, config }: BotChannelItem): Credentials
   )
 
 export const credentialsToSend = (credentials: Credentials): Credentials =>
-  Object.fromEntries(Object.entries(credentials).filter(([, value]) => value !== undefined && value !== ''))
+  Object.fromEntries(
+    Object.entries(credentials)
+      .map(([key, value]) => [key, typeof value === 'string' ? trimPasted(value) : value])
+      .filter(([, value]) => value !== undefined && value !== ''),
+  )
 
 const isFilled = (value: unknown) => Boolean(typeof value === 'string' ? value.trim() : value)
 

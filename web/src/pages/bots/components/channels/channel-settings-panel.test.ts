@@ -47,6 +47,10 @@ it('orders required fields first, then by their order and key, without the state
   ])
 })
 
+it('sends a pasted token without the invisible characters around it', () => {
+  expect(credentialsToSend({ token: '\u200B1:a b\t' })).toEqual({ token: '1:a b' })
+})
+
 it('sends false and 0, but does not let them fill a required field', () => {
   expect(credentialsToSend({ a: '', b: undefined, c: false, d: 0 })).toStrictEqual({ c: false, d: 0 })
   const missing = [' ', false, 0, 'x'].map(
