@@ -1,11 +1,12 @@
 import type { editor, IPosition } from 'monaco-editor/editor'
 import { monaco } from './monaco'
-import { editBeneath } from './own-steps'
+import { editBeneath, toOperations } from './own-steps'
+import type { Edit } from './rebase-edits'
 import { findChanges, follow } from './text-changes'
 
-function pushStep(model: editor.ITextModel, edits: editor.IIdentifiedSingleEditOperation[]) {
+function pushStep(model: editor.ITextModel, edits: Edit[]) {
   model.pushStackElement()
-  model.pushEditOperations([], edits, () => null)
+  model.pushEditOperations([], toOperations(model, edits), () => null)
   model.pushStackElement()
 }
 
@@ -19,16 +20,14 @@ export function editInto(view: editor.IStandaloneCodeEditor, held: string, text:
   if (text.startsWith(held)) {
     // As a log grows. To compare and copy all of a long one would take too long.
     const selections = view.getSelections() ?? []
-    const end = model.getFullModelRange().getEndPosition()
-    make(model, [{ range: monaco.Range.fromPositions(end), text: text.slice(held.length) }])
+    make(model, [{ at: held.length, gone: '', text: text.slice(held.length) }])
     view.setSelections(selections)
     return
   }
-  const next = monaco.editor.createModel(text)
-  const [former, lines] = [model.getLinesContent(), next.getLinesContent()]
-  const changes = findChanges(former, lines)
-  const edits = changes.map(({ from, to }) => ({ range: from, text: next.getValueInRange(to) }))
-  const selections = view.getSelections() ?? []
+  const edits = findChanges(held, text)
+  const selections = (view.getSelections() ?? []).map((selection) =>
+    [selection.getSelectionStart(), selection.getPosition()].map((position) => model.getOffsetAt(position)),
+  )
   const heightOf = ({ lineNumber, column }: IPosition) =>
     view.getTopForPosition(lineNumber, column) - view.getScrollTop()
   const isInSight = (top: number) => top >= 0 && top < view.getLayoutInfo().height
@@ -36,20 +35,17 @@ export function editInto(view: editor.IStandaloneCodeEditor, held: string, text:
   const place = isInSight(heightOf(cursor))
     ? cursor
     : (view.getVisibleRanges()[0]?.getStartPosition() ?? cursor)
-  const formerHeight = heightOf(place)
+  const [offset, formerHeight] = [model.getOffsetAt(place), heightOf(place)]
 
   make(model, edits)
+  const positionOf = (former: number) => model.getPositionAt(follow(former, edits))
   view.setSelections(
-    selections.map((selection) => {
-      const start = follow(selection.getSelectionStart(), former, lines, changes)
-      return monaco.Selection.fromPositions(start, follow(selection.getPosition(), former, lines, changes))
-    }),
+    selections.map(([start, end]) => monaco.Selection.fromPositions(positionOf(start!), positionOf(end!))),
   )
-  next.dispose()
 
   // The line that one writes in, or else the first in sight, stays where it is on the screen. At the top of the text, it
   // may move within sight.
-  const height = heightOf(follow(place, former, lines, changes))
+  const height = heightOf(positionOf(offset))
   if (view.getScrollTop() > 0 || !isInSight(height))
     view.setScrollTop(view.getScrollTop() + height - formerHeight)
 }

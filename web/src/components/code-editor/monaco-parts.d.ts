@@ -1,28 +1,18 @@
 /** Parts of the editor widget that its package brings without types, as far as they are used. */
-declare module 'monaco-editor/editor/common/diff/linesDiffComputers.js' {
-  import type { Range } from 'monaco-editor/editor'
-
-  interface LinesDiff {
-    changes: { innerChanges: { originalRange: Range; modifiedRange: Range }[] }[]
-  }
-  interface DiffOptions {
-    ignoreTrimWhitespace: boolean
-    maxComputationTimeMs: number
-    computeMoves: boolean
-  }
-  export const linesDiffComputers: {
-    getDefault(): { computeDiff(original: string[], modified: string[], options: DiffOptions): LinesDiff }
-  }
-}
-
 declare module 'monaco-editor/base/common/diff/diff.js' {
-  interface StringChange {
+  interface Sequence {
+    getElements(): string[]
+  }
+  interface Change {
     originalStart: number
     originalLength: number
     modifiedStart: number
     modifiedLength: number
   }
-  export function stringDiff(original: string, modified: string, pretty: boolean): StringChange[]
+  export class LcsDiff {
+    constructor(original: Sequence, modified: Sequence, mayGoOn: () => boolean)
+    ComputeDiff(pretty: boolean): { changes: Change[] }
+  }
 }
 
 declare module 'monaco-editor/editor/common/core/textChange.js' {

@@ -1,6 +1,6 @@
-import type { editor } from 'monaco-editor/editor'
+import { type editor, Range } from 'monaco-editor/editor'
 import { TextChange } from 'monaco-editor/editor/common/core/textChange.js'
-import { type Edit, leaveWords, rebase } from './rebase-edits'
+import { type Edit, rebase } from './rebase-edits'
 
 /** A step of the widget's history. What it changes can be read and replaced while it is open. */
 interface Step {
@@ -13,24 +13,24 @@ interface WithHistory {
   _undoRedoService: { _editStacks: Map<string, { _past: Steps; _future: Steps }> }
 }
 
+export function toOperations(model: editor.ITextModel, edits: Edit[]) {
+  return edits.map(({ at, gone, text }) => ({
+    range: Range.fromPositions(model.getPositionAt(at), model.getPositionAt(at + gone.length)),
+    text,
+  }))
+}
+
 /**
  * Makes edits of somebody else that are no step of the history. The steps that are there go on to take back one's own
  * edits, and only those.
  */
-export function editBeneath(model: editor.ITextModel, edits: editor.IIdentifiedSingleEditOperation[]) {
-  const outside = edits.flatMap(({ range, text }) =>
-    leaveWords({
-      at: model.getOffsetAt({ lineNumber: range.startLineNumber, column: range.startColumn }),
-      gone: model.getValueInRange(range),
-      text: text ?? '',
-    }),
-  )
+export function editBeneath(model: editor.ITextModel, outside: Edit[]) {
   const history = (model as unknown as WithHistory)._undoRedoService._editStacks.get(model.uri.toString())
   if (history) {
     history._past = moveSteps(history._past, outside, true)
     history._future = moveSteps(history._future, outside, false)
   }
-  model.applyEdits(edits)
+  model.applyEdits(toOperations(model, outside))
 }
 
 /** A step with nothing left to take back goes, or Ctrl+Z would seem dead. */
@@ -40,11 +40,13 @@ function moveSteps(steps: Steps, outside: Edit[], isPast: boolean) {
   for (const step of steps.toReversed()) {
     step.actual.open()
     const data = step.actual._data
-    const own = data.changes.map(({ oldPosition, oldText, newPosition, newText }) =>
+    const changes = data.changes.map(({ oldPosition, oldText, newPosition, newText }) =>
       isPast
         ? { at: newPosition, gone: newText, text: oldText }
         : { at: oldPosition, gone: oldText, text: newText },
     )
+    // This joins those that touch, as several cursors leave them.
+    const own = rebase(changes, [], true)
     let shift = 0
     data.changes = rebase(own, outside, true).map(({ at, gone, text }) => {
       const after = at + shift

@@ -18,18 +18,18 @@ it('leads to the same text whoever edits first, and loses nothing that is writte
     const text = 'abcdefghijklmnop'.slice(0, random(17))
     const some = (letters: string) => {
       const edits: Edit[] = []
-      for (let at = random(5); at <= text.length; at += 1 + random(6)) {
+      for (let at = random(5); at <= text.length; at += random(6)) {
         const gone = text.slice(at, at + random(5))
         edits.push({ at, gone, text: letters.slice(0, random(4)) })
-        at += gone.length
+        at += gone.length || 1
       }
       return edits
     }
-    const [own, outside] = [some('XYZ'), some('123')]
+    const [own, outside] = [rebase(some('XYZ'), [], true), some(random(2) ? '123' : '; ,')]
     const both = apply(apply(text, outside), rebase(own, outside, true))
     expect(both, `seed ${seed}`).toBe(apply(apply(text, own), rebase(outside, own, false)))
     const written = (edits: Edit[]) => edits.map((edit) => edit.text).join('')
     expect(both.replaceAll(/[^X-Z]/g, '')).toBe(written(own))
-    expect(both.replaceAll(/\D/g, '')).toBe(written(outside))
+    expect(both.replaceAll(/\D/g, '')).toBe(written(outside).replaceAll(/\D/g, ''))
   }
 })

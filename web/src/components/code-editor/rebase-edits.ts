@@ -1,5 +1,3 @@
-import { stringDiff } from 'monaco-editor/base/common/diff/diff.js'
-
 /** One edit of a text: at `at`, `gone` goes and `text` comes. Several are in order, and all count from the same text. */
 export interface Edit {
   at: number
@@ -7,23 +5,16 @@ export interface Edit {
   text: string
 }
 
-const WORD = /([\p{L}\p{N}]+)/u
+/** In writings without blanks, and for pictures, each sign counts as a word. */
+export const WORD = /([\p{Lo}\u{10000}-\u{10FFFF}]|[\p{LC}\p{M}\p{N}]+)/u
 
-/** A formatter keeps the words, so they stay whose they are: its edit without them. */
-export function leaveWords({ at, gone, text }: Edit): Edit[] {
-  const [was, is] = [gone.split(WORD), text.split(WORD)]
-  if (was.length !== is.length || was.some((piece, index) => index % 2 && piece !== is[index]))
-    return [{ at, gone, text }]
-  let end = at
-  return was.flatMap((piece, index) => {
-    const start = end
-    end += piece.length
-    return stringDiff(piece, is[index]!, false).map((change) => ({
-      at: start + change.originalStart,
-      gone: piece.slice(change.originalStart, change.originalStart + change.originalLength),
-      text: is[index]!.slice(change.modifiedStart, change.modifiedStart + change.modifiedLength),
-    }))
-  })
+/** Whether an edit only sets otherwise, as a formatter does, what the other one removes. */
+function isWithin({ at, gone, text }: Edit, other: Edit) {
+  const [start, end] = [at - other.at, at + gone.length - other.at]
+  if (start < 0 || end > other.gone.length || WORD.test(gone + text)) return false
+  if (gone || (start > 0 && end < other.gone.length)) return true
+  // Beside a line end begins another line.
+  return /[^\n]/.test(other.gone[start] ?? other.gone[start - 1] ?? '\n')
 }
 
 /** Where a place is once the edits are made; `isBehind` says whether it lies behind what comes right there. */
@@ -45,22 +36,30 @@ function add(edits: Edit[], { at, gone, text }: Edit) {
 }
 
 /**
- * What is left to do of some edits in a text in which `others` were made first. Nothing that they wrote goes. Where both
- * write at one place, `isFirst` says whose text comes first, and has to differ between the two.
+ * What is left to do of some edits in a text in which `others` were made first. Either these or those are one's own. No
+ * word that somebody else writes goes, but the blanks and signs that they set among one's own words go with those.
  */
-export function rebase(edits: readonly Edit[], others: readonly Edit[], isFirst: boolean): Edit[] {
+export function rebase(edits: readonly Edit[], others: readonly Edit[], isOwn: boolean): Edit[] {
   const rebased: Edit[] = []
-  for (const { at, gone, text } of edits) {
-    add(rebased, { at: placeAfter(at, others, !isFirst), gone: '', text })
+  for (const edit of edits) {
+    const { at, gone, text } = edit
     const end = at + gone.length
+    if (!others.some((other) => other.at <= end && other.at + other.gone.length >= at)) {
+      add(rebased, { at: placeAfter(at, others, false), gone, text })
+      continue
+    }
+    if (!isOwn && others.some((other) => isWithin(edit, other))) continue
+    add(rebased, { at: placeAfter(at, others, !isOwn), gone: '', text })
     let start = at
     const removeUpTo = (stop: number) => {
       if (stop <= start) return
       add(rebased, { at: placeAfter(start, others, true), gone: gone.slice(start - at, stop - at), text: '' })
     }
     for (const other of others) {
-      if (other.at >= end) break
+      if (other.at > end) break
       removeUpTo(other.at)
+      if (isOwn && isWithin(other, edit))
+        add(rebased, { at: placeAfter(other.at, others, false), gone: other.text, text: '' })
       start = Math.max(start, other.at + other.gone.length)
     }
     removeUpTo(end)

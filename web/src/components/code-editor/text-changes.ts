@@ -1,51 +1,82 @@
-import type { IPosition, IRange } from 'monaco-editor/editor'
-import { linesDiffComputers } from 'monaco-editor/editor/common/diff/linesDiffComputers.js'
+import { LcsDiff } from 'monaco-editor/base/common/diff/diff.js'
+import { type Edit, WORD } from './rebase-edits'
 
-const OPTIONS = { ignoreTrimWhitespace: false, maxComputationTimeMs: 300, computeMoves: false }
-
-/** Where two texts differ: by letters, or by whole lines once the time for a comparison is up. */
-export function findChanges(former: string[], next: string[]) {
-  const shorter = Math.min(former.length, next.length)
-  let head = 0
-  while (head < shorter && former[head] === next[head]) head += 1
-  let tail = 0
-  while (tail < shorter - head && former.at(-1 - tail) === next.at(-1 - tail)) tail += 1
-
-  // To compare all of a long log would take seconds. One equal line at each end leads the comparison to the right place.
-  const start = Math.max(0, head - 1)
-  const between = (lines: string[]) => lines.slice(start, lines.length - Math.max(0, tail - 1))
-  return linesDiffComputers
-    .getDefault()
-    .computeDiff(between(former), between(next), OPTIONS)
-    .changes.flatMap(({ innerChanges }) => innerChanges)
-    .map(({ originalRange, modifiedRange }) => ({
-      from: originalRange.delta(start),
-      to: modifiedRange.delta(start),
-    }))
+/** The words that stay, by their places in both texts. A split text has its words at the odd places. */
+function matchWords(was: string[], is: string[]) {
+  const findCommon = (pieces: string[], others: Set<string>) =>
+    [...pieces.keys()].filter((place) => place % 2 && others.has(pieces[place]!))
+  const [former, next] = [findCommon(was, new Set(is)), findCommon(is, new Set(was))]
+  let rounds = 0
+  const { changes } = new LcsDiff(
+    { getElements: () => former.map((place) => was[place]!) },
+    { getElements: () => next.map((place) => is[place]!) },
+    // To compare two long texts that are hardly alike would take seconds.
+    () => (rounds += 1) < 3000,
+  ).ComputeDiff(false)
+  for (const { originalStart, originalLength, modifiedStart, modifiedLength } of changes.toReversed()) {
+    former.splice(originalStart, originalLength)
+    next.splice(modifiedStart, modifiedLength)
+  }
+  const pairs = former.map((place, index) => [place, next[index]!] as const)
+  // A short word between two that are new belongs to them.
+  return pairs.filter(([from, to], index) => {
+    const [before, after] = [pairs[index - 1] ?? [-1, -1], pairs[index + 1] ?? [was.length, is.length]]
+    return (
+      was[from]!.length > 3 || Math.min(from - before[0], to - before[1], after[0] - from, after[1] - to) < 3
+    )
+  })
 }
 
-/** Where a place of the former text is in the next one. */
-export function follow(
-  { lineNumber, column }: IPosition,
-  former: string[],
-  next: string[],
-  changes: { from: IRange; to: IRange }[],
-): IPosition {
-  // What is put in right at the place comes behind it. But the start of a line goes along below new lines.
-  const end = column === 1 && lineNumber > 1 ? 2 : column
-  const change = changes.findLast(
-    ({ from }) => (lineNumber - from.startLineNumber || end - from.startColumn) > 0,
-  )
-  if (!change) return { lineNumber, column }
-  const { from, to } = change
-  const lines = lineNumber - from.endLineNumber
-  if (lines > 0) return { lineNumber: to.endLineNumber + lines, column }
-  if (lines === 0 && column >= from.endColumn)
-    return { lineNumber: to.endLineNumber, column: to.endColumn + column - from.endColumn }
+function countShared(one: string, other: string, isAtEnd = false) {
+  const at = (text: string) => (isAtEnd ? text[text.length - 1 - count] : text[count])
+  let count = 0
+  while (count < one.length && at(one) === at(other)) count += 1
+  return count
+}
 
-  // Within a change, the line with the same number is taken, and in it the same column or the same distance from the end.
-  const line = Math.min(to.startLineNumber + lineNumber - from.startLineNumber, to.endLineNumber)
-  const [was, is] = [former[lineNumber - 1]!, next[line - 1]!]
-  const isSameBefore = is.startsWith(was.slice(0, column - 1))
-  return { lineNumber: line, column: isSameBefore ? column : Math.max(1, is.length - was.length + column) }
+/** Where two texts differ. A word that stays is no difference, whatever is set around it. */
+export function findChanges(former: string, next: string): Edit[] {
+  // Equal lines at both ends need no comparison.
+  let at = Math.max(0, former.lastIndexOf('\n', countShared(former, next) - 1))
+  const tail = former.slice(former.length - countShared(former.slice(at), next.slice(at), true))
+  const between = (text: string) => text.slice(at, text.length - tail.replace(/^.*\n?/, '').length)
+  const [whole, wholeNext] = [between(former), between(next)]
+  // That much at once changes only in a log.
+  if (whole.length + wholeNext.length > 2_000_000) return [{ at, gone: whole, text: wholeNext }]
+
+  const [was, is] = [whole.split(WORD), wholeNext.split(WORD)]
+  const edits: Edit[] = []
+  let [from, to] = [0, 0]
+  for (const [fromEnd, toEnd] of [...matchWords(was, is), [was.length, is.length] as const]) {
+    const [gone, text] = [was.slice(from, fromEnd).join(''), is.slice(to, toEnd).join('')]
+    if (gone !== text) {
+      const [hasOld, hasNew] = [fromEnd - from > 1, toEnd - to > 1]
+      // New words keep the blanks before them, and in the place of others also what is behind them.
+      const before = (gap: string) => (hasOld || hasNew ? gap.trimEnd() : gap)
+      const behind = (gap: string) =>
+        hasOld && hasNew ? '' : hasOld || hasNew ? gap.slice(Math.max(0, gap.indexOf('\n'))) : gap
+      const end = countShared(behind(was[fromEnd - 1]!), behind(is[toEnd - 1]!), true)
+      const shared = countShared(before(was[from]!), before(is[to]!))
+      const start = Math.min(shared, gone.length - end, text.length - end)
+      const cut = (all: string) => all.slice(start, all.length - end)
+      edits.push({ at: at + start, gone: cut(gone), text: cut(text) })
+    }
+    at += gone.length + (was[fromEnd]?.length ?? 0)
+    ;[from, to] = [fromEnd + 1, toEnd + 1]
+  }
+  return edits
+}
+
+/** Where a place is once the edits are made. What is put in right there comes behind it. */
+export function follow(place: number, edits: readonly Edit[]) {
+  let shift = 0
+  for (const { at, gone, text } of edits) {
+    if (at >= place) break
+    const [start, end] = [place - at, at + gone.length - place]
+    // Within a change, it stays as far from the nearer end.
+    if (end > 0)
+      return at + shift + (start < end ? Math.min(start, text.length) : Math.max(0, text.length - end))
+    shift += text.length - gone.length
+  }
+  return place + shift
 }
