@@ -320,6 +320,7 @@ export const useUnreadStore = defineStore('unread', () => {
       Date.now() - (arrivals.get(momentKey(sessionId, attentionAt)) ?? -Infinity) < FRESH_ATTENTION_MS,
     /** Call it for a deleted session. */
     remove,
+    refetch,
     takeTitles,
     markRead,
     markAnswered,

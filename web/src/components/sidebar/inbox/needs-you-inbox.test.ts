@@ -1,6 +1,6 @@
 import { mount } from '@vue/test-utils'
 import { createPinia, defineStore, setActivePinia } from 'pinia'
-import { beforeEach, expect, it } from 'vitest'
+import { beforeEach, expect, it, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { createMemoryHistory, createRouter } from 'vue-router'
 import { i18n, i18nReady } from '@/i18n'
@@ -61,6 +61,19 @@ it('gives the runs of a schedule one row, which speaks for the worst and opens t
   await expect
     .poll(() => router.currentRoute.value.fullPath)
     .toBe('/bot/mira?session=s0&notice=1&schedule=daily')
+})
+
+it('asks for the names that chats have got since', async () => {
+  vi.useFakeTimers()
+  mountInbox()
+  const refetch = vi.spyOn(useUnreadStore(), 'refetch').mockResolvedValue()
+  await setUnread([{}])
+  vi.advanceTimersByTime(40_000)
+  expect(refetch).not.toHaveBeenCalled()
+  await setUnread([{}, { title: '' }])
+  vi.advanceTimersByTime(40_000)
+  expect(refetch).toHaveBeenCalled()
+  vi.useRealTimers()
 })
 
 it('calls a kind that it does not know an update', async () => {
