@@ -88,3 +88,21 @@ it('gives a changed text back that was sent before the list could tell', async (
   expect(queue.emitted('overtaken')).toEqual([['Mind the gap']])
   queue.unmount()
 })
+
+it('keeps a changed text in its field when it could not be saved, and saves it at the next Enter', async () => {
+  const queue = await openQueue()
+  const save = vi.mocked(api.updateFollowUpQueueItem).mockClear()
+  save.mockRejectedValueOnce(new TypeError('Failed to fetch'))
+  const field = queue.get('input')
+  field.element.focus()
+  await field.setValue('Mind the gap')
+  const entered = field.trigger('keydown', { key: 'Enter' })
+  field.element.blur()
+  await entered
+  await flushPromises()
+  expect(save).toHaveBeenCalledTimes(1)
+  expect(field.element.value).toBe('Mind the gap')
+  await field.trigger('keydown', { key: 'Enter' })
+  expect(save).toHaveBeenCalledTimes(2)
+  queue.unmount()
+})

@@ -126,7 +126,6 @@ export function useSessionFollowUpQueue(
   async function update(item: SessionQueueItem) {
     const text = item.text.trim()
     if (!text) return refresh()
-    replace(item, [{ ...item, text }])
     await write(
       item,
       (...ids) => CALLS[item.queueKind].update(...ids, text),
