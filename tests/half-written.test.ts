@@ -201,7 +201,7 @@ it('brings back what was typed while the first reply of a new chat ran, after it
   await expect.poll(() => composer(page).inputValue()).toBe('And the tugs')
 })
 
-it('shows the end of a form again after a look at another tab', async () => {
+it('shows the end of a form again after a look at another tab, and goes on in the same field', async () => {
   const page = await openWorkspace({ path: '/bot/mira' })
   await composer(page).waitFor()
   await button(page, 'Schedule').click()
@@ -211,12 +211,17 @@ it('shows the end of a form again after a look at another tab', async () => {
   await page.mouse.wheel(0, 9999)
   const place = async () => (await last.boundingBox())?.y
   await page.waitForTimeout(300)
+  await last.click()
+  await page.keyboard.type('1')
   const before = await place()
   await page.getByRole('tab', { name: 'New Chat' }).click()
   await last.waitFor({ state: 'hidden' })
   await page.getByRole('tab', { name: 'Schedule' }).click()
   await last.waitFor()
   expect(await place()).toBe(before)
+  await expect.poll(() => last.evaluate((field) => field === document.activeElement)).toBe(true)
+  await page.keyboard.type('2')
+  expect(await last.inputValue()).toBe('12')
 })
 
 it('keeps what was chosen for a new chat over a look at another bot', async () => {

@@ -18,11 +18,12 @@ export function enterActiveTab() {
     takeFocus(pane, { preventScroll: true })
     // On a touch screen a text field would raise the keyboard unasked.
     if (matchesMedia(COARSE_POINTER_MEDIA)) return true
+    // What one was changing comes before a form's first field, and before the composer.
+    const left = pane?.querySelector<HTMLElement>('[data-message-editor], [data-last-used]')
+    if (takeFocus(left, { preventScroll: true })) return true
     if (!workbench.activePanelIsChat)
       return focusFirstStop(pane?.querySelector(ENTRY), { preventScroll: true })
-    // A message that was being changed comes before the composer.
-    const editor = pane?.querySelector<HTMLElement>('[data-message-editor]')
-    if (!takeFocus(editor, { preventScroll: true })) workbench.requestChatInputFocus()
+    workbench.requestChatInputFocus()
     return true
   })
 }
