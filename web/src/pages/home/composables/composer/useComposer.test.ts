@@ -152,6 +152,30 @@ it('leaves the cursor in the sentence that is corrected while a message comes ba
   view.unmount()
 })
 
+it('selects the text that Stop brings back, but not one that was queued since', async () => {
+  const { openComposer, giveBack } = openWorld()
+  const { composer, view } = await openComposer()
+  const options = {
+    props: { composer, placeholder: '' },
+    global: { plugins: [i18n] },
+    attachTo: document.body,
+  }
+  const input = mount(ComposerInput, options)
+  const { element } = input.find('textarea')
+  const selected = () => element.value.slice(element.selectionStart, element.selectionEnd)
+  composer.awaitsStoppedText = true
+  await giveBack('Write it down')
+  expect(selected()).toBe('Write it down')
+  composer.text = ''
+  composer.awaitsStoppedText = true
+  composer.text = 'Shorter'
+  composer.text = ''
+  await giveBack('Shorter')
+  expect([element.value, selected()]).toEqual(['Shorter', ''])
+  input.unmount()
+  view.unmount()
+})
+
 it('puts a text that is still being written behind a draft, where the cursor is', async () => {
   const { openComposer, giveBack } = openWorld()
   const { composer, view } = await openComposer()

@@ -74,7 +74,7 @@ export function useComposer({ pane }: { pane: ChatPane }) {
   watch(
     text,
     (now) => {
-      if (!now) holdsReturnedInput.value = skipsEnter.value = false
+      if (!now) holdsReturnedInput.value = skipsEnter.value = awaitsStoppedText.value = false
     },
     { flush: 'sync' },
   )
