@@ -65,10 +65,12 @@ export function createWorkspaceFilesApi(botId: string) {
     },
     /** Without an expected revision, the call replaces whatever is there. */
     async write(path: string, content: string, expectedRevision?: string) {
-      const { data } = await postBotsByBotIdContainerFsWrite({
-        ...bot,
-        body: { path, content, expectedRevision },
-      })
+      const body = { path, content, expectedRevision }
+      const text = JSON.stringify(body)
+      await nextTurn()
+      // As with reading, the page stands still while it puts a long text on the line, but not a blob.
+      const bodySerializer = () => new Blob([text])
+      const { data } = await postBotsByBotIdContainerFsWrite({ ...bot, body, bodySerializer })
       return data
     },
     mkdir: (path: string) => postBotsByBotIdContainerFsMkdir({ ...bot, body: { path } }),
