@@ -381,4 +381,17 @@ describe('addresses', () => {
     await replies(elsewhere).first().waitFor()
     await elsewhere.waitForURL('**/bot/atlas?kept=yes')
   })
+
+  it('lead to the session of another bot before its chats are listed, so that what is typed at once goes there', async () => {
+    const page = await open()
+    await control('fail', { call: 'GET /api/tavro/bots/*/sessions', delay: 'release', times: 9 })
+    await page.getByTitle('Berth allocation test fails on Mondays').click()
+    await page.getByRole('button', { name: /^Switch bot.*Atlas/ }).waitFor()
+    await composer(page).waitFor()
+    await page.keyboard.type('Yes, both')
+    await page.keyboard.press('Enter')
+    await control('release')
+    await says(page, 'Yes, both')
+    expect(await prompts(page).count()).toBeGreaterThan(1)
+  })
 })

@@ -15,9 +15,12 @@ export function useSessionLinks() {
   const workbench = useWorkspaceTabsStore()
   const attention = useAttentionFocusStore()
 
-  /** The session that can be opened now. Another bot's has to wait until that bot is selected. */
+  /**
+   * The session that can be opened now. Another bot's has to wait until that bot is selected, but not for its list of
+   * chats: what is typed meanwhile would go to whatever chat is in front.
+   */
   function linkedSession(): string {
-    const isReady = workbench.ready && !chat.loadingChats && CHAT_ROUTE_NAMES.has(route.name)
+    const isReady = workbench.ready && CHAT_ROUTE_NAMES.has(route.name)
     const bot = chat.bots.find(({ id }) => id === chat.currentBotId)
     const addressed = trimmedText(route.params.botName)
     const isItsBot = !!addressed && (addressed === chat.currentBotId || addressed === trimmedText(bot?.name))
