@@ -29,6 +29,8 @@ export interface ChatSocketHandle {
   withdraw: (invocationId: string) => boolean
   /** Adds the session that a first message has created to the kept request, so that a repeat doesn't create another. */
   bindSession: (invocationId: string, sessionId: string) => void
+  /** Calls back once every kept request is acknowledged, perhaps at once. */
+  whenAnswered: (callback: () => void) => void
   /** Returns the requests that never got an acknowledgement. */
   close: () => UnacknowledgedRequests
 }
@@ -47,6 +49,7 @@ const browserTransport: ChatSocketTransport = {
 const FIRST_RECONNECT_DELAY_MS = 1000
 const LONGEST_RECONNECT_DELAY_MS = 10_000
 const RECONNECT_DELAY_GROWTH = 1.5
+const AFTER_ANSWER_MS = 1000
 
 const INVOCATION = 'invocation:'
 const CONTROL = 'control:'
@@ -114,6 +117,7 @@ export function connectWebSocket(
   let reconnectTimer: ReturnType<typeof setTimeout> | undefined
   let reconnectDelay = FIRST_RECONNECT_DELAY_MS
   let openingTimer: ReturnType<typeof setTimeout> | undefined
+  let onAnswered: (() => void) | undefined
 
   const watch = createLineWatch({
     unansweredBytes: () =>
@@ -212,6 +216,8 @@ export function connectWebSocket(
     } catch (error) {
       console.error(`Failed to handle the chat frame "${frame.type}":`, error)
     }
+    // What belongs to the answer, such as the id of a new chat, may come after it.
+    if (onAnswered && pendingReliableRequests.size === 0) setTimeout(onAnswered, AFTER_ANSWER_MS)
   }
 
   const handle: ChatSocketHandle = {
@@ -254,6 +260,10 @@ export function connectWebSocket(
       // Insert the id as text: parsing and writing a message with files in it would take long.
       request.text = `{"session_id":${JSON.stringify(session)},${request.text.slice(1)}`
       request.needsSession = false
+    },
+    whenAnswered(callback) {
+      onAnswered = callback
+      if (pendingReliableRequests.size === 0) callback()
     },
     close() {
       closed = true

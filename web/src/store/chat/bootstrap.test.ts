@@ -45,7 +45,7 @@ function open(changes: Changes<ChatBootstrapDeps> = {}) {
     activity: { ensureSessionSummary: async (_bot, id) => ({ id }), reset() {} },
     realtime: {
       stopStreams: note('stop'),
-      stopWebSocket() {},
+      leaveWebSocket() {},
       ensureWebSocket: (botId) => !note('socket')(botId),
       startSessionRuntime: note('follow'),
       startBotSessionsActivityStream() {},

@@ -33,7 +33,7 @@ export interface ChatBootstrapDeps {
     ChatRealtimeController,
     | 'stopStreams'
     | 'ensureWebSocket'
-    | 'stopWebSocket'
+    | 'leaveWebSocket'
     | 'startSessionRuntime'
     | 'startBotSessionsActivityStream'
   >
@@ -120,7 +120,7 @@ export function createChatBootstrap(deps: ChatBootstrapDeps): ChatBootstrap {
     deps.listRefresh.resetRefreshCoordinator()
     activity.reset()
     realtime.stopStreams()
-    realtime.stopWebSocket()
+    realtime.leaveWebSocket()
   }
 
   function showEmptyChat() {

@@ -66,13 +66,10 @@ describe('an approval', () => {
   })
 
   it('waits again when it was lost on its way', async () => {
-    world.network.isServerUp = false
-    world.network.cutLines()
-    await pass(10)
+    world.network.killLines()
     approve()
-    world.network.isServerUp = true
     void window.chat.selectBot(botIds.mira)
-    await pass(2000)
+    await pass(12_000)
     void window.chat.selectBot(botIds.atlas)
     await pass(3000)
     expect(approvals()).toMatchObject([{ status: 'pending', can_approve: true }])

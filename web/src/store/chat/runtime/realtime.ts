@@ -49,6 +49,8 @@ export interface ChatRealtimeController {
   reconnectNow: () => void
   startWebSocket: (botId: string) => void
   stopWebSocket: () => void
+  /** Like a stop, but what was sent to the bot still goes out: its socket closes once that is answered, or after a while. */
+  leaveWebSocket: () => void
   ensureWebSocket: (botId: string) => boolean
   sendWebSocketMessage: (botId: string, frame: ChatClientFrame) => boolean
   forgetWebSocketRequest: (botId: string, invocationId: string) => void
@@ -85,6 +87,9 @@ interface SessionRuntimeConnection {
   resolveInitialSnapshot: () => void
 }
 
+/** How long a bot that was left may take to answer. */
+const LEAVING_MS = 10_000
+
 const runtimeKey = (botId: string, sessionId: string) => `${botId}\0${sessionId}`
 
 export function createChatRealtimeController(
@@ -93,6 +98,8 @@ export function createChatRealtimeController(
 ): ChatRealtimeController {
   /** The current socket. Callbacks of a former socket compare theirs with this one, and do nothing. */
   let line: { botId: string; handle?: ChatSocketHandle } | undefined
+  /** The sockets of bots that were left, each with what closes it. */
+  const leaving = new Map<typeof line, () => void>()
   const runtimes = new Map<string, SessionRuntimeConnection>()
   const runtimeClient = createRuntimeClient({
     send: (frame) => line?.handle?.send(frame),
@@ -115,15 +122,15 @@ export function createChatRealtimeController(
   }
 
   function startWebSocket(botId: string) {
-    stopWebSocket()
+    leaveWebSocket()
     if (!botId) return
     const own: NonNullable<typeof line> = { botId }
     line = own
     try {
       own.handle = transport.connectWebSocket(botId, (frame) => {
-        if (line !== own) return
-        if (isRuntimeFrame(frame)) runtimeClient.handleEvent(frame)
-        else callbacks.onWebSocketEvent(botId, frame)
+        if (line !== own && !leaving.has(own)) return
+        if (!isRuntimeFrame(frame)) callbacks.onWebSocketEvent(botId, frame)
+        else if (line === own) runtimeClient.handleEvent(frame)
       })
     } catch (error) {
       line = undefined
@@ -155,13 +162,27 @@ export function createChatRealtimeController(
     if (own.handle.connected) onOpen()
   }
 
-  function stopWebSocket() {
-    const stopped = line
+  function leaveWebSocket() {
+    const left = line
     line = undefined
     isConnectionLost.value = false
     runtimeClient.onDisconnected()
-    const abandoned = stopped?.handle?.close()
-    if (stopped && abandoned) callbacks.onRequestsAbandoned(stopped.botId, abandoned)
+    const handle = left?.handle
+    if (!handle) return
+    const timer = setTimeout(close, LEAVING_MS)
+    function close() {
+      clearTimeout(timer)
+      if (leaving.delete(left)) callbacks.onRequestsAbandoned(left!.botId, handle!.close())
+    }
+    leaving.set(left, close)
+    // A first message that goes out again could make a second chat.
+    handle.onClose = close
+    handle.whenAnswered(close)
+  }
+
+  function stopWebSocket() {
+    leaveWebSocket()
+    for (const close of leaving.values()) close()
   }
 
   function ensureWebSocket(botId: string) {
@@ -278,6 +299,7 @@ export function createChatRealtimeController(
     reconnectNow: () => line?.handle?.reconnectNow(),
     startWebSocket,
     stopWebSocket,
+    leaveWebSocket,
     ensureWebSocket,
     sendWebSocketMessage(botId, frame) {
       if (!ensureWebSocket(botId)) return false

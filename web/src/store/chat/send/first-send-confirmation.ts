@@ -38,9 +38,9 @@ export function createFirstSendConfirmation(
     const draft = { botId, sessionId: null, viewId }
     const isInFront = deps.isFocusedTarget(draft)
     const view = deps.promoteDraftView(draft, entry.sessionId)
-    realtime.startSessionRuntime(botId, entry.sessionId)
 
     if (currentBotId.value !== botId) return
+    realtime.startSessionRuntime(botId, entry.sessionId)
     if (!deps.sessionList.knownSessionSummary(entry.sessionId)) {
       const title = provisionalSessionTitle(view.transcript.latestOptimisticUserText())
       deps.sessionList.upsertSession(provisionalSummary(botId, entry.sessionId, entry.workdirId, title))

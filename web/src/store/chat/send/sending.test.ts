@@ -298,14 +298,23 @@ describe('a message', () => {
     expect(shown().slice(2)).toEqual(['silence', '> chat.sendFailed'])
   })
 
-  it('that no answer has reached comes back when the person goes to another bot', async () => {
+  it('that no answer has reached still goes out when the person goes to another bot', async () => {
     world.network.isServerUp = false
     world.network.cutLines()
-    const sent = send('hello')
+    send('hello')
     await pass(100)
     world.network.isServerUp = true
     void window.chat.selectBot(botIds.mira)
-    await pass(1000)
+    await pass(3000)
+    expect([storedTexts().filter((text) => text === 'hello').length, givenBack()]).toEqual([1, undefined])
+  })
+
+  it('that nothing answers comes back while the person is with another bot', async () => {
+    world.network.killLines()
+    const sent = send('hello')
+    await pass(100)
+    void window.chat.selectBot(botIds.mira)
+    await pass(12_000)
     expect(sent.result).toMatchObject({ stage: 'startup', error: 'chat.sendOutcomeUnknown' })
     expect(givenBack()).toBe('hello')
   })

@@ -174,8 +174,9 @@ it('writes nothing back to the device that a sign-out has cleared', async () => 
 })
 
 describe.each([
-  ['a reload', reload],
+  ['a reload', reload, true],
   [
+    // Its requests still arrive, since the line is back in time.
     'a visit to another bot',
     async () => {
       for (const botId of [botIds.mira, botIds.atlas]) {
@@ -183,29 +184,36 @@ describe.each([
         await pass(2000)
       }
     },
+    false,
   ],
-])('after %s', (_, leaveAndReturn) => {
-  it('an edit without an answer is in the composer', async () => {
+])('after %s', (_, leaveAndReturn, isBack) => {
+  /** The text is in the composer after a reload, and in the chat after a visit. */
+  function expectOnce(text: string) {
+    expect(returned()).toEqual(isBack ? [[text, 'chat.sendFailed']] : [])
+    expect(JSON.stringify(turns()).includes(text)).toBe(!isBack)
+  }
+
+  it('an edit without an answer is there once', async () => {
     await goOffline()
     void window.chat.editLatestUser(`${CHAT}-1`, 'changed', { target: window.target })
     goOnline()
     await leaveAndReturn()
-    expect(returned()).toEqual([['changed', 'chat.sendFailed']])
+    expectOnce('changed')
   })
 
-  it('a typed answer without an answer is in the composer', async () => {
+  it('a typed answer without an answer is there once', async () => {
     await answerOffline()
     goOnline()
     await leaveAndReturn()
-    expect(returned()).toEqual([['Berth', 'chat.sendFailed']])
+    expectOnce('Berth')
   })
 
-  it('the reason of a rejection without an answer is in the composer', async () => {
+  it('the reason of a rejection without an answer is there once', async () => {
     const { approval } = await waitOffline('approval')
     window.chat.respondToolApproval(approval!, 'reject', window.target, undefined, 'Use the other berth')
     goOnline()
     await leaveAndReturn()
-    expect(returned()).toEqual([['Use the other berth', 'chat.sendFailed']])
+    expectOnce('Use the other berth')
   })
 })
 
