@@ -90,3 +90,14 @@ it('has no step left for words that somebody else has removed', () => {
   expect(model.getValue()).toContain('three')
   model.dispose()
 })
+
+it('puts no former name beside the new one once git has taken that out and brought it back', () => {
+  const model = monaco.editor.createModel('function row(reading) {}') as Model
+  const was = model.getValue()
+  model.pushEditOperations([], toOperations(model, [{ at: 9, gone: 'row', text: 'tableRow' }]), () => null)
+  const renamed = model.getValue()
+  for (const text of [was, renamed]) editBeneath(model, findChanges(model.getValue(), text))
+  while (model.canUndo()) model.undo()
+  expect(model.getValue()).toBe(renamed)
+  model.dispose()
+})

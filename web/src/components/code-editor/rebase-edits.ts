@@ -8,6 +8,24 @@ export interface Edit {
 /** In writings without blanks, and for pictures, each sign counts as a word. */
 export const WORD = /([\p{Lo}\u{10000}-\u{10FFFF}]|[\p{LC}\p{M}\p{N}]+)/u
 
+export function countShared(one: string, other: string, isAtEnd = false) {
+  const at = (text: string) => (isAtEnd ? text[text.length - 1 - count] : text[count])
+  let count = 0
+  while (count < one.length && at(one) === at(other)) count += 1
+  return count
+}
+
+/** Whether two edits do the same, as when git takes back what one has typed. What they leave as it was doesn't count. */
+function isSame(...edits: [Edit, Edit]) {
+  const [one, other] = edits.map(({ at, gone, text }) => {
+    const start = countShared(gone, text)
+    const [rest, next] = [gone.slice(start), text.slice(start)]
+    const end = countShared(rest, next, true)
+    return [at + start, rest.slice(0, rest.length - end), next.slice(0, next.length - end)].join('\0')
+  })
+  return one === other
+}
+
 /** Whether an edit only sets otherwise, as a formatter does, what the other one removes. */
 function isWithin({ at, gone, text }: Edit, other: Edit) {
   const [start, end] = [at - other.at, at + gone.length - other.at]
@@ -44,10 +62,12 @@ export function rebase(edits: readonly Edit[], others: readonly Edit[], isOwn: b
   for (const edit of edits) {
     const { at, gone, text } = edit
     const end = at + gone.length
-    if (!others.some((other) => other.at <= end && other.at + other.gone.length >= at)) {
+    const near = others.filter((other) => other.at <= end && other.at + other.gone.length >= at)
+    if (near.length === 0) {
       add(rebased, { at: placeAfter(at, others, false), gone, text })
       continue
     }
+    if (near.some((other) => isSame(edit, other))) continue
     if (!isOwn && others.some((other) => isWithin(edit, other))) continue
     add(rebased, { at: placeAfter(at, others, !isOwn), gone: '', text })
     let start = at

@@ -1,5 +1,5 @@
 import { LcsDiff } from 'monaco-editor/base/common/diff/diff.js'
-import { type Edit, WORD } from './rebase-edits'
+import { countShared, type Edit, WORD } from './rebase-edits'
 
 /** The words that stay, by their places in both texts. A split text has its words at the odd places. */
 function matchWords(was: string[], is: string[]) {
@@ -25,13 +25,6 @@ function matchWords(was: string[], is: string[]) {
       was[from]!.length > 3 || Math.min(from - before[0], to - before[1], after[0] - from, after[1] - to) < 3
     )
   })
-}
-
-function countShared(one: string, other: string, isAtEnd = false) {
-  const at = (text: string) => (isAtEnd ? text[text.length - 1 - count] : text[count])
-  let count = 0
-  while (count < one.length && at(one) === at(other)) count += 1
-  return count
 }
 
 /** Where two texts differ. A word that stays is no difference, whatever is set around it. */
