@@ -101,3 +101,18 @@ it('puts no former name beside the new one once git has taken that out and broug
   expect(model.getValue()).toBe(renamed)
   model.dispose()
 })
+
+it('brings back no bracket that was typed over in a line that somebody else has removed', () => {
+  const model = monaco.editor.createModel('one\n') as Model
+  for (const edit of [
+    { at: 4, gone: '', text: 'call()' },
+    { at: 9, gone: ')', text: '[])' },
+    { at: 11, gone: ')', text: ')' },
+  ]) {
+    model.pushEditOperations([], toOperations(model, [edit]), () => null)
+    model.pushStackElement()
+  }
+  editBeneath(model, findChanges(model.getValue(), 'one\n'))
+  expect(model.canUndo()).toBe(false)
+  model.dispose()
+})

@@ -1,6 +1,6 @@
 import { type editor, Range } from 'monaco-editor/editor'
 import { TextChange } from 'monaco-editor/editor/common/core/textChange.js'
-import { type Edit, rebase } from './rebase-edits'
+import { countShared, type Edit, rebase } from './rebase-edits'
 
 /** A step of the widget's history. What it changes can be read and replaced while it is open. */
 interface Step {
@@ -33,6 +33,13 @@ export function editBeneath(model: editor.ITextModel, outside: Edit[]) {
   model.applyEdits(toOperations(model, outside))
 }
 
+/** Leaves out the brackets at the end that were there before. The widget counts them in when one types over them. */
+function withoutTypedOver({ at, gone, text }: Edit): Edit {
+  const signs = /[^\p{L}\p{M}\p{N}]*$/u.exec(gone)![0].length
+  const end = Math.min(signs, countShared(gone, text, true))
+  return { at, gone: gone.slice(0, gone.length - end), text: text.slice(0, text.length - end) }
+}
+
 /** A step with nothing left to take back goes, or Ctrl+Z would seem dead. */
 function moveSteps(steps: Steps, outside: Edit[], isPast: boolean) {
   const left: Steps = []
@@ -46,7 +53,7 @@ function moveSteps(steps: Steps, outside: Edit[], isPast: boolean) {
         : { at: oldPosition, gone: oldText, text: newText },
     )
     // This joins those that touch, as several cursors leave them.
-    const own = rebase(changes, [], true)
+    const own = rebase(changes.map(withoutTypedOver), [], true)
     let shift = 0
     data.changes = rebase(own, outside, true).map(({ at, gone, text }) => {
       const after = at + shift
