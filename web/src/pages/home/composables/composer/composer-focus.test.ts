@@ -47,6 +47,7 @@ it.each<[string, string, KeyboardEventInit, boolean]>([
     false,
   ],
   ['a letter while a menu is open', '<div role="menu"></div>', { key: 'a' }, false],
+  ['a letter beside a closed search', '<div role="dialog" aria-hidden="true"></div>', { key: 'a' }, true],
 ])('%s moves into the composer or not', (_case, html, key, moves) => {
   const field = typing(html)
   document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { bubbles: true, ...key }))

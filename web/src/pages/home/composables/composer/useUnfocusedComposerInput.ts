@@ -1,4 +1,5 @@
 import { useEventListener } from '@vueuse/core'
+import { isKeyboardElementVisible } from '@/lib/keyboard-gate'
 import { focusIsInTextInput, TEXT_INPUT_OWNER } from '@/lib/text-input-owner'
 import { detectOsFamily } from '@/utils/environment'
 import { insertText } from './insert-text'
@@ -16,7 +17,6 @@ export interface UnfocusedComposerInputOptions {
 }
 
 const hasBox = (element: Element) => element.getClientRects().length > 0
-const isShown = (element: Element) => hasBox(element) && getComputedStyle(element).visibility !== 'hidden'
 const passesThrough = (event: Event, selector: string) =>
   event.composedPath().some((each) => each instanceof Element && each.matches(selector))
 
@@ -37,7 +37,8 @@ export function useUnfocusedComposerInput({ textarea, enabled, onPaste }: Unfocu
     // Checked first: every key typed into a field ends here, and the checks below lay out the page.
     if (focusIsInTextInput() || passesThrough(event, TEXT_INPUT_OWNER)) return undefined
     if (field.disabled || field.readOnly || !hasBox(field)) return undefined
-    return [...document.querySelectorAll(OPEN_OVERLAY)].some(isShown) ? undefined : field
+    const overlays = [...document.querySelectorAll(OPEN_OVERLAY)]
+    return overlays.some((overlay) => isKeyboardElementVisible(overlay)) ? undefined : field
   }
 
   // The key is not cancelled: its character goes to whatever has the focus afterwards.
