@@ -4,7 +4,7 @@
  */
 import { watch } from 'vue'
 import { sessionTitle } from '@/utils/session-titles'
-import { findGroupOfTab, keepOpenTab, type TabOf, updateTabTarget } from '@/workbench'
+import { findGroupOfTab, keepOpenTab, parseWorkbenchState, type TabOf, updateTabTarget } from '@/workbench'
 import type { ChatAlignment } from './chat-alignment'
 import type { WorkbenchChat } from './chat-port'
 import { chatTabForSession, isDraftChat, tabSessionId } from './chat-sessions'
@@ -14,10 +14,12 @@ import type { ComposerFocus } from './composer-focus'
 import type { FollowFrontChat } from './front-chat'
 import type { LayoutState } from './layout-state'
 import type { OpenTab } from './open-tabs'
+import type { BotRecords } from './records'
 
 export interface ChatSignalsDeps {
   chat: WorkbenchChat
   layout: LayoutState
+  records: BotRecords
   followFrontChat: FollowFrontChat
   focus: ComposerFocus
   commit: Commit
@@ -32,6 +34,7 @@ const AT_ONCE = { flush: 'sync' } as const
 export function followChatSignals({
   chat,
   layout: { workbench, activeId, activeBotId },
+  records,
   followFrontChat,
   focus: { focusChatInputAfterEntry },
   commit: { commitWorkbench },
@@ -45,19 +48,36 @@ export function followChatSignals({
   }
 
   /** The tab also notes the chat's name: after a look at another bot it is shown before the chats are listed. */
-  const withSession = (tabId: string, sessionId: string) =>
-    updateTabTarget(workbench.value, tabId, (target) => {
+  const withSession = (tabId: string, sessionId: string, state = workbench.value) =>
+    updateTabTarget(state, tabId, (target) => {
       if (target.kind !== 'chat') return target
       const fallbackTitle = sessionTitle(chat.knownSessionSummary(sessionId)) || target.fallbackTitle
       const isNoted = target.sessionId === sessionId && target.fallbackTitle === fallbackTitle
       return isNoted ? target : { ...target, sessionId, fallbackTitle }
     })
 
+  /** The first message was answered after its bot was left, so the tab waits in the bot's stored layout. */
+  function promoteStoredDraft({
+    botId,
+    viewId,
+    sessionId,
+  }: {
+    botId: string
+    viewId: string
+    sessionId: string
+  }) {
+    const stored = parseWorkbenchState(records.ensureBotRecord(botId)?.workbench)
+    if (!stored || !isDraftChat(stored.tabs[viewId])) return
+    records.patchBotRecord(botId, { workbench: keepOpenTab(withSession(viewId, sessionId, stored), viewId) })
+  }
+
   watch(
     () => chat.draftPromoted,
     (signal) => {
-      const tab = signal && tabOf(signal)
-      if (isDraftChat(tab)) commitWorkbench(withSession(tab.id, signal!.sessionId))
+      if (!signal) return
+      if (signal.botId !== activeBotId()) return promoteStoredDraft(signal)
+      const tab = tabOf(signal)
+      if (isDraftChat(tab)) commitWorkbench(withSession(tab.id, signal.sessionId))
     },
     AT_ONCE,
   )

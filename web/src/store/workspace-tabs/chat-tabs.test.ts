@@ -117,6 +117,16 @@ describe('a new chat', () => {
     expect(chats()).toBe('a*')
   })
 
+  it('becomes its session also while the person is with another bot', async () => {
+    pin('a')
+    workbench.openDraftChat()
+    const viewId = workbench.activeId!
+    await world.selectBot('juno')
+    await world.signal('draftPromoted', { botId: 'mira', viewId, sessionId: 'b' })
+    await world.selectBot('mira')
+    expect(chats()).toBe('b* a')
+  })
+
   it('keeps its name after a look at another bot, before the chats are listed again', async () => {
     const other = createTestChat()
     let title = 'Berths'

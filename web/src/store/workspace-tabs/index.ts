@@ -51,7 +51,7 @@ function createWorkspaceTabs(chat: WorkbenchChat) {
   const toolTabs = createToolTabs(layout, persistence, commit, permissions, openTab)
   const alignment = createChatAlignment({ chat, layout, deleted, followFrontChat, commit })
   const sidebar = createSidebar(layout, permissions)
-  followChatSignals({ chat, layout, followFrontChat, focus, commit, openTab, chatTabs, alignment })
+  followChatSignals({ chat, layout, records, followFrontChat, focus, commit, openTab, chatTabs, alignment })
   const restore = createRestore({
     chat,
     layout,
