@@ -193,6 +193,10 @@ export function createChatRealtimeController(
 
   const handleOf = (botId: string) => (line?.botId === botId ? line.handle : undefined)
 
+  /** Every socket that may hold a request to the bot: one comes back to a bot before its former socket is closed. */
+  const handlesOf = (botId: string) =>
+    [line, ...leaving.keys()].flatMap((own) => (own?.botId === botId && own.handle) || [])
+
   function startSessionRuntime(botId: string, sessionId: string) {
     const key = runtimeKey(botId, sessionId)
     if (!botId || !sessionId || runtimes.has(key)) return
@@ -306,10 +310,12 @@ export function createChatRealtimeController(
       line!.handle!.send(frame)
       return true
     },
-    forgetWebSocketRequest: (botId, invocationId) => handleOf(botId)?.forget(invocationId),
-    withdrawWebSocketRequest: (botId, invocationId) => handleOf(botId)?.withdraw(invocationId) ?? false,
+    forgetWebSocketRequest: (botId, invocationId) =>
+      handlesOf(botId).forEach((handle) => handle.forget(invocationId)),
+    withdrawWebSocketRequest: (botId, invocationId) =>
+      handlesOf(botId).some((handle) => handle.withdraw(invocationId)),
     bindWebSocketRequestSession: (botId, invocationId, sessionId) =>
-      handleOf(botId)?.bindSession(invocationId, sessionId),
+      handlesOf(botId).forEach((handle) => handle.bindSession(invocationId, sessionId)),
     abortWebSocketRun(runId, botId, sessionId, controlId) {
       const handle = botId ? handleOf(botId) : line?.handle
       if (!handle?.connected || !runId || !sessionId || !controlId) return false

@@ -309,6 +309,22 @@ describe('a message', () => {
     expect([storedTexts().filter((text) => text === 'hello').length, givenBack()]).toEqual([1, undefined])
   })
 
+  it('that is stopped after a look at another bot, and never left the window, does not go out', async () => {
+    world.network.isServerUp = false
+    world.network.cutLines()
+    await pass(100)
+    const sent = send('hello')
+    for (const botId of [botIds.mira, botIds.atlas]) {
+      void window.chat.selectBot(botId)
+      await pass(100)
+    }
+    window.chat.abort(window.target, { awaitOutcome: true })
+    world.network.isServerUp = true
+    await pass(12_000)
+    expect(sent.result).toMatchObject({ ok: false })
+    expect(storedTexts()).not.toContain('hello')
+  })
+
   it('that nothing answers comes back while the person is with another bot', async () => {
     world.network.killLines()
     const sent = send('hello')
