@@ -191,8 +191,6 @@ export function createChatRealtimeController(
     return line?.handle !== undefined
   }
 
-  const handleOf = (botId: string) => (line?.botId === botId ? line.handle : undefined)
-
   /** Every socket that may hold a request to the bot: one comes back to a bot before its former socket is closed. */
   const handlesOf = (botId: string) =>
     [line, ...leaving.keys()].flatMap((own) => (own?.botId === botId && own.handle) || [])
@@ -317,8 +315,8 @@ export function createChatRealtimeController(
     bindWebSocketRequestSession: (botId, invocationId, sessionId) =>
       handlesOf(botId).forEach((handle) => handle.bindSession(invocationId, sessionId)),
     abortWebSocketRun(runId, botId, sessionId, controlId) {
-      const handle = botId ? handleOf(botId) : line?.handle
-      if (!handle?.connected || !runId || !sessionId || !controlId) return false
+      const handle = (botId ? handlesOf(botId) : [line?.handle]).find((each) => each?.connected)
+      if (!handle || !runId || !sessionId || !controlId) return false
       handle.abort(runId, sessionId, controlId)
       return true
     },

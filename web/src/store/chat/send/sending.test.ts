@@ -325,6 +325,22 @@ describe('a message', () => {
     expect(storedTexts()).not.toContain('hello')
   })
 
+  it.each([null, 'atlas-short'])(
+    'of the chat %s that is stopped and left at once stops',
+    async (sessionId) => {
+      world.network.holdBack = () => 1000
+      send('long 20000 100', { target: { ...window.target, sessionId } })
+      await pass(100)
+      window.chat.abort({ ...window.target, sessionId }, { awaitOutcome: true })
+      void window.chat.selectBot(botIds.mira)
+      await pass(3000)
+      const replying = [...chats(world.network.state).keys()].filter((id) =>
+        activeRun(world.network.state, id),
+      )
+      expect([storedTexts().includes('long 20000 100'), replying]).toEqual([true, []])
+    },
+  )
+
   it('that nothing answers comes back while the person is with another bot', async () => {
     world.network.killLines()
     const sent = send('hello')
