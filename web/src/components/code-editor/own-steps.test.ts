@@ -91,14 +91,41 @@ it('has no step left for words that somebody else has removed', () => {
   model.dispose()
 })
 
-it('puts no former name beside the new one once git has taken that out and brought it back', () => {
-  const model = monaco.editor.createModel('function row(reading) {}') as Model
-  const was = model.getValue()
-  model.pushEditOperations([], toOperations(model, [{ at: 9, gone: 'row', text: 'tableRow' }]), () => null)
-  const renamed = model.getValue()
-  for (const text of [was, renamed]) editBeneath(model, findChanges(model.getValue(), text))
+it.each([
+  ['git there and back', 'row(reading)', 'row', 'tableRow', ['row(reading)', 'tableRow(reading)']],
+  [
+    'git with words close together',
+    'b.level - a.level',
+    'level',
+    'metres',
+    ['b.level - a.level', 'b.metres - a.metres'],
+  ],
+  [
+    'git to a name before the last one',
+    'b.metres - a.metres',
+    'metres',
+    'feet',
+    ['b.level - a.level', 'b.feet - a.feet'],
+  ],
+  ['a bot that corrects it', 'wait = 30;', '30', '60', ['wait = 90;']],
+])('puts no former word beside the new one after %s', (_, start, former, word, versions) => {
+  const model = monaco.editor.createModel(start) as Model
+  for (let at = start.indexOf(former); at >= 0; at = model.getValue().indexOf(former, at + 1)) {
+    model.pushEditOperations([], toOperations(model, [{ at, gone: former, text: word }]), () => null)
+    model.pushStackElement()
+  }
+  for (const text of versions) editBeneath(model, findChanges(model.getValue(), text))
   while (model.canUndo()) model.undo()
-  expect(model.getValue()).toBe(renamed)
+  expect(model.getValue()).toBe(versions.at(-1))
+  model.dispose()
+})
+
+it('takes back a picture that was put in the place of a similar one', () => {
+  const model = monaco.editor.createModel('🔴 North') as Model
+  model.pushEditOperations([], toOperations(model, [{ at: 0, gone: '🔴', text: '🟢' }]), () => null)
+  editBeneath(model, findChanges(model.getValue(), '🟢 North pier'))
+  model.undo()
+  expect(model.getValue()).toBe('🔴 North pier')
   model.dispose()
 })
 

@@ -33,11 +33,14 @@ export function editBeneath(model: editor.ITextModel, outside: Edit[]) {
   model.applyEdits(toOperations(model, outside))
 }
 
-/** Leaves out the brackets at the end that were there before. The widget counts them in when one types over them. */
+/** Leaves out what was there before. The widget counts it in when one types over it. */
 function withoutTypedOver({ at, gone, text }: Edit): Edit {
-  const signs = /[^\p{L}\p{M}\p{N}]*$/u.exec(gone)![0].length
-  const end = Math.min(signs, countShared(gone, text, true))
-  return { at, gone: gone.slice(0, gone.length - end), text: text.slice(0, text.length - end) }
+  const start = countShared(gone, text)
+  const end = countShared(gone.slice(start), text.slice(start), true)
+  const cut = (all: string) => all.slice(start, all.length - end)
+  // Two pictures may have half of their code in common.
+  const hasHalves = /\p{Cs}/u.test(`${cut(gone)} ${cut(text)}`)
+  return hasHalves ? { at, gone, text } : { at: at + start, gone: cut(gone), text: cut(text) }
 }
 
 /** A step with nothing left to take back goes, or Ctrl+Z would seem dead. */

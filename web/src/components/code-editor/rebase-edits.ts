@@ -15,15 +15,14 @@ export function countShared(one: string, other: string, isAtEnd = false) {
   return count
 }
 
-/** Whether two edits do the same, as when git takes back what one has typed. What they leave as it was doesn't count. */
-function isSame(...edits: [Edit, Edit]) {
-  const [one, other] = edits.map(({ at, gone, text }) => {
-    const start = countShared(gone, text)
-    const [rest, next] = [gone.slice(start), text.slice(start)]
-    const end = countShared(rest, next, true)
-    return [at + start, rest.slice(0, rest.length - end), next.slice(0, next.length - end)].join('\0')
-  })
-  return one === other
+/**
+ * Whether nothing is left to do of one's own edit: somebody else has brought back the former text, or has replaced the
+ * word that came for a former one. That would end up beside theirs.
+ */
+function isSettled({ at, gone, text }: Edit, other: Edit) {
+  if (at < other.at || at + gone.length > other.at + other.gone.length) return false
+  const isOneWord = gone && /^[^\s\p{Lo}]+$/u.test(text)
+  return text === other.text || (WORD.test(other.gone) && (isOneWord || other.text.includes(text)))
 }
 
 /** Whether an edit only sets otherwise, as a formatter does, what the other one removes. */
@@ -58,6 +57,7 @@ function add(edits: Edit[], { at, gone, text }: Edit) {
  * word that somebody else writes goes, but the blanks and signs that they set among one's own words go with those.
  */
 export function rebase(edits: readonly Edit[], others: readonly Edit[], isOwn: boolean): Edit[] {
+  const [isDone, isTaken] = isOwn ? [isSettled, isWithin] : [isWithin, isSettled]
   const rebased: Edit[] = []
   for (const edit of edits) {
     const { at, gone, text } = edit
@@ -67,9 +67,10 @@ export function rebase(edits: readonly Edit[], others: readonly Edit[], isOwn: b
       add(rebased, { at: placeAfter(at, others, false), gone, text })
       continue
     }
-    if (near.some((other) => isSame(edit, other))) continue
-    if (!isOwn && others.some((other) => isWithin(edit, other))) continue
-    add(rebased, { at: placeAfter(at, others, !isOwn), gone: '', text })
+    if (near.some((other) => isDone(edit, other))) continue
+    const taken = near.filter((other) => isTaken(other, edit))
+    // What is taken goes with the former text, so the new one comes before it.
+    add(rebased, { at: placeAfter(at, others, !isOwn && taken[0]?.at !== at), gone: '', text })
     let start = at
     const removeUpTo = (stop: number) => {
       if (stop <= start) return
@@ -78,11 +79,13 @@ export function rebase(edits: readonly Edit[], others: readonly Edit[], isOwn: b
     for (const other of others) {
       if (other.at > end) break
       removeUpTo(other.at)
-      if (isOwn && isWithin(other, edit))
+      if (taken.includes(other))
         add(rebased, { at: placeAfter(other.at, others, false), gone: other.text, text: '' })
       start = Math.max(start, other.at + other.gone.length)
     }
     removeUpTo(end)
+    // What others have done already is no edit.
+    if (rebased.at(-1)?.gone === rebased.at(-1)?.text) rebased.pop()
   }
   return rebased
 }
