@@ -99,6 +99,18 @@ it('puts a message that comes back in front of a newer one, and marks them until
   view.unmount()
 })
 
+it('drops the copy of a stopped message also after a look at another bot', async () => {
+  const { openComposer, giveBack } = openWorld()
+  const former = await openComposer()
+  await giveBack('Order 40 ropes')
+  former.view.unmount()
+  const { composer, view } = await openComposer()
+  expect(composer.text).toBe('Order 40 ropes')
+  former.composer.dropCopy('Order 40 ropes')
+  expect(composer.text).toBe('')
+  view.unmount()
+})
+
 it('skips only an Enter that was on its way when a message came back', async () => {
   const { openComposer, giveBack } = openWorld()
   const { composer, view } = await openComposer()
