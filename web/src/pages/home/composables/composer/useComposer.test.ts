@@ -52,6 +52,13 @@ function openWorld() {
   return { workbench, openComposer, giveBack }
 }
 
+const mountInput = (composer: Composer) =>
+  mount(ComposerInput, {
+    props: { composer, placeholder: '' },
+    global: { plugins: [i18n] },
+    attachTo: document.body,
+  })
+
 it('has a half-typed message again after a file has taken the place of its new chat, but not after that was closed', async () => {
   const { workbench, openComposer, giveBack } = openWorld()
   const first = await openComposer()
@@ -128,10 +135,7 @@ it('skips only an Enter that was on its way when a message came back', async () 
 it('counts a word as text while it is composed, and lets a message that comes back wait for its end', async () => {
   const { openComposer, giveBack } = openWorld()
   const { composer, view } = await openComposer()
-  const input = mount(ComposerInput, {
-    props: { composer, placeholder: '' },
-    global: { plugins: [i18n] },
-  })
+  const input = mountInput(composer)
   const field = input.find('textarea')
   await field.trigger('compositionstart')
   await field.setValue('さっき')
@@ -148,12 +152,7 @@ it('counts a word as text while it is composed, and lets a message that comes ba
 it('leaves the cursor in the sentence that is corrected while a message comes back', async () => {
   const { openComposer, giveBack } = openWorld()
   const { composer, view } = await openComposer()
-  const options = {
-    props: { composer, placeholder: '' },
-    global: { plugins: [i18n] },
-    attachTo: document.body,
-  }
-  const input = mount(ComposerInput, options)
+  const input = mountInput(composer)
   const { element } = input.find('textarea')
   element.focus()
   await input.find('textarea').setValue('Rain tomorrow')
@@ -167,12 +166,7 @@ it('leaves the cursor in the sentence that is corrected while a message comes ba
 it('selects the text that Stop brings back, but not one that was queued since', async () => {
   const { openComposer, giveBack } = openWorld()
   const { composer, view } = await openComposer()
-  const options = {
-    props: { composer, placeholder: '' },
-    global: { plugins: [i18n] },
-    attachTo: document.body,
-  }
-  const input = mount(ComposerInput, options)
+  const input = mountInput(composer)
   const { element } = input.find('textarea')
   const selected = () => element.value.slice(element.selectionStart, element.selectionEnd)
   composer.awaitsStoppedText = true
