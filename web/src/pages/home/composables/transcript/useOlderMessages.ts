@@ -28,8 +28,9 @@ export function useOlderMessages(
   const oldestId = () => pane.messages[0]?.id
   watch(oldestId, () => {
     const root = scrollEl.value
-    // A browser keeps what is read in place only after something has been scrolled.
-    if (root?.scrollTop === 0) root.scrollTop = 1
+    // A browser keeps what is read in place only after something has been scrolled. A turn of the wheel that it hasn't
+    // reported yet may lead to the very beginning, so this isn't only for a view that is there already.
+    if (root) root.scrollTop += 1
   })
   // A new observer for each page: one that doesn't fill a tall window leaves the sentinel in sight, and the old
   // observer would not report it again.
