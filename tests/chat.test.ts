@@ -211,9 +211,11 @@ describe('a long chat', () => {
   /** Turns the wheel by one notch, and tells how far a line in view has moved. */
   async function moveOfNotch(page: Page) {
     const read = await page.evaluateHandle(() => {
-      const heights = Array.from({ length: 20 }, (_, index) => 200 + index * 15)
+      const heights = Array.from({ length: 30 }, (_, index) => 200 + index * 15)
+      // Code, formulas and diagrams stay in their place, but as new elements, when they get their final look.
       const line = heights
         .map((y) => document.elementFromPoint(600, y)!)
+        .filter((each) => !each.closest('pre, .md-math-source'))
         .find((each) => each.closest('.markdown > *, [data-slot=user-bubble]'))!
       const top = () => line.getBoundingClientRect().top
       const before = top()
