@@ -77,6 +77,15 @@ it.each([
   model.dispose()
 })
 
+it('brings a line back as a line after somebody else has corrected the end of the one above', () => {
+  const model = monaco.editor.createModel('import csv\nimport sys\nimport time') as Model
+  model.pushEditOperations([], toOperations(model, [{ at: 10, gone: '\nimport sys', text: '' }]), () => null)
+  editBeneath(model, findChanges(model.getValue(), 'import json\nimport time'))
+  model.undo()
+  expect(model.getValue()).toBe('import json\nimport sys\nimport time')
+  model.dispose()
+})
+
 it('has no step left for words that somebody else has removed', () => {
   const model = monaco.editor.createModel('') as Model
   for (const text of ['one', 'two', 'three']) {

@@ -44,10 +44,14 @@ export function findChanges(former: string, next: string): Edit[] {
     const [gone, text] = [was.slice(from, fromEnd).join(''), is.slice(to, toEnd).join('')]
     if (gone !== text) {
       const [hasOld, hasNew] = [fromEnd - from > 1, toEnd - to > 1]
-      // New words keep the blanks before them, and in the place of others also what is behind them.
+      // New words keep the blanks before them, and in the place of others also what is behind them in their line.
       const before = (gap: string) => (hasOld || hasNew ? gap.trimEnd() : gap)
       const behind = (gap: string) =>
-        hasOld && hasNew ? '' : hasOld || hasNew ? gap.slice(Math.max(0, gap.indexOf('\n'))) : gap
+        hasOld && hasNew
+          ? gap.replace(/^[^\n]*/, '')
+          : hasOld || hasNew
+            ? gap.slice(Math.max(0, gap.indexOf('\n')))
+            : gap
       const end = countShared(behind(was[fromEnd - 1]!), behind(is[toEnd - 1]!), true)
       const shared = countShared(before(was[from]!), before(is[to]!))
       const start = Math.min(shared, gone.length - end, text.length - end)
