@@ -86,6 +86,32 @@ it('brings a line back as a line after somebody else has corrected the end of th
   model.dispose()
 })
 
+it('has its whole history again once git has gone to another version and back', () => {
+  const start = 'const low = min(levels)\nconst high = max(levels)\nNobody reads it.\n'
+  const model = monaco.editor.createModel(start) as Model
+  const edits = [
+    { at: 0, gone: 'const low = min(levels)\n', text: '' },
+    { at: 25, gone: '', text: 'const low = min(levels)\n' },
+    { at: 49, gone: 'Nobody', text: 'Hardly anybody' },
+  ]
+  const texts = edits.map((edit) => {
+    const text = model.getValue()
+    model.pushEditOperations([], toOperations(model, [edit]), () => null)
+    model.pushStackElement()
+    return text
+  })
+  model.undo()
+  const here = model.getValue()
+  for (const text of [start, here]) editBeneath(model, findChanges(model.getValue(), text))
+  model.redo()
+  expect(model.getValue()).toContain('Hardly anybody reads it')
+  for (const text of texts.toReversed()) {
+    model.undo()
+    expect(model.getValue()).toBe(text)
+  }
+  model.dispose()
+})
+
 it('has no step left for words that somebody else has removed', () => {
   const model = monaco.editor.createModel('') as Model
   for (const text of ['one', 'two', 'three']) {
@@ -101,20 +127,20 @@ it('has no step left for words that somebody else has removed', () => {
 })
 
 it.each([
-  ['git there and back', 'row(reading)', 'row', 'tableRow', ['row(reading)', 'tableRow(reading)']],
+  ['git there and on', 'row(reading)', 'row', 'tableRow', ['row(reading)', 'tableRow(reading);']],
   [
     'git with words close together',
     'b.level - a.level',
     'level',
     'metres',
-    ['b.level - a.level', 'b.metres - a.metres'],
+    ['b.level - a.level', 'b.metres - a.metres;'],
   ],
   [
     'git to a name before the last one',
     'b.metres - a.metres',
     'metres',
     'feet',
-    ['b.level - a.level', 'b.feet - a.feet'],
+    ['b.level - a.level', 'b.feet - a.feet;'],
   ],
   ['a bot that corrects it', 'wait = 30;', '30', '60', ['wait = 90;']],
 ])('puts no former word beside the new one after %s', (_, start, former, word, versions) => {

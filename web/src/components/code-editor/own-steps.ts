@@ -20,17 +20,36 @@ export function toOperations(model: editor.ITextModel, edits: Edit[]) {
   }))
 }
 
+/** Remembers how the steps are now, and returns what makes them so again. */
+function keep(steps: Steps) {
+  const kept = steps.map((step) => {
+    step.actual.close()
+    return { step, data: step.actual._data }
+  })
+  return () =>
+    kept.map(({ step, data }) => {
+      step.actual._data = data
+      return step
+    })
+}
+
+/** Each text before somebody else's last edit. Git often goes there and back, and the history belongs to the text. */
+const formerly = new WeakMap<editor.ITextModel, { text: string; past: () => Steps; future: () => Steps }>()
+
 /**
  * Makes edits of somebody else that are no step of the history. The steps that are there go on to take back one's own
  * edits, and only those.
  */
 export function editBeneath(model: editor.ITextModel, outside: Edit[]) {
   const history = (model as unknown as WithHistory)._undoRedoService._editStacks.get(model.uri.toString())
-  if (history) {
-    history._past = moveSteps(history._past, outside, true)
-    history._future = moveSteps(history._future, outside, false)
-  }
-  model.applyEdits(toOperations(model, outside))
+  const operations = toOperations(model, outside)
+  if (!history) return void model.applyEdits(operations)
+  const former = formerly.get(model)
+  formerly.set(model, { text: model.getValue(), past: keep(history._past), future: keep(history._future) })
+  model.applyEdits(operations)
+  const isBack = former?.text === model.getValue()
+  history._past = isBack ? former.past() : moveSteps(history._past, outside, true)
+  history._future = isBack ? former.future() : moveSteps(history._future, outside, false)
 }
 
 /** Leaves out what was there before. The widget counts it in when one types over it. */
