@@ -1,7 +1,7 @@
 import { type ShallowRef, shallowRef } from 'vue'
 
 /**
- * A value that each composer has in memory beside its text. It is kept here, since a pane ends with each change of bot.
+ * A value that each composer has in memory. It is kept here, since a pane ends with each change of bot.
  * Without a scope it belongs to the pane alone.
  */
 export function heldByComposer<Value>(initial: Value) {

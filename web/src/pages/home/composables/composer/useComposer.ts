@@ -27,7 +27,7 @@ export type Composer = ReturnType<typeof useComposer>
 const ON_ITS_WAY_MS = 3000
 
 const skillsOf = heldByComposer<RequestedSkill[]>([])
-/** A stopped message may turn out to be kept after its chat was left and opened again: its copy goes there, too. */
+/** One may be back from another bot before the server says that it has kept a stopped message. Then the copy goes. */
 const textOf = heldByComposer('')
 
 export function useComposer({ pane }: { pane: ChatPane }) {
