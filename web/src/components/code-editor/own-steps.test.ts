@@ -86,7 +86,7 @@ it('brings a line back as a line after somebody else has corrected the end of th
   model.dispose()
 })
 
-it('has its whole history again once git has gone to another version and back', () => {
+it('has its whole history again once git has gone to other versions and back', () => {
   const start = 'const low = min(levels)\nconst high = max(levels)\nNobody reads it.\n'
   const model = monaco.editor.createModel(start) as Model
   const edits = [
@@ -102,13 +102,34 @@ it('has its whole history again once git has gone to another version and back', 
   })
   model.undo()
   const here = model.getValue()
-  for (const text of [start, here]) editBeneath(model, findChanges(model.getValue(), text))
+  const versions = [start, 'const levels = []\nNobody reads it.\n', start, here]
+  for (const text of versions) editBeneath(model, findChanges(model.getValue(), text))
   model.redo()
   expect(model.getValue()).toContain('Hardly anybody reads it')
   for (const text of texts.toReversed()) {
     model.undo()
     expect(model.getValue()).toBe(text)
   }
+  model.dispose()
+})
+
+it('has the steps again when git brings one’s own edits back into a text that others have changed meanwhile', () => {
+  const [moved, start] = ['Nobody reads it.\n', 'const low = min(levels)\nconst high = max(levels)\n']
+  const model = monaco.editor.createModel(moved + start) as Model
+  for (const edit of [
+    { at: 0, gone: moved, text: '' },
+    { at: 24, gone: '', text: moved },
+  ]) {
+    model.pushEditOperations([], toOperations(model, [edit]), () => null)
+    model.pushStackElement()
+  }
+  const here = model.getValue()
+  editBeneath(model, findChanges(here, moved + start))
+  expect(model.canUndo()).toBe(false)
+  for (const text of [`${moved}${start}end\n`, `${here}end\n`])
+    editBeneath(model, findChanges(model.getValue(), text))
+  while (model.canUndo()) model.undo()
+  expect(model.getValue()).toBe(`${moved}${start}end\n`)
   model.dispose()
 })
 

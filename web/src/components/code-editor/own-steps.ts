@@ -9,8 +9,12 @@ interface Step {
   _data: { changes: TextChange[]; beforeCursorState: null; afterCursorState: null }
 }
 type Steps = { actual: Step }[]
+interface History {
+  _past: Steps
+  _future: Steps
+}
 interface WithHistory {
-  _undoRedoService: { _editStacks: Map<string, { _past: Steps; _future: Steps }> }
+  _undoRedoService: { _editStacks: Map<string, History> }
 }
 
 export function toOperations(model: editor.ITextModel, edits: Edit[]) {
@@ -18,6 +22,27 @@ export function toOperations(model: editor.ITextModel, edits: Edit[]) {
     range: Range.fromPositions(model.getPositionAt(at), model.getPositionAt(at + gone.length)),
     text,
   }))
+}
+
+/** The edits that take a step back, or make it again. */
+function editsOf({ actual }: Steps[number], isPast: boolean): Edit[] {
+  actual.open()
+  return actual._data.changes.map(({ oldPosition, oldText, newPosition, newText }) =>
+    isPast
+      ? { at: newPosition, gone: newText, text: oldText }
+      : { at: oldPosition, gone: oldText, text: newText },
+  )
+}
+
+/** How many steps lead from one text to another; 0 when they don't lead there. */
+function countSteps(steps: Steps, isPast: boolean, from: string, to: string) {
+  for (const [index, step] of steps.toReversed().entries()) {
+    for (const { at, gone, text } of editsOf(step, isPast).toReversed())
+      from = from.slice(0, at) + text + from.slice(at + gone.length)
+    step.actual.close()
+    if (from === to) return index + 1
+  }
+  return 0
 }
 
 /** Remembers how the steps are now, and returns what makes them so again. */
@@ -33,8 +58,21 @@ function keep(steps: Steps) {
     })
 }
 
-/** Each text before somebody else's last edit. Git often goes there and back, and the history belongs to the text. */
-const formerly = new WeakMap<editor.ITextModel, { text: string; past: () => Steps; future: () => Steps }>()
+/** The texts before somebody else's last edits, each with its history. */
+const formerly = new WeakMap<editor.ITextModel, { text: string; past: () => Steps; future: () => Steps }[]>()
+
+/** The history that belongs to the text, if git has only taken one's own edits out or brought them back. */
+function findHistory(model: editor.ITextModel, { _past, _future }: History, former: string) {
+  const text = model.getValue()
+  const way = -countSteps(_past, true, former, text) || countSteps(_future, false, former, text)
+  if (way) {
+    const steps = [..._past, ..._future.toReversed()]
+    const place = _past.length + way
+    return { _past: steps.slice(0, place), _future: steps.slice(place).toReversed() }
+  }
+  const known = formerly.get(model)!.findLast((version) => version.text === text)
+  return known && { _past: known.past(), _future: known.future() }
+}
 
 /**
  * Makes edits of somebody else that are no step of the history. The steps that are there go on to take back one's own
@@ -44,12 +82,17 @@ export function editBeneath(model: editor.ITextModel, outside: Edit[]) {
   const history = (model as unknown as WithHistory)._undoRedoService._editStacks.get(model.uri.toString())
   const operations = toOperations(model, outside)
   if (!history) return void model.applyEdits(operations)
-  const former = formerly.get(model)
-  formerly.set(model, { text: model.getValue(), past: keep(history._past), future: keep(history._future) })
+  const text = model.getValue()
+  const here = { text, past: keep(history._past), future: keep(history._future) }
+  // It would take too long and too much memory in a long log.
+  const isLong = text.length > 1_000_000
+  formerly.set(model, isLong ? [] : [...(formerly.get(model) ?? []), here].slice(-5))
   model.applyEdits(operations)
-  const isBack = former?.text === model.getValue()
-  history._past = isBack ? former.past() : moveSteps(history._past, outside, true)
-  history._future = isBack ? former.future() : moveSteps(history._future, outside, false)
+  const moved = () => ({
+    _past: moveSteps(history._past, outside, true),
+    _future: moveSteps(history._future, outside, false),
+  })
+  Object.assign(history, (!isLong && findHistory(model, history, text)) || moved())
 }
 
 /** Leaves out what was there before. The widget counts it in when one types over it. */
@@ -67,15 +110,9 @@ function moveSteps(steps: Steps, outside: Edit[], isPast: boolean) {
   const left: Steps = []
   // The last step is the next one to be taken.
   for (const step of steps.toReversed()) {
-    step.actual.open()
-    const data = step.actual._data
-    const changes = data.changes.map(({ oldPosition, oldText, newPosition, newText }) =>
-      isPast
-        ? { at: newPosition, gone: newText, text: oldText }
-        : { at: oldPosition, gone: oldText, text: newText },
-    )
     // This joins those that touch, as several cursors leave them.
-    const own = rebase(changes.map(withoutTypedOver), [], true)
+    const own = rebase(editsOf(step, isPast).map(withoutTypedOver), [], true)
+    const data = step.actual._data
     let shift = 0
     data.changes = rebase(own, outside, true).map(({ at, gone, text }) => {
       const after = at + shift
