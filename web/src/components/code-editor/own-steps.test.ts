@@ -102,7 +102,8 @@ it('has its whole history again once git has gone to other versions and back', (
   })
   model.undo()
   const here = model.getValue()
-  const versions = [start, 'const levels = []\nNobody reads it.\n', start, here]
+  const branch = Array.from({ length: 9 }, (_, index) => `const levels = []\nVersion ${index}.\n`)
+  const versions = [start, ...branch, start, here]
   for (const text of versions) editBeneath(model, findChanges(model.getValue(), text))
   model.redo()
   expect(model.getValue()).toContain('Hardly anybody reads it')

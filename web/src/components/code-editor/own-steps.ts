@@ -84,9 +84,9 @@ export function editBeneath(model: editor.ITextModel, outside: Edit[]) {
   if (!history) return void model.applyEdits(operations)
   const text = model.getValue()
   const here = { text, past: keep(history._past), future: keep(history._future) }
-  // It would take too long and too much memory in a long log.
-  const isLong = text.length > 1_000_000
-  formerly.set(model, isLong ? [] : [...(formerly.get(model) ?? []), here].slice(-5))
+  // To keep fifty versions of a long log would take too much memory.
+  const isLong = text.length > 300_000
+  formerly.set(model, isLong ? [] : [...(formerly.get(model) ?? []), here].slice(-50))
   model.applyEdits(operations)
   const moved = () => ({
     _past: moveSteps(history._past, outside, true),
