@@ -134,6 +134,21 @@ it('has the steps again when git brings one’s own edits back into a text that 
   model.dispose()
 })
 
+it('has the steps again when git brings them back with a bot’s, after others have changed the text', () => {
+  const model = monaco.editor.createModel('one\ntwo\nthree\n') as Model
+  model.pushEditOperations([], toOperations(model, [{ at: 3, gone: '', text: ' of mine' }]), () => null)
+  const versions = [
+    'one of mine\ntwo by the bot\nthree\n',
+    'one\ntwo\nthree\n',
+    'one\ntwo\nthree\nfour, from a colleague\n',
+    'one of mine\ntwo by the bot\nthree\nfour, from a colleague\n',
+  ]
+  for (const text of versions) editBeneath(model, findChanges(model.getValue(), text))
+  model.undo()
+  expect(model.getValue()).toBe('one\ntwo by the bot\nthree\nfour, from a colleague\n')
+  model.dispose()
+})
+
 it('has no step left for words that somebody else has removed', () => {
   const model = monaco.editor.createModel('') as Model
   for (const text of ['one', 'two', 'three']) {

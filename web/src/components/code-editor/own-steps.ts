@@ -1,6 +1,7 @@
 import { type editor, Range } from 'monaco-editor/editor'
 import { TextChange } from 'monaco-editor/editor/common/core/textChange.js'
 import { countShared, type Edit, rebase } from './rebase-edits'
+import { findChanges } from './text-changes'
 
 /** A step of the widget's history. What it changes can be read and replaced while it is open. */
 interface Step {
@@ -45,24 +46,30 @@ function countSteps(steps: Steps, isPast: boolean, from: string, to: string) {
   return 0
 }
 
-/** Remembers how the steps are now, and returns what makes them so again. */
-function keep(steps: Steps) {
-  const kept = steps.map((step) => {
-    step.actual.close()
-    return { step, data: step.actual._data }
-  })
-  return () =>
-    kept.map(({ step, data }) => {
-      step.actual._data = data
-      return step
-    })
+/** A text before somebody else's edits, with its history as it was then, and what those edits removed. */
+interface Version extends History {
+  text: string
+  data: Map<Steps[number], Step['_data']>
+  gone: string
 }
 
-/** The texts before somebody else's last edits, each with its history. */
-const formerly = new WeakMap<editor.ITextModel, { text: string; past: () => Steps; future: () => Steps }[]>()
+const formerly = new WeakMap<editor.ITextModel, Version[]>()
+
+function remember(model: editor.ITextModel, { _past, _future }: History, outside: Edit[]) {
+  const steps = [..._past, ..._future]
+  for (const { actual } of steps) actual.close()
+  const version = {
+    text: model.getValue(),
+    _past: [..._past],
+    _future: [..._future],
+    data: new Map(steps.map((step) => [step, step.actual._data])),
+    gone: outside.map((edit) => edit.gone).join(''),
+  }
+  formerly.set(model, [...(formerly.get(model) ?? []), version].slice(-50))
+}
 
 /** The history that belongs to the text, if git has only taken one's own edits out or brought them back. */
-function findHistory(model: editor.ITextModel, { _past, _future }: History, former: string) {
+function findHistory(model: editor.ITextModel, { _past, _future }: History, former: string, outside: Edit[]) {
   const text = model.getValue()
   const way = -countSteps(_past, true, former, text) || countSteps(_future, false, former, text)
   if (way) {
@@ -70,8 +77,17 @@ function findHistory(model: editor.ITextModel, { _past, _future }: History, form
     const place = _past.length + way
     return { _past: steps.slice(0, place), _future: steps.slice(place).toReversed() }
   }
-  const known = formerly.get(model)!.findLast((version) => version.text === text)
-  return known && { _past: known.past(), _future: known.future() }
+  const coming = outside.map((edit) => edit.text).join('')
+  // What went may come back into a text that others have changed meanwhile. One's own newer steps would be missing.
+  const isBack = ({ gone, ...version }: Version) =>
+    coming &&
+    gone === coming &&
+    _past.every((step) => version._past.includes(step)) &&
+    _future.every((step) => version._future.includes(step))
+  const known = formerly.get(model)!.findLast((version) => version.text === text || isBack(version))
+  if (!known) return undefined
+  for (const [step, data] of known.data) step.actual._data = data
+  return moveHistory(known, findChanges(known.text, text))
 }
 
 /**
@@ -82,17 +98,20 @@ export function editBeneath(model: editor.ITextModel, outside: Edit[]) {
   const history = (model as unknown as WithHistory)._undoRedoService._editStacks.get(model.uri.toString())
   const operations = toOperations(model, outside)
   if (!history) return void model.applyEdits(operations)
-  const text = model.getValue()
-  const here = { text, past: keep(history._past), future: keep(history._future) }
+  const former = model.getValue()
   // To keep fifty versions of a long log would take too much memory.
-  const isLong = text.length > 300_000
-  formerly.set(model, isLong ? [] : [...(formerly.get(model) ?? []), here].slice(-50))
+  const isLong = former.length > 300_000
+  if (isLong) formerly.delete(model)
+  else remember(model, history, outside)
   model.applyEdits(operations)
-  const moved = () => ({
-    _past: moveSteps(history._past, outside, true),
-    _future: moveSteps(history._future, outside, false),
-  })
-  Object.assign(history, (!isLong && findHistory(model, history, text)) || moved())
+  Object.assign(
+    history,
+    (!isLong && findHistory(model, history, former, outside)) || moveHistory(history, outside),
+  )
+}
+
+function moveHistory({ _past, _future }: History, outside: Edit[]) {
+  return { _past: moveSteps(_past, outside, true), _future: moveSteps(_future, outside, false) }
 }
 
 /** Leaves out what was there before. The widget counts it in when one types over it. */
