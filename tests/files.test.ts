@@ -106,6 +106,14 @@ it('takes back one’s own edits, step by step, after a save and over what other
   await saved('first bright day\n\nthe paragraph\n\nlast day\n\nend')
   for (let press = 0; press < 3; press++) await page.keyboard.press('Control+Shift+z')
   await saved('first bright day\n\n\nlast day\none more\nend')
+
+  await page.keyboard.type('!')
+  await put('mira', 'days.md', 'first dark day\n\n\nlast day\none more\nend')
+  await page.getByText('File changed on disk').waitFor()
+  await page.keyboard.press('Control+z')
+  await editorText(page).getByText('dark').waitFor()
+  for (let press = 0; press < 2; press++) await page.keyboard.press('Control+z')
+  await saved('first dark day\n\n\nlast day\n\nend')
 })
 
 it('leaves the cursor at its word when the bot indents a long file', async () => {

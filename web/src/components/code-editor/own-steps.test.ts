@@ -134,18 +134,36 @@ it('has the steps again when git brings one’s own edits back into a text that 
   model.dispose()
 })
 
-it('has the steps again when git brings them back with a bot’s, after others have changed the text', () => {
-  const model = monaco.editor.createModel('one\ntwo\nthree\n') as Model
-  model.pushEditOperations([], toOperations(model, [{ at: 3, gone: '', text: ' of mine' }]), () => null)
-  const versions = [
-    'one of mine\ntwo by the bot\nthree\n',
-    'one\ntwo\nthree\n',
-    'one\ntwo\nthree\nfour, from a colleague\n',
-    'one of mine\ntwo by the bot\nthree\nfour, from a colleague\n',
-  ]
-  for (const text of versions) editBeneath(model, findChanges(model.getValue(), text))
+it.each([
+  ['each by itself', ['two\nthree\n', 'two\nTHREE\n']],
+  ['at once', ['two\nTHREE\n']],
+  ['with the pop', ['two\nthree\n']],
+])(
+  'has the steps again when git has stashed them with a bot’s and taken a colleague’s commit %s',
+  (_, between) => {
+    const model = monaco.editor.createModel('one\ntwo\nthree\n') as Model
+    model.pushEditOperations([], toOperations(model, [{ at: 3, gone: '', text: ' of mine' }]), () => null)
+    const versions = ['two by the bot\nthree\n', ...between, 'two by the bot\nTHREE\n']
+    for (const text of versions) {
+      const first = text.startsWith('two by') ? 'one of mine\n' : 'one\n'
+      editBeneath(model, findChanges(model.getValue(), first + text))
+    }
+    model.undo()
+    expect(model.getValue()).toBe('one\ntwo by the bot\nTHREE\n')
+    model.dispose()
+  },
+)
+
+it.each([
+  ['before', 'one\nbot\nmine\nours\ntwo\n'],
+  ['between', 'one\nmine\nbot\nours\ntwo\n'],
+  ['behind', 'one\nmine\nours\nbot\ntwo\n'],
+])('leaves a line whole that somebody else has put %s whole lines of one’s own', (_, text) => {
+  const model = monaco.editor.createModel('one\ntwo\n') as Model
+  model.pushEditOperations([], toOperations(model, [{ at: 4, gone: '', text: 'mine\nours\n' }]), () => null)
+  editBeneath(model, findChanges(model.getValue(), text))
   model.undo()
-  expect(model.getValue()).toBe('one\ntwo by the bot\nthree\nfour, from a colleague\n')
+  expect(model.getValue()).toBe('one\nbot\ntwo\n')
   model.dispose()
 })
 
@@ -164,13 +182,21 @@ it('has no step left for words that somebody else has removed', () => {
 })
 
 it.each([
-  ['git there and on', 'row(reading)', 'row', 'tableRow', ['row(reading)', 'tableRow(reading);']],
+  [
+    'git there and on',
+    'row(reading)',
+    'row',
+    'tableRow',
+    ['row(reading)', 'tableRow(reading);'],
+    'row(reading);',
+  ],
   [
     'git with words close together',
     'b.level - a.level',
     'level',
     'metres',
     ['b.level - a.level', 'b.metres - a.metres;'],
+    'b.level - a.level;',
   ],
   [
     'git to a name before the last one',
@@ -178,9 +204,10 @@ it.each([
     'metres',
     'feet',
     ['b.level - a.level', 'b.feet - a.feet;'],
+    'b.metres - a.metres;',
   ],
-  ['a bot that corrects it', 'wait = 30;', '30', '60', ['wait = 90;']],
-])('puts no former word beside the new one after %s', (_, start, former, word, versions) => {
+  ['a bot that corrects it', 'wait = 30;', '30', '60', ['wait = 90;'], 'wait = 90;'],
+])('puts no former word beside the new one after %s', (_, start, former, word, versions, left) => {
   const model = monaco.editor.createModel(start) as Model
   for (let at = start.indexOf(former); at >= 0; at = model.getValue().indexOf(former, at + 1)) {
     model.pushEditOperations([], toOperations(model, [{ at, gone: former, text: word }]), () => null)
@@ -188,7 +215,7 @@ it.each([
   }
   for (const text of versions) editBeneath(model, findChanges(model.getValue(), text))
   while (model.canUndo()) model.undo()
-  expect(model.getValue()).toBe(versions.at(-1))
+  expect(model.getValue()).toBe(left)
   model.dispose()
 })
 

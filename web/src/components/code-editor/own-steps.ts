@@ -35,10 +35,10 @@ function editsOf({ actual }: Steps[number], isPast: boolean): Edit[] {
   )
 }
 
-/** How many steps lead from one text to another; 0 when they don't lead there. */
-function countSteps(steps: Steps, isPast: boolean, from: string, to: string) {
-  for (const [index, step] of steps.toReversed().entries()) {
-    for (const { at, gone, text } of editsOf(step, isPast).toReversed())
+/** How many of the last steps lead back from one text to another; 0 when they don't lead there. */
+function countUndone(past: Steps, from: string, to: string) {
+  for (const [index, step] of past.toReversed().entries()) {
+    for (const { at, gone, text } of editsOf(step, true).toReversed())
       from = from.slice(0, at) + text + from.slice(at + gone.length)
     step.actual.close()
     if (from === to) return index + 1
@@ -46,48 +46,61 @@ function countSteps(steps: Steps, isPast: boolean, from: string, to: string) {
   return 0
 }
 
-/** A text before somebody else's edits, with its history as it was then, and what those edits removed. */
-interface Version extends History {
+/** How many letters the steps take back. */
+function countOwn(past: Steps) {
+  let count = 0
+  for (const step of past) {
+    for (const { gone } of editsOf(step, true)) count += gone.length
+    step.actual.close()
+  }
+  return count
+}
+
+/** Remembers how the steps are now, and returns what makes them so again. */
+function keep({ _past, _future }: History) {
+  const kept = { _past: [..._past], _future: [..._future] }
+  const steps = [..._past, ..._future].map((step) => {
+    step.actual.close()
+    return { step, data: step.actual._data }
+  })
+  return () => {
+    for (const { step, data } of steps) step.actual._data = data
+    return kept
+  }
+}
+
+interface Version {
   text: string
-  data: Map<Steps[number], Step['_data']>
-  gone: string
+  /** How many of its letters are one's own. */
+  own: number
+  restore: () => History
 }
 
-const formerly = new WeakMap<editor.ITextModel, Version[]>()
+/** The texts before somebody else's last edits, and the version of the model after them. */
+const formerly = new WeakMap<editor.ITextModel, { versions: Version[]; id: number }>()
 
-function remember(model: editor.ITextModel, { _past, _future }: History, outside: Edit[]) {
-  const steps = [..._past, ..._future]
-  for (const { actual } of steps) actual.close()
-  const version = {
-    text: model.getValue(),
-    _past: [..._past],
-    _future: [..._future],
-    data: new Map(steps.map((step) => [step, step.actual._data])),
-    gone: outside.map((edit) => edit.gone).join(''),
-  }
-  formerly.set(model, [...(formerly.get(model) ?? []), version].slice(-50))
-}
+const moveHistory = ({ _past, _future }: History, outside: Edit[]) => ({
+  _past: moveSteps(_past, outside, true),
+  _future: moveSteps(_future, outside, false),
+})
 
-/** The history that belongs to the text, if git has only taken one's own edits out or brought them back. */
-function findHistory(model: editor.ITextModel, { _past, _future }: History, former: string, outside: Edit[]) {
-  const text = model.getValue()
-  const way = -countSteps(_past, true, former, text) || countSteps(_future, false, former, text)
-  if (way) {
-    const steps = [..._past, ..._future.toReversed()]
-    const place = _past.length + way
-    return { _past: steps.slice(0, place), _future: steps.slice(place).toReversed() }
+/**
+ * The history that belongs to the text: that of the version of which most of one's own is there. Git may have taken it
+ * out, and brought it back into a text that others have changed meanwhile.
+ */
+function findHistory(versions: Version[], outside: Edit[], text: string) {
+  let [restore, own, most] = [() => ({}), -1, -1]
+  for (const version of versions.toReversed()) {
+    const isSame = version.text === text
+    if (!isSame && version.own <= most) continue
+    most = version.own
+    const changes = version === versions.at(-1) ? outside : findChanges(version.text, text)
+    const history = moveHistory(version.restore(), changes)
+    const left = countOwn(history._past)
+    if (isSame || left > own) [restore, own] = [keep(history), left]
+    if (isSame) break
   }
-  const coming = outside.map((edit) => edit.text).join('')
-  // What went may come back into a text that others have changed meanwhile. One's own newer steps would be missing.
-  const isBack = ({ gone, ...version }: Version) =>
-    coming &&
-    gone === coming &&
-    _past.every((step) => version._past.includes(step)) &&
-    _future.every((step) => version._future.includes(step))
-  const known = formerly.get(model)!.findLast((version) => version.text === text || isBack(version))
-  if (!known) return undefined
-  for (const [step, data] of known.data) step.actual._data = data
-  return moveHistory(known, findChanges(known.text, text))
+  return restore()
 }
 
 /**
@@ -99,19 +112,22 @@ export function editBeneath(model: editor.ITextModel, outside: Edit[]) {
   const operations = toOperations(model, outside)
   if (!history) return void model.applyEdits(operations)
   const former = model.getValue()
-  // To keep fifty versions of a long log would take too much memory.
+  // To compare a long log with fifty versions would take too much time, and to keep them too much memory.
   const isLong = former.length > 300_000
-  if (isLong) formerly.delete(model)
-  else remember(model, history, outside)
+  const { versions, id } = formerly.get(model) ?? { versions: [], id: 0 }
+  // What one has edited since is missing in their history, so they only count where the text is the same again.
+  if (id !== model.getAlternativeVersionId()) for (const version of versions) version.own = 0
+  versions.push({ text: former, own: countOwn(history._past), restore: keep(history) })
   model.applyEdits(operations)
+  const text = model.getValue()
+  const undone = isLong ? 0 : countUndone(history._past, former, text)
   Object.assign(
     history,
-    (!isLong && findHistory(model, history, former, outside)) || moveHistory(history, outside),
+    undone
+      ? { _past: history._past.slice(0, -undone), _future: moveSteps(history._future, outside, false) }
+      : findHistory(versions, outside, text),
   )
-}
-
-function moveHistory({ _past, _future }: History, outside: Edit[]) {
-  return { _past: moveSteps(_past, outside, true), _future: moveSteps(_future, outside, false) }
+  formerly.set(model, { versions: isLong ? [] : versions.slice(-50), id: model.getAlternativeVersionId() })
 }
 
 /** Leaves out what was there before. The widget counts it in when one types over it. */
@@ -124,6 +140,13 @@ function withoutTypedOver({ at, gone, text }: Edit): Edit {
   return hasHalves ? { at, gone, text } : { at: at + start, gone: cut(gone), text: cut(text) }
 }
 
+/** Has lines that were put in among whole lines of one's own end as those do. */
+function alignLines(edit: Edit, own: Edit[]): Edit {
+  const { at, gone, text } = edit
+  const isAmong = own.some((lines) => lines.gone.endsWith('\n') && lines.gone[at - lines.at] === '\n')
+  return isAmong && !gone && text.startsWith('\n') ? { at: at + 1, gone, text: `${text.slice(1)}\n` } : edit
+}
+
 /** A step with nothing left to take back goes, or Ctrl+Z would seem dead. */
 function moveSteps(steps: Steps, outside: Edit[], isPast: boolean) {
   const left: Steps = []
@@ -131,6 +154,7 @@ function moveSteps(steps: Steps, outside: Edit[], isPast: boolean) {
   for (const step of steps.toReversed()) {
     // This joins those that touch, as several cursors leave them.
     const own = rebase(editsOf(step, isPast).map(withoutTypedOver), [], true)
+    outside = outside.map((edit) => alignLines(edit, own))
     const data = step.actual._data
     let shift = 0
     data.changes = rebase(own, outside, true).map(({ at, gone, text }) => {

@@ -31,7 +31,7 @@ function isWithin({ at, gone, text }: Edit, other: Edit) {
   if (start < 0 || end > other.gone.length || WORD.test(gone + text)) return false
   if (gone || (start > 0 && end < other.gone.length)) return true
   // Beside a line end begins another line.
-  return /[^\n]/.test(other.gone[start] ?? other.gone[start - 1] ?? '\n')
+  return !other.text && /[^\n]/.test(other.gone[start] ?? other.gone[start - 1] ?? '\n')
 }
 
 /** Where a place is once the edits are made; `isBehind` says whether it lies behind what comes right there. */

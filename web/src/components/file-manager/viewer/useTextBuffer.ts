@@ -325,8 +325,9 @@ export function useTextBuffer({
     else if (visible() || isDirty.value) void load()
   })
   watch([disk.data, disk.error, disk.pollError], reconcile)
-  // Once the last edit is undone, there is nothing to decide any more.
-  watch(isDirty, () => isDirty.value || reconcile())
+  // Once the last edit is undone, there is nothing to decide any more. The editor has to hear of that first: Ctrl+Z takes
+  // back what has replaced edits.
+  watch(isDirty, () => isDirty.value || reconcile(), { flush: 'post' })
   onScopeDispose(() => {
     isDisposed = true
     reads.advance()
