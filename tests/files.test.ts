@@ -317,12 +317,14 @@ it('uploads, renames, packs and deletes files, and loads no editor for that', as
 it('makes no new file in place of another, and loads the editor for one while its name is typed', async () => {
   const page = await openWorkspace({ path: '/bot/mira' })
   await button(page, 'Files').click()
+  const highlighter = page.waitForRequest(/wasm/)
   await button(page, 'New File').click()
   await page.getByRole('dialog').getByRole('textbox').fill('plans/spring.csv')
   await page.keyboard.press('Enter')
   await page.getByText('already exists here').waitFor()
   expect(await onDisk('mira', 'plans/spring.csv')).toContain('Tide planner')
   await page.waitForFunction(() => 'MonacoEnvironment' in window)
+  await highlighter
 })
 
 it('lets a hostile page neither run nor use the session, and follows its changes', async () => {

@@ -28,6 +28,9 @@ function getHighlighter() {
   return creation
 }
 
+// The first editor would wait for it, and lose what is typed meanwhile. A failure is told by whoever needs it.
+getHighlighter().catch(() => {})
+
 /** Registers everything that the highlighter has loaded with the editor. */
 function connect(highlighter: HighlighterCore) {
   // The bridge wraps the functions of what it is given; with a copy each time, the wrappers don't pile up.
