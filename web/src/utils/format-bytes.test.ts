@@ -1,7 +1,19 @@
 import { expect, it } from 'vitest'
-import { buildRuntimeMetricCards, formatMetricBytes, formatMetricPercent } from './format-bytes'
+import {
+  buildRuntimeMetricCards,
+  formatMetricBytes,
+  formatMetricPercent,
+  utf8ByteLength,
+} from './format-bytes'
 
 const KIB = 1024
+
+it.each(['', 'Berth 7\n', 'é Póvoa', '日本 12', 'a😀b', '\uD83Da\uDE00'])(
+  'counts the bytes of %j',
+  (text) => {
+    expect(utf8ByteLength(text)).toBe(Buffer.byteLength(text))
+  },
+)
 
 it.each([
   [0, '0 B'],

@@ -7,7 +7,11 @@ const UNKNOWN = '--'
 
 const rounded = (value: number) => value.toFixed(value >= 100 ? 0 : 1)
 
-export const utf8ByteLength = (text: string) => new TextEncoder().encode(text).length
+export function utf8ByteLength(text: string) {
+  // Only what is not ASCII is encoded, or the page would stand still for a long text.
+  const others = text.match(/[\u0080-\uFFFF]+/g)?.join(' ') ?? ''
+  return text.length - others.length + new TextEncoder().encode(others).length
+}
 
 /** In the largest unit that fits. Bytes have no decimals. */
 function sizeText(bytes: number, units: string[], figure: (size: number) => string): string {

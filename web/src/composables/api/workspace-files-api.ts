@@ -30,6 +30,8 @@ export function isRevisionConflict(error: unknown): boolean {
   )
 }
 
+/** How many letters of a long text the page makes ready to be sent before it gets to what was typed meanwhile. */
+const PIECE = 500_000
 const nextTurn = () => new Promise((resolve) => setTimeout(resolve))
 
 export type WorkspaceFilesApi = ReturnType<typeof createWorkspaceFilesApi>
@@ -65,11 +67,14 @@ export function createWorkspaceFilesApi(botId: string) {
     },
     /** Without an expected revision, the call replaces whatever is there. */
     async write(path: string, content: string, expectedRevision?: string) {
-      const body = { path, content, expectedRevision }
-      const text = JSON.stringify(body)
-      await nextTurn()
+      const body = { path, expectedRevision, content }
+      const parts: BlobPart[] = [JSON.stringify({ ...body, content: '' }).slice(0, -2)]
+      for (let at = 0; at < content.length; at += PIECE) {
+        parts.push(new Blob([JSON.stringify(content.slice(at, at + PIECE)).slice(1, -1)]))
+        await nextTurn()
+      }
       // As with reading, the page stands still while it puts a long text on the line, but not a blob.
-      const bodySerializer = () => new Blob([text])
+      const bodySerializer = () => new Blob([...parts, '"}'])
       const { data } = await postBotsByBotIdContainerFsWrite({ ...bot, body, bodySerializer })
       return data
     },

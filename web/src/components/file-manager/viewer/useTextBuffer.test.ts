@@ -221,6 +221,13 @@ describe('a deleted file', () => {
 })
 
 describe('a save', () => {
+  it('writes a long text whole', async () => {
+    const { disk, buffer } = await edited()
+    buffer.state.content = `"Krän"\n${'😀'.repeat(600_000)}`
+    await settled(buffer.save())
+    expect(disk.text() === buffer.state.content).toBe(true)
+  })
+
   it('leaves the file unsaved when typing went on, even back to the former text', async () => {
     const { disk, buffer } = await edited()
     disk.delays.set('write', 20)
