@@ -71,6 +71,25 @@ it('goes on in another team after a removal from this one, but not after a mere 
   await page.getByText('Our stand at the port days').first().waitFor({ state: 'hidden' })
 })
 
+it('reads the bots once after a change of team, and shows them in the list, too', async () => {
+  await control('team', { team: 'tern-studio', role: { user: 'tomas', role: 'TEAM_ROLE_MEMBER' } })
+  const page = await openWorkspace({ email: 'tomas@northwind.test' })
+  async function changeTeam(from: string, to: string) {
+    await button(page, new RegExp(`Tomás Silva.*${from}`)).click()
+    await page.getByRole('menuitem', { name: from }).click()
+    await page.getByRole('menuitem', { name: to }).click()
+  }
+  await changeTeam('Northwind', 'Tern Studio')
+  await page.getByText('Choose a bot from the sidebar').waitFor()
+  const reads: string[] = []
+  page.on('request', (request) => request.url().endsWith('/api/tavro/bots') && reads.push(request.url()))
+  await changeTeam('Tern Studio', 'Northwind')
+  await composer(page).waitFor()
+  await button(page, /^Switch bot/).click()
+  await page.getByRole('menuitem', { name: 'Atlas' }).waitFor()
+  expect(reads).toHaveLength(1)
+})
+
 it('asks for no bots once the last team is gone, though one was open before', async () => {
   const page = await openWorkspace({ email: 'tomas@northwind.test' })
   await page.getByText('Night shift Wismar').first().waitFor()

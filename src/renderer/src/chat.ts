@@ -1,7 +1,7 @@
 import { useQueryCache } from '@pinia/colada'
+import { getBotsQueryKey } from '@tavro/sdk'
 import { nextTick, watch, watchEffect } from 'vue'
 import type { ShellApi, TrayBot } from '@shared/bridge'
-import { refreshQueries } from '@/lib/refresh-queries'
 import { useChatStore } from '@/store/chat-list'
 import { useChatSelectionStore } from '@/store/chat-selection'
 import type { BotRecord } from '@/store/chat/types'
@@ -31,8 +31,10 @@ export function startChat(shell: ShellApi | undefined) {
     chat.resetUserScopedState({ clearSelection: true })
     // Clearing the selection resets the chat once more, in the next tick. The new start has to come after that.
     await nextTick()
-    refreshQueries(queries, [])
     if (teamId) void chat.initializeWithRecovery()
+    // The chat reads the bots for all screens, and comes first: the message field waits for them.
+    const bots = queries.get(getBotsQueryKey())
+    queries.invalidateQueries({ predicate: (entry) => entry !== bots }).catch(() => {})
   })
   watchEffect(() => {
     shell?.desktop.setTrayBots(trayBots(chat.bots)).catch((error: unknown) => {
