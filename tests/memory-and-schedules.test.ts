@@ -47,6 +47,21 @@ it('makes a schedule that opens as it was saved, runs when due and notifies', as
     await card.getByRole('switch', { checked: !checked }).click()
     await form.getByRole('switch', { name: 'Enable Task', checked }).waitFor()
   }
+
+  // The list's switch is clicked while the form is being saved.
+  const tides = schedulesOf(server.state, bots(server.state).get(botIds.mira)!).find(
+    ({ details }) => details.name === 'Tides',
+  )
+  await control('fail', { call: 'PUT /api/tavro/bots/*/schedule/*', delay: 'release' })
+  const isSent = page.waitForRequest((request) => request.method() === 'PUT')
+  await button(page, 'Confirm').click()
+  await isSent
+  await card.getByRole('switch', { checked: true }).click()
+  await expect.poll(() => tides?.details.enabled).toBe(false)
+  await control('release')
+  await button(page, 'Confirm').and(page.locator(':enabled')).waitFor()
+  await card.getByRole('switch', { checked: false }).click()
+  await form.getByRole('switch', { name: 'Enable Task', checked: true }).waitFor()
   await button(page, 'Cancel').click()
 
   // The first day of summer time, when nine in Berlin is seven in UTC.
