@@ -68,6 +68,7 @@ beforeEach(() => {
 })
 
 const count = (call: string) => calls.filter((each) => each === call).length
+const connectedBots = () => [...new Set(calls.flatMap((call) => /^socket (.*)/.exec(call)?.slice(1) ?? []))]
 const listedIds = () => list.sessions.value.map(({ id }) => id)
 
 describe('bringing a bot up', () => {
@@ -112,7 +113,7 @@ describe('bringing a bot up', () => {
       first[outcome](pageOf('a 1') as never)
       await Promise.all([done, selected])
       expect(listedIds()).toEqual(['b 1'])
-      expect(calls.filter((call) => call.startsWith('socket'))).toEqual(['socket b'])
+      expect(connectedBots()).toEqual(['b'])
     },
   )
 
@@ -125,7 +126,7 @@ describe('bringing a bot up', () => {
     void bootstrap.selectBot('b')
     summary.resolve(undefined)
     await done
-    expect(calls.filter((call) => call.startsWith('socket'))).toEqual(['socket b'])
+    expect(connectedBots()).toEqual(['b'])
   })
 
   it('asks nothing twice when it settled the bot itself', async () => {

@@ -176,7 +176,10 @@ export function createChatBootstrap(deps: ChatBootstrapDeps): ChatBootstrap {
     showNewChat()
     sessions.clearRememberedSessions()
     deps.workdirSessions.reset()
-    await initialize().catch(() => {})
+    const done = initialize()
+    // Before all lists: nothing can be sent in a chat until the socket has told whether a reply runs there.
+    realtime.ensureWebSocket(botId)
+    await done.catch(() => {})
   }
 
   async function selectSession(session: string) {
