@@ -171,6 +171,8 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
     if (sessionId) {
       realtime.startSessionRuntime(botId, sessionId)
       views.recordUserSent(botId, sessionId, viewId, isFirst)
+      // The list moves before one clicks there next, and not under that click.
+      deps.sessions.touchSessionInList(sessionId, new Date(delivery.writtenAt).toISOString())
     }
     if (!isFirst) show(delivery)
     else if (sessionId) firstSend.confirm(invocationId)

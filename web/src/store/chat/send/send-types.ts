@@ -43,7 +43,7 @@ export interface ChatSendDeps extends StopOutcomeDeps {
   firstSend: FirstSendTracker
   routing: TranscriptRouting
   targets: Pick<ChatTargets, 'targetFor' | 'readOnlyFor'>
-  sessions: Pick<SessionList, 'updateForkAnchorForReplacedMessage'>
+  sessions: Pick<SessionList, 'updateForkAnchorForReplacedMessage' | 'touchSessionInList'>
   realtime: Pick<ChatRealtimeController, 'startSessionRuntime' | 'ensureWebSocket' | 'sendWebSocketMessage'>
   integration: Pick<RuntimeIntegration, 'watchFirstSendConfirmation'>
   agents: {

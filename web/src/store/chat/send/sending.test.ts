@@ -6,6 +6,7 @@ import { activeRun } from '@dev/server/chat/run'
 import { agentIds } from '@dev/server/world/agents'
 import { botIds } from '@dev/server/world/bots'
 import { chats } from '@dev/server/world/chats'
+import { sortByRecency } from '../../chat-list.utils'
 import type { OutgoingAttachment, SendMessageOptions, SendMessageResult } from '../types'
 import { type ChatWindow, openWindow } from '@dev/virtual-world/window'
 
@@ -656,6 +657,17 @@ describe('a retry or an edit', () => {
     for (const { result } of [older, blank]) expect(result).toMatchObject({ ok: false, stage: 'startup' })
     expect(shown()).toHaveLength(4)
   })
+})
+
+it('moves a chat up in the list with the message or retry itself, and not later under the next click', async () => {
+  const newest = () => sortByRecency(window.chat.sessions.value)[0]?.id
+  await openChat('atlas-long')
+  send('one')
+  expect(newest()).toBe('atlas-long')
+  await pass(5000)
+  await openChat()
+  void window.chat.retryLatestAssistant('atlas-short-1', { target: window.target })
+  expect(newest()).toBe('atlas-short')
 })
 
 it('catches up with another window when the history can be read again', async () => {
