@@ -155,6 +155,34 @@ it.each([
 )
 
 it.each([
+  ['a sign before a word', { at: 6, gone: '', text: '# ' }],
+  ['an indent', { at: 4, gone: '', text: '  ' }],
+  ['a line that one has deleted', { at: 4, gone: '  two\n', text: '' }],
+])('takes back %s after a stash, a pull, a look at its history, and the pop', (_, edit) => {
+  const start = 'one\n  two\nthree\n'
+  const model = monaco.editor.createModel(start) as Model
+  for (const each of [
+    { at: 3, gone: '', text: ' committed' },
+    { ...edit, at: edit.at + 10 },
+  ]) {
+    model.pushEditOperations([], toOperations(model, [each]), () => null)
+    model.pushStackElement()
+  }
+  const here = model.getValue()
+  const committed = start.replace('one', 'one committed')
+  const pull = (text: string) => text.replace('three', 'THREE')
+  for (const text of [committed, pull(committed)]) editBeneath(model, findChanges(model.getValue(), text))
+  model.undo()
+  model.redo()
+  editBeneath(model, findChanges(model.getValue(), pull(here)))
+  model.undo()
+  expect(model.getValue()).toBe(pull(committed))
+  model.undo()
+  expect(model.getValue()).toBe(pull(start))
+  model.dispose()
+})
+
+it.each([
   ['before', 'one\nbot\nmine\nours\ntwo\n'],
   ['between', 'one\nmine\nbot\nours\ntwo\n'],
   ['behind', 'one\nmine\nours\nbot\ntwo\n'],

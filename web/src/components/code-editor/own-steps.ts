@@ -46,11 +46,14 @@ function countUndone(past: Steps, from: string, to: string) {
   return 0
 }
 
-/** How many letters the steps take back. */
+const countLetters = (edits: Edit[]) =>
+  edits.reduce((sum, { gone, text }) => sum + gone.length + text.length, 0)
+
+/** How many letters the steps remove and bring back. */
 function countOwn(past: Steps) {
   let count = 0
   for (const step of past) {
-    for (const { gone } of editsOf(step, true)) count += gone.length
+    count += countLetters(editsOf(step, true))
     step.actual.close()
   }
   return count
@@ -71,13 +74,13 @@ function keep({ _past, _future }: History) {
 
 interface Version {
   text: string
-  /** How many of its letters are one's own. */
+  /** How many letters one's own steps change in it. */
   own: number
   restore: () => History
 }
 
-/** The texts before somebody else's last edits, and the version of the model after them. */
-const formerly = new WeakMap<editor.ITextModel, { versions: Version[]; id: number }>()
+/** The texts before somebody else's last edits, and the one after them. */
+const formerly = new WeakMap<editor.ITextModel, { versions: Version[]; last: string }>()
 
 const moveHistory = ({ _past, _future }: History, outside: Edit[]) => ({
   _past: moveSteps(_past, outside, true),
@@ -85,19 +88,23 @@ const moveHistory = ({ _past, _future }: History, outside: Edit[]) => ({
 })
 
 /**
- * The history that belongs to the text: that of the version of which most of one's own is there. Git may have taken it
- * out, and brought it back into a text that others have changed meanwhile.
+ * The history that belongs to the text. Git may take one's own edits out, and bring them back into a text that others
+ * have changed meanwhile. Then it is that of a version with more of one's own: of one that is nearer to the text, or of
+ * which all of one's own is there again.
  */
 function findHistory(versions: Version[], outside: Edit[], text: string) {
-  let [restore, own, most] = [() => ({}), -1, -1]
+  let [restore, own, least] = [() => ({}), -1, Infinity]
   for (const version of versions.toReversed()) {
     const isSame = version.text === text
-    if (!isSame && version.own <= most) continue
-    most = version.own
+    if (!isSame && version.own <= own) continue
+    own = version.own
     const changes = version === versions.at(-1) ? outside : findChanges(version.text, text)
     const history = moveHistory(version.restore(), changes)
-    const left = countOwn(history._past)
-    if (isSame || left > own) [restore, own] = [keep(history), left]
+    const distance = countLetters(changes)
+    if (isSame || distance < least || countOwn(history._past) >= own) {
+      restore = keep(history)
+      least = distance
+    }
     if (isSame) break
   }
   return restore()
@@ -114,9 +121,9 @@ export function editBeneath(model: editor.ITextModel, outside: Edit[]) {
   const former = model.getValue()
   // To compare a long log with fifty versions would take too much time, and to keep them too much memory.
   const isLong = former.length > 300_000
-  const { versions, id } = formerly.get(model) ?? { versions: [], id: 0 }
+  const { versions, last } = formerly.get(model) ?? { versions: [], last: '' }
   // What one has edited since is missing in their history, so they only count where the text is the same again.
-  if (id !== model.getAlternativeVersionId()) for (const version of versions) version.own = 0
+  if (last !== former) for (const version of versions) version.own = 0
   versions.push({ text: former, own: countOwn(history._past), restore: keep(history) })
   model.applyEdits(operations)
   const text = model.getValue()
@@ -127,7 +134,7 @@ export function editBeneath(model: editor.ITextModel, outside: Edit[]) {
       ? { _past: history._past.slice(0, -undone), _future: moveSteps(history._future, outside, false) }
       : findHistory(versions, outside, text),
   )
-  formerly.set(model, { versions: isLong ? [] : versions.slice(-50), id: model.getAlternativeVersionId() })
+  formerly.set(model, { versions: isLong ? [] : versions.slice(-50), last: text })
 }
 
 /** Leaves out what was there before. The widget counts it in when one types over it. */
@@ -140,11 +147,15 @@ function withoutTypedOver({ at, gone, text }: Edit): Edit {
   return hasHalves ? { at, gone, text } : { at: at + start, gone: cut(gone), text: cut(text) }
 }
 
-/** Has lines that were put in among whole lines of one's own end as those do. */
+/** Where whole lines of one's own go or come back, others' lines begin at their first letter, not at the end before. */
 function alignLines(edit: Edit, own: Edit[]): Edit {
-  const { at, gone, text } = edit
-  const isAmong = own.some((lines) => lines.gone.endsWith('\n') && lines.gone[at - lines.at] === '\n')
-  return isAmong && !gone && text.startsWith('\n') ? { at: at + 1, gone, text: `${text.slice(1)}\n` } : edit
+  const { gone, text } = edit
+  if (!text.startsWith('\n')) return edit
+  const at = edit.at + 1
+  const isAmong = own.some((lines) => lines.gone.endsWith('\n') && lines.gone[edit.at - lines.at] === '\n')
+  if (!gone && isAmong) return { at, gone, text: `${text.slice(1)}\n` }
+  const isBehind = own.some((lines) => lines.text.endsWith('\n') && lines.at === at)
+  return gone.startsWith('\n') && isBehind ? { at, gone: gone.slice(1), text: text.slice(1) } : edit
 }
 
 /** A step with nothing left to take back goes, or Ctrl+Z would seem dead. */
