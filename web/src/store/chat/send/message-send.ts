@@ -172,7 +172,7 @@ export function createMessageSend(deps: ChatSendDeps): ChatSend['sendMessage'] {
       realtime.startSessionRuntime(botId, sessionId)
       views.recordUserSent(botId, sessionId, viewId, isFirst)
       // The list moves before one clicks there next, and not under that click.
-      deps.sessions.touchSessionInList(sessionId, new Date(delivery.writtenAt).toISOString())
+      deps.sessions.moveSessionToTop(sessionId)
     }
     if (!isFirst) show(delivery)
     else if (sessionId) firstSend.confirm(invocationId)

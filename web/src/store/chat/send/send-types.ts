@@ -43,7 +43,7 @@ export interface ChatSendDeps extends StopOutcomeDeps {
   firstSend: FirstSendTracker
   routing: TranscriptRouting
   targets: Pick<ChatTargets, 'targetFor' | 'readOnlyFor'>
-  sessions: Pick<SessionList, 'updateForkAnchorForReplacedMessage' | 'touchSessionInList'>
+  sessions: Pick<SessionList, 'updateForkAnchorForReplacedMessage' | 'moveSessionToTop'>
   realtime: Pick<ChatRealtimeController, 'startSessionRuntime' | 'ensureWebSocket' | 'sendWebSocketMessage'>
   integration: Pick<RuntimeIntegration, 'watchFirstSendConfirmation'>
   agents: {

@@ -47,7 +47,7 @@ export function createTurnReplacement(
     const { botId, sessionId, replaced, userTurn, assistantTurn, frame, options } = replacement
     const transcript = views.transcriptForTarget({ ...options.target, botId, sessionId })
     const isSameUser = deps.userScopeGeneration.begin()
-    deps.sessions.touchSessionInList(sessionId, new Date().toISOString())
+    deps.sessions.moveSessionToTop(sessionId)
     const undoForkAnchor = deps.sessions.updateForkAnchorForReplacedMessage(
       sessionId,
       replaced,

@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, it } from 'vitest'
 import { ref, shallowRef } from 'vue'
+import { sortByRecency } from '../../chat-list.utils'
 import { createSessionList, type SessionList } from './session-list'
 import type { ChatMessage, ForkOrigin, SessionSummary } from '../types'
 
@@ -150,6 +151,15 @@ describe('activity', () => {
     expect(changes(() => [early, late, undefined].forEach((at) => list.touchKnownSession('a', at)))).toBe(
       false,
     )
+  })
+
+  it('that the server has yet to date goes above the others, and below what changes there next', () => {
+    list.replaceSessions([session('a', { updated_at: late }), session('b', { updated_at: early })])
+    const newest = () => sortByRecency(list.sessions.value)[0]?.id
+    list.moveSessionToTop('b')
+    expect(newest()).toBe('b')
+    list.touchKnownSession('a', late.replace('08:00', '08:01'))
+    expect(newest()).toBe('a')
   })
 
   it('of subagents and strangers is not shown', () => {

@@ -1,6 +1,6 @@
 import { computed, type ComputedRef, type Ref, ref, shallowRef } from 'vue'
 import { messageIdentityId } from '../../chat-list.normalize'
-import { DEFAULT_SESSION_TYPES, isReadOnlySession } from '../../chat-list.utils'
+import { DEFAULT_SESSION_TYPES, isReadOnlySession, sortByRecency } from '../../chat-list.utils'
 import { asRecord, trimmedText } from '@/utils/records'
 import type { ChatMessage, ChatSelection, SessionSummary } from '../types'
 
@@ -39,6 +39,8 @@ export interface SessionList {
   updateKnownSessionTitle: (sessionId: string, title: string) => void
   removeSessionFromList: (sessionId: string) => void
   touchSessionInList: (sessionId: string, timestamp?: string) => void
+  /** For a change that the server has yet to date. This computer's clock may be wrong, so the list's own times count. */
+  moveSessionToTop: (sessionId: string) => void
   touchKnownSession: (sessionId: string, timestamp?: string) => TouchedSession
   isDeletedSession: (botId: string, sessionId: string) => boolean
   markSessionDeleted: (botId: string, sessionId: string) => void
@@ -137,6 +139,12 @@ export function createSessionList({ currentBotId, sessionId, messages }: Session
     if (listedIds.value.has(id)) touchKnownSession(id, timestamp)
   }
 
+  function moveSessionToTop(id: string) {
+    const newest = sortByRecency(sessions.value)[0]
+    if (!newest?.updated_at || newest.id === id) return
+    touchSessionInList(id, new Date(Date.parse(newest.updated_at) + 1).toISOString())
+  }
+
   function touchKnownSession(id: string, timestamp?: string): TouchedSession {
     const before = known(id)
     if (!before) return { source: 'unknown', session: null, visibleInRecents: false }
@@ -213,6 +221,7 @@ export function createSessionList({ currentBotId, sessionId, messages }: Session
     },
     removeSessionFromList,
     touchSessionInList,
+    moveSessionToTop,
     touchKnownSession,
     isDeletedSession: (botId, id) => isDeleted(id, botId),
     markSessionDeleted,
