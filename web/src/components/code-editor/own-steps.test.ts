@@ -183,6 +183,41 @@ it.each([
 })
 
 it.each([
+  ['words within a line', [[{ at: 8, gone: '', text: 'small scales and the ' }]]],
+  [
+    'a line that one has moved up twice',
+    [
+      [
+        { at: 12, gone: 'three\n', text: '' },
+        { at: 22, gone: '', text: '\nthree' },
+      ],
+      [
+        { at: 4, gone: 'and two\n', text: '' },
+        { at: 16, gone: '', text: '\nand two' },
+      ],
+    ],
+  ],
+])('leaves the committed text alone between a stash of %s with a bot’s edits and the pop', (_, steps) => {
+  const start = 'one\nand two\nthree\nfour\nlast\n'
+  const model = monaco.editor.createModel(start) as Model
+  for (const edits of steps) {
+    model.pushEditOperations([], toOperations(model, edits), () => null)
+    model.pushStackElement()
+  }
+  const bot = (text: string) => text.replace('one', 'bot')
+  const pull = (text: string) => text.replace('last', 'LAST')
+  const here = bot(model.getValue())
+  for (const text of [here, start, pull(start)]) {
+    editBeneath(model, findChanges(model.getValue(), text))
+    expect(model.canUndo()).toBe(text === here)
+  }
+  editBeneath(model, findChanges(model.getValue(), pull(here)))
+  while (model.canUndo()) model.undo()
+  expect(model.getValue()).toBe(pull(bot(start)))
+  model.dispose()
+})
+
+it.each([
   ['before', 'one\nbot\nmine\nours\ntwo\n'],
   ['between', 'one\nmine\nbot\nours\ntwo\n'],
   ['behind', 'one\nmine\nours\nbot\ntwo\n'],

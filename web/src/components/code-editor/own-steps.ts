@@ -35,28 +35,21 @@ function editsOf({ actual }: Steps[number], isPast: boolean): Edit[] {
   )
 }
 
-/** How many of the last steps lead back from one text to another; 0 when they don't lead there. */
-function countUndone(past: Steps, from: string, to: string) {
-  for (const [index, step] of past.toReversed().entries()) {
-    for (const { at, gone, text } of editsOf(step, true).toReversed())
-      from = from.slice(0, at) + text + from.slice(at + gone.length)
-    step.actual.close()
-    if (from === to) return index + 1
-  }
-  return 0
-}
-
 const countLetters = (edits: Edit[]) =>
   edits.reduce((sum, { gone, text }) => sum + gone.length + text.length, 0)
 
-/** How many letters the steps remove and bring back. */
-function countOwn(past: Steps) {
-  let count = 0
-  for (const step of past) {
-    count += countLetters(editsOf(step, true))
+/** What a version tells of its steps. */
+function measure(past: Steps, { length }: string) {
+  let own = 0
+  const lengths = [length]
+  for (const step of past.toReversed()) {
+    const edits = editsOf(step, true)
     step.actual.close()
+    own += countLetters(edits)
+    for (const { gone, text } of edits) length += text.length - gone.length
+    lengths.push(length)
   }
-  return count
+  return { own, lengths }
 }
 
 /** Remembers how the steps are now, and returns what makes them so again. */
@@ -76,38 +69,52 @@ interface Version {
   text: string
   /** How many letters one's own steps change in it. */
   own: number
+  /** How long the text is here, and after each undo. */
+  lengths: number[]
   restore: () => History
 }
 
 /** The texts before somebody else's last edits, and the one after them. */
 const formerly = new WeakMap<editor.ITextModel, { versions: Version[]; last: string }>()
 
-const moveHistory = ({ _past, _future }: History, outside: Edit[]) => ({
-  _past: moveSteps(_past, outside, true),
-  _future: moveSteps(_future, outside, false),
-})
+/** How many of the last steps lead back from a version to another text; -1 when they don't lead there. */
+function countUndone(past: Steps, { text: from, lengths }: Version, to: string) {
+  if (from === to) return 0
+  const most = lengths.lastIndexOf(to.length)
+  for (const [index, step] of past.toReversed().slice(0, Math.max(0, most)).entries()) {
+    for (const { at, gone, text } of editsOf(step, true).toReversed())
+      from = from.slice(0, at) + text + from.slice(at + gone.length)
+    step.actual.close()
+    if (from === to) return index + 1
+  }
+  return -1
+}
 
 /**
  * The history that belongs to the text. Git may take one's own edits out, and bring them back into a text that others
- * have changed meanwhile. Then it is that of a version with more of one's own: of one that is nearer to the text, or of
- * which all of one's own is there again.
+ * have changed meanwhile. Then the text is one that undo leads to, or comes nearer to a version with more of one's own.
  */
 function findHistory(versions: Version[], outside: Edit[], text: string) {
-  let [restore, own, least] = [() => ({}), -1, Infinity]
+  const here = versions.at(-1)!
   for (const version of versions.toReversed()) {
-    const isSame = version.text === text
-    if (!isSame && version.own <= own) continue
-    own = version.own
-    const changes = version === versions.at(-1) ? outside : findChanges(version.text, text)
-    const history = moveHistory(version.restore(), changes)
-    const distance = countLetters(changes)
-    if (isSame || distance < least || countOwn(history._past) >= own) {
-      restore = keep(history)
-      least = distance
-    }
-    if (isSame) break
+    const { _past, _future } = version.restore()
+    const undone = countUndone(_past, version, text)
+    if (undone < 0) continue
+    const changes = findChanges(version.text, text)
+    return { _past: _past.slice(0, _past.length - undone), _future: moveSteps(_future, changes, false) }
   }
-  return restore()
+  let [nearest, changes, least, most] = [here, outside, Infinity, here.own]
+  for (const version of versions.slice(0, -1).toReversed()) {
+    if (version.own < most) continue
+    // An older one with as much of one's own is farther away.
+    most = version.own + 1
+    const left = findChanges(version.text, text)
+    const distance = countLetters(left)
+    const was = Math.max(countLetters(outside), countLetters(findChanges(version.text, here.text)))
+    if (distance < Math.min(least, was)) [nearest, changes, least] = [version, left, distance]
+  }
+  const { _past, _future } = nearest.restore()
+  return { _past: moveSteps(_past, changes, true), _future: moveSteps(_future, changes, false) }
 }
 
 /**
@@ -119,22 +126,16 @@ export function editBeneath(model: editor.ITextModel, outside: Edit[]) {
   const operations = toOperations(model, outside)
   if (!history) return void model.applyEdits(operations)
   const former = model.getValue()
-  // To compare a long log with fifty versions would take too much time, and to keep them too much memory.
-  const isLong = former.length > 300_000
   const { versions, last } = formerly.get(model) ?? { versions: [], last: '' }
   // What one has edited since is missing in their history, so they only count where the text is the same again.
   if (last !== former) for (const version of versions) version.own = 0
-  versions.push({ text: former, own: countOwn(history._past), restore: keep(history) })
+  const here = { text: former, ...measure(history._past, former), restore: keep(history) }
+  // To compare a long log with fifty versions would take too much time, and to keep them too much memory.
+  const known = former.length > 300_000 ? [here] : [...versions.slice(-49), here]
   model.applyEdits(operations)
   const text = model.getValue()
-  const undone = isLong ? 0 : countUndone(history._past, former, text)
-  Object.assign(
-    history,
-    undone
-      ? { _past: history._past.slice(0, -undone), _future: moveSteps(history._future, outside, false) }
-      : findHistory(versions, outside, text),
-  )
-  formerly.set(model, { versions: isLong ? [] : versions.slice(-50), last: text })
+  Object.assign(history, findHistory(known, outside, text))
+  formerly.set(model, { versions: known, last: text })
 }
 
 /** Leaves out what was there before. The widget counts it in when one types over it. */
@@ -145,6 +146,19 @@ function withoutTypedOver({ at, gone, text }: Edit): Edit {
   // Two pictures may have half of their code in common.
   const hasHalves = /\p{Cs}/u.test(`${cut(gone)} ${cut(text)}`)
   return hasHalves ? { at, gone, text } : { at: at + start, gone: cut(gone), text: cut(text) }
+}
+
+/** Others may remove " two" from "one two three", where one has typed "two ". Then that is what they have removed. */
+function alignGone(edit: Edit, next: Edit | undefined, own: Edit[]): Edit {
+  const { at, gone, text } = edit
+  for (const typed of own) {
+    const end = typed.at + typed.gone.length
+    const by = end - at - gone.length
+    const isAlike = by > 0 && by < gone.length && typed.gone.endsWith(gone.slice(0, by))
+    if (isAlike && !text && !(next && next.at <= end))
+      return { at: at + by, gone: gone.slice(by) + gone.slice(0, by), text }
+  }
+  return edit
 }
 
 /** Where whole lines of one's own go or come back, others' lines begin at their first letter, not at the end before. */
@@ -165,7 +179,7 @@ function moveSteps(steps: Steps, outside: Edit[], isPast: boolean) {
   for (const step of steps.toReversed()) {
     // This joins those that touch, as several cursors leave them.
     const own = rebase(editsOf(step, isPast).map(withoutTypedOver), [], true)
-    outside = outside.map((edit) => alignLines(edit, own))
+    outside = outside.map((edit, index) => alignLines(alignGone(edit, outside[index + 1], own), own))
     const data = step.actual._data
     let shift = 0
     data.changes = rebase(own, outside, true).map(({ at, gone, text }) => {
