@@ -38,7 +38,7 @@ function editsOf({ actual }: Steps[number], isPast: boolean): Edit[] {
 const countLetters = (edits: Edit[]) =>
   edits.reduce((sum, { gone, text }) => sum + gone.length + text.length, 0)
 
-/** What a version tells of its steps. */
+/** How much of a text the steps change, and how long it is here and after each undo. */
 function measure(past: Steps, { length }: string) {
   let own = 0
   const lengths = [length]
@@ -50,6 +50,14 @@ function measure(past: Steps, { length }: string) {
     lengths.push(length)
   }
   return { own, lengths }
+}
+
+/** The text before a step. */
+function takeBack(text: string, step: Steps[number]) {
+  for (const edit of editsOf(step, true).toReversed())
+    text = text.slice(0, edit.at) + edit.text + text.slice(edit.at + edit.gone.length)
+  step.actual.close()
+  return text
 }
 
 /** Remembers how the steps are now, and returns what makes them so again. */
@@ -69,7 +77,6 @@ interface Version {
   text: string
   /** How many letters one's own steps change in it. */
   own: number
-  /** How long the text is here, and after each undo. */
   lengths: number[]
   restore: () => History
 }
@@ -82,12 +89,33 @@ function countUndone(past: Steps, { text: from, lengths }: Version, to: string) 
   if (from === to) return 0
   const most = lengths.lastIndexOf(to.length)
   for (const [index, step] of past.toReversed().slice(0, Math.max(0, most)).entries()) {
-    for (const { at, gone, text } of editsOf(step, true).toReversed())
-      from = from.slice(0, at) + text + from.slice(at + gone.length)
-    step.actual.close()
+    from = takeBack(from, step)
     if (from === to) return index + 1
   }
   return -1
+}
+
+/**
+ * The history of a version, for the text that somebody else has made of it. Where git has taken back one's last steps
+ * together with other changes, those steps go, and the others only follow the rest.
+ */
+function moveHistory({ text: former, restore }: Version, changes: Edit[], text: string) {
+  const { _past, _future } = restore()
+  const all = countLetters(changes)
+  let [undone, rest, from] = [0, changes, former]
+  for (const [index, step] of _past.toReversed().entries()) {
+    // A line may have been moved by several steps. To look at more of them would take too much time.
+    if (index > undone + 4 || index * former.length > 2_000_000) break
+    from = takeBack(from, step)
+    const own = countLetters(findChanges(former, from))
+    if (own > all) break
+    const others = findChanges(from, text)
+    if (own + countLetters(others) <= all) [undone, rest] = [index + 1, others]
+  }
+  return {
+    _past: moveSteps(_past.slice(0, _past.length - undone), rest, true),
+    _future: moveSteps(_future, changes, false),
+  }
 }
 
 /**
@@ -113,8 +141,7 @@ function findHistory(versions: Version[], outside: Edit[], text: string) {
     const was = Math.max(countLetters(outside), countLetters(findChanges(version.text, here.text)))
     if (distance < Math.min(least, was)) [nearest, changes, least] = [version, left, distance]
   }
-  const { _past, _future } = nearest.restore()
-  return { _past: moveSteps(_past, changes, true), _future: moveSteps(_future, changes, false) }
+  return moveHistory(nearest, changes, text)
 }
 
 /**
@@ -148,19 +175,6 @@ function withoutTypedOver({ at, gone, text }: Edit): Edit {
   return hasHalves ? { at, gone, text } : { at: at + start, gone: cut(gone), text: cut(text) }
 }
 
-/** Others may remove " two" from "one two three", where one has typed "two ". Then that is what they have removed. */
-function alignGone(edit: Edit, next: Edit | undefined, own: Edit[]): Edit {
-  const { at, gone, text } = edit
-  for (const typed of own) {
-    const end = typed.at + typed.gone.length
-    const by = end - at - gone.length
-    const isAlike = by > 0 && by < gone.length && typed.gone.endsWith(gone.slice(0, by))
-    if (isAlike && !text && !(next && next.at <= end))
-      return { at: at + by, gone: gone.slice(by) + gone.slice(0, by), text }
-  }
-  return edit
-}
-
 /** Where whole lines of one's own go or come back, others' lines begin at their first letter, not at the end before. */
 function alignLines(edit: Edit, own: Edit[]): Edit {
   const { gone, text } = edit
@@ -179,7 +193,7 @@ function moveSteps(steps: Steps, outside: Edit[], isPast: boolean) {
   for (const step of steps.toReversed()) {
     // This joins those that touch, as several cursors leave them.
     const own = rebase(editsOf(step, isPast).map(withoutTypedOver), [], true)
-    outside = outside.map((edit, index) => alignLines(alignGone(edit, outside[index + 1], own), own))
+    outside = outside.map((edit) => alignLines(edit, own))
     const data = step.actual._data
     let shift = 0
     data.changes = rebase(own, outside, true).map(({ at, gone, text }) => {
