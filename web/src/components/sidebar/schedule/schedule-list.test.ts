@@ -1,8 +1,11 @@
+import { flushPromises } from '@vue/test-utils'
 import { afterEach, expect, it, vi } from 'vitest'
-import { effectScope } from 'vue'
+import { defineComponent, effectScope, ref } from 'vue'
 import type { ScheduleRunPage } from '@/composables/api/useScheduleRuns'
+import { type Answers, mountWithAnswers } from '@/lib/answering-server.fixtures'
 import { groupSchedules } from './schedule-groups'
 import { type FetchRuns, useRunList } from './useRunList'
+import { useScheduleList } from './useScheduleList'
 
 afterEach(() => {
   vi.unstubAllEnvs()
@@ -85,4 +88,27 @@ it('drops an older page that a refresh has overtaken', async () => {
   answerLate(page('ef'))
   await late
   expect([shown(), list.nextCursor.value]).toEqual(['zabc', 'c'])
+})
+
+it('shows a switch as it was left, after a look at another view and another bot', async () => {
+  const LIST = 'GET /bots/a/schedule'
+  const schedule = { id: 's', enabled: false }
+  const answers: Answers = { [LIST]: { items: [schedule] }, 'PUT /bots/a/schedule/s': {} }
+  const [botId, isShown] = [ref('a'), ref(true)]
+  let list!: ReturnType<typeof useScheduleList>
+  const View = defineComponent(() => {
+    list = useScheduleList({ botId, isShown, revision: ref(0) })
+    return () => null
+  })
+  await mountWithAnswers(View, {}, answers)
+  list.setEnabled(schedule, true)
+  isShown.value = false
+  await flushPromises()
+  botId.value = 'b'
+  await flushPromises()
+  answers[LIST] = new Promise<object>(() => {})
+  botId.value = 'a'
+  isShown.value = true
+  await flushPromises()
+  expect(list.schedules.value.map(list.isEnabled)).toEqual([true])
 })

@@ -44,6 +44,13 @@ export function useScheduleList({ botId, isShown, revision }: Sources) {
       try {
         const request = { path: { bot_id, id }, throwOnError: true } as const
         await putBotsByBotIdScheduleById({ ...request, body: { enabled: isEnabled } })
+        // The list isn't read again while another view is open, and is shown first when one comes back.
+        cache.setQueriesData<{ items?: ScheduleRecord[] }>(
+          { key: scheduleListKey(bot_id), status: 'success' },
+          (list) => ({
+            items: list?.items?.map((each) => (each.id === id ? { ...each, enabled: isEnabled } : each)),
+          }),
+        )
       } finally {
         void refreshQueries(cache, scheduleListKey(bot_id))
       }

@@ -2,6 +2,7 @@ import { useQueryCache } from '@pinia/colada'
 import { toast } from '@tavro/ui'
 import { flushPromises } from '@vue/test-utils'
 import { afterEach, expect, it, vi } from 'vitest'
+import { h, ref } from 'vue'
 import { type Answers, mountWithAnswers } from '@/lib/answering-server.fixtures'
 import BotUserAccess from './bot-user-access.vue'
 
@@ -104,4 +105,28 @@ it('puts a refused change back, and says so', async () => {
   expect(box.attributes('aria-checked')).toBe('true')
   await expect.poll(() => box.attributes('aria-checked')).toBe('false')
   expect(told).toHaveBeenCalledOnce()
+})
+
+it('never shows a box as it was before the click, when one leaves while it is saved and comes back', async () => {
+  const grant = { id: 'eve', subject_type: 'user', permissions: ['chat'] }
+  const answers: Answers = { [LIST]: { items: [grant] } }
+  const isOpen = ref(true)
+  const Page = () => isOpen.value && h(BotUserAccess, { botId: 'b' })
+  const { wrapper } = await mountWithAnswers(Page, {}, answers)
+  let save = (_answer: object) => {}
+  answers['PUT /bots/b/user-access/eve'] = new Promise<object>((resolve) => (save = resolve))
+  await wrapper.get('[aria-label="Read files"]').trigger('click')
+  await flushPromises()
+  isOpen.value = false
+  await flushPromises()
+  save({})
+  await flushPromises()
+  let read = (_answer: object) => {}
+  answers[LIST] = new Promise<object>((resolve) => (read = resolve))
+  isOpen.value = true
+  await flushPromises()
+  expect(wrapper.find('[aria-label="Read files"][aria-checked=false]').exists()).toBe(false)
+  read({ items: [{ ...grant, permissions: ['chat', 'workspace_read'] }] })
+  await flushPromises()
+  expect(wrapper.get('[aria-label="Read files"]').attributes('aria-checked')).toBe('true')
 })
