@@ -16,7 +16,7 @@ import { type MaybeRefOrGetter, toValue } from 'vue'
 import { renderI18nMessage } from '@/i18n/catalogs'
 import { apiErrorCorrelation, UserFacingError } from '@/lib/api-error'
 import { useQuery } from '@/lib/query'
-import { refreshQueries } from '@/lib/refresh-queries'
+import { refreshOrDropQueries, refreshQueries } from '@/lib/refresh-queries'
 
 const BOT_APPS_QUERY_KEY = 'bot-apps'
 const APP_CATEGORIES_QUERY_KEY = 'zindra-categories'
@@ -29,7 +29,7 @@ export const invalidateBotApps = (queryCache: QueryCache, botId: string) =>
 
 /** Reloads a bot's connections: they are listed with their apps, and on their own for the chat's menus and logos. */
 export const invalidateBotConnections = (queryCache: QueryCache, botId: string) =>
-  refreshQueries(queryCache, botAppsQueryKey(botId), ['bot-connectors', botId])
+  refreshOrDropQueries(queryCache, botAppsQueryKey(botId), ['bot-connectors', botId])
 
 export const useBotAppsQuery = (botId: MaybeRefOrGetter<string>) =>
   useQuery(() => {
