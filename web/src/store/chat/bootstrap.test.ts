@@ -206,6 +206,22 @@ it('moves to another bot with nothing of the old one', async () => {
   expect(calls).toEqual([])
 })
 
+it("leaves the new bot's chat open when the list of the former bot arrives", async () => {
+  const former = pendingAnswer<SessionsPage>()
+  open({
+    api: { fetchSessions: (botId) => (botId === 'a' ? former.promise : Promise.resolve(pageOf('b 1'))) },
+  })
+  void bootstrap.initialize()
+  await vi.waitFor(() => expect(count('prepare')).toBe(1))
+  await new Promise((resolve) => setTimeout(resolve))
+  const done = bootstrap.selectBot('b')
+  await bootstrap.selectSession('b 1')
+  calls = []
+  former.resolve(pageOf('a 1'))
+  await done
+  expect([sessionId.value, count('prepare'), count('stop')]).toEqual(['b 1', 0, 0])
+})
+
 it('moves to a bot that can not be brought up yet, and leaves the next try to others', async () => {
   open({
     bots: {

@@ -91,10 +91,10 @@ export function createChatBootstrap(deps: ChatBootstrapDeps): ChatBootstrap {
   async function bringUp(run: Run) {
     const isSameUser = userScopeGeneration.begin()
     try {
+      quiesce()
       do {
         run.mustRepeat = false
         run.botId = undefined
-        quiesce()
         const botId = await bots.ensureBot()
         if (!isSameUser()) return
         if (!botId) {
@@ -176,6 +176,8 @@ export function createChatBootstrap(deps: ChatBootstrapDeps): ChatBootstrap {
     showNewChat()
     sessions.clearRememberedSessions()
     deps.workdirSessions.reset()
+    // Now, and not once the former bot's list is there: a chat of the new bot may be open by then.
+    if (running) quiesce()
     const done = initialize()
     // Before all lists: nothing can be sent in a chat until the socket has told whether a reply runs there.
     realtime.ensureWebSocket(botId)
