@@ -273,7 +273,7 @@ export function createChat(surroundings: ChatSurroundings) {
     realtime.stopStreams()
     // Abort before the socket closes, so that the server gets the stops.
     integration.abortAllAssistantStreams({ stopRuns })
-    realtime.stopWebSocket()
+    realtime.leaveWebSocket()
     listRefresh.resetRefreshCoordinator()
     sessions.clearDeletedSessionIds()
     sessions.replaceSessions([])
@@ -341,9 +341,10 @@ export function createChat(surroundings: ChatSurroundings) {
 
   const recovery = createInitializeRecovery({ selection, bootstrap, reportApiError })
   bindBotIdInitializeWatch({ selection, recovery, resetUserScopedState })
-  const stopListening = surroundings.onAuthSessionCleared(({ reason }) =>
-    resetUserScopedState({ clearSelection: true, stopRuns: reason === 'logout' }),
-  )
+  const stopListening = surroundings.onAuthSessionCleared(({ reason }) => {
+    resetUserScopedState({ clearSelection: true, stopRuns: reason === 'logout' })
+    realtime.stopWebSocket()
+  })
   onScopeDispose(() => {
     stopListening()
     activity.dispose()

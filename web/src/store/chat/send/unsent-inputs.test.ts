@@ -125,6 +125,15 @@ describe('a message without an answer', () => {
     expect(composers.receipts).toMatchObject([{ text: 'refuse', sessionId: CHAT }])
   })
 
+  it('is not kept as unsent when its answer comes after a change of team', async () => {
+    world.network.holdBack = () => 1000
+    void send('hello')
+    await pass(500)
+    window.chat.resetUserScopedState({ clearSelection: true })
+    await pass(3000)
+    expect([timesStored('hello'), device.inputs.size]).toEqual([1, 0])
+  })
+
   it('can be stopped', async () => {
     await goOffline()
     void send('one')

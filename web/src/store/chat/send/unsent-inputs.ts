@@ -143,9 +143,9 @@ export function createUnsentInputs({ device, isWriterOpen, unansweredMessage }: 
       const input = find(id)
       if (input && !input.wasTransmitted) save({ ...input, wasTransmitted: true })
     },
-    /** The server has the input. One that is back already stays so. */
+    /** The server has the input, also when one has changed team since. One that is back already stays so. */
     release(id: string) {
-      const input = find(id)
+      const input = find(id) ?? findStored(id)
       if (input && !isBack(input)) take(id)
     },
     /** Ends the way of an input; without a reason, it got no answer. */
