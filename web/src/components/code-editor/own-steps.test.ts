@@ -184,6 +184,7 @@ it.each([
 })
 
 const stashed: [string, Edit[][]][] = [
+  ['a comment above a line', [[{ at: 24, gone: '', text: '// twice' }], [{ at: 32, gone: '', text: '\n' }]]],
   ['words within a line', [[{ at: 8, gone: '', text: 'small scales and the ' }]]],
   ['a deleted line', [[{ at: 4, gone: 'and two\n', text: '' }]]],
   [
@@ -212,8 +213,8 @@ it.each(
 )(
   'leaves the committed text alone between a stash of $name with a bot’s edits $since and the pop',
   ({ steps, since }) => {
-    const start = 'one\nand two\nthree\nfour\n\nsix\nlast\n'
-    const bot = (text: string) => text.replace('six', 'bot')
+    const start = 'one\nand two\nthree\nfour\n\nsix\nseven\nlast\n'
+    const bot = (text: string) => text.replace('seven', 'bot')
     const pull = (text: string) => text.replace('last', 'LAST')
     const model = monaco.editor.createModel(since === 'since then' ? start : bot(start)) as Model
     for (const edits of steps) {
@@ -244,6 +245,15 @@ it.each([
   editBeneath(model, findChanges(model.getValue(), text))
   model.undo()
   expect(model.getValue()).toBe('one\nbot\ntwo\n')
+  model.dispose()
+})
+
+it.each(['  let one\n', 'export let one\n'])('brings a former word back whole in %j', (changed) => {
+  const model = monaco.editor.createModel('const one\n') as Model
+  model.pushEditOperations([], toOperations(model, [{ at: 0, gone: 'const', text: 'let' }]), () => null)
+  editBeneath(model, findChanges(model.getValue(), changed))
+  model.undo()
+  expect(model.getValue()).toBe(changed.replace('let', 'const'))
   model.dispose()
 })
 

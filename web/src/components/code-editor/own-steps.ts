@@ -1,6 +1,6 @@
 import { type editor, Range } from 'monaco-editor/editor'
 import { TextChange } from 'monaco-editor/editor/common/core/textChange.js'
-import { countShared, type Edit, rebase } from './rebase-edits'
+import { countShared, type Edit, rebase, WORD } from './rebase-edits'
 import { findChanges } from './text-changes'
 
 /** A step of the widget's history. What it changes can be read and replaced while it is open. */
@@ -102,13 +102,15 @@ function countUndone(past: Steps, { text: from, lengths }: Version, to: string) 
 function moveHistory({ text: former, restore }: Version, changes: Edit[], text: string) {
   const { _past, _future } = restore()
   const all = countLetters(changes)
+  // A formatter takes back no words.
+  const steps = changes.some(({ gone, text }) => WORD.test(gone + text)) ? _past.toReversed() : []
   let [undone, rest, from] = [0, changes, former]
-  for (const [index, step] of _past.toReversed().entries()) {
-    // A line may have been moved by several steps. To look at more of them would take too much time.
-    if (index > undone + 4 || index * former.length > 2_000_000) break
+  for (const [index, step] of steps.entries()) {
     from = takeBack(from, step)
     const own = countLetters(findChanges(former, from))
-    if (own > all) break
+    // The way back may lead past the text, as that of a moved line does. To follow it far would take too much time.
+    if (own > 2 * all + 100 || index * former.length > 1_000_000) break
+    if (own > all) continue
     const others = findChanges(from, text)
     if (own + countLetters(others) <= all) [undone, rest] = [index + 1, others]
   }

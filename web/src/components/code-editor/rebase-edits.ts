@@ -34,6 +34,9 @@ function isWithin({ at, gone, text }: Edit, other: Edit) {
   return !other.text && /[^\n]/.test(other.gone[start] ?? other.gone[start - 1] ?? '\n')
 }
 
+/** Whether an edit is put in right before what another one replaces. There it stays. */
+const isRightBefore = (edit: Edit, other: Edit) => !edit.gone && !!other.gone && edit.at === other.at
+
 /** Where a place is once the edits are made; `isBehind` says whether it lies behind what comes right there. */
 function placeAfter(place: number, edits: readonly Edit[], isBehind: boolean) {
   let shift = 0
@@ -70,7 +73,10 @@ export function rebase(edits: readonly Edit[], others: readonly Edit[], isOwn: b
     if (near.some((other) => isDone(edit, other))) continue
     const taken = near.filter((other) => isTaken(other, edit))
     // What is taken goes with the former text, so the new one comes before it.
-    add(rebased, { at: placeAfter(at, others, !isOwn && taken[0]?.at !== at), gone: '', text })
+    const isBehind = isOwn
+      ? near.some((other) => isRightBefore(other, edit) && !taken.includes(other))
+      : taken[0]?.at !== at && !near.some((other) => isRightBefore(edit, other))
+    add(rebased, { at: placeAfter(at, others, isBehind), gone: '', text })
     let start = at
     const removeUpTo = (stop: number) => {
       if (stop <= start) return
