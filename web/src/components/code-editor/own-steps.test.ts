@@ -213,7 +213,7 @@ it.each(
 )(
   'leaves the committed text alone between a stash of $name with a bot’s edits $since and the pop',
   ({ steps, since }) => {
-    const start = 'one\nand two\nthree\nfour\n\nsix\nseven\nlast\n'
+    const start = 'one\nand two\nthree\nfour\n\neleven\nseven\nlast\n'
     const bot = (text: string) => text.replace('seven', 'bot')
     const pull = (text: string) => text.replace('last', 'LAST')
     const model = monaco.editor.createModel(since === 'since then' ? start : bot(start)) as Model
