@@ -1,13 +1,14 @@
 import type { editor, IPosition } from 'monaco-editor/editor'
 import { monaco } from './monaco'
-import { editBeneath, toOperations } from './own-steps'
+import { editBeneath, moveSelections, type Selections, toOperations } from './own-steps'
 import type { Edit } from './rebase-edits'
 import { findChanges, follow } from './text-changes'
 
-function pushStep(model: editor.ITextModel, edits: Edit[]) {
+function pushStep(model: editor.ITextModel, edits: Edit[], selections: Selections) {
   model.pushStackElement()
   model.pushEditOperations([], toOperations(model, edits), () => null)
   model.pushStackElement()
+  return moveSelections(selections, edits)
 }
 
 /**
@@ -16,15 +17,10 @@ function pushStep(model: editor.ITextModel, edits: Edit[]) {
  */
 export function editInto(view: editor.IStandaloneCodeEditor, held: string, text: string, isStep: boolean) {
   const model = view.getModel()!
-  const make = isStep ? pushStep : editBeneath
-  if (text.startsWith(held)) {
-    // As a log grows. To compare and copy all of a long one would take too long.
-    const selections = view.getSelections() ?? []
-    make(model, [{ at: held.length, gone: '', text: text.slice(held.length) }])
-    view.setSelections(selections)
-    return
-  }
-  const edits = findChanges(held, text)
+  // To compare and copy all of a long log, as it grows, would take too long.
+  const edits = text.startsWith(held)
+    ? [{ at: held.length, gone: '', text: text.slice(held.length) }]
+    : findChanges(held, text)
   const selections = (view.getSelections() ?? []).map((selection) =>
     [selection.getSelectionStart(), selection.getPosition()].map((position) => model.getOffsetAt(position)),
   )
@@ -37,15 +33,16 @@ export function editInto(view: editor.IStandaloneCodeEditor, held: string, text:
     : (view.getVisibleRanges()[0]?.getStartPosition() ?? cursor)
   const [offset, formerHeight] = [model.getOffsetAt(place), heightOf(place)]
 
-  make(model, edits)
-  const positionOf = (former: number) => model.getPositionAt(follow(former, edits))
+  const moved = (isStep ? pushStep : editBeneath)(model, edits, selections)
   view.setSelections(
-    selections.map(([start, end]) => monaco.Selection.fromPositions(positionOf(start!), positionOf(end!))),
+    moved.map(([start, end]) =>
+      monaco.Selection.fromPositions(model.getPositionAt(start!), model.getPositionAt(end!)),
+    ),
   )
 
   // The line that one writes in, or else the first in sight, stays where it is on the screen. At the top of the text, it
   // may move within sight.
-  const height = heightOf(positionOf(offset))
+  const height = heightOf(model.getPositionAt(follow(offset, edits)))
   if (view.getScrollTop() > 0 || !isInSight(height))
     view.setScrollTop(view.getScrollTop() + height - formerHeight)
 }

@@ -183,6 +183,35 @@ it.each([
   model.dispose()
 })
 
+it.each([
+  ['where one has typed, once git has brought it back', undefined, ' = 0.4'],
+  ['where one has clicked meanwhile', 'Fares', 'Fares'],
+])('leaves the cursor %s', (_, clicked, before) => {
+  const start = 'Fares\nconst BICYCLE = 2\nlast\n'
+  const model = monaco.editor.createModel(start) as Model
+  model.pushEditOperations(
+    [],
+    toOperations(model, [{ at: 23, gone: '', text: '\nconst RATE = 0.4' }]),
+    () => null,
+  )
+  const here = model.getValue()
+  const pull = (text: string) => `A colleague’s line\n${text}`
+  let selections = [[40, 40]]
+  const put = (text: string) => {
+    selections = editBeneath(model, findChanges(model.getValue(), text), selections)
+  }
+  put(start)
+  put(pull(start))
+  if (clicked) {
+    const at = model.getValue().indexOf(clicked) + clicked.length
+    selections = [[at, at]]
+  }
+  put(pull(here))
+  const at = pull(here).indexOf(before) + before.length
+  expect(selections).toEqual([[at, at]])
+  model.dispose()
+})
+
 const stashed: [string, Edit[][]][] = [
   ['a comment above a line', [[{ at: 24, gone: '', text: '// twice' }], [{ at: 32, gone: '', text: '\n' }]]],
   ['words within a line', [[{ at: 8, gone: '', text: 'small scales and the ' }]]],

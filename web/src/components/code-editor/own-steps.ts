@@ -1,7 +1,7 @@
 import { type editor, Range } from 'monaco-editor/editor'
 import { TextChange } from 'monaco-editor/editor/common/core/textChange.js'
 import { countShared, type Edit, rebase, WORD } from './rebase-edits'
-import { findChanges } from './text-changes'
+import { findChanges, follow } from './text-changes'
 
 /** A step of the widget's history. What it changes can be read and replaced while it is open. */
 interface Step {
@@ -73,8 +73,16 @@ function keep({ _past, _future }: History) {
   }
 }
 
+/** Where each selection begins, and where its cursor is. */
+export type Selections = number[][]
+
+export const moveSelections = (selections: Selections, edits: Edit[]) =>
+  selections.map((ends) => ends.map((place) => follow(place, edits)))
+
 interface Version {
   text: string
+  /** None once one has moved the cursor. */
+  selections: Selections
   /** How many letters one's own steps change in it. */
   own: number
   lengths: number[]
@@ -82,7 +90,10 @@ interface Version {
 }
 
 /** The texts before somebody else's last edits, and the one after them. */
-const formerly = new WeakMap<editor.ITextModel, { versions: Version[]; last: string }>()
+const formerly = new WeakMap<
+  editor.ITextModel,
+  { versions: Version[]; text: string; selections: Selections }
+>()
 
 /** How many of the last steps lead back from a version to another text; -1 when they don't lead there. */
 function countUndone(past: Steps, { text: from, lengths }: Version, to: string) {
@@ -121,8 +132,9 @@ function moveHistory({ text: former, restore }: Version, changes: Edit[], text: 
 }
 
 /**
- * The history that belongs to the text. Git may take one's own edits out, and bring them back into a text that others
- * have changed meanwhile. Then the text is one that undo leads to, or comes nearer to a version with more of one's own.
+ * The history that belongs to the text, and the selections, whose line may have come back, too. Git may take one's own
+ * edits out, and bring them back into a text that others have changed meanwhile. Then the text is one that undo leads
+ * to, or comes nearer to a version with more of one's own.
  */
 function findHistory(versions: Version[], outside: Edit[], text: string) {
   const here = versions.at(-1)!
@@ -131,7 +143,11 @@ function findHistory(versions: Version[], outside: Edit[], text: string) {
     const undone = countUndone(_past, version, text)
     if (undone < 0) continue
     const changes = findChanges(version.text, text)
-    return { _past: _past.slice(0, _past.length - undone), _future: moveSteps(_future, changes, false) }
+    const steps = {
+      _past: _past.slice(0, _past.length - undone),
+      _future: moveSteps(_future, changes, false),
+    }
+    return { steps, selections: moveSelections(version.selections, changes) }
   }
   let [nearest, changes, least, most] = [here, outside, Infinity, here.own]
   for (const version of versions.slice(0, -1).toReversed()) {
@@ -143,28 +159,40 @@ function findHistory(versions: Version[], outside: Edit[], text: string) {
     const was = Math.max(countLetters(outside), countLetters(findChanges(version.text, here.text)))
     if (distance < Math.min(least, was)) [nearest, changes, least] = [version, left, distance]
   }
-  return moveHistory(nearest, changes, text)
+  return {
+    steps: moveHistory(nearest, changes, text),
+    selections: moveSelections(nearest.selections, changes),
+  }
 }
 
 /**
  * Makes edits of somebody else that are no step of the history. The steps that are there go on to take back one's own
- * edits, and only those.
+ * edits, and only those. Returns where the selections are then.
  */
-export function editBeneath(model: editor.ITextModel, outside: Edit[]) {
+export function editBeneath(model: editor.ITextModel, outside: Edit[], selections: Selections = []) {
   const history = (model as unknown as WithHistory)._undoRedoService._editStacks.get(model.uri.toString())
   const operations = toOperations(model, outside)
-  if (!history) return void model.applyEdits(operations)
+  if (!history) {
+    model.applyEdits(operations)
+    return moveSelections(selections, outside)
+  }
   const former = model.getValue()
-  const { versions, last } = formerly.get(model) ?? { versions: [], last: '' }
-  // What one has edited since is missing in their history, so they only count where the text is the same again.
-  if (last !== former) for (const version of versions) version.own = 0
-  const here = { text: former, ...measure(history._past, former), restore: keep(history) }
+  const { versions, ...last } = formerly.get(model) ?? { versions: [], text: '', selections: [] }
+  for (const version of versions) {
+    // What one has edited since is missing in their history, so they only count where the text is the same again.
+    if (last.text !== former) version.own = 0
+    if (last.text !== former || last.selections.join() !== selections.join()) version.selections = []
+  }
+  const here = { text: former, selections, ...measure(history._past, former), restore: keep(history) }
   // To compare a long log with fifty versions would take too much time, and to keep them too much memory.
   const known = former.length > 300_000 ? [here] : [...versions.slice(-49), here]
   model.applyEdits(operations)
   const text = model.getValue()
-  Object.assign(history, findHistory(known, outside, text))
-  formerly.set(model, { versions: known, last: text })
+  const found = findHistory(known, outside, text)
+  Object.assign(history, found.steps)
+  const moved = found.selections.length ? found.selections : moveSelections(selections, outside)
+  formerly.set(model, { versions: known, text, selections: moved })
+  return moved
 }
 
 /** Leaves out what was there before. The widget counts it in when one types over it. */
