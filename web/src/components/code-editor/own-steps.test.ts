@@ -87,6 +87,27 @@ it('brings a line back as a line after somebody else has corrected the end of th
   model.dispose()
 })
 
+it.each([
+  ['const EXPRESS = 12', ['const HEAVY = 20'], ['const LIGHT = 1'], []],
+  ['import math', ['import json'], ['import logging'], []],
+  ['- May: tomatoes are planted.', ['- April: seeds are shared.'], ['- May: beans are planted.'], []],
+  ['  street: string', ['  country: string'], ['  name: string'], ['  phone: string']],
+])(
+  'takes back %j and no line that a bot has written beside it, together with others',
+  (own, first, above, below) => {
+    const model = monaco.editor.createModel([...first, '', 'last'].join('\n')) as Model
+    const edit = { at: first.join('\n').length, gone: '', text: `\n${own}` }
+    model.pushEditOperations([], toOperations(model, [edit]), () => null)
+    const changed = [...first, ...above, own, ...below, '', 'bot', 'last'].join('\n')
+    editBeneath(model, findChanges(model.getValue(), changed))
+    model.undo()
+    expect(model.getValue()).toBe([...first, ...above, ...below, '', 'bot', 'last'].join('\n'))
+    model.redo()
+    expect(model.getValue()).toBe(changed)
+    model.dispose()
+  },
+)
+
 it('has its whole history again once git has gone to other versions and back', () => {
   const start = 'const low = min(levels)\nconst high = max(levels)\nNobody reads it.\n'
   const model = monaco.editor.createModel(start) as Model

@@ -15,6 +15,12 @@ it.each([
   ['a\nb\nc', 'x\na\nb\nc\ny', '[>x\n]a\nb\nc[>\ny]'],
   ['a\nb\nc\nd', 'a\nd', 'a[\nb\nc>]\nd'],
   ['buy paint\nsail', 'sleep\nbuy red paint\nsail', '[>sleep\n]buy[> red] paint\nsail'],
+  [
+    'const low = 20\nconst high = 12\nlast',
+    'const low = 20\nconst rate = 1\nconst high = 12\nbot\nlast',
+    'const low = 20[>\nconst rate = 1]\nconst high = 12[>\nbot]\nlast',
+  ],
+  ['buy paint\n\n\nsail', 'sell paint\n\nsleep\n\nsail', '[buy >sell ]paint\n[>\nsleep]\n\nsail'],
   ['', 'a\nb', '[>a\nb]'],
   ['a\nb', '', '[a\nb>]'],
   ['a\nb', 'a\nb', 'a\nb'],
@@ -24,7 +30,7 @@ it.each([
 
 it('finds the new line of a long log, too, for which a comparison of the whole has no time', () => {
   const log = 'line of a log\n'.repeat(150_000)
-  expect(findChanges(log + log, `${log}new ${log}`)).toMatchObject([{ at: log.length - 1, text: '\nnew ' }])
+  expect(findChanges(log + log, `${log}new ${log}`)).toEqual([{ at: log.length, gone: '', text: 'new ' }])
 })
 
 /** Follows a place, "|", of the former text into the next one. */

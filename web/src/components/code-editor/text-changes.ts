@@ -1,8 +1,11 @@
 import { LcsDiff } from 'monaco-editor/base/common/diff/diff.js'
 import { countShared, type Edit, WORD } from './rebase-edits'
 
-/** The words that stay, by their places in both texts. A split text has its words at the odd places. */
-function matchWords(was: string[], is: string[]) {
+/** What all of a line is but its indent, and the signs around it. A short one may stand anywhere. */
+const LINE = /([\p{L}\p{N}].{3,}[\p{L}\p{N}])/u
+
+/** The words or lines that stay, by their places in both texts. A split text has them at the odd places. */
+function match(was: string[], is: string[]) {
   const findCommon = (pieces: string[], others: Set<string>) =>
     [...pieces.keys()].filter((place) => place % 2 && others.has(pieces[place]!))
   const [former, next] = [findCommon(was, new Set(is)), findCommon(is, new Set(was))]
@@ -27,41 +30,55 @@ function matchWords(was: string[], is: string[]) {
   })
 }
 
+/** What differs between the words or lines that stay. */
+function findBetween(former: string, next: string, at: number, pieces: RegExp) {
+  const [was, is] = [former.split(pieces), next.split(pieces)]
+  const found: { at: number; was: string[]; is: string[] }[] = []
+  let [from, to] = [0, 0]
+  for (const [fromEnd, toEnd] of [...match(was, is), [was.length, is.length] as const]) {
+    const between = { at, was: was.slice(from, fromEnd), is: is.slice(to, toEnd) }
+    const gone = between.was.join('')
+    if (gone !== between.is.join('')) found.push(between)
+    at += gone.length + (was[fromEnd]?.length ?? 0)
+    ;[from, to] = [fromEnd + 1, toEnd + 1]
+  }
+  return found
+}
+
 /** Where two texts differ. A word that stays is no difference, whatever is set around it. */
 export function findChanges(former: string, next: string): Edit[] {
   // Equal lines at both ends need no comparison.
-  let at = Math.max(0, former.lastIndexOf('\n', countShared(former, next) - 1))
+  const at = Math.max(0, former.lastIndexOf('\n', countShared(former, next) - 1))
   const tail = former.slice(former.length - countShared(former.slice(at), next.slice(at), true))
   const between = (text: string) => text.slice(at, text.length - tail.replace(/^.*\n?/, '').length)
   const [whole, wholeNext] = [between(former), between(next)]
   // That much at once changes only in a log.
   if (whole.length + wholeNext.length > 2_000_000) return [{ at, gone: whole, text: wholeNext }]
 
-  const [was, is] = [whole.split(WORD), wholeNext.split(WORD)]
-  const edits: Edit[] = []
-  let [from, to] = [0, 0]
-  for (const [fromEnd, toEnd] of [...matchWords(was, is), [was.length, is.length] as const]) {
-    const [gone, text] = [was.slice(from, fromEnd).join(''), is.slice(to, toEnd).join('')]
-    if (gone !== text) {
-      const [hasOld, hasNew] = [fromEnd - from > 1, toEnd - to > 1]
+  // By words alone, a new line could take the first ones of the next line, which is like it.
+  return findBetween(whole, wholeNext, at, LINE)
+    .flatMap((lines) => findBetween(lines.was.join(''), lines.is.join(''), lines.at, WORD))
+    .map(({ at, was, is }) => {
+      const [gone, text] = [was.join(''), is.join('')]
+      const [hasOld, hasNew] = [was.length > 1, is.length > 1]
       // New words keep the blanks before them, and in the place of others also what is behind them in their line.
-      const before = (gap: string) => (hasOld || hasNew ? gap.trimEnd() : gap)
+      const before = (gap: string) => {
+        if (!hasOld && !hasNew) return gap
+        const words = gap.trimEnd()
+        return hasOld && hasNew ? words : gap.slice(0, Math.max(words.length, gap.lastIndexOf('\n') + 1))
+      }
       const behind = (gap: string) =>
         hasOld && hasNew
           ? gap.replace(/^[^\n]*/, '')
           : hasOld || hasNew
             ? gap.slice(Math.max(0, gap.indexOf('\n')))
             : gap
-      const end = countShared(behind(was[fromEnd - 1]!), behind(is[toEnd - 1]!), true)
-      const shared = countShared(before(was[from]!), before(is[to]!))
+      const end = countShared(behind(was.at(-1)!), behind(is.at(-1)!), true)
+      const shared = countShared(before(was[0]!), before(is[0]!))
       const start = Math.min(shared, gone.length - end, text.length - end)
       const cut = (all: string) => all.slice(start, all.length - end)
-      edits.push({ at: at + start, gone: cut(gone), text: cut(text) })
-    }
-    at += gone.length + (was[fromEnd]?.length ?? 0)
-    ;[from, to] = [fromEnd + 1, toEnd + 1]
-  }
-  return edits
+      return { at: at + start, gone: cut(gone), text: cut(text) }
+    })
 }
 
 /** Where a place is once the edits are made. What is put in right there comes behind it. */
