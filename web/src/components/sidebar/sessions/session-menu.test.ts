@@ -32,3 +32,17 @@ it.each([
   expect(document.body.textContent.includes('Mark as read')).toBe(isOffered)
   menu.unmount()
 })
+
+it('keeps its items in place when a new session turns out to be one that can be unread', async () => {
+  setActivePinia(createPinia())
+  useUserStore().userInfo.id = 'me'
+  const session = { id: 's', type: 'chat' }
+  const menu = mount(SessionMenu, {
+    props: { session, isActive: false, anchor: document.body },
+    global: { plugins: [i18n] },
+  })
+  await vi.waitFor(() => expect(document.body.textContent).toContain('Delete'))
+  await menu.setProps({ session: { ...session, created_by_user_id: 'me' } })
+  expect(document.body.textContent).not.toContain('Mark as')
+  menu.unmount()
+})
