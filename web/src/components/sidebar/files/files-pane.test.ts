@@ -103,6 +103,14 @@ it('says steadily that an open folder fails each time, until none does', async (
   expect(messages).toEqual([false, true, true, true, true, false])
 })
 
+it('says nothing of a folder that was renamed while it was being listed', async () => {
+  const { listing } = pane()
+  const listed = listing.safeListDirectory('/data/bad')
+  listing.reloadAndBroadcast()
+  await finish(listed)
+  expect(listing.treeLoadError.value).toBe('')
+})
+
 it('lists the folders once for its own change, and again for the next one', async () => {
   const { changes, listing, handleDelete } = pane()
   await finish(handleDelete({ path: '/data/a' }))

@@ -48,6 +48,7 @@ export function useFileListing({ api, changes, isActive, isBusy }: FileListingDe
 
   async function safeListDirectory(path: string) {
     runningListings += 1
+    const refresh = refreshKey.value
     try {
       const entries = await listWithRetries(path, notifyNextLoadError ? ATTEMPTS_ON_REQUEST : 1)
       // Not at once: beside a folder that fails each time, the message would come and go with every poll.
@@ -55,6 +56,8 @@ export function useFileListing({ api, changes, isActive, isBusy }: FileListingDe
       if (path === WORKSPACE_ROOT) notifyNextLoadError = false
       return entries
     } catch (error) {
+      // The folder may have been renamed or deleted meanwhile. The next refresh, which has begun, tells what still fails.
+      if (refreshKey.value > refresh) return undefined
       treeLoadError.value = resolveApiErrorMessage(error, renderI18nMessage('bots.files.loadFailed'), {
         prefixFallback: true,
       })
