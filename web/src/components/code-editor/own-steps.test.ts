@@ -88,23 +88,30 @@ it('brings a line back as a line after somebody else has corrected the end of th
 })
 
 it.each([
-  ['const EXPRESS = 12', ['const HEAVY = 20'], ['const LIGHT = 1'], []],
-  ['import math', ['import json'], ['import logging'], []],
-  ['- May: tomatoes are planted.', ['- April: seeds are shared.'], ['- May: beans are planted.'], []],
-  ['  street: string', ['  country: string'], ['  name: string'], ['  phone: string']],
+  ['const EXPRESS = 12', 'const HEAVY = 20', ['const LIGHT = 1'], []],
+  ['import math', 'import json', ['import logging'], []],
+  ['- May: tomatoes are planted.', '- April: seeds are shared.', ['- May: beans are planted.'], []],
+  ['  street: string', '  country: string', ['  name: string'], ['  phone: string']],
+  ['\nfunction goods() {\n  return 1\n}', '}', ['\nfunction tax() {\n  return 2\n}'], []],
+  ['\nfunction goods() {\n  return 1\n}', '}', [], ['\nfunction tax() {\n  return 2\n}']],
+  ['  {\n    id: 1,\n  },', '  },', ['  {\n    id: 2,\n  },'], ['  {\n    id: 3,\n  },']],
 ])(
   'takes back %j and no line that a bot has written beside it, together with others',
   (own, first, above, below) => {
-    const model = monaco.editor.createModel([...first, '', 'last'].join('\n')) as Model
-    const edit = { at: first.join('\n').length, gone: '', text: `\n${own}` }
-    model.pushEditOperations([], toOperations(model, [edit]), () => null)
-    const changed = [...first, ...above, own, ...below, '', 'bot', 'last'].join('\n')
-    editBeneath(model, findChanges(model.getValue(), changed))
-    model.undo()
-    expect(model.getValue()).toBe([...first, ...above, ...below, '', 'bot', 'last'].join('\n'))
-    model.redo()
-    expect(model.getValue()).toBe(changed)
-    model.dispose()
+    for (const edit of [
+      { at: first.length, gone: '', text: `\n${own}` },
+      { at: first.length + 1, gone: '', text: `${own}\n` },
+    ]) {
+      const model = monaco.editor.createModel(`${first}\n\nlast`) as Model
+      model.pushEditOperations([], toOperations(model, [edit]), () => null)
+      const changed = [first, ...above, own, ...below, '', 'bot', 'last'].join('\n')
+      editBeneath(model, findChanges(model.getValue(), changed))
+      model.undo()
+      expect(model.getValue()).toBe([first, ...above, ...below, '', 'bot', 'last'].join('\n'))
+      model.redo()
+      expect(model.getValue()).toBe(changed)
+      model.dispose()
+    }
   },
 )
 

@@ -211,7 +211,7 @@ function alignLines(edit: Edit, own: Edit[]): Edit {
   if (!text.startsWith('\n')) return edit
   const at = edit.at + 1
   const isAmong = own.some((lines) => lines.gone.endsWith('\n') && lines.gone[edit.at - lines.at] === '\n')
-  if (!gone && isAmong) return { at, gone, text: `${text.slice(1)}\n` }
+  if (!gone && isAmong) return alignLines({ at, gone, text: `${text.slice(1)}\n` }, own)
   const isBehind = own.some((lines) => lines.text.endsWith('\n') && lines.at === at)
   return gone.startsWith('\n') && isBehind ? { at, gone: gone.slice(1), text: text.slice(1) } : edit
 }

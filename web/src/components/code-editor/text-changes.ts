@@ -45,6 +45,48 @@ function findBetween(former: string, next: string, at: number, pieces: RegExp) {
   return found
 }
 
+/** How badly a text is parted at a line end: not beside a blank line, and least between lines of one indent. */
+function partAt(text: string, lineEnd: number) {
+  const [above, below] = [text.lastIndexOf('\n', lineEnd - 1), lineEnd].map(
+    (before) => /^[^\S\n]*(?=\S)/.exec(text.slice(before + 1))?.[0].length,
+  )
+  return above === undefined || below === undefined ? 0 : above === below ? 1 : 2
+}
+
+/**
+ * Blocks of lines often end alike, so that a new one may seem to begin before the last line of the one above it. Each
+ * change is moved to where it parts no block.
+ */
+function alignBlocks(edits: Edit[], former: string, next: string) {
+  const aligned: Edit[] = []
+  let shift = 0
+  for (const [index, edit] of edits.entries()) {
+    const { at, gone, text } = edit
+    const [whole, place] = gone ? [former, at] : [next, at + shift]
+    shift += text.length - gone.length
+    const block = gone && text ? '' : gone || text
+    const end = place + block.length
+    const last = aligned.at(-1)
+    const up = Math.min(
+      at - (last ? last.at + last.gone.length : 0),
+      countShared(block, whole.slice(0, place), true),
+    )
+    const down = Math.min(
+      (edits[index + 1]?.at ?? former.length) - at - gone.length,
+      countShared(block, whole.slice(end)),
+    )
+    let [by, least] = [0, Infinity]
+    for (let move = -up; move <= down; move++) {
+      if (whole[place + move] !== '\n' || (whole[end + move] ?? '\n') !== '\n') continue
+      const cost = partAt(whole, place + move) + partAt(whole, end + move)
+      if (cost < least) [by, least] = [move, cost]
+    }
+    const moved = whole.slice(place + by, end + by)
+    aligned.push(block ? { at: at + by, gone: gone && moved, text: text && moved } : edit)
+  }
+  return aligned
+}
+
 /** Where two texts differ. A word that stays is no difference, whatever is set around it. */
 export function findChanges(former: string, next: string): Edit[] {
   // Equal lines at both ends need no comparison.
@@ -56,7 +98,7 @@ export function findChanges(former: string, next: string): Edit[] {
   if (whole.length + wholeNext.length > 2_000_000) return [{ at, gone: whole, text: wholeNext }]
 
   // By words alone, a new line could take the first ones of the next line, which is like it.
-  return findBetween(whole, wholeNext, at, LINE)
+  const edits = findBetween(whole, wholeNext, at, LINE)
     .flatMap((lines) => findBetween(lines.was.join(''), lines.is.join(''), lines.at, WORD))
     .map(({ at, was, is }) => {
       const [gone, text] = [was.join(''), is.join('')]
@@ -79,6 +121,7 @@ export function findChanges(former: string, next: string): Edit[] {
       const cut = (all: string) => all.slice(start, all.length - end)
       return { at: at + start, gone: cut(gone), text: cut(text) }
     })
+  return alignBlocks(edits, former, next)
 }
 
 /** Where a place is once the edits are made. What is put in right there comes behind it. */
