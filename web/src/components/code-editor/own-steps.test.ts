@@ -90,10 +90,12 @@ it('brings a line back as a line after somebody else has corrected the end of th
 it.each([
   ['const EXPRESS = 12', 'const HEAVY = 20', ['const LIGHT = 1'], []],
   ['import math', 'import json', ['import logging'], []],
+  ["lines.append('')", 'lines.append(one)', ["lines.append('-')"], ["lines.append('--')"]],
   ['- May: tomatoes are planted.', '- April: seeds are shared.', ['- May: beans are planted.'], []],
   ['  street: string', '  country: string', ['  name: string'], ['  phone: string']],
   ['\nfunction goods() {\n  return 1\n}', '}', ['\nfunction tax() {\n  return 2\n}'], []],
   ['\nfunction goods() {\n  return 1\n}', '}', [], ['\nfunction tax() {\n  return 2\n}']],
+  ['if (b) {\n  continue\n}', 'now()', ['if (a) {\n  continue\n}'], ['if (c) {\n  continue\n}']],
   ['  {\n    id: 1,\n  },', '  },', ['  {\n    id: 2,\n  },'], ['  {\n    id: 3,\n  },']],
 ])(
   'takes back %j and no line that a bot has written beside it, together with others',

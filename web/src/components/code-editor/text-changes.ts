@@ -1,8 +1,8 @@
 import { LcsDiff } from 'monaco-editor/base/common/diff/diff.js'
 import { countShared, type Edit, WORD } from './rebase-edits'
 
-/** What all of a line is but its indent, and the signs around it. A short one may stand anywhere. */
-const LINE = /([\p{L}\p{N}].{3,}[\p{L}\p{N}])/u
+/** A line without its indent. A short one may stand anywhere, so it is compared by its words. */
+const LINE = /(\S.{3,}\S)/u
 
 /** The words or lines that stay, by their places in both texts. A split text has them at the odd places. */
 function match(was: string[], is: string[]) {
