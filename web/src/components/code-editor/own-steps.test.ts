@@ -117,6 +117,35 @@ it.each([
   },
 )
 
+it('brings a deleted line back to its block, and not into the one that a bot has written below', () => {
+  const [block, deleted, rest] = ['def main():\n  wait()\n', '  go()\n', '\nend()\n']
+  const model = monaco.editor.createModel(block + deleted + rest) as Model
+  const edit = { at: block.length, gone: deleted, text: '' }
+  model.pushEditOperations([], toOperations(model, [edit]), () => null)
+  const below = '\ndef test():\n  main()\n'
+  editBeneath(model, findChanges(model.getValue(), `import os\n${block}${below}${rest}`))
+  model.undo()
+  expect(model.getValue()).toBe(`import os\n${block}${deleted}${below}${rest}`)
+  model.dispose()
+})
+
+it('takes back lines for which one has made room above another line, between lines of a bot', () => {
+  const condition = (of: string) => `  if (${of}) {\n    continue\n  }`
+  const model = monaco.editor.createModel('{\n  sent += 1\n}') as Model
+  for (const [at, text] of [
+    [4, '\n  '],
+    [4, condition('mine').trim()],
+  ] as const) {
+    model.pushEditOperations([], toOperations(model, [{ at, gone: '', text }]), () => null)
+    model.pushStackElement()
+  }
+  const lines = ['{', condition('one'), condition('mine'), condition('two'), '  sent += 1', '}']
+  editBeneath(model, findChanges(model.getValue(), lines.join('\n')))
+  while (model.canUndo()) model.undo()
+  expect(model.getValue()).toBe(lines.toSpliced(2, 1).join('\n'))
+  model.dispose()
+})
+
 it('has its whole history again once git has gone to other versions and back', () => {
   const start = 'const low = min(levels)\nconst high = max(levels)\nNobody reads it.\n'
   const model = monaco.editor.createModel(start) as Model

@@ -207,13 +207,23 @@ function withoutTypedOver({ at, gone, text }: Edit): Edit {
 
 /** Where whole lines of one's own go or come back, others' lines begin at their first letter, not at the end before. */
 function alignLines(edit: Edit, own: Edit[]): Edit {
-  const { gone, text } = edit
+  const { at, gone, text } = edit
   if (!text.startsWith('\n')) return edit
-  const at = edit.at + 1
-  const isAmong = own.some((lines) => lines.gone.endsWith('\n') && lines.gone[edit.at - lines.at] === '\n')
-  if (!gone && isAmong) return alignLines({ at, gone, text: `${text.slice(1)}\n` }, own)
-  const isBehind = own.some((lines) => lines.text.endsWith('\n') && lines.at === at)
-  return gone.startsWith('\n') && isBehind ? { at, gone: gone.slice(1), text: text.slice(1) } : edit
+  // What ends one's own lines, up to the next letter: others' lines come behind it.
+  const blanks = own
+    .flatMap((lines) => {
+      const end = lines.gone.slice(lines.gone.trimEnd().length)
+      return [end, end.endsWith('\n') ? '\n' : ''].filter(
+        (part) => part.startsWith('\n') && at >= lines.at && lines.gone.startsWith(part, at - lines.at),
+      )
+    })
+    .find((part) => text.startsWith(part))
+  if (!gone && blanks) return { at: at + blanks.length, gone, text: text.slice(blanks.length) + blanks }
+  const isBehind = own.some((lines) => lines.text.endsWith('\n') && lines.at === at + 1)
+  if (!isBehind || (gone && !gone.startsWith('\n'))) return edit
+  return gone
+    ? { at: at + 1, gone: gone.slice(1), text: text.slice(1) }
+    : { at: at + 1, gone, text: `${text.slice(1)}\n` }
 }
 
 /** A step with nothing left to take back goes, or Ctrl+Z would seem dead. */
