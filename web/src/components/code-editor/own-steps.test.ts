@@ -11,6 +11,15 @@ type Model = monaco.editor.ITextModel &
 
 const STEPS = 150
 
+/** Each part is a step of its own. */
+function type(model: Model, at: number, parts: string[]) {
+  for (const text of parts) {
+    model.pushEditOperations([], toOperations(model, [{ at, gone: '', text }]), () => null)
+    model.pushStackElement()
+    at += text.length
+  }
+}
+
 /** Letters that occur once each, so that every one can be followed. */
 const letters = (from: number, count: number) =>
   Array.from({ length: count }, (_, index) => String.fromCodePoint(from + index)).join('')
@@ -97,25 +106,48 @@ it.each([
   ['\nfunction goods() {\n  return 1\n}', '}', [], ['\nfunction tax() {\n  return 2\n}']],
   ['if (b) {\n  continue\n}', 'now()', ['if (a) {\n  continue\n}'], ['if (c) {\n  continue\n}']],
   ['  {\n    id: 1,\n  },', '  },', ['  {\n    id: 2,\n  },'], ['  {\n    id: 3,\n  },']],
+  ['  if b:\n    continue', '    continue', ['  if a:\n    continue'], ['  if c:\n    continue']],
+  ["    'tea': 2,", "    'rice': 1,", ["    'oats': 3,"], []],
 ])(
   'takes back %j and no line that a bot has written beside it, together with others',
   (own, first, above, below) => {
-    for (const edit of [
-      { at: first.length, gone: '', text: `\n${own}` },
-      { at: first.length + 1, gone: '', text: `${own}\n` },
+    for (const { at, text } of [
+      { at: first.length, text: `\n${own}` },
+      { at: first.length + 1, text: `${own}\n` },
     ]) {
-      const model = monaco.editor.createModel(`${first}\n\nlast`) as Model
-      model.pushEditOperations([], toOperations(model, [edit]), () => null)
-      const changed = [first, ...above, own, ...below, '', 'bot', 'last'].join('\n')
-      editBeneath(model, findChanges(model.getValue(), changed))
-      model.undo()
-      expect(model.getValue()).toBe([first, ...above, ...below, '', 'bot', 'last'].join('\n'))
-      model.redo()
-      expect(model.getValue()).toBe(changed)
-      model.dispose()
+      for (const parts of [[text], text.match(/\n *|[^\n]+/g)!]) {
+        const model = monaco.editor.createModel(`${first}\n\nlast`) as Model
+        type(model, at, parts)
+        const changed = [first, ...above, own, ...below, '', 'bot', 'last'].join('\n')
+        editBeneath(model, findChanges(model.getValue(), changed))
+        while (model.canUndo()) model.undo()
+        expect(model.getValue()).toBe([first, ...above, ...below, '', 'bot', 'last'].join('\n'))
+        while (model.canRedo()) model.redo()
+        expect(model.getValue()).toBe(changed)
+        model.dispose()
+      }
     }
   },
 )
+
+const blocks = (...names: string[]) => names.map((name) => `function ${name}() {\n  return ${name}\n}\n`)
+
+it.each([
+  [
+    'written blocks around and between one’s own',
+    ['a', 'x', 'one', 'y', 'two', 'z', 'b'],
+    ['a', 'x', 'y', 'z', 'b'],
+  ],
+  ['removed the blocks around one’s own', ['one', 'two'], []],
+])('takes back two blocks after a bot has %s', (_, changed, left) => {
+  const model = monaco.editor.createModel(blocks('a', 'b').join('\n')) as Model
+  const [first, own] = [blocks('a')[0]!, blocks('one', 'two').join('\n')]
+  type(model, first.length, `\n${own}`.match(/\n|[^\n]+/g)!)
+  editBeneath(model, findChanges(model.getValue(), blocks(...changed).join('\n')))
+  while (model.canUndo()) model.undo()
+  expect(model.getValue()).toBe(blocks(...left).join('\n'))
+  model.dispose()
+})
 
 it('brings a deleted line back to its block, and not into the one that a bot has written below', () => {
   const [block, deleted, rest] = ['def main():\n  wait()\n', '  go()\n', '\nend()\n']

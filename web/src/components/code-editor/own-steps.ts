@@ -1,7 +1,7 @@
 import { type editor, Range } from 'monaco-editor/editor'
 import { TextChange } from 'monaco-editor/editor/common/core/textChange.js'
-import { countShared, type Edit, rebase, WORD } from './rebase-edits'
-import { findChanges, follow } from './text-changes'
+import { countShared, type Edit, placeAfter, rebase, WORD } from './rebase-edits'
+import { findChanges, follow, placeEdits } from './text-changes'
 
 /** A step of the widget's history. What it changes can be read and replaced while it is open. */
 interface Step {
@@ -28,7 +28,9 @@ export function toOperations(model: editor.ITextModel, edits: Edit[]) {
 /** The edits that take a step back, or make it again. */
 function editsOf({ actual }: Steps[number], isPast: boolean): Edit[] {
   actual.open()
-  return actual._data.changes.map(({ oldPosition, oldText, newPosition, newText }) =>
+  const { changes } = actual._data
+  actual.close()
+  return changes.map(({ oldPosition, oldText, newPosition, newText }) =>
     isPast
       ? { at: newPosition, gone: newText, text: oldText }
       : { at: oldPosition, gone: oldText, text: newText },
@@ -44,7 +46,6 @@ function measure(past: Steps, { length }: string) {
   const lengths = [length]
   for (const step of past.toReversed()) {
     const edits = editsOf(step, true)
-    step.actual.close()
     own += countLetters(edits)
     for (const { gone, text } of edits) length += text.length - gone.length
     lengths.push(length)
@@ -56,7 +57,6 @@ function measure(past: Steps, { length }: string) {
 function takeBack(text: string, step: Steps[number]) {
   for (const edit of editsOf(step, true).toReversed())
     text = text.slice(0, edit.at) + edit.text + text.slice(edit.at + edit.gone.length)
-  step.actual.close()
   return text
 }
 
@@ -115,7 +115,8 @@ function moveHistory({ text: former, restore }: Version, changes: Edit[], text: 
   const all = countLetters(changes)
   // A formatter takes back no words.
   const steps = changes.some(({ gone, text }) => WORD.test(gone + text)) ? _past.toReversed() : []
-  let [undone, rest, from] = [0, changes, former]
+  const most = steps.length && !isLastChanged(_past, former, changes) ? all - 1 : all
+  let [undone, rest, from, whole] = [0, changes, former, former]
   for (const [index, step] of steps.entries()) {
     from = takeBack(from, step)
     const own = countLetters(findChanges(former, from))
@@ -123,11 +124,11 @@ function moveHistory({ text: former, restore }: Version, changes: Edit[], text: 
     if (own > 2 * all + 100 || index * former.length > 1_000_000) break
     if (own > all) continue
     const others = findChanges(from, text)
-    if (own + countLetters(others) <= all) [undone, rest] = [index + 1, others]
+    if (own + countLetters(others) <= most) [undone, rest, whole] = [index + 1, others, from]
   }
   return {
-    _past: moveSteps(_past.slice(0, _past.length - undone), rest, true),
-    _future: moveSteps(_future, changes, false),
+    _past: moveSteps(_past.slice(0, _past.length - undone), whole, rest, true),
+    _future: moveSteps(_future, former, changes, false),
   }
 }
 
@@ -145,7 +146,7 @@ function findHistory(versions: Version[], outside: Edit[], text: string) {
     const changes = findChanges(version.text, text)
     const steps = {
       _past: _past.slice(0, _past.length - undone),
-      _future: moveSteps(_future, changes, false),
+      _future: moveSteps(_future, version.text, changes, false),
     }
     return { steps, selections: moveSelections(version.selections, changes) }
   }
@@ -205,46 +206,73 @@ function withoutTypedOver({ at, gone, text }: Edit): Edit {
   return hasHalves ? { at, gone, text } : { at: at + start, gone: cut(gone), text: cut(text) }
 }
 
-/** Where whole lines of one's own go or come back, others' lines begin at their first letter, not at the end before. */
-function alignLines(edit: Edit, own: Edit[]): Edit {
-  const { at, gone, text } = edit
-  if (!text.startsWith('\n')) return edit
-  // What ends one's own lines, up to the next letter: others' lines come behind it.
-  const blanks = own
-    .flatMap((lines) => {
-      const end = lines.gone.slice(lines.gone.trimEnd().length)
-      return [end, end.endsWith('\n') ? '\n' : ''].filter(
-        (part) => part.startsWith('\n') && at >= lines.at && lines.gone.startsWith(part, at - lines.at),
-      )
-    })
-    .find((part) => text.startsWith(part))
-  if (!gone && blanks) return { at: at + blanks.length, gone, text: text.slice(blanks.length) + blanks }
-  const isBehind = own.some((lines) => lines.text.endsWith('\n') && lines.at === at + 1)
-  if (!isBehind || (gone && !gone.startsWith('\n'))) return edit
-  return gone
-    ? { at: at + 1, gone: gone.slice(1), text: text.slice(1) }
-    : { at: at + 1, gone, text: `${text.slice(1)}\n` }
+/** What each step takes back, or makes again. Edits that touch, as several cursors leave them, are one. */
+const ownEdits = (steps: Steps, isPast: boolean) =>
+  steps.map((step) => rebase(editsOf(step, isPast).map(withoutTypedOver), [], true))
+
+/** Whether the letter at a place is one that one's own steps remove. */
+function isOwn(place: number, own: Edit[][]) {
+  for (const edits of own.toReversed()) {
+    if (edits.some(({ at, gone }) => place >= at && place < at + gone.length)) return true
+    place = placeAfter(place, edits, true)
+  }
+  return false
 }
 
-/** A step with nothing left to take back goes, or Ctrl+Z would seem dead. */
-function moveSteps(steps: Steps, outside: Edit[], isPast: boolean) {
+/**
+ * Lines of others that could lie within one's own or beside them lie beside them. Those between one's own begin as these
+ * do, with the line ends before or behind them.
+ */
+function placeBeside(own: Edit[][], whole: string, outside: Edit[]) {
+  const countBlanks = (place: number) => place - whole.slice(0, place).trimEnd().length
+  return placeEdits(outside, whole, ({ at, gone, text }, by) => {
+    const [start, end] = [at + by, at + by + gone.length]
+    if (gone) return Number(gone.includes('\n') && isOwn(start, own) !== isOwn(end - 1, own))
+    if (!isOwn(start - 1, own) || !isOwn(start, own)) return 0
+    if (/\S/.test(by < 0 ? text.slice(by) : text.slice(0, by))) return Infinity
+    let first = start - 1
+    while (isOwn(first - 1, own)) first -= 1
+    return 1 + Math.abs(countBlanks(start) - countBlanks(first))
+  })
+}
+
+/** Whether others have changed what the last step did, and not only removed a block that ends like it. */
+function isLastChanged(past: Steps, whole: string, outside: Edit[]) {
+  const own = ownEdits(past, true)
+  const changes = placeBeside(own, whole, outside)
+  const isChanged = ({ at, gone }: Edit) =>
+    !gone || changes.some((change) => change.at < at + gone.length && change.at + change.gone.length > at)
+  return !!own.at(-1)?.some(isChanged)
+}
+
+/** A line that one has deleted comes back above those that others have put in its place. */
+function putBelow(own: Edit[], edit: Edit): Edit {
+  const { at, gone, text } = edit
+  const isAbove = own.some((lines) => lines.text.endsWith('\n') && lines.at === at + 1)
+  if (!isAbove || !text.startsWith('\n') || (gone && !gone.startsWith('\n'))) return edit
+  return { at: at + 1, gone: gone.slice(1), text: text.slice(1) + (gone ? '' : '\n') }
+}
+
+/** The steps, for the text that others have made. One with nothing left to take back goes, or Ctrl+Z would seem dead. */
+function moveSteps(steps: Steps, whole: string, outside: Edit[], isPast: boolean) {
+  const all = ownEdits(steps, isPast)
+  outside = placeBeside(all, whole, outside)
   const left: Steps = []
   // The last step is the next one to be taken.
   for (const step of steps.toReversed()) {
-    // This joins those that touch, as several cursors leave them.
-    const own = rebase(editsOf(step, isPast).map(withoutTypedOver), [], true)
-    outside = outside.map((edit) => alignLines(edit, own))
-    const data = step.actual._data
+    const own = all.pop()!
+    outside = outside.map((edit) => putBelow(own, edit))
     let shift = 0
-    data.changes = rebase(own, outside, true).map(({ at, gone, text }) => {
+    const changes = rebase(own, outside, true).map(({ at, gone, text }) => {
       const after = at + shift
       shift += text.length - gone.length
       return isPast ? new TextChange(after, text, at, gone) : new TextChange(at, gone, after, text)
     })
-    // The cursor's places are no longer right.
-    data.beforeCursorState = data.afterCursorState = null
     outside = rebase(outside, own, false)
-    if (data.changes.length > 0) left.unshift(step)
+    if (changes.length > 0) left.unshift(step)
+    step.actual.open()
+    // The cursor's places are no longer right.
+    Object.assign(step.actual._data, { changes, beforeCursorState: null, afterCursorState: null })
     step.actual.close()
   }
   return left

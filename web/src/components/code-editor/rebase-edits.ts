@@ -38,7 +38,7 @@ function isWithin({ at, gone, text }: Edit, other: Edit) {
 const isRightBefore = (edit: Edit, other: Edit) => !edit.gone && !!other.gone && edit.at === other.at
 
 /** Where a place is once the edits are made; `isBehind` says whether it lies behind what comes right there. */
-function placeAfter(place: number, edits: readonly Edit[], isBehind: boolean) {
+export function placeAfter(place: number, edits: readonly Edit[], isBehind: boolean) {
   let shift = 0
   for (const { at, gone, text } of edits) {
     if (at > place || (at === place && !isBehind)) break

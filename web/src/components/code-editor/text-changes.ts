@@ -45,47 +45,51 @@ function findBetween(former: string, next: string, at: number, pieces: RegExp) {
   return found
 }
 
-/** How badly a text is parted at a line end: not beside a blank line, and least between lines of one indent. */
+/** How badly a text is parted at a line end: not beside a blank line, and worst below a line that begins a block. */
 function partAt(text: string, lineEnd: number) {
   const [above, below] = [text.lastIndexOf('\n', lineEnd - 1), lineEnd].map(
     (before) => /^[^\S\n]*(?=\S)/.exec(text.slice(before + 1))?.[0].length,
   )
-  return above === undefined || below === undefined ? 0 : above === below ? 1 : 2
+  return above === undefined || below === undefined ? 0 : above === below ? 1 : above > below ? 2 : 3
 }
 
-/**
- * Blocks of lines often end alike, so that a new one may seem to begin before the last line of the one above it. Each
- * change is moved to where it parts no block.
- */
-function alignBlocks(edits: Edit[], former: string, next: string) {
-  const aligned: Edit[] = []
+/** Where a text repeats, an edit does the same a little higher or lower. Each one goes to where it costs least. */
+export function placeEdits(
+  edits: Edit[],
+  former: string,
+  rate: (edit: Edit, by: number, shift: number) => number,
+) {
+  const placed: Edit[] = []
   let shift = 0
   for (const [index, edit] of edits.entries()) {
     const { at, gone, text } = edit
-    const [whole, place] = gone ? [former, at] : [next, at + shift]
-    shift += text.length - gone.length
     const block = gone && text ? '' : gone || text
-    const end = place + block.length
-    const last = aligned.at(-1)
-    const up = Math.min(
-      at - (last ? last.at + last.gone.length : 0),
-      countShared(block, whole.slice(0, place), true),
-    )
-    const down = Math.min(
-      (edits[index + 1]?.at ?? former.length) - at - gone.length,
-      countShared(block, whole.slice(end)),
-    )
+    const last = placed.at(-1)
+    const above = former.slice(last ? last.at + last.gone.length : 0, at)
+    const below = former.slice(at + gone.length, edits[index + 1]?.at)
+    const [up, down] = [countShared(block, above, true), countShared(block, below)]
     let [by, least] = [0, Infinity]
-    for (let move = -up; move <= down; move++) {
-      if (whole[place + move] !== '\n' || (whole[end + move] ?? '\n') !== '\n') continue
-      const cost = partAt(whole, place + move) + partAt(whole, end + move)
-      if (cost < least) [by, least] = [move, cost]
+    for (let far = 0; far <= Math.max(up, down) && least > 0; far++) {
+      for (const move of [far, -far]) {
+        const cost = move < -up || move > down ? Infinity : rate(edit, move, shift)
+        if (cost < least) [by, least] = [move, cost]
+      }
     }
-    const moved = whole.slice(place + by, end + by)
-    aligned.push(block ? { at: at + by, gone: gone && moved, text: text && moved } : edit)
+    const turn = (all: string) => all.slice(by) + all.slice(0, by)
+    placed.push(by ? { at: at + by, gone: turn(gone), text: turn(text) } : edit)
+    shift += text.length - gone.length
   }
-  return aligned
+  return placed
 }
+
+/** Blocks of lines often end alike, so that a new one may seem to begin before the last line of the one above it. */
+const alignBlocks = (edits: Edit[], former: string, next: string) =>
+  placeEdits(edits, former, ({ at, gone, text }, by, shift) => {
+    const [whole, start] = gone ? [former, at + by] : [next, at + by + shift]
+    const end = start + (gone || text).length
+    if (whole[start] !== '\n' || (whole[end] ?? '\n') !== '\n') return Infinity
+    return partAt(whole, start) + partAt(whole, end)
+  })
 
 /** Where two texts differ. A word that stays is no difference, whatever is set around it. */
 export function findChanges(former: string, next: string): Edit[] {
