@@ -149,6 +149,20 @@ it.each([
   model.dispose()
 })
 
+it('brings a block back whole that one has deleted line by line, when a bot has put another there', () => {
+  const [first, deleted, last, bot] = blocks('a', 'one', 'b', 'bot').map((block) => `${block}\n`)
+  const model = monaco.editor.createModel(first! + deleted! + last!) as Model
+  for (const gone of deleted!.match(/.*\n/g)!) {
+    const edit = { at: first!.length, gone, text: '' }
+    model.pushEditOperations([], toOperations(model, [edit]), () => null)
+    model.pushStackElement()
+  }
+  editBeneath(model, findChanges(model.getValue(), first! + bot! + last!))
+  while (model.canUndo()) model.undo()
+  expect(model.getValue()).toBe(first! + deleted! + bot! + last!)
+  model.dispose()
+})
+
 it('brings a deleted line back to its block, and not into the one that a bot has written below', () => {
   const [block, deleted, rest] = ['def main():\n  wait()\n', '  go()\n', '\nend()\n']
   const model = monaco.editor.createModel(block + deleted + rest) as Model
