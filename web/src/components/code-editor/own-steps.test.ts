@@ -163,6 +163,15 @@ it('brings a block back whole that one has deleted line by line, when a bot has 
   model.dispose()
 })
 
+it('brings a deleted line back as a line after a bot has deleted the next one', () => {
+  const model = monaco.editor.createModel('one\ntwo\nthree\nfour\n') as Model
+  model.pushEditOperations([], toOperations(model, [{ at: 4, gone: 'two\n', text: '' }]), () => null)
+  editBeneath(model, findChanges(model.getValue(), 'one\nfour\n'))
+  model.undo()
+  expect(model.getValue()).toBe('one\ntwo\nfour\n')
+  model.dispose()
+})
+
 it('brings a deleted line back to its block, and not into the one that a bot has written below', () => {
   const [block, deleted, rest] = ['def main():\n  wait()\n', '  go()\n', '\nend()\n']
   const model = monaco.editor.createModel(block + deleted + rest) as Model

@@ -235,12 +235,14 @@ function placeBeside(own: Edit[][], whole: string, outside: Edit[]) {
   })
 }
 
-/** A line that one has deleted comes back above those that others have put in its place. */
+/** A line that one has deleted comes back above the place where others have put lines, or removed some. */
 function putBelow(own: Edit[], edit: Edit): Edit {
   const { at, gone, text } = edit
   const isAbove = own.some((lines) => lines.text.endsWith('\n') && lines.at === at + 1)
-  if (!isAbove || !text.startsWith('\n') || (gone && !gone.startsWith('\n'))) return edit
-  return { at: at + 1, gone: gone.slice(1), text: text.slice(1) + (gone ? '' : '\n') }
+  const parts = [gone, text].filter(Boolean)
+  if (!isAbove || !parts.every((part) => part.startsWith('\n'))) return edit
+  const turn = (part: string) => part.slice(1) + (part && parts.length === 1 ? '\n' : '')
+  return { at: at + 1, gone: turn(gone), text: turn(text) }
 }
 
 /** The steps, for the text that others have made. One with nothing left to take back goes, or Ctrl+Z would seem dead. */
