@@ -149,6 +149,35 @@ it.each([
   model.dispose()
 })
 
+it.each([
+  ['2. Mix it.', '3. Wait a year.', '3. Keep it moist.', '4. Wait a year.'],
+  ['{ id: 2 },', "{ id: 3, name: 'mine' },", "{ id: 3, name: 'bot' },", "{ id: 4, name: 'mine' },"],
+])(
+  'takes back an entry below %j after a bot has put one above it and counted anew',
+  (first, own, bot, counted) => {
+    const model = monaco.editor.createModel(`top\n${first}\nend`) as Model
+    type(model, first.length + 4, `\n${own}`.match(/\s*\S+/g)!)
+    editBeneath(model, findChanges(model.getValue(), `top\n${first}\n${bot}\n${counted}\nend`))
+    while (model.canUndo()) model.undo()
+    expect(model.getValue()).toBe(`top\n${first}\n${bot}\nend`)
+    model.dispose()
+  },
+)
+
+it('leaves the committed text alone after a stash, also where a bot had changed it before one’s first edit', () => {
+  const [start, bot] = [blocks('a', 'one', 'b').join(''), blocks('a', 'bot', 'b2').join('')]
+  const model = monaco.editor.createModel(start) as Model
+  editBeneath(model, findChanges(start, blocks('a', 'one', 'b2').join('')))
+  const edit = { at: blocks('a')[0]!.length, gone: blocks('one')[0]!, text: '' }
+  model.pushEditOperations([], toOperations(model, [edit]), () => null)
+  for (const text of [bot, start]) editBeneath(model, findChanges(model.getValue(), text))
+  expect(model.canUndo()).toBe(false)
+  editBeneath(model, findChanges(start, bot))
+  model.undo()
+  expect(model.getValue()).toContain(blocks('one')[0])
+  model.dispose()
+})
+
 it('brings a block back whole that one has deleted line by line, when a bot has put another there', () => {
   const [first, deleted, last, bot] = blocks('a', 'one', 'b', 'bot').map((block) => `${block}\n`)
   const model = monaco.editor.createModel(first! + deleted! + last!) as Model

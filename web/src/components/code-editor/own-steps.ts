@@ -170,12 +170,15 @@ function findHistory(versions: Version[], outside: Edit[], text: string) {
  * edits, and only those. Returns where the selections are then.
  */
 export function editBeneath(model: editor.ITextModel, outside: Edit[], selections: Selections = []) {
-  const history = (model as unknown as WithHistory)._undoRedoService._editStacks.get(model.uri.toString())
+  const stack = (model as unknown as WithHistory)._undoRedoService._editStacks.get(model.uri.toString())
   const operations = toOperations(model, outside)
-  if (!history) {
+  // To compare a long log with fifty versions would take too much time, and to keep them too much memory.
+  const isLong = model.getValueLength() > 300_000
+  if (!stack && isLong) {
     model.applyEdits(operations)
     return moveSelections(selections, outside)
   }
+  const history = stack ?? { _past: [], _future: [] }
   const former = model.getValue()
   const { versions, ...last } = formerly.get(model) ?? { versions: [], text: '', selections: [] }
   for (const version of versions) {
@@ -184,8 +187,7 @@ export function editBeneath(model: editor.ITextModel, outside: Edit[], selection
     if (last.text !== former || last.selections.join() !== selections.join()) version.selections = []
   }
   const here = { text: former, selections, ...measure(history._past, former), restore: keep(history) }
-  // To compare a long log with fifty versions would take too much time, and to keep them too much memory.
-  const known = former.length > 300_000 ? [here] : [...versions.slice(-49), here]
+  const known = isLong ? [here] : [...versions.slice(-49), here]
   model.applyEdits(operations)
   const text = model.getValue()
   const found = findHistory(known, outside, text)

@@ -25,10 +25,17 @@ function isSettled({ at, gone, text }: Edit, other: Edit) {
   return text === other.text || (WORD.test(other.gone) && (isOneWord || other.text.includes(text)))
 }
 
-/** Whether an edit only sets otherwise, as a formatter does, what the other one removes. */
+export const withoutNumbers = (text: string) => text.replace(/\d+/g, '')
+
+/** Whether only numbers differ, as in entries that are counted anew. */
+export const isRenumbered = (gone: string, text: string) =>
+  /\d/.test(gone) && withoutNumbers(gone) === withoutNumbers(text)
+
+/** Whether an edit only sets or numbers otherwise, as a formatter does, what the other one removes. */
 function isWithin({ at, gone, text }: Edit, other: Edit) {
   const [start, end] = [at - other.at, at + gone.length - other.at]
-  if (start < 0 || end > other.gone.length || WORD.test(gone + text)) return false
+  if (start < 0 || end > other.gone.length) return false
+  if (WORD.test(gone + text) && !isRenumbered(gone, text)) return false
   if (gone || (start > 0 && end < other.gone.length)) return true
   // Beside a line end begins another line.
   return !other.text && /[^\n]/.test(other.gone[start] ?? other.gone[start - 1] ?? '\n')
