@@ -151,6 +151,7 @@ it.each([
 
 it.each([
   ['2. Mix it.', '3. Wait a year.', '3. Keep it moist.', '4. Wait a year.'],
+  ['case 2:\n  mix()', 'case 3:\n  wait()', 'case 3:\n  stir()', 'case 4:\n  wait()'],
   ['{ id: 2 },', "{ id: 3, name: 'mine' },", "{ id: 3, name: 'bot' },", "{ id: 4, name: 'mine' },"],
 ])(
   'takes back an entry below %j after a bot has put one above it and counted anew',
