@@ -151,6 +151,7 @@ it.each([
 
 it.each([
   ['2. Mix it.', '3. Wait a year.', '3. Keep it moist.', '4. Wait a year.'],
+  ['CUT = 2', 'COOK = 3', 'WAIT = 3', 'COOK = 4'],
   ['case 2:\n  mix()', 'case 3:\n  wait()', 'case 3:\n  stir()', 'case 4:\n  wait()'],
   ['{ id: 2 },', "{ id: 3, name: 'mine' },", "{ id: 3, name: 'bot' },", "{ id: 4, name: 'mine' },"],
 ])(
@@ -176,6 +177,39 @@ it('leaves the committed text alone after a stash, also where a bot had changed 
   editBeneath(model, findChanges(start, bot))
   model.undo()
   expect(model.getValue()).toContain(blocks('one')[0])
+  model.dispose()
+})
+
+it('takes back an entry after a bot has put a first one on top and counted all anew', () => {
+  const model = monaco.editor.createModel('1. Cut it.\n2. Mix it.\n\nend') as Model
+  type(model, 21, '\n3. Wait a year.'.match(/\s*\S+/g)!)
+  const changed = '1. Find a place.\n2. Cut it.\n3. Mix it.\n4. Wait a year.\n\nend'
+  editBeneath(model, findChanges(model.getValue(), changed))
+  while (model.canUndo()) model.undo()
+  expect(model.getValue()).toBe(changed.replace('\n4. Wait a year.', ''))
+  model.dispose()
+})
+
+it('takes back a guard after a bot has put another above it, in the place of one below that was like it', () => {
+  const guard = (condition: string, then: string) =>
+    `            if stop.${condition}:\n                ${then}\n`
+  const [sea, own] = [guard('place == "sea"', 'break'), guard('real is None', 'continue')]
+  const write = (...guards: string[]) =>
+    `        for stop in self.stops:\n${guards.join('')}            go()\n`
+  const model = monaco.editor.createModel(write(guard('place in SKIPPED', 'continue'))) as Model
+  type(model, 31, `\n${own.trimEnd()}`.match(/\s*\S+/g)!)
+  editBeneath(model, findChanges(model.getValue(), write(sea, own)))
+  while (model.canUndo()) model.undo()
+  expect(model.getValue()).toBe(write(sea))
+  model.dispose()
+})
+
+it('has no step left for a deleted block that a bot has written back, together with one of its own', () => {
+  const model = monaco.editor.createModel(blocks('a', 'one', 'b').join('\n')) as Model
+  const edit = { at: blocks('a')[0]!.length, gone: `\n${blocks('one')[0]}`, text: '' }
+  model.pushEditOperations([], toOperations(model, [edit]), () => null)
+  editBeneath(model, findChanges(model.getValue(), blocks('a', 'one', 'bot', 'b').join('\n')))
+  expect(model.canUndo()).toBe(false)
   model.dispose()
 })
 

@@ -37,8 +37,8 @@ function editsOf({ actual }: Steps[number], isPast: boolean): Edit[] {
   )
 }
 
-/** How much is changed. Each edit counts, too: a block that ends like one's own changes at once, and not in pieces. */
-const weigh = (edits: Edit[]) => edits.reduce((sum, { gone, text }) => sum + gone.length + text.length + 1, 0)
+const countLetters = (edits: Edit[]) =>
+  edits.reduce((sum, { gone, text }) => sum + gone.length + text.length, 0)
 
 /** How much of a text the steps change, and how long it is here and after each undo. */
 function measure(past: Steps, { length }: string) {
@@ -46,7 +46,7 @@ function measure(past: Steps, { length }: string) {
   const lengths = [length]
   for (const step of past.toReversed()) {
     const edits = editsOf(step, true)
-    own += weigh(edits)
+    own += countLetters(edits)
     for (const { gone, text } of edits) length += text.length - gone.length
     lengths.push(length)
   }
@@ -112,18 +112,21 @@ function countUndone(past: Steps, { text: from, lengths }: Version, to: string) 
  */
 function moveHistory({ text: former, restore }: Version, changes: Edit[], text: string) {
   const { _past, _future } = restore()
-  const all = weigh(changes)
+  const all = countLetters(changes)
   // A formatter takes back no words.
-  const steps = changes.some(({ gone, text }) => WORD.test(gone + text)) ? _past.toReversed() : []
+  const hasWords = changes.some(({ gone, text }) => WORD.test(gone + text))
+  const steps = hasWords && isTakenBack(_past, former, changes) ? _past.toReversed() : []
   let [undone, rest, from, whole] = [0, changes, former, former]
   for (const [index, step] of steps.entries()) {
     from = takeBack(from, step)
-    const own = weigh(findChanges(former, from))
+    const own = countLetters(findChanges(former, from))
     // The way back may lead past the text, as that of a moved line does. To follow it far would take too much time.
     if (own > 2 * all + 100 || index * former.length > 1_000_000) break
     if (own > all) continue
     const others = findChanges(from, text)
-    if (own + weigh(others) <= all) [undone, rest, whole] = [index + 1, others, from]
+    // A bot's block may end like one's own, so that to take back a part of the steps seems no longer a way than none.
+    const most = index === steps.length - 1 ? all : all - 1
+    if (own + countLetters(others) <= most) [undone, rest, whole] = [index + 1, others, from]
   }
   return {
     _past: moveSteps(_past.slice(0, _past.length - undone), whole, rest, true),
@@ -155,8 +158,8 @@ function findHistory(versions: Version[], outside: Edit[], text: string) {
     // An older one with as much of one's own is farther away.
     most = version.own + 1
     const left = findChanges(version.text, text)
-    const distance = weigh(left)
-    const was = Math.max(weigh(outside), weigh(findChanges(version.text, here.text)))
+    const distance = countLetters(left)
+    const was = Math.max(countLetters(outside), countLetters(findChanges(version.text, here.text)))
     if (distance < Math.min(least, was)) [nearest, changes, least] = [version, left, distance]
   }
   return {
@@ -235,6 +238,15 @@ function placeBeside(own: Edit[][], whole: string, outside: Edit[]) {
     while (isOwn(first - 1, own)) first -= 1
     return 1 + Math.abs(countBlanks(start) - countBlanks(first))
   })
+}
+
+/** Whether others have removed something that one has typed, or may have brought back what one has deleted. */
+function isTakenBack(past: Steps, whole: string, outside: Edit[]) {
+  const own = ownEdits(past, true)
+  if (own.flat().some(({ gone }) => !gone)) return true
+  return placeBeside(own, whole, outside).some(({ at, gone }) =>
+    Array.from(gone).some((_, index) => isOwn(at + index, own)),
+  )
 }
 
 /** A line that one has deleted comes back above the place where others have put lines, or removed some. */

@@ -25,11 +25,11 @@ function isSettled({ at, gone, text }: Edit, other: Edit) {
   return text === other.text || (WORD.test(other.gone) && (isOneWord || other.text.includes(text)))
 }
 
+export const withoutNumbers = (text: string) => text.replace(/\d+/g, '')
+
 /** Whether only numbers differ, as in entries that are counted anew. */
-export function isRenumbered(gone: string, text: string) {
-  const read = (entry: string) => entry.replace(/\d+/g, '')
-  return /\d/.test(gone) && read(gone) === read(text)
-}
+export const isRenumbered = (gone: string, text: string) =>
+  /\d/.test(gone) && withoutNumbers(gone) === withoutNumbers(text)
 
 /** Whether an edit only sets or numbers otherwise, as a formatter does, what the other one removes. */
 function isWithin({ at, gone, text }: Edit, other: Edit) {

@@ -1,5 +1,5 @@
 import { LcsDiff } from 'monaco-editor/base/common/diff/diff.js'
-import { countShared, type Edit, isRenumbered, WORD } from './rebase-edits'
+import { countShared, type Edit, isRenumbered, withoutNumbers, WORD } from './rebase-edits'
 
 /** A line without its indent. A short one may stand anywhere, so it is compared by its words. */
 const LINE = /(\S.{3,}\S)/u
@@ -30,18 +30,28 @@ function match(was: string[], is: string[]) {
   })
 }
 
-/** What differs between the words or lines that stay. */
-function findBetween(former: string, next: string, at: number, pieces: RegExp) {
+/** What differs between the words or lines that stay, and within those that only `read` alike. */
+function findBetween(
+  former: string,
+  next: string,
+  at: number,
+  pieces: RegExp,
+  read = (piece: string) => piece,
+) {
   const [was, is] = [former.split(pieces), next.split(pieces)]
   const found: { at: number; was: string[]; is: string[] }[] = []
+  const compare = (was: string[], is: string[]) => {
+    const gone = was.join('')
+    if (gone !== is.join('')) found.push({ at, was, is })
+    at += gone.length
+  }
   let [from, to] = [0, 0]
-  for (const [fromEnd, toEnd] of [...match(was, is), [was.length, is.length] as const]) {
-    const between = { at, was: was.slice(from, fromEnd), is: is.slice(to, toEnd) }
-    const gone = between.was.join('')
-    if (gone !== between.is.join('')) found.push(between)
-    at += gone.length + (was[fromEnd]?.length ?? 0)
+  for (const [fromEnd, toEnd] of match(was.map(read), is.map(read))) {
+    compare(was.slice(from, fromEnd), is.slice(to, toEnd))
+    compare([was[fromEnd]!], [is[toEnd]!])
     ;[from, to] = [fromEnd + 1, toEnd + 1]
   }
+  compare(was.slice(from), is.slice(to))
   return found
 }
 
@@ -121,22 +131,22 @@ export function findChanges(former: string, next: string): Edit[] {
 
   // By words alone, a new line could take the first ones of the next line, which is like it.
   const edits = findBetween(whole, wholeNext, at, LINE)
+    .flatMap((lines) => findBetween(lines.was.join(''), lines.is.join(''), lines.at, LINE, withoutNumbers))
     .flatMap((lines) => findBetween(lines.was.join(''), lines.is.join(''), lines.at, WORD))
     .map(({ at, was, is }) => {
       const [gone, text] = [was.join(''), is.join('')]
       const [hasOld, hasNew] = [was.length > 1, is.length > 1]
+      const hasWords = (hasOld || hasNew) && !isRenumbered(gone, text)
       // New words keep the blanks before them, and in the place of others also what is behind them in their line.
       const before = (gap: string) => {
-        if (!hasOld && !hasNew) return gap
+        if (!hasWords) return gap
         const words = gap.trimEnd()
         return hasOld && hasNew ? words : gap.slice(0, Math.max(words.length, gap.lastIndexOf('\n') + 1))
       }
-      const behind = (gap: string) =>
-        hasOld && hasNew
-          ? gap.replace(/^[^\n]*/, '')
-          : hasOld || hasNew
-            ? gap.slice(Math.max(0, gap.indexOf('\n')))
-            : gap
+      const behind = (gap: string) => {
+        if (!hasWords) return gap
+        return hasOld && hasNew ? gap.replace(/^[^\n]*/, '') : gap.slice(Math.max(0, gap.indexOf('\n')))
+      }
       const end = countShared(behind(was.at(-1)!), behind(is.at(-1)!), true)
       const shared = countShared(before(was[0]!), before(is[0]!))
       const start = Math.min(shared, gone.length - end, text.length - end)
