@@ -83,7 +83,7 @@ interface Version {
   text: string
   /** None once one has moved the cursor. */
   selections: Selections
-  /** How much one's own steps change in it. */
+  /** How many letters one's own steps change in it. */
   own: number
   lengths: number[]
   restore: () => History
@@ -214,11 +214,12 @@ function withoutTypedOver({ at, gone, text }: Edit): Edit {
 const ownEdits = (steps: Steps, isPast: boolean) =>
   steps.map((step) => rebase(editsOf(step, isPast).map(withoutTypedOver), [], true))
 
-/** Whether the letter at a place is one that one's own steps remove. */
-function isOwn(place: number, own: Edit[][]) {
+/** Whether one's own steps remove a letter at a place, or any up to another place. */
+function isOwn(own: Edit[][], start: number, end = start + 1) {
   for (const edits of own.toReversed()) {
-    if (edits.some(({ at, gone }) => place >= at && place < at + gone.length)) return true
-    place = placeAfter(place, edits, true)
+    if (edits.some(({ at, gone }) => gone && at < end && at + gone.length > start)) return true
+    start = placeAfter(start, edits, true)
+    end = placeAfter(end - 1, edits, true) + 1
   }
   return false
 }
@@ -231,11 +232,11 @@ function placeBeside(own: Edit[][], whole: string, outside: Edit[]) {
   const countBlanks = (place: number) => place - whole.slice(0, place).trimEnd().length
   return placeEdits(outside, whole, ({ at, gone, text }, by) => {
     const [start, end] = [at + by, at + by + gone.length]
-    if (gone) return Number(gone.includes('\n') && isOwn(start, own) !== isOwn(end - 1, own))
-    if (!isOwn(start - 1, own) || !isOwn(start, own)) return 0
+    if (gone) return Number(gone.includes('\n') && isOwn(own, start) !== isOwn(own, end - 1))
+    if (!isOwn(own, start - 1) || !isOwn(own, start)) return 0
     if (/\S/.test(by < 0 ? text.slice(by) : text.slice(0, by))) return Infinity
     let first = start - 1
-    while (isOwn(first - 1, own)) first -= 1
+    while (isOwn(own, first - 1)) first -= 1
     return 1 + Math.abs(countBlanks(start) - countBlanks(first))
   })
 }
@@ -244,9 +245,7 @@ function placeBeside(own: Edit[][], whole: string, outside: Edit[]) {
 function isTakenBack(past: Steps, whole: string, outside: Edit[]) {
   const own = ownEdits(past, true)
   if (own.flat().some(({ gone }) => !gone)) return true
-  return placeBeside(own, whole, outside).some(({ at, gone }) =>
-    Array.from(gone).some((_, index) => isOwn(at + index, own)),
-  )
+  return placeBeside(own, whole, outside).some(({ at, gone }) => gone && isOwn(own, at, at + gone.length))
 }
 
 /** A line that one has deleted comes back above the place where others have put lines, or removed some. */
