@@ -190,6 +190,17 @@ it('takes back an entry after a bot has put a first one on top and counted all a
   model.dispose()
 })
 
+it('takes back a method whose indent a formatter has corrected, and leaves that of the next line', () => {
+  const [start, next] = ['class Desk {\n', '  of() {\n    return 2\n  }\n}\n']
+  const model = monaco.editor.createModel(start + next) as Model
+  type(model, 15, ['\n  '])
+  type(model, 15, '  left() {\n      return 1\n    }'.match(/\s*\S+/g)!)
+  editBeneath(model, findChanges(model.getValue(), `${start}  left() {\n    return 1\n  }\n${next}`))
+  while (model.canUndo()) model.undo()
+  expect(model.getValue()).toBe(start + next)
+  model.dispose()
+})
+
 it('takes back a guard after a bot has put another above it, in the place of one below that was like it', () => {
   const guard = (condition: string, then: string) =>
     `            if stop.${condition}:\n                ${then}\n`

@@ -232,6 +232,8 @@ function placeBeside(own: Edit[][], whole: string, outside: Edit[]) {
   const countBlanks = (place: number) => place - whole.slice(0, place).trimEnd().length
   return placeEdits(outside, whole, ({ at, gone, text }, by) => {
     const [start, end] = [at + by, at + by + gone.length]
+    // What a formatter takes from an indent is what one has added to it.
+    if (/^[^\S\n]+$/.test(gone)) return Number(!isOwn(own, start) || !isOwn(own, end - 1))
     if (gone) return Number(gone.includes('\n') && isOwn(own, start) !== isOwn(own, end - 1))
     if (!isOwn(own, start - 1) || !isOwn(own, start)) return 0
     if (/\S/.test(by < 0 ? text.slice(by) : text.slice(0, by))) return Infinity

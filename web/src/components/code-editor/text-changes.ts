@@ -55,6 +55,14 @@ function findBetween(
   return found
 }
 
+/** What differs between two words, sign by sign. A bracket that stays is no difference, whatever is set around it. */
+const findSigns = ({ at, was, is }: ReturnType<typeof findBetween>[number]) =>
+  findBetween(was[0]!, is[0]!, at, /(\S+)/).map(({ at, was, is }) => ({
+    at,
+    was: [was.join('')],
+    is: [is.join('')],
+  }))
+
 /** How badly a text is parted at a line end: not beside a blank line, and worst below a line that begins a block. */
 function partAt(text: string, lineEnd: number) {
   const [above, below] = [text.lastIndexOf('\n', lineEnd - 1), lineEnd].map(
@@ -133,6 +141,7 @@ export function findChanges(former: string, next: string): Edit[] {
   const edits = findBetween(whole, wholeNext, at, LINE)
     .flatMap((lines) => findBetween(lines.was.join(''), lines.is.join(''), lines.at, LINE, withoutNumbers))
     .flatMap((lines) => findBetween(lines.was.join(''), lines.is.join(''), lines.at, WORD))
+    .flatMap((words) => (words.was.length + words.is.length > 2 ? words : findSigns(words)))
     .map(({ at, was, is }) => {
       const [gone, text] = [was.join(''), is.join('')]
       const [hasOld, hasNew] = [was.length > 1, is.length > 1]
