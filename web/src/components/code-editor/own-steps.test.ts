@@ -215,14 +215,20 @@ it('takes back a guard after a bot has put another above it, in the place of one
   model.dispose()
 })
 
-it('has no step left for a deleted block that a bot has written back, together with one of its own', () => {
-  const model = monaco.editor.createModel(blocks('a', 'one', 'b').join('\n')) as Model
-  const edit = { at: blocks('a')[0]!.length, gone: `\n${blocks('one')[0]}`, text: '' }
-  model.pushEditOperations([], toOperations(model, [edit]), () => null)
-  editBeneath(model, findChanges(model.getValue(), blocks('a', 'one', 'bot', 'b').join('\n')))
-  expect(model.canUndo()).toBe(false)
-  model.dispose()
-})
+it.each(['', '// mine\n'])(
+  'does nothing for a deleted block that a bot has written back with one of its own, after %j was typed',
+  (typed) => {
+    const model = monaco.editor.createModel(blocks('a', 'one', 'b').join('\n')) as Model
+    if (typed) type(model, 0, [typed])
+    const edit = { at: typed.length + blocks('a')[0]!.length, gone: `\n${blocks('one')[0]}`, text: '' }
+    model.pushEditOperations([], toOperations(model, [edit]), () => null)
+    const changed = blocks('a', 'one', 'bot', 'b').join('\n')
+    editBeneath(model, findChanges(model.getValue(), typed + changed))
+    while (model.canUndo()) model.undo()
+    expect(model.getValue()).toBe(changed)
+    model.dispose()
+  },
+)
 
 it('brings a block back whole that one has deleted line by line, when a bot has put another there', () => {
   const [first, deleted, last, bot] = blocks('a', 'one', 'b', 'bot').map((block) => `${block}\n`)

@@ -53,6 +53,13 @@ function measure(past: Steps, { length }: string) {
   return { own, lengths }
 }
 
+/** Whether a step goes on where the one before it ended, as when one types word by word, or deletes line by line. */
+const isPart = (step: Steps[number], before?: Steps[number]) =>
+  !!before &&
+  editsOf(step, true).some(({ at, text }) =>
+    editsOf(before, true).some((edit) => edit.at <= at + text.length && edit.at + edit.gone.length >= at),
+  )
+
 /** The text before a step. */
 function takeBack(text: string, step: Steps[number]) {
   for (const edit of editsOf(step, true).toReversed())
@@ -124,8 +131,8 @@ function moveHistory({ text: former, restore }: Version, changes: Edit[], text: 
     if (own > 2 * all + 100 || index * former.length > 1_000_000) break
     if (own > all) continue
     const others = findChanges(from, text)
-    // A bot's block may end like one's own, so that to take back a part of the steps seems no longer a way than none.
-    const most = index === steps.length - 1 ? all : all - 1
+    // A bot's block may end like one's own. Then to take back a part of what one has written is no longer a way.
+    const most = isPart(step, steps[index + 1]) ? all - 1 : all
     if (own + countLetters(others) <= most) [undone, rest, whole] = [index + 1, others, from]
   }
   return {
