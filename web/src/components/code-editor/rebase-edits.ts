@@ -21,6 +21,8 @@ export function countShared(one: string, other: string, isAtEnd = false) {
  */
 function isSettled({ at, gone, text }: Edit, other: Edit) {
   if (at < other.at || at + gone.length > other.at + other.gone.length) return false
+  // A number that only counts anew goes with its entry.
+  if (!text && isRenumbered(other.gone, other.text)) return false
   const isOneWord = gone && /^[^\s\p{Lo}]+$/u.test(text)
   return text === other.text || (WORD.test(other.gone) && (isOneWord || other.text.includes(text)))
 }
