@@ -157,12 +157,14 @@ it.each([
 ])(
   'takes back an entry below %j after a bot has put one above it and counted anew',
   (first, own, bot, counted) => {
-    const model = monaco.editor.createModel(`top\n${first}\nend`) as Model
-    type(model, first.length + 4, `\n${own}`.match(/\s*\S+/g)!)
-    editBeneath(model, findChanges(model.getValue(), `top\n${first}\n${bot}\n${counted}\nend`))
-    while (model.canUndo()) model.undo()
-    expect(model.getValue()).toBe(`top\n${first}\n${bot}\nend`)
-    model.dispose()
+    for (const part of [/\s*\S+/g, /\s+|\w+|\W/g]) {
+      const model = monaco.editor.createModel(`top\n${first}\nend`) as Model
+      type(model, first.length + 4, `\n${own}`.match(part)!)
+      editBeneath(model, findChanges(model.getValue(), `top\n${first}\n${bot}\n${counted}\nend`))
+      while (model.canUndo()) model.undo()
+      expect(model.getValue()).toBe(`top\n${first}\n${bot}\nend`)
+      model.dispose()
+    }
   },
 )
 
