@@ -203,6 +203,16 @@ it('takes back a method whose indent a formatter has corrected, and leaves that 
   model.dispose()
 })
 
+it('takes back a line that a bot has put into a condition, and leaves the condition whole', () => {
+  const model = monaco.editor.createModel('  sum()\n  end()\n') as Model
+  type(model, 7, '\n  print(all)'.match(/\s*\S+/g)!)
+  const write = (own: string) => `  sum()\n  if all > 0:\n    check(all)${own}\n    send(all)\n  end()\n`
+  editBeneath(model, findChanges(model.getValue(), write('\n    print(all)')))
+  while (model.canUndo()) model.undo()
+  expect(model.getValue()).toBe(write(''))
+  model.dispose()
+})
+
 it('takes back a guard after a bot has put another above it, in the place of one below that was like it', () => {
   const guard = (condition: string, then: string) =>
     `            if stop.${condition}:\n                ${then}\n`

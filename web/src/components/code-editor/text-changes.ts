@@ -109,8 +109,8 @@ const alignBlocks = (edits: Edit[], former: string, next: string) =>
     return partAt(whole, start) + partAt(whole, end)
   })
 
-/** A new entry seems to begin behind its number, where the next one had that number. It begins before it. */
-const splitRenumbered = (edits: Edit[], former: string) =>
+/** A new line seems to begin behind the number or indent of the next one, where that is counted anew or set further in. */
+const splitLines = (edits: Edit[], former: string) =>
   edits.flatMap((edit, index) => {
     const { at, gone, text } = edit
     const last = edits[index - 1]
@@ -119,8 +119,10 @@ const splitRenumbered = (edits: Edit[], former: string) =>
     const start = countShared(line, next)
     const end = countShared(line.slice(start), next.slice(start), true)
     const [number, counted] = [line, next].map((all) => all.slice(start, all.length - end))
+    const isFurther = line !== next && !(line + next).trim()
     const isCounted = isRenumbered(line, next) && Number(number) < Number(counted)
-    if (gone || next === text || !line.startsWith('\n') || !isCounted) return edit
+    if (gone || next === text || !line.startsWith('\n') || !next.startsWith('\n')) return edit
+    if (!isFurther && !isCounted) return edit
     return [
       { at: lineEnd, gone, text: line + text.slice(0, -next.length) },
       { at: lineEnd + start, gone: number!, text: counted! },
@@ -162,7 +164,7 @@ export function findChanges(former: string, next: string): Edit[] {
       const cut = (all: string) => all.slice(start, all.length - end)
       return { at: at + start, gone: cut(gone), text: cut(text) }
     })
-  return alignBlocks(splitRenumbered(alignBlocks(edits, former, next), former), former, next)
+  return alignBlocks(splitLines(alignBlocks(edits, former, next), former), former, next)
 }
 
 /** Where a place is once the edits are made. What is put in right there comes behind it. */
