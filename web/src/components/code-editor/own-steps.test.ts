@@ -219,11 +219,14 @@ it('takes back a guard after a bot has put another above it, in the place of one
   const [sea, own] = [guard('place == "sea"', 'break'), guard('real is None', 'continue')]
   const write = (...guards: string[]) =>
     `        for stop in self.stops:\n${guards.join('')}            go()\n`
-  const model = monaco.editor.createModel(write(guard('place in SKIPPED', 'continue'))) as Model
+  const model = monaco.editor.createModel(`${write(guard('place in SKIPPED', 'continue'))}25`) as Model
+  const last = { at: model.getValueLength() - 1, gone: '5', text: '' }
+  model.pushEditOperations([], toOperations(model, [last]), () => null)
+  model.pushStackElement()
   type(model, 31, `\n${own.trimEnd()}`.match(/\s*\S+/g)!)
-  editBeneath(model, findChanges(model.getValue(), write(sea, own)))
+  editBeneath(model, findChanges(model.getValue(), `${write(sea, own)}2`))
   while (model.canUndo()) model.undo()
-  expect(model.getValue()).toBe(write(sea))
+  expect(model.getValue()).toBe(`${write(sea)}25`)
   model.dispose()
 })
 

@@ -253,7 +253,9 @@ function placeBeside(own: Edit[][], whole: string, outside: Edit[]) {
 /** Whether others have removed something that one has typed, or may have brought back what one has deleted. */
 function isTakenBack(past: Steps, whole: string, outside: Edit[]) {
   const own = ownEdits(past, true)
-  if (own.flat().some(({ gone }) => !gone)) return true
+  const isBack = ({ gone, text }: Edit) =>
+    !gone && (text.includes('\n') || outside.some((edit) => edit.text.includes(text)))
+  if (own.flat().some(isBack)) return true
   return placeBeside(own, whole, outside).some(({ at, gone }) => gone && isOwn(own, at, at + gone.length))
 }
 
