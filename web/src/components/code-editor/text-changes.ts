@@ -118,14 +118,14 @@ const splitLines = (edits: Edit[], former: string) =>
     const [line, next] = [former.slice(lineEnd, at), text.slice(text.lastIndexOf('\n'))]
     const start = countShared(line, next)
     const end = countShared(line.slice(start), next.slice(start), true)
-    const [number, counted] = [line, next].map((all) => all.slice(start, all.length - end))
-    const isFurther = line !== next && !(line + next).trim()
-    const isCounted = isRenumbered(line, next) && Number(number) < Number(counted)
+    const [was, is] = [line, next].map((all) => all.slice(start, all.length - end))
+    const isIndented = line !== next && !(line + next).trim()
+    const isCounted = isRenumbered(line, next) && Number(was) < Number(is)
     if (gone || next === text || !line.startsWith('\n') || !next.startsWith('\n')) return edit
-    if (!isFurther && !isCounted) return edit
+    if (!isIndented && !isCounted) return edit
     return [
       { at: lineEnd, gone, text: line + text.slice(0, -next.length) },
-      { at: lineEnd + start, gone: number!, text: counted! },
+      { at: lineEnd + start, gone: was!, text: is! },
     ]
   })
 
