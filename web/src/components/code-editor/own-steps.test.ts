@@ -203,13 +203,39 @@ it('takes back a method whose indent a formatter has corrected, and leaves that 
   model.dispose()
 })
 
-it('takes back a line that a bot has put into a condition, and leaves the condition whole', () => {
+it.each([
+  ['put into a condition', '  ', '    '],
+  ['set further left, between lines of its own', '      ', '    '],
+])('takes back a line that a bot has %s, and leaves those around it whole', (_, indent, changed) => {
   const model = monaco.editor.createModel('  sum()\n  end()\n') as Model
-  type(model, 7, '\n  print(all)'.match(/\s*\S+/g)!)
+  type(model, 7, `\n${indent}print(all)`.match(/\s*\S+/g)!)
   const write = (own: string) => `  sum()\n  if all > 0:\n    check(all)${own}\n    send(all)\n  end()\n`
-  editBeneath(model, findChanges(model.getValue(), write('\n    print(all)')))
+  editBeneath(model, findChanges(model.getValue(), write(`\n${changed}print(all)`)))
   while (model.canUndo()) model.undo()
   expect(model.getValue()).toBe(write(''))
+  model.dispose()
+})
+
+it.each([
+  ['if (all) {', '}'],
+  ['[', '],'],
+  ['```', '```'],
+])('takes back a line that a bot has put between %j and %j, and leaves both', (start, end) => {
+  const model = monaco.editor.createModel('sum()\nlast()\n') as Model
+  type(model, 5, '\nprint(all)'.match(/\s*\S+/g)!)
+  editBeneath(model, findChanges(model.getValue(), `sum()\n${start}\n  print(all)\n${end}\nlast()\n`))
+  while (model.canUndo()) model.undo()
+  expect(model.getValue()).toBe(`sum()\n${start}\n${end}\nlast()\n`)
+  model.dispose()
+})
+
+it('takes back a list in which a bot has ticked a box, and leaves the entry that it has put there', () => {
+  const model = monaco.editor.createModel('Plan\n\nEnd') as Model
+  type(model, 4, '\n\n- [ ] Sign it\n- [ ] Count it'.match(/\s*\S+/g)!)
+  const changed = 'Plan\n\n- [x] Sign it\n- [ ] Ask Tomas\n- [x] Count it\n\nEnd'
+  editBeneath(model, findChanges(model.getValue(), changed))
+  while (model.canUndo()) model.undo()
+  expect(model.getValue()).toBe('Plan\n- [ ] Ask Tomas\n\nEnd')
   model.dispose()
 })
 
@@ -230,15 +256,21 @@ it('takes back a guard after a bot has put another above it, in the place of one
   model.dispose()
 })
 
-it.each(['', '// mine\n'])(
-  'does nothing for a deleted block that a bot has written back with one of its own, after %j was typed',
-  (typed) => {
+it.each([
+  ['', ''],
+  ['// mine\n', ''],
+  ['', '// mine\n'],
+])(
+  'does nothing for a deleted block that a bot has written back with one of its own, with %j typed before it and %j after',
+  (before, after) => {
     const model = monaco.editor.createModel(blocks('a', 'one', 'b').join('\n')) as Model
-    if (typed) type(model, 0, [typed])
-    const edit = { at: typed.length + blocks('a')[0]!.length, gone: `\n${blocks('one')[0]}`, text: '' }
+    if (before) type(model, 0, [before])
+    const edit = { at: before.length + blocks('a')[0]!.length, gone: `\n${blocks('one')[0]}`, text: '' }
     model.pushEditOperations([], toOperations(model, [edit]), () => null)
+    model.pushStackElement()
+    if (after) type(model, 0, [after])
     const changed = blocks('a', 'one', 'bot', 'b').join('\n')
-    editBeneath(model, findChanges(model.getValue(), typed + changed))
+    editBeneath(model, findChanges(model.getValue(), before + after + changed))
     while (model.canUndo()) model.undo()
     expect(model.getValue()).toBe(changed)
     model.dispose()

@@ -21,23 +21,30 @@ export function countShared(one: string, other: string, isAtEnd = false) {
  */
 function isSettled({ at, gone, text }: Edit, other: Edit) {
   if (at < other.at || at + gone.length > other.at + other.gone.length) return false
-  // A number that only counts anew goes with its entry.
-  if (!text && isRenumbered(other.gone, other.text)) return false
+  // What an entry is marked with goes with it.
+  if (!text && isMarkedAnew(other.gone, other.text)) return false
   const isOneWord = gone && /^[^\s\p{Lo}]+$/u.test(text)
-  return text === other.text || (WORD.test(other.gone) && (isOneWord || other.text.includes(text)))
+  // A single line may stand in another block, too.
+  const isBlock = !gone && /\S.*\n.*\S/.test(text)
+  if (text === other.text || (isBlock && other.text.includes(text))) return true
+  return WORD.test(other.gone) && (isOneWord || other.text.includes(text))
 }
 
-export const withoutNumbers = (text: string) => text.replace(/\d+/g, '')
+/** A text without the numbers and ticks of its entries. */
+export const withoutMarks = (text: string) => text.replace(/\d+|(?<=\[)[ x](?=])/g, '')
 
-/** Whether only numbers differ, as in entries that are counted anew. */
-export const isRenumbered = (gone: string, text: string) =>
-  /\d/.test(gone) && withoutNumbers(gone) === withoutNumbers(text)
+/** Whether only those differ, as in entries that are counted anew or ticked. */
+export const isMarkedAnew = (gone: string, text: string) =>
+  /^( x|x )$/.test(gone + text) || (/\d/.test(gone) && withoutMarks(gone) === withoutMarks(text))
 
-/** Whether an edit only sets or numbers otherwise, as a formatter does, what the other one removes. */
+/** The line that ends a block, which no formatter adds. */
+const BLOCK_END = /^\n\s*([}\]]|```|""")/
+
+/** Whether an edit only sets or marks otherwise, as a formatter does, what the other one removes. */
 function isWithin({ at, gone, text }: Edit, other: Edit) {
   const [start, end] = [at - other.at, at + gone.length - other.at]
   if (start < 0 || end > other.gone.length) return false
-  if (WORD.test(gone + text) && !isRenumbered(gone, text)) return false
+  if (BLOCK_END.test(text) || (WORD.test(gone + text) && !isMarkedAnew(gone, text))) return false
   if (gone || (start > 0 && end < other.gone.length)) return true
   // Beside a line end begins another line.
   return !other.text && /[^\n]/.test(other.gone[start] ?? other.gone[start - 1] ?? '\n')

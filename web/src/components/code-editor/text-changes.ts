@@ -1,5 +1,5 @@
 import { LcsDiff } from 'monaco-editor/base/common/diff/diff.js'
-import { countShared, type Edit, isRenumbered, withoutNumbers, WORD } from './rebase-edits'
+import { countShared, type Edit, isMarkedAnew, withoutMarks, WORD } from './rebase-edits'
 
 /** A line without its indent. A short one may stand anywhere, so it is compared by its words. */
 const LINE = /(\S.{3,}\S)/u
@@ -115,16 +115,17 @@ const splitLines = (edits: Edit[], former: string) =>
     const { at, gone, text } = edit
     const last = edits[index - 1]
     const lineEnd = Math.max(former.lastIndexOf('\n', at - 1), last ? last.at + last.gone.length : 0)
-    const [line, next] = [former.slice(lineEnd, at), text.slice(text.lastIndexOf('\n'))]
+    const before = former.slice(lineEnd, at)
+    const [line, next] = [before + gone, text.slice(text.lastIndexOf('\n'))]
     const start = countShared(line, next)
     const end = countShared(line.slice(start), next.slice(start), true)
     const [was, is] = [line, next].map((all) => all.slice(start, all.length - end))
     const isIndented = line !== next && !(line + next).trim()
-    const isCounted = isRenumbered(line, next) && Number(was) < Number(is)
-    if (gone || next === text || !line.startsWith('\n') || !next.startsWith('\n')) return edit
+    const isCounted = isMarkedAnew(line, next) && Number(was) < Number(is)
+    if (next === text || !line.startsWith('\n') || !next.startsWith('\n')) return edit
     if (!isIndented && !isCounted) return edit
     return [
-      { at: lineEnd, gone, text: line + text.slice(0, -next.length) },
+      { at: lineEnd, gone: '', text: before + text.slice(0, -next.length) },
       { at: lineEnd + start, gone: was!, text: is! },
     ]
   })
@@ -141,13 +142,13 @@ export function findChanges(former: string, next: string): Edit[] {
 
   // By words alone, a new line could take the first ones of the next line, which is like it.
   const edits = findBetween(whole, wholeNext, at, LINE)
-    .flatMap((lines) => findBetween(lines.was.join(''), lines.is.join(''), lines.at, LINE, withoutNumbers))
+    .flatMap((lines) => findBetween(lines.was.join(''), lines.is.join(''), lines.at, LINE, withoutMarks))
     .flatMap((lines) => findBetween(lines.was.join(''), lines.is.join(''), lines.at, WORD))
     .flatMap((words) => (words.was.length + words.is.length > 2 ? words : findSigns(words)))
     .map(({ at, was, is }) => {
       const [gone, text] = [was.join(''), is.join('')]
       const [hasOld, hasNew] = [was.length > 1, is.length > 1]
-      const hasWords = (hasOld || hasNew) && !isRenumbered(gone, text)
+      const hasWords = (hasOld || hasNew) && !isMarkedAnew(gone, text)
       // New words keep the blanks before them, and in the place of others also what is behind them in their line.
       const before = (gap: string) => {
         if (!hasWords) return gap
