@@ -229,6 +229,35 @@ it.each([
   model.dispose()
 })
 
+it.each([
+  [5, '\n  send(all)', 'send(all, true)', ', true)'],
+  [6, 'send(all)\n', 'send(all, true)', ', true)'],
+  [5, '\n  send(all)', 'await send(all)', 'await'],
+  [5, '\n\nsend(all)', 'send(all) // A bot’s', '// A bot’s'],
+])('at %i, keeps the lines around %j whole after a bot has made it %j', (at, own, changed, left) => {
+  const model = monaco.editor.createModel('one()\ntwo()') as Model
+  type(model, at, own.match(/\s*\S+|\s+$/g)!)
+  editBeneath(model, findChanges(model.getValue(), model.getValue().replace('send(all)', changed)))
+  while (model.canUndo()) model.undo()
+  expect(model.getValue().split(/\s*\n\s*/)).toEqual(['one()', left, 'two()'])
+  model.dispose()
+})
+
+it.each([
+  ['- Apples\n- Salt', '\n- Flour', '- Apples\n- Flour\n- Salt'],
+  ['- Flour\n- Salt', '\n- Apples', '- Apples\n- Flour\n- Salt'],
+  ['{\n  "a": 1,\n  "c": 3', ',\n  "b": 2', '{\n  "a": 1,\n  "b": 2,\n  "c": 3'],
+])('takes back an entry typed below %j after a bot has sorted it in', (start, own, sorted) => {
+  const model = monaco.editor.createModel(`top\n${start}\nend`) as Model
+  type(model, 4 + start.length, own.match(/\s*\S+/g)!)
+  editBeneath(model, findChanges(model.getValue(), `top\n${sorted}\nend`))
+  while (model.canUndo()) model.undo()
+  expect(model.getValue()).toBe(`top\n${start}\nend`)
+  while (model.canRedo()) model.redo()
+  expect(model.getValue()).toBe(`top\n${sorted}\nend`)
+  model.dispose()
+})
+
 it('takes back a list in which a bot has ticked a box, and leaves the entry that it has put there', () => {
   const model = monaco.editor.createModel('Plan\n\nEnd') as Model
   type(model, 4, '\n\n- [ ] Sign it\n- [ ] Count it'.match(/\s*\S+/g)!)

@@ -43,7 +43,8 @@ const BLOCK_END = /^\n\s*([}\]]|```|""")/
 /** Whether an edit only sets or marks otherwise, as a formatter does, what the other one removes. */
 function isWithin({ at, gone, text }: Edit, other: Edit) {
   const [start, end] = [at - other.at, at + gone.length - other.at]
-  if (start < 0 || end > other.gone.length) return false
+  // A line end that stays is none of that.
+  if (start < 0 || end > other.gone.length || gone === text) return false
   if (BLOCK_END.test(text) || (WORD.test(gone + text) && !isMarkedAnew(gone, text))) return false
   if (gone || (start > 0 && end < other.gone.length)) return true
   // Beside a line end begins another line.

@@ -120,7 +120,7 @@ const splitLines = (edits: Edit[], former: string) =>
     const start = countShared(line, next)
     const end = countShared(line.slice(start), next.slice(start), true)
     const [was, is] = [line, next].map((all) => all.slice(start, all.length - end))
-    const isIndented = line !== next && !(line + next).trim()
+    const isIndented = line !== next && !(line + next).trim() && former[at + gone.length] !== '\n'
     const isCounted = isMarkedAnew(line, next) && Number(was) < Number(is)
     if (next === text || !line.startsWith('\n') || !next.startsWith('\n')) return edit
     if (!isIndented && !isCounted) return edit
