@@ -49,6 +49,8 @@ it.each(Array.from({ length: 40 }, (_, seed) => seed))(
         if (random(3)) model.pushStackElement()
       } else if (choice < 7) {
         const edit = anyEdit(0xac00)
+        // A mere word within one's own would go with it.
+        if (edit.text) edit.text += '. '
         for (const letter of edit.gone) standing.delete(letter)
         for (const letter of edit.text) standing.add(letter)
         editBeneath(model, [edit])
@@ -61,7 +63,7 @@ it.each(Array.from({ length: 40 }, (_, seed) => seed))(
     while (model.canUndo()) model.undo()
     const sorted = (text: Iterable<string>) =>
       [...new Set(text)]
-        .filter((letter) => letter !== '\n')
+        .filter((letter) => !'. \n'.includes(letter))
         .sort()
         .join('')
     expect(sorted(model.getValue())).toBe(sorted(standing))
@@ -74,7 +76,7 @@ it.each(Array.from({ length: 40 }, (_, seed) => seed))(
 it.each([
   ["if(two)call('three',4)", 'one;\nif (two)\n  call("three", 4);\n', 'one;\n'],
   ['two three four\n\nfive', 'one;\ntwo three\nfour\n\nfive\n', 'one;\n'],
-  ['boats recieve it', 'one;\nboats receive it', 'one;\n receive '],
+  ['boats recieve it', 'one;\nboats receive it', 'one;\n'],
   ['two of three is four', 'one;\nfive of six is seven', 'one;\nfive of six is seven'],
 ])('takes back what is one’s own of %j after others have made it %j', (typed, changed, left) => {
   const model = monaco.editor.createModel('one;\n') as Model
@@ -230,18 +232,22 @@ it.each([
 })
 
 it.each([
-  [5, '\n  send(all)', 'send(all, true)', ', true)'],
-  [6, 'send(all)\n', 'send(all, true)', ', true)'],
-  [5, '\n  send(all)', 'await send(all)', 'await'],
-  [5, '\n\nsend(all)', 'send(all) // A bot’s', '// A bot’s'],
-])('at %i, keeps the lines around %j whole after a bot has made it %j', (at, own, changed, left) => {
-  const model = monaco.editor.createModel('one()\ntwo()') as Model
-  type(model, at, own.match(/\s*\S+|\s+$/g)!)
-  editBeneath(model, findChanges(model.getValue(), model.getValue().replace('send(all)', changed)))
-  while (model.canUndo()) model.undo()
-  expect(model.getValue().split(/\s*\n\s*/)).toEqual(['one()', left, 'two()'])
-  model.dispose()
-})
+  [5, '\n  Mine.', 'await send(Mine., true) // all', []],
+  [5, '\n  Mine.', 'Mine. The bot’s.', ['The bot’s.']],
+  [6, 'Mine.\n', 'Mine. The bot’s.', ['The bot’s.']],
+  [5, '\n\nMine.', 'The bot’s. Mine.', ['The bot’s.']],
+  [5, '\nMine.\n', 'Mine.\nThe bot’s.', ['The bot’s.']],
+])(
+  'at %i, takes back %j after a bot has made it %j, and leaves its sentence in a line',
+  (at, own, changed, left) => {
+    const model = monaco.editor.createModel('one()\ntwo()') as Model
+    type(model, at, own.match(/\s*\S+|\s+$/g)!)
+    editBeneath(model, findChanges(model.getValue(), model.getValue().replace('Mine.', changed)))
+    while (model.canUndo()) model.undo()
+    expect(model.getValue().split(/\s*\n\s*/)).toEqual(['one()', ...left, 'two()'])
+    model.dispose()
+  },
+)
 
 it.each([
   ['- Apples\n- Salt', '\n- Flour', '- Apples\n- Flour\n- Salt'],

@@ -1,7 +1,8 @@
 import { type editor, Range } from 'monaco-editor/editor'
 import { TextChange } from 'monaco-editor/editor/common/core/textChange.js'
-import { countShared, type Edit, isMarkedAnew, placeAfter, rebase, WORD } from './rebase-edits'
-import { findChanges, follow, placeEdits } from './text-changes'
+import { besideOwn, isOwn, markOwn } from './outside-edits'
+import { countShared, type Edit, rebase, WORD } from './rebase-edits'
+import { findChanges, follow } from './text-changes'
 
 /** A step of the widget's history. What it changes can be read and replaced while it is open. */
 interface Step {
@@ -221,92 +222,16 @@ function withoutTypedOver({ at, gone, text }: Edit): Edit {
 const ownEdits = (steps: Steps, isPast: boolean) =>
   steps.map((step) => rebase(editsOf(step, isPast).map(withoutTypedOver), [], true))
 
-/** Whether one's own steps remove a letter at a place, or any up to another place. */
-function isOwn(own: Edit[][], start: number, end = start + 1) {
-  for (const edits of own.toReversed()) {
-    if (edits.some(({ at, gone }) => gone && at < end && at + gone.length > start)) return true
-    start = placeAfter(start, edits, true)
-    end = placeAfter(end - 1, edits, true) + 1
-  }
-  return false
-}
-
-/** Where others have moved a line of one's own, what lies between has moved instead. So the line stays one's own. */
-function turnMoves(own: Edit[][], whole: string, outside: Edit[]) {
-  const turned: Edit[] = []
-  for (const edit of outside) {
-    turned.push(edit)
-    const last = turned.at(-2)
-    if (!last || last.gone !== edit.text || last.text !== edit.gone || (last.gone && last.text)) continue
-    const [start, end] = [last.at + last.gone.length, edit.at]
-    const between = whole.slice(start, end)
-    const above = { at: last.at, gone: edit.gone && between, text: last.gone && between }
-    const below = { at: end + edit.gone.length - above.text.length, gone: above.text, text: above.gone }
-    const isOwnLine = isOwn(own, above.at + above.gone.length) && isOwn(own, below.at - 1)
-    if (isOwnLine && !isOwn(own, start, end)) turned.splice(-2, 2, above, below)
-  }
-  return turned
-}
-
-/**
- * Lines of others that could lie within one's own or beside them lie beside them. Those between one's own begin as these
- * do, with the line ends before or behind them.
- */
-function placeBeside(own: Edit[][], whole: string, outside: Edit[]) {
-  const countBlanks = (place: number) => place - whole.slice(0, place).trimEnd().length
-  const removed = outside.filter(({ gone, text }) => !text && WORD.test(gone))
-  const placed = placeEdits(outside, whole, ({ at, gone, text }, by) => {
-    const [start, end] = [at + by, at + by + gone.length]
-    // What a formatter takes from an indent is what one has added to it.
-    if (/^[^\S\n]+$/.test(gone)) return Number(!isOwn(own, start) || !isOwn(own, end - 1))
-    if (gone) return Number(gone.includes('\n') && isOwn(own, start) !== isOwn(own, end - 1))
-    // A line that has moved may have the line end or comma before it now behind it.
-    const moved = removed.find(
-      (edit) => edit.gone.length === text.length && (text + text).includes(edit.gone),
-    )
-    if (moved) return Number(moved.gone !== text.slice(by) + text.slice(0, by))
-    if (!isOwn(own, start - 1) || !isOwn(own, start)) return 0
-    if (/\S/.test(by < 0 ? text.slice(by) : text.slice(0, by))) return Infinity
-    let [first, last] = [start - 1, start]
-    while (isOwn(own, first - 1)) first -= 1
-    while (isOwn(own, last + 1)) last += 1
-    // Typed over others, one's own may begin and end within a line.
-    return 1 + Math.abs(countBlanks(start) - (/\s/.test(whole[last]!) ? countBlanks(first) : 0))
-  })
-  return turnMoves(own, whole, placed)
-}
-
-/** Where others have written into a line of one's own, its line ends count as theirs, so that it stays a line. */
-function keepLines(own: Edit[][], whole: string, outside: Edit[]) {
-  const findEnds = (place: number, by: number) => {
-    const ends: number[] = []
-    for (; /\s/.test(whole[place] ?? '') && isOwn(own, place); place += by)
-      if (whole[place] === '\n') ends.push(place)
-    return ends
-  }
-  const ends = outside.flatMap(({ at, gone, text }) => {
-    const isBetween = /^[^\p{L}\p{N}]*\n|\n\s*$/u.test(text)
-    if (isBetween || !WORD.test(text) || isMarkedAnew(gone, text)) return []
-    const start = whole.lastIndexOf('\n', at - 1) + 1
-    const [rest] = /.*/.exec(whole.slice(at + gone.length))!
-    const line = whole.slice(start, at + gone.length) + rest
-    const [first, last] = [start + line.search(/\S/), start + line.trimEnd().length - 1]
-    if (!isOwn(own, first) || !isOwn(own, last)) return []
-    const above = findEnds(first - 1, -1)
-    return above.length > 0 ? above : findEnds(last + 1, 1)
-  })
-  const isThere = (place: number) => !outside.some(({ at, gone }) => at <= place && at + gone.length > place)
-  const kept = [...new Set(ends)].filter(isThere).map((at) => ({ at, gone: '\n', text: '\n' }))
-  return [...outside, ...kept].sort((one, other) => one.at - other.at)
-}
-
 /** Whether others have removed something that one has typed, or may have brought back what one has deleted. */
 function isTakenBack(past: Steps, whole: string, outside: Edit[]) {
   const own = ownEdits(past, true)
   const isBack = ({ gone, text }: Edit) =>
     !gone && (text.includes('\n') || outside.some((edit) => edit.text.includes(text)))
   if (own.flat().some(isBack)) return true
-  return placeBeside(own, whole, outside).some(({ at, gone }) => gone && isOwn(own, at, at + gone.length))
+  const letters = markOwn(own, whole)
+  return besideOwn(letters, whole, outside).some(
+    ({ at, gone, text }) => gone && gone !== text && isOwn(letters, at, at + gone.length),
+  )
 }
 
 /** A line that one has deleted comes back above the place where others have put lines, or removed some. */
@@ -322,7 +247,7 @@ function putBelow(own: Edit[], edit: Edit): Edit {
 /** The steps, for the text that others have made. One with nothing left to take back goes, or Ctrl+Z would seem dead. */
 function moveSteps(steps: Steps, whole: string, outside: Edit[], isPast: boolean) {
   const all = ownEdits(steps, isPast)
-  outside = keepLines(all, whole, placeBeside(all, whole, outside))
+  outside = besideOwn(markOwn(all, whole), whole, outside)
   const left: Steps = []
   // The last step is the next one to be taken.
   for (const step of steps.toReversed()) {

@@ -3,6 +3,8 @@ export interface Edit {
   at: number
   gone: string
   text: string
+  /** Whether it belongs to a line of one's own, in which others have written. */
+  isInside?: boolean
 }
 
 /** In writings without blanks, and for pictures, each sign counts as a word. */
@@ -22,7 +24,7 @@ export function countShared(one: string, other: string, isAtEnd = false) {
 function isSettled({ at, gone, text }: Edit, other: Edit) {
   if (at < other.at || at + gone.length > other.at + other.gone.length) return false
   // What an entry is marked with goes with it.
-  if (!text && isMarkedAnew(other.gone, other.text)) return false
+  if (!text && other.isInside) return false
   const isOneWord = gone && /^[^\s\p{Lo}]+$/u.test(text)
   // A single line may stand in another block, too.
   const isBlock = !gone && /\S.*\n.*\S/.test(text)
@@ -30,22 +32,19 @@ function isSettled({ at, gone, text }: Edit, other: Edit) {
   return WORD.test(other.gone) && (isOneWord || other.text.includes(text))
 }
 
-/** A text without the numbers and ticks of its entries. */
-export const withoutMarks = (text: string) => text.replace(/\d+|(?<=\[)[ x](?=])/g, '')
+/** Whether a line of signs comes that no formatter adds, as the end of a block. */
+const isLine = ({ gone, text }: Edit) => !gone && /^(\n|(?=.*\n$))\s*[^\s(),;>]/.test(text)
 
-/** Whether only those differ, as in entries that are counted anew or ticked. */
-export const isMarkedAnew = (gone: string, text: string) =>
-  /^( x|x )$/.test(gone + text) || (/\d/.test(gone) && withoutMarks(gone) === withoutMarks(text))
+/** Whether an edit only sets or marks otherwise, as a formatter does. */
+export const isSetting = (edit: Edit) => edit.isInside || (!isLine(edit) && !WORD.test(edit.gone + edit.text))
 
-/** The line that ends a block, which no formatter adds. */
-const BLOCK_END = /^\n\s*([}\]]|```|""")/
-
-/** Whether an edit only sets or marks otherwise, as a formatter does, what the other one removes. */
-function isWithin({ at, gone, text }: Edit, other: Edit) {
+/** Whether such an edit lies in what the other one removes. */
+function isWithin(edit: Edit, other: Edit) {
+  const { at, gone, text } = edit
   const [start, end] = [at - other.at, at + gone.length - other.at]
   // A line end that stays is none of that.
   if (start < 0 || end > other.gone.length || gone === text) return false
-  if (BLOCK_END.test(text) || (WORD.test(gone + text) && !isMarkedAnew(gone, text))) return false
+  if (!isSetting(edit)) return false
   if (gone || (start > 0 && end < other.gone.length)) return true
   // Beside a line end begins another line.
   return !other.text && /[^\n]/.test(other.gone[start] ?? other.gone[start - 1] ?? '\n')
@@ -64,12 +63,12 @@ export function placeAfter(place: number, edits: readonly Edit[], isBehind: bool
   return place + shift
 }
 
-function add(edits: Edit[], { at, gone, text }: Edit) {
+function add(edits: Edit[], { at, gone, text, isInside }: Edit) {
   const last = edits.at(-1)
-  if (last && last.at + last.gone.length === at) {
+  if (last && last.at + last.gone.length === at && !last.isInside === !isInside) {
     last.gone += gone
     last.text += text
-  } else if (gone || text) edits.push({ at, gone, text })
+  } else if (gone || text) edits.push({ at, gone, text, isInside })
 }
 
 /**
@@ -80,11 +79,11 @@ export function rebase(edits: readonly Edit[], others: readonly Edit[], isOwn: b
   const [isDone, isTaken] = isOwn ? [isSettled, isWithin] : [isWithin, isSettled]
   const rebased: Edit[] = []
   for (const edit of edits) {
-    const { at, gone, text } = edit
+    const { at, gone } = edit
     const end = at + gone.length
     const near = others.filter((other) => other.at <= end && other.at + other.gone.length >= at)
     if (near.length === 0) {
-      add(rebased, { at: placeAfter(at, others, false), gone, text })
+      add(rebased, { ...edit, at: placeAfter(at, others, false) })
       continue
     }
     if (near.some((other) => isDone(edit, other))) continue
@@ -93,17 +92,23 @@ export function rebase(edits: readonly Edit[], others: readonly Edit[], isOwn: b
     const isBehind = isOwn
       ? near.some((other) => isRightBefore(other, edit) && !taken.includes(other))
       : taken[0]?.at !== at && !near.some((other) => isRightBefore(edit, other))
-    add(rebased, { at: placeAfter(at, others, isBehind), gone: '', text })
+    add(rebased, { ...edit, at: placeAfter(at, others, isBehind), gone: '' })
     let start = at
     const removeUpTo = (stop: number) => {
       if (stop <= start) return
-      add(rebased, { at: placeAfter(start, others, true), gone: gone.slice(start - at, stop - at), text: '' })
+      add(rebased, {
+        ...edit,
+        at: placeAfter(start, others, true),
+        gone: gone.slice(start - at, stop - at),
+        text: '',
+      })
     }
+    let shift = 0
     for (const other of others) {
       if (other.at > end) break
       removeUpTo(other.at)
-      if (taken.includes(other))
-        add(rebased, { at: placeAfter(other.at, others, false), gone: other.text, text: '' })
+      if (taken.includes(other)) add(rebased, { at: other.at + shift, gone: other.text, text: '' })
+      shift += other.text.length - other.gone.length
       start = Math.max(start, other.at + other.gone.length)
     }
     removeUpTo(end)

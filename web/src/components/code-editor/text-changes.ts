@@ -1,8 +1,15 @@
 import { LcsDiff } from 'monaco-editor/base/common/diff/diff.js'
-import { countShared, type Edit, isMarkedAnew, withoutMarks, WORD } from './rebase-edits'
+import { countShared, type Edit, WORD } from './rebase-edits'
 
 /** A line without its indent. A short one may stand anywhere, so it is compared by its words. */
 const LINE = /(\S.{3,}\S)/u
+
+/** A text without the numbers and ticks of its entries. */
+const withoutMarks = (text: string) => text.replace(/\d+|(?<=\[)[ x](?=])/g, '')
+
+/** Whether only those differ, as in entries that are counted anew or ticked. */
+const isMarkedAnew = (gone: string, text: string) =>
+  /\d/.test(gone) && withoutMarks(gone) === withoutMarks(text)
 
 /** The words or lines that stay, by their places in both texts. A split text has them at the odd places. */
 function match(was: string[], is: string[]) {
@@ -113,6 +120,12 @@ const alignBlocks = (edits: Edit[], former: string, next: string) =>
 const splitLines = (edits: Edit[], former: string) =>
   edits.flatMap((edit, index) => {
     const { at, gone, text } = edit
+    const stays = gone ? text.indexOf(`${gone}\n`) : -1
+    if (stays >= 0)
+      return [
+        { at, gone: '', text: text.slice(0, stays) },
+        { at: at + gone.length, gone: '', text: text.slice(stays + gone.length) },
+      ]
     const last = edits[index - 1]
     const lineEnd = Math.max(former.lastIndexOf('\n', at - 1), last ? last.at + last.gone.length : 0)
     const before = former.slice(lineEnd, at)
@@ -121,7 +134,9 @@ const splitLines = (edits: Edit[], former: string) =>
     const end = countShared(line.slice(start), next.slice(start), true)
     const [was, is] = [line, next].map((all) => all.slice(start, all.length - end))
     const isIndented = line !== next && !(line + next).trim() && former[at + gone.length] !== '\n'
-    const isCounted = isMarkedAnew(line, next) && Number(was) < Number(is)
+    const isBegun =
+      /^.*[\p{L}\p{N}]/u.test(former.slice(at + gone.length)) || partAt(former, at + gone.length) % 2 === 1
+    const isCounted = isMarkedAnew(line, next) && Number(was) < Number(is) && isBegun
     if (next === text || !line.startsWith('\n') || !next.startsWith('\n')) return edit
     if (!isIndented && !isCounted) return edit
     return [
