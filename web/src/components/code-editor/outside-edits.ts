@@ -25,17 +25,11 @@ const findRun = (own: Uint8Array, place: number) =>
  */
 function placeBeside(own: Uint8Array, whole: string, outside: Edit[]) {
   const countBlanks = (place: number) => place - whole.slice(0, place).trimEnd().length
-  const removed = outside.filter(({ gone, text }) => !text && WORD.test(gone))
   return placeEdits(outside, whole, ({ at, gone, text }, by) => {
     const [start, end] = [at + by, at + by + gone.length]
     // What a formatter takes from an indent is what one has added to it.
     if (/^[^\S\n]+$/.test(gone)) return Number(!isOwn(own, start) || !isOwn(own, end - 1))
     if (gone) return Number(gone.includes('\n') && isOwn(own, start) !== isOwn(own, end - 1))
-    // A line that has moved may have the line end or comma before it now behind it.
-    const moved = removed.find(
-      (edit) => edit.gone.length === text.length && (text + text).includes(edit.gone),
-    )
-    if (moved) return Number(moved.gone !== text.slice(by) + text.slice(0, by))
     if (!isOwn(own, start - 1) || !isOwn(own, start)) return 0
     if (/\S/.test(by < 0 ? text.slice(by) : text.slice(0, by))) return Infinity
     const [first, last] = findRun(own, start)
@@ -44,19 +38,31 @@ function placeBeside(own: Uint8Array, whole: string, outside: Edit[]) {
   })
 }
 
+/** The insertion that does the same with another text, which begins a little further up or down in it. */
+function turnTo(wanted: string, { at, gone, text }: Edit, whole: string) {
+  const by = (text + text).indexOf(wanted)
+  if (gone || by < 0 || wanted.length !== text.length) return undefined
+  if (whole.startsWith(text.slice(0, by), at)) return at + by
+  return whole.slice(0, at).endsWith(text.slice(by)) ? at + by - text.length : undefined
+}
+
 /** Where others have moved a line of one's own, what lies between has moved instead. So the line stays one's own. */
 function turnMoves(own: Uint8Array, whole: string, outside: Edit[]) {
   const turned: Edit[] = []
   for (const edit of outside) {
     turned.push(edit)
     const last = turned.at(-2)
-    if (!last || last.gone !== edit.text || last.text !== edit.gone || (last.gone && last.text)) continue
-    const [start, end] = [last.at + last.gone.length, edit.at]
-    const between = whole.slice(start, end)
-    const above = { at: last.at, gone: edit.gone && between, text: last.gone && between }
-    const below = { at: end + edit.gone.length - above.text.length, gone: above.text, text: above.gone }
-    const isOwnLine = !own.subarray(above.at + above.gone.length, below.at).includes(0)
-    if (isOwnLine && !isOwn(own, start, end)) turned.splice(-2, 2, above, below)
+    const [line, put] = last?.gone ? [last, edit] : [edit, last]
+    const place = put && line.gone && !line.text && turnTo(line.gone, put, whole)
+    if (place === undefined || typeof place !== 'number') continue
+    const end = line.at + line.gone.length
+    const isDown = place >= end
+    const [from, to] = isDown ? [end, place] : [place, line.at]
+    if (own.subarray(line.at, end).includes(0) || isOwn(own, from, to)) continue
+    const between = whole.slice(from, to)
+    const removed = { at: from, gone: between, text: '' }
+    const back = { at: isDown ? line.at : end, gone: '', text: between }
+    turned.splice(-2, 2, ...(isDown ? [back, removed] : [removed, back]))
   }
   return turned
 }
@@ -71,15 +77,20 @@ function findInside(own: Uint8Array, whole: string, outside: Edit[]) {
     const isOwnLine =
       isOwnWord(lineStart + line.search(/\S/)) && isOwnWord(lineStart + line.trimEnd().length - 1)
     const isLittle =
-      !/\n|[.!?](\s|$)/.test(edit.text) && !edit.gone.includes('\n') && edit.gone.trim() !== line.trim()
-    return { ...edit, isInside: isLittle && (isOwnLine || (isOwnWord(start - 1) && isOwnWord(end))) }
+      !/\n|[.!?](\s|$)/.test(edit.text) &&
+      !edit.gone.includes('\n') &&
+      edit.gone.trim() !== line.trim() &&
+      edit.text.split(WORD).length < 10
+    const isCorrected = !!edit.gone && !own.subarray(start, end).includes(0)
+    const isBetween = isOwnWord(start - 1) && isOwnWord(end)
+    return { ...edit, isInside: isLittle && (isOwnLine || isCorrected || isBetween) }
   })
 }
 
-/** Where the line ends are that a pattern finds in a part of a text. */
-function findLineEnds(text: string, start: number, end: number, pattern: RegExp) {
+/** The places of the letters that a pattern finds in a part of a text. */
+function findPlaces(text: string, start: number, end: number, pattern: RegExp) {
   const found = pattern.exec(text.slice(start, end))
-  return [...(found?.[0] ?? '').matchAll(/\n/g)].map(({ index }) => start + found!.index + index)
+  return Array.from(found?.[0] ?? '', (_, index) => start + found!.index + index)
 }
 
 /** What others have written stays in lines of its own, also where the line ends around it are one's own. */
@@ -96,15 +107,17 @@ function keepLines(own: Uint8Array, whole: string, outside: Edit[]) {
       (!startsLine && /[\p{L}\p{N}].*$/u.test(above)) || (!endsLine && /^.*[\p{L}\p{N}]/u.test(below))
     const before = last && start === lastEnd ? last.text : whole.slice(0, start)
     const behind = next?.at === end ? '' : whole.slice(end)
-    const hasStart = startsLine || (!isInLine && /(^|\n)$/.test(before))
+    const hasStart = startsLine || (!isInLine && /(^|\n)[^\S\n]*$/.test(before))
     const hasEnd = endsLine || (!isInLine && /^(\n|$)/.test(behind))
     return [
-      ...(hasStart ? [] : findLineEnds(whole, start, at, /\s*\n(?=.*$)/)),
-      ...(hasEnd ? [] : findLineEnds(whole, at + gone.length, end, /\n\s*/)),
+      ...(hasStart ? [] : findPlaces(whole, start, at, /\s*\n[^\S\n]*(?=.*$)/)),
+      ...(hasEnd ? [] : findPlaces(whole, at + gone.length, end, /\n\s*/)),
     ]
   })
   const isThere = (place: number) => !outside.some(({ at, gone }) => at <= place && at + gone.length > place)
-  const kept = [...new Set(lineEnds)].filter(isThere).map((at) => ({ at, gone: '\n', text: '\n' }))
+  const kept = [...new Set(lineEnds)]
+    .filter(isThere)
+    .map((at) => ({ at, gone: whole[at]!, text: whole[at]! }))
   return [...outside, ...kept].sort((one, other) => one.at - other.at)
 }
 

@@ -132,6 +132,11 @@ function moveHistory({ text: former, restore }: Version, changes: Edit[], text: 
     if (own > 2 * all + 100 || index * former.length > 1_000_000) break
     if (own > all) continue
     const others = findChanges(from, text)
+    // What comes elsewhere has moved.
+    const isMoved = others.some(
+      ({ text }) => WORD.test(text) && former.includes(text.trim()) && !from.includes(text.trim()),
+    )
+    if (isMoved) continue
     // A bot's block may end like one's own. Then to take back a part of what one has written is no longer a way.
     const most = isPart(step, steps[index + 1]) ? all - 1 : all
     if (own + countLetters(others) <= most) [undone, rest, whole] = [index + 1, others, from]
@@ -160,7 +165,9 @@ function findHistory(versions: Version[], outside: Edit[], text: string) {
     }
     return { steps, selections: moveSelections(version.selections, changes) }
   }
-  let [nearest, changes, least, most] = [here, outside, Infinity, here.own]
+  // What one has taken back oneself is no work of git's.
+  const undone = countLetters(here.restore()._future.flatMap((step) => editsOf(step, false)))
+  let [nearest, changes, least, most] = [here, outside, Infinity, here.own + undone + Number(undone > 0)]
   for (const version of versions.slice(0, -1).toReversed()) {
     if (version.own < most) continue
     // An older one with as much of one's own is farther away.

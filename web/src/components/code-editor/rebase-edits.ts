@@ -44,7 +44,7 @@ function isWithin(edit: Edit, other: Edit) {
   const [start, end] = [at - other.at, at + gone.length - other.at]
   // A line end that stays is none of that.
   if (start < 0 || end > other.gone.length || gone === text) return false
-  if (!isSetting(edit)) return false
+  if (!isSetting(edit) || (edit.isInside && isSettled(other, edit))) return false
   if (gone || (start > 0 && end < other.gone.length)) return true
   // Beside a line end begins another line.
   return !other.text && /[^\n]/.test(other.gone[start] ?? other.gone[start - 1] ?? '\n')
@@ -63,7 +63,7 @@ export function placeAfter(place: number, edits: readonly Edit[], isBehind: bool
   return place + shift
 }
 
-function add(edits: Edit[], { at, gone, text, isInside }: Edit) {
+export function add(edits: Edit[], { at, gone, text, isInside }: Edit) {
   const last = edits.at(-1)
   if (last && last.at + last.gone.length === at && !last.isInside === !isInside) {
     last.gone += gone

@@ -20,7 +20,7 @@ it.each([
     'const low = 20\nconst rate = 1\nconst high = 12\nbot\nlast',
     'const low = 20[>\nconst rate = 1]\nconst high = 12[>\nbot]\nlast',
   ],
-  ['buy paint\n\n\nsail', 'sell paint\n\nsleep\n\nsail', '[buy >sell ]paint\n[>\nsleep]\n\nsail'],
+  ['buy paint\n\n\nsail', 'sell paint\n\nsleep\n\nsail', '[buy>sell] paint\n[>\nsleep]\n\nsail'],
   ['a\n  \n  b', 'a\n  \n  c\n\n  b', 'a\n  [>\n  c\n]\n  b'],
   ['', 'a\nb', '[>a\nb]'],
   ['a\nb', '', '[a\nb>]'],

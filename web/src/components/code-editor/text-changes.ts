@@ -37,13 +37,60 @@ function match(was: string[], is: string[]) {
   })
 }
 
-/** What differs between the words or lines that stay, and within those that only `read` alike. */
+const findWords = (text: string) => text.split(WORD).filter((_, index) => index % 2)
+
+/** The lines that stay though a little has changed in them. */
+function matchAlike(was: string[], is: string[]) {
+  const [former, next] = [was, is].map((pieces) =>
+    pieces.flatMap((piece, place) => (place % 2 ? [{ place, words: findWords(withoutMarks(piece)) }] : [])),
+  )
+  const pairs: (readonly [number, number])[] = []
+  if (former!.length * next!.length > 10_000) return pairs
+  /** How many letters stay, where that are most of them. */
+  const countAlike = (one: string[], other: string[]) => {
+    const left = [...other]
+    const stays = one.filter((word) => left.includes(word) && left.splice(left.indexOf(word), 1))
+    const [all, most] = [stays.join(''), Math.max(one.join('').length, other.join('').length)]
+    return all.length * 2 >= most ? all.length : 0
+  }
+  // The most letters that can stay from here on.
+  const best = former!.map(() => next!.map(() => 0))
+  const at = (row: number, column: number) => best[row]?.[column] ?? 0
+  const alike = former!.map((one) => next!.map((other) => countAlike(one.words, other.words)))
+  for (let row = former!.length - 1; row >= 0; row--)
+    for (let column = next!.length - 1; column >= 0; column--)
+      best[row]![column] = Math.max(
+        at(row + 1, column),
+        at(row, column + 1),
+        alike[row]![column]! && alike[row]![column]! + at(row + 1, column + 1),
+      )
+  for (let [row, column] = [0, 0]; row < former!.length && column < next!.length;) {
+    const letters = alike[row]![column]!
+    if (letters && at(row, column) === letters + at(row + 1, column + 1))
+      pairs.push([former![row++]!.place, next![column++]!.place])
+    else if (at(row, column) === at(row + 1, column)) row++
+    else column++
+  }
+  // Words that have come into another line, or from one, are wrapped otherwise.
+  const isElsewhere = (lines: string[], place: number, line: string, other: string) => {
+    const others = lines.filter((_, index) => index !== place)
+    const lost = findWords(withoutMarks(line)).filter((word) => !other.includes(word))
+    const moved = lost.filter((word) => others.some((one) => one.includes(word)))
+    return moved.some((word) => word.length > 3 || moved.length === lost.length)
+  }
+  const isWrapped = pairs.some(
+    ([from, to]) => isElsewhere(is, to, was[from]!, is[to]!) || isElsewhere(was, from, is[to]!, was[from]!),
+  )
+  return isWrapped ? [] : pairs
+}
+
+/** What differs between the words or lines that stay, and within those that are only alike. */
 function findBetween(
   former: string,
   next: string,
   at: number,
   pieces: RegExp,
-  read = (piece: string) => piece,
+  find: (was: string[], is: string[]) => (readonly [number, number])[] = match,
 ) {
   const [was, is] = [former.split(pieces), next.split(pieces)]
   const found: { at: number; was: string[]; is: string[] }[] = []
@@ -53,7 +100,7 @@ function findBetween(
     at += gone.length
   }
   let [from, to] = [0, 0]
-  for (const [fromEnd, toEnd] of match(was.map(read), is.map(read))) {
+  for (const [fromEnd, toEnd] of find(was, is)) {
     compare(was.slice(from, fromEnd), is.slice(to, toEnd))
     compare([was[fromEnd]!], [is[toEnd]!])
     ;[from, to] = [fromEnd + 1, toEnd + 1]
@@ -112,7 +159,9 @@ const alignBlocks = (edits: Edit[], former: string, next: string) =>
   placeEdits(edits, former, ({ at, gone, text }, by, shift) => {
     const [whole, start] = gone ? [former, at + by] : [next, at + by + shift]
     const end = start + (gone || text).length
-    if (whole[start] !== '\n' || (whole[end] ?? '\n') !== '\n') return Infinity
+    if ((whole[end] ?? '\n') !== '\n') return Infinity
+    // What comes behind a line comes behind its last sign, too.
+    if (whole[start] !== '\n') return 10
     return partAt(whole, start) + partAt(whole, end)
   })
 
@@ -120,28 +169,36 @@ const alignBlocks = (edits: Edit[], former: string, next: string) =>
 const splitLines = (edits: Edit[], former: string) =>
   edits.flatMap((edit, index) => {
     const { at, gone, text } = edit
-    const stays = gone ? text.indexOf(`${gone}\n`) : -1
-    if (stays >= 0)
-      return [
-        { at, gone: '', text: text.slice(0, stays) },
-        { at: at + gone.length, gone: '', text: text.slice(stays + gone.length) },
-      ]
+    // What comes behind a line may seem to begin within it.
+    const [tail] = /.*/.exec(former.slice(at + gone.length))!
+    const lineEnd = at + gone.length + tail!.length
+    if ((edits[index + 1]?.at ?? Infinity) > lineEnd) {
+      const isLater = !gone && tail && text.startsWith(tail)
+      const [kept, comes] = isLater ? ['', text.slice(tail.length)] : [gone + tail, text]
+      const stays = comes.indexOf(`${kept}\n`)
+      const lineStart = former.lastIndexOf('\n', at - 1) + 1
+      if (stays > 0 && !/^[,;)]*$/.test(comes.slice(0, stays)) && former.slice(lineStart, lineEnd).trim())
+        return [
+          { at: isLater ? lineEnd : at, gone: '', text: comes.slice(0, stays) },
+          { at: lineEnd, gone: '', text: comes.slice(stays + kept.length) + tail },
+        ]
+    }
     const last = edits[index - 1]
-    const lineEnd = Math.max(former.lastIndexOf('\n', at - 1), last ? last.at + last.gone.length : 0)
-    const before = former.slice(lineEnd, at)
+    const start0 = Math.max(former.lastIndexOf('\n', at - 1), last ? last.at + last.gone.length : 0)
+    const before = former.slice(start0, at)
     const [line, next] = [before + gone, text.slice(text.lastIndexOf('\n'))]
     const start = countShared(line, next)
     const end = countShared(line.slice(start), next.slice(start), true)
     const [was, is] = [line, next].map((all) => all.slice(start, all.length - end))
-    const isIndented = line !== next && !(line + next).trim() && former[at + gone.length] !== '\n'
+    const isBlank = !line.trim() && (former[at + gone.length] ?? '\n') === '\n'
     const isBegun =
       /^.*[\p{L}\p{N}]/u.test(former.slice(at + gone.length)) || partAt(former, at + gone.length) % 2 === 1
-    const isCounted = isMarkedAnew(line, next) && Number(was) < Number(is) && isBegun
-    if (next === text || !line.startsWith('\n') || !next.startsWith('\n')) return edit
-    if (!isIndented && !isCounted) return edit
+    const isCounted = line.startsWith('\n') && isMarkedAnew(line, next) && Number(was) < Number(is) && isBegun
+    if (next === text || line === next || isBlank || !next.startsWith('\n')) return edit
+    if (!/^\n\s*$/.test(before) && !isCounted) return edit
     return [
-      { at: lineEnd, gone: '', text: before + text.slice(0, -next.length) },
-      { at: lineEnd + start, gone: was!, text: is! },
+      { at: start0, gone: '', text: before + text.slice(0, -next.length) },
+      { at: start0 + start, gone: was!, text: is! },
     ]
   })
 
@@ -157,30 +214,30 @@ export function findChanges(former: string, next: string): Edit[] {
 
   // By words alone, a new line could take the first ones of the next line, which is like it.
   const edits = findBetween(whole, wholeNext, at, LINE)
-    .flatMap((lines) => findBetween(lines.was.join(''), lines.is.join(''), lines.at, LINE, withoutMarks))
+    .flatMap((lines) => findBetween(lines.was.join(''), lines.is.join(''), lines.at, LINE, matchAlike))
     .flatMap((lines) => findBetween(lines.was.join(''), lines.is.join(''), lines.at, WORD))
     .flatMap((words) => (words.was.length + words.is.length > 2 ? words : findSigns(words)))
     .map(({ at, was, is }) => {
       const [gone, text] = [was.join(''), is.join('')]
-      const [hasOld, hasNew] = [was.length > 1, is.length > 1]
-      const hasWords = (hasOld || hasNew) && !isMarkedAnew(gone, text)
-      // New words keep the blanks before them, and in the place of others also what is behind them in their line.
-      const before = (gap: string) => {
-        if (!hasWords) return gap
-        const words = gap.trimEnd()
-        return hasOld && hasNew ? words : gap.slice(0, Math.max(words.length, gap.lastIndexOf('\n') + 1))
-      }
-      const behind = (gap: string) => {
-        if (!hasWords) return gap
-        return hasOld && hasNew ? gap.replace(/^[^\n]*/, '') : gap.slice(Math.max(0, gap.indexOf('\n')))
-      }
-      const end = countShared(behind(was.at(-1)!), behind(is.at(-1)!), true)
-      const shared = countShared(before(was[0]!), before(is[0]!))
+      const shared = countShared(was[0]!, is[0]!)
+      const end = countShared(was.at(-1)!, is.at(-1)!, true)
       const start = Math.min(shared, gone.length - end, text.length - end)
       const cut = (all: string) => all.slice(start, all.length - end)
       return { at: at + start, gone: cut(gone), text: cut(text) }
     })
-  return alignBlocks(splitLines(alignBlocks(edits, former, next), former), former, next)
+  const joined = edits.filter((edit, index) => {
+    const last = edits[index - 1]
+    if (
+      !last ||
+      ((edit.text || last.text) && (edit.gone || last.gone || WORD.test(last.text))) ||
+      last.at + last.gone.length !== edit.at
+    )
+      return true
+    last.gone += edit.gone
+    last.text += edit.text
+    return false
+  })
+  return alignBlocks(splitLines(alignBlocks(joined, former, next), former), former, next)
 }
 
 /** Where a place is once the edits are made. What is put in right there comes behind it. */
