@@ -198,11 +198,11 @@ it('writes code as it is typed, and nothing for a picture that is pasted', async
       new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }),
     )
   })
-  await page.keyboard.type('pass')
+  await page.keyboard.type('print(f"{berth}")')
   await page.keyboard.press('Control+s')
   await expect
     .poll(() => onDisk('mira', 'berths.py'))
-    .toBe('berth_length_of_all = 9\ndef berth(berth_length):\n  return berth_length\n  pass')
+    .toBe('berth_length_of_all = 9\ndef berth(berth_length):\n  return berth_length\n  print(f"{berth}")')
 })
 
 it('carries an edit over a change of bot, asks before its tab closes, and keeps line ends and the mark', async () => {

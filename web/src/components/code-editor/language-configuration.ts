@@ -29,7 +29,8 @@ export function languageConfiguration(id: string): languages.LanguageConfigurati
   return {
     comments: COMMENTS.find(([ids]) => ids.split(' ').includes(id))?.[1],
     brackets: BRACKETS,
-    autoClosingPairs: [...brackets, pair('"')],
+    // Not quotes: the last one of `f"{name}"` would be taken for a first one, and doubled.
+    autoClosingPairs: brackets,
     // `indentAction` 1 indents the new line.
     onEnterRules: id === 'python' ? [{ beforeText: /:\s*(#.*)?$/, action: { indentAction: 1 } }] : undefined,
     surroundingPairs: [...brackets, pair('"'), pair("'"), pair('`')],

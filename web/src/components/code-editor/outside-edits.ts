@@ -38,35 +38,6 @@ function placeBeside(own: Uint8Array, whole: string, outside: Edit[]) {
   })
 }
 
-/** The insertion that does the same with another text, which begins a little further up or down in it. */
-function turnTo(wanted: string, { at, gone, text }: Edit, whole: string) {
-  const by = (text + text).indexOf(wanted)
-  if (gone || by < 0 || wanted.length !== text.length) return undefined
-  if (whole.startsWith(text.slice(0, by), at)) return at + by
-  return whole.slice(0, at).endsWith(text.slice(by)) ? at + by - text.length : undefined
-}
-
-/** Where others have moved a line of one's own, what lies between has moved instead. So the line stays one's own. */
-function turnMoves(own: Uint8Array, whole: string, outside: Edit[]) {
-  const turned: Edit[] = []
-  for (const edit of outside) {
-    turned.push(edit)
-    const last = turned.at(-2)
-    const [line, put] = last?.gone ? [last, edit] : [edit, last]
-    const place = put && line.gone && !line.text && turnTo(line.gone, put, whole)
-    if (place === undefined || typeof place !== 'number') continue
-    const end = line.at + line.gone.length
-    const isDown = place >= end
-    const [from, to] = isDown ? [end, place] : [place, line.at]
-    if (own.subarray(line.at, end).includes(0) || isOwn(own, from, to)) continue
-    const between = whole.slice(from, to)
-    const removed = { at: from, gone: between, text: '' }
-    const back = { at: isDown ? line.at : end, gone: '', text: between }
-    turned.splice(-2, 2, ...(isDown ? [back, removed] : [removed, back]))
-  }
-  return turned
-}
-
 /** The little that others have changed within a line of one's own goes with it. A sentence that they have added stays. */
 function findInside(own: Uint8Array, whole: string, outside: Edit[]) {
   const isOwnWord = (place: number) => isOwn(own, place) && whole[place] !== '\n'
@@ -124,5 +95,5 @@ function keepLines(own: Uint8Array, whole: string, outside: Edit[]) {
 /** What others have changed in a text, as it is best told apart from what one's own steps have written. */
 export function besideOwn(own: Uint8Array, whole: string, outside: Edit[]) {
   const placed = placeBeside(own, whole, outside)
-  return keepLines(own, whole, findInside(own, whole, turnMoves(own, whole, placed)))
+  return keepLines(own, whole, findInside(own, whole, placed))
 }

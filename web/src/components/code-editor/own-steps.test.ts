@@ -252,8 +252,10 @@ it.each([
 it.each([
   ['- Apples\n- Salt', '\n- Flour', '- Apples\n- Flour\n- Salt'],
   ['- Flour\n- Salt', '\n- Apples', '- Apples\n- Flour\n- Salt'],
-  ['{\n  "a": 1,\n  "c": 3', ',\n  "b": 2', '{\n  "a": 1,\n  "b": 2,\n  "c": 3'],
-])('takes back an entry typed below %j after a bot has sorted it in', (start, own, sorted) => {
+  ['- Flour\n- Salt', '\n- Milk\n- Apples', '- Apples\n- Flour\n- Milk\n- Salt'],
+  ['{\n  "flour": 1,\n  "salt": 3', ',\n  "milk": 2', '{\n  "flour": 1,\n  "milk": 2,\n  "salt": 3'],
+  ['- Flour\n- Salt\n\nDone:\n- Bread', '\n- [x] Milk', '- [x] Milk\n- Flour\n- Salt\n\nDone:\n- Bread'],
+])('takes back what is typed below %j after a bot has moved it', (start, own, sorted) => {
   const model = monaco.editor.createModel(`top\n${start}\nend`) as Model
   type(model, 4 + start.length, own.match(/\s*\S+/g)!)
   editBeneath(model, findChanges(model.getValue(), `top\n${sorted}\nend`))

@@ -1,5 +1,6 @@
 import { type editor, Range } from 'monaco-editor/editor'
 import { TextChange } from 'monaco-editor/editor/common/core/textChange.js'
+import { findOrder, reorder } from './moved-lines'
 import { besideOwn, isOwn, markOwn } from './outside-edits'
 import { countShared, type Edit, rebase, WORD } from './rebase-edits'
 import { findChanges, follow } from './text-changes'
@@ -127,23 +128,21 @@ function moveHistory({ text: former, restore }: Version, changes: Edit[], text: 
   let [undone, rest, from, whole] = [0, changes, former, former]
   for (const [index, step] of steps.entries()) {
     from = takeBack(from, step)
-    const own = countLetters(findChanges(former, from))
+    const taken = findChanges(former, from)
+    const own = countLetters(taken)
     // The way back may lead past the text, as that of a moved line does. To follow it far would take too much time.
     if (own > 2 * all + 100 || index * former.length > 1_000_000) break
-    if (own > all) continue
+    // What still stands somewhere has not been taken back.
+    const isThere = (line: string) => line.trim().length > 4 && text.includes(line) && !from.includes(line)
+    if (own > all || taken.some(({ gone }) => gone.split('\n').some(isThere))) continue
     const others = findChanges(from, text)
-    // What comes elsewhere has moved.
-    const isMoved = others.some(
-      ({ text }) => WORD.test(text) && former.includes(text.trim()) && !from.includes(text.trim()),
-    )
-    if (isMoved) continue
     // A bot's block may end like one's own. Then to take back a part of what one has written is no longer a way.
     const most = isPart(step, steps[index + 1]) ? all - 1 : all
     if (own + countLetters(others) <= most) [undone, rest, whole] = [index + 1, others, from]
   }
   return {
-    _past: moveSteps(_past.slice(0, _past.length - undone), whole, rest, true),
-    _future: moveSteps(_future, former, changes, false),
+    _past: moveSteps(_past.slice(0, _past.length - undone), whole, rest, true, text),
+    _future: moveSteps(_future, former, changes, false, text),
   }
 }
 
@@ -161,7 +160,7 @@ function findHistory(versions: Version[], outside: Edit[], text: string) {
     const changes = findChanges(version.text, text)
     const steps = {
       _past: _past.slice(0, _past.length - undone),
-      _future: moveSteps(_future, version.text, changes, false),
+      _future: moveSteps(_future, version.text, changes, false, text),
     }
     return { steps, selections: moveSelections(version.selections, changes) }
   }
@@ -252,8 +251,14 @@ function putBelow(own: Edit[], edit: Edit): Edit {
 }
 
 /** The steps, for the text that others have made. One with nothing left to take back goes, or Ctrl+Z would seem dead. */
-function moveSteps(steps: Steps, whole: string, outside: Edit[], isPast: boolean) {
-  const all = ownEdits(steps, isPast)
+function moveSteps(steps: Steps, whole: string, outside: Edit[], isPast: boolean, next: string) {
+  let all = ownEdits(steps, isPast)
+  const order = isPast && findOrder(markOwn(all, whole), whole, next)
+  if (order) {
+    all = reorder(all, whole, order)
+    whole = order.map((place) => whole[place]).join('')
+    outside = findChanges(whole, next)
+  }
   outside = besideOwn(markOwn(all, whole), whole, outside)
   const left: Steps = []
   // The last step is the next one to be taken.

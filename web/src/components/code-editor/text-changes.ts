@@ -5,7 +5,7 @@ import { countShared, type Edit, WORD } from './rebase-edits'
 const LINE = /(\S.{3,}\S)/u
 
 /** A text without the numbers and ticks of its entries. */
-const withoutMarks = (text: string) => text.replace(/\d+|(?<=\[)[ x](?=])/g, '')
+export const withoutMarks = (text: string) => text.replace(/\d+|(?<=\[)[ x](?=])/g, '')
 
 /** Whether only those differ, as in entries that are counted anew or ticked. */
 const isMarkedAnew = (gone: string, text: string) =>

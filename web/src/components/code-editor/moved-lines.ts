@@ -1,0 +1,116 @@
+import { isOwn } from './outside-edits'
+import { type Edit, rebase } from './rebase-edits'
+import { withoutMarks } from './text-changes'
+
+/** Where each line begins. One that is too short, or like another but for its numbers, could be taken for that. */
+function findLines(text: string) {
+  const starts = new Map<string, number>()
+  const alike = new Map<string, string>()
+  let start = 0
+  for (const whole of text.split('\n')) {
+    // A comma and a tick come and go with the place.
+    const line = whole.replace(/,$/, '').replace('[x]', '[ ]')
+    const words = withoutMarks(line)
+    const other = alike.get(words)
+    if (words.trim().length > 4) starts.set(line, other === undefined ? start : -1)
+    if (other !== undefined) starts.set(other, -1)
+    alike.set(words, line)
+    start += whole.length + 1
+  }
+  return starts
+}
+
+/** The places of a text's letters, in the order that they have where others have moved lines of one's own. */
+export function findOrder(own: Uint8Array, whole: string, next: string) {
+  const isWhollyOwn = (start: number, end: number) => !own.subarray(start, end).includes(0)
+  const there = findLines(next)
+  const lines = [...findLines(whole)].flatMap(([line, here]) => {
+    const to = there.get(line) ?? -1
+    if (here < 0 || to < 0) return []
+    return [{ line, here, to, isOwn: isWhollyOwn(here, here + line.length) }]
+  })
+  const isAlone = new Set(lines.map(({ line }) => line))
+  // One's own line has moved where it stands beyond a line that was below it, or above it.
+  let [above, below] = [-1, Infinity]
+  const limits = lines.toReversed().map(({ to, isOwn }) => {
+    const limit = below
+    if (!isOwn) below = Math.min(below, to)
+    return limit
+  })
+  const moved = new Set<string>()
+  for (const { line, to, isOwn } of lines) {
+    const limit = limits.pop()!
+    if (isOwn && (to < above || to > limit)) moved.add(line)
+    else above = Math.max(above, to)
+  }
+  if (moved.size === 0) return undefined
+
+  const put = new Map<number, number[]>()
+  const taken = new Uint8Array(whole.length)
+  const inNext = lines.toSorted((one, other) => one.to - other.to)
+  let place = Math.max(0, (inNext.find(({ line }) => !moved.has(line))?.here ?? 0) - 1)
+  for (const { line, here, to } of inNext) {
+    // It takes along a line end that one has typed, and the lines that belong to it.
+    const start = here - Number(isOwn(own, here - 1))
+    const lineEnd = here + /^.*/.exec(whole.slice(here))![0].length
+    if (!moved.has(line)) {
+      place = lineEnd
+      continue
+    }
+    let end = isWhollyOwn(here, lineEnd) ? lineEnd : here + line.length
+    for (;;) {
+      const [more] = /^\n.*/.exec(whole.slice(end)) ?? ['']
+      const isPart = more && !isAlone.has(more.slice(1)) && isWhollyOwn(end, end + more.length)
+      if (!isPart || !next.startsWith(more!, to + end - here)) break
+      end += more!.length
+    }
+    end += Number(start === here)
+    if (!isWhollyOwn(start, end)) continue
+    const at = place + Number(start === here && place > 0)
+    const letters = Array.from({ length: end - start }, (_, index) => start + index)
+    // On top of a text the line end comes behind the line.
+    if (at === 0 && start < here) letters.push(letters.shift()!)
+    put.set(at, [...(put.get(at) ?? []), ...letters])
+    taken.fill(1, start, end)
+  }
+  return Array.from({ length: whole.length + 1 }, (_, index) => [
+    ...(put.get(index) ?? []),
+    ...(taken[index] || index === whole.length ? [] : [index]),
+  ]).flat()
+}
+
+/** The steps of a text, for the same letters in another order. */
+export function reorder(steps: Edit[][], whole: string, order: number[]) {
+  const letters = whole.split('')
+  let [was, is] = [letters.map((_, index) => index), order]
+  const ordered = steps.toReversed().map((edits) => {
+    const [gone, comes, left] = [new Set<number>(), new Map<number, number[]>(), [] as number[]]
+    let done = 0
+    for (const edit of edits) {
+      for (; done < edit.at; done++) left.push(was[done]!)
+      for (; done < edit.at + edit.gone.length; done++) gone.add(was[done]!)
+      const fresh = edit.text.split('').map((letter) => letters.push(letter) - 1)
+      if (fresh.length > 0) comes.set(left.at(-1) ?? -1, fresh)
+      left.push(...fresh)
+    }
+    was = left.concat(was.slice(done))
+    const [found, next] = [[] as Edit[], [] as number[]]
+    const put = (after: number, at: number) => {
+      const fresh = comes.get(after)
+      if (!fresh) return
+      found.push({ at, gone: '', text: fresh.map((letter) => letters[letter]).join('') })
+      next.push(...fresh)
+    }
+    put(-1, 0)
+    for (const [at, letter] of is.entries()) {
+      if (gone.has(letter)) found.push({ at, gone: letters[letter]!, text: '' })
+      else {
+        next.push(letter)
+        put(letter, at + 1)
+      }
+    }
+    is = next
+    return rebase(found, [], true)
+  })
+  return ordered.toReversed()
+}
