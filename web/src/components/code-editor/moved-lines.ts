@@ -1,6 +1,6 @@
 import { isOwn } from './outside-edits'
 import { type Edit, rebase } from './rebase-edits'
-import { withoutMarks } from './text-changes'
+import { readLine, withoutMarks } from './text-changes'
 
 /** Where each line begins. One that is too short, or like another but for its numbers, could be taken for that. */
 function findLines(text: string) {
@@ -52,7 +52,7 @@ export function findOrder(own: Uint8Array, whole: string, next: string) {
   for (const { line, here, to } of inNext) {
     // It takes along a line end that one has typed, and the lines that belong to it.
     const start = here - Number(isOwn(own, here - 1))
-    const lineEnd = here + /^.*/.exec(whole.slice(here))![0].length
+    const lineEnd = here + readLine(whole, here).length
     if (!moved.has(line)) {
       place = lineEnd
       continue

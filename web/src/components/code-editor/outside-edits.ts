@@ -1,5 +1,5 @@
 import { type Edit, isSetting, WORD } from './rebase-edits'
-import { placeEdits } from './text-changes'
+import { placeEdits, readLine } from './text-changes'
 
 /** For each letter of a text 1 where one's own steps have written it, and 0 where others have. */
 export function markOwn(steps: Edit[][], { length }: string) {
@@ -44,7 +44,7 @@ function findInside(own: Uint8Array, whole: string, outside: Edit[]) {
   return outside.map((edit) => {
     const [start, end] = [edit.at, edit.at + edit.gone.length]
     const lineStart = whole.slice(0, start).lastIndexOf('\n') + 1
-    const [line] = /.*/.exec(whole.slice(lineStart))!
+    const line = readLine(whole, lineStart)
     const isOwnLine =
       isOwnWord(lineStart + line.search(/\S/)) && isOwnWord(lineStart + line.trimEnd().length - 1)
     const isLittle =

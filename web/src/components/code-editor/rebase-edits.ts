@@ -63,7 +63,7 @@ export function placeAfter(place: number, edits: readonly Edit[], isBehind: bool
   return place + shift
 }
 
-export function add(edits: Edit[], { at, gone, text, isInside }: Edit) {
+function add(edits: Edit[], { at, gone, text, isInside }: Edit) {
   const last = edits.at(-1)
   if (last && last.at + last.gone.length === at && !last.isInside === !isInside) {
     last.gone += gone

@@ -37,51 +37,58 @@ function match(was: string[], is: string[]) {
   })
 }
 
-const findWords = (text: string) => text.split(WORD).filter((_, index) => index % 2)
+const findWords = (text: string) =>
+  withoutMarks(text)
+    .split(WORD)
+    .filter((_, index) => index % 2)
 
-/** The lines that stay though a little has changed in them. */
+/** How many letters two lines have in common, where that are most of them. */
+function countAlike(one: string[], other: string[]) {
+  const left = [...other]
+  const stays = one.filter((word) => left.includes(word) && left.splice(left.indexOf(word), 1))
+  const { length } = stays.join('')
+  return 2 * length < Math.max(one.join('').length, other.join('').length) ? 0 : length
+}
+
+/** Whether words of a line that has changed stand in another line now, so that the text is only wrapped otherwise. */
+function isWrapped(line: string, changed: string, others: string[]) {
+  const lost = findWords(line).filter((word) => !changed.includes(word))
+  const moved = lost.filter((word) => others.some((other) => other !== changed && other.includes(word)))
+  return moved.some((word) => word.length > 3 || moved.length === lost.length)
+}
+
+interface Pairs {
+  letters: number
+  pair?: readonly [number, number]
+  rest?: Pairs
+}
+
+/** The lines that stay though a little has changed in them, so that the most letters stay. */
 function matchAlike(was: string[], is: string[]) {
-  const [former, next] = [was, is].map((pieces) =>
-    pieces.flatMap((piece, place) => (place % 2 ? [{ place, words: findWords(withoutMarks(piece)) }] : [])),
-  )
-  const pairs: (readonly [number, number])[] = []
-  if (former!.length * next!.length > 10_000) return pairs
-  /** How many letters stay, where that are most of them. */
-  const countAlike = (one: string[], other: string[]) => {
-    const left = [...other]
-    const stays = one.filter((word) => left.includes(word) && left.splice(left.indexOf(word), 1))
-    const [all, most] = [stays.join(''), Math.max(one.join('').length, other.join('').length)]
-    return all.length * 2 >= most ? all.length : 0
-  }
-  // The most letters that can stay from here on.
-  const best = former!.map(() => next!.map(() => 0))
-  const at = (row: number, column: number) => best[row]?.[column] ?? 0
-  const alike = former!.map((one) => next!.map((other) => countAlike(one.words, other.words)))
-  for (let row = former!.length - 1; row >= 0; row--)
-    for (let column = next!.length - 1; column >= 0; column--)
-      best[row]![column] = Math.max(
-        at(row + 1, column),
-        at(row, column + 1),
-        alike[row]![column]! && alike[row]![column]! + at(row + 1, column + 1),
+  const findLines = (pieces: string[]) =>
+    pieces.flatMap((piece, place) => (place % 2 ? [{ place, words: findWords(piece) }] : []))
+  const [former, next] = [findLines(was), findLines(is)]
+  if (former.length * next.length > 10_000) return []
+  const none: Pairs = { letters: 0 }
+  let below = [...next, none].map(() => none)
+  for (const line of former.toReversed()) {
+    const row = [none]
+    for (const [index, other] of next.toReversed().entries()) {
+      const [letters, rest] = [countAlike(line.words, other.words), below.at(-1 - index)!]
+      const paired: Pairs = { letters: letters + rest.letters, pair: [line.place, other.place], rest }
+      const unpaired = [below.at(-2 - index)!, row[0]!]
+      row.unshift(
+        unpaired.reduce((best, one) => (one.letters > best.letters ? one : best), letters ? paired : none),
       )
-  for (let [row, column] = [0, 0]; row < former!.length && column < next!.length;) {
-    const letters = alike[row]![column]!
-    if (letters && at(row, column) === letters + at(row + 1, column + 1))
-      pairs.push([former![row++]!.place, next![column++]!.place])
-    else if (at(row, column) === at(row + 1, column)) row++
-    else column++
+    }
+    below = row
   }
-  // Words that have come into another line, or from one, are wrapped otherwise.
-  const isElsewhere = (lines: string[], place: number, line: string, other: string) => {
-    const others = lines.filter((_, index) => index !== place)
-    const lost = findWords(withoutMarks(line)).filter((word) => !other.includes(word))
-    const moved = lost.filter((word) => others.some((one) => one.includes(word)))
-    return moved.some((word) => word.length > 3 || moved.length === lost.length)
-  }
-  const isWrapped = pairs.some(
-    ([from, to]) => isElsewhere(is, to, was[from]!, is[to]!) || isElsewhere(was, from, is[to]!, was[from]!),
+  const pairs: (readonly [number, number])[] = []
+  for (let best: Pairs | undefined = below[0]; best?.pair; best = best.rest) pairs.push(best.pair)
+  const hasWrapped = pairs.some(
+    ([from, to]) => isWrapped(was[from]!, is[to]!, is) || isWrapped(is[to]!, was[from]!, was),
   )
-  return isWrapped ? [] : pairs
+  return hasWrapped ? [] : pairs
 }
 
 /** What differs between the words or lines that stay, and within those that are only alike. */
@@ -165,42 +172,64 @@ const alignBlocks = (edits: Edit[], former: string, next: string) =>
     return partAt(whole, start) + partAt(whole, end)
   })
 
-/** A new line seems to begin behind the number or indent of the next one, where that is counted anew or set further in. */
-const splitLines = (edits: Edit[], former: string) =>
+/** What stands in a text from a place to the end of its line. */
+export const readLine = (text: string, place: number) => /.*/.exec(text.slice(place))![0]
+
+/** What comes behind a line may seem to begin within it, together with what comes there. */
+const splitBehind = (edits: Edit[], former: string) =>
   edits.flatMap((edit, index) => {
     const { at, gone, text } = edit
-    // What comes behind a line may seem to begin within it.
-    const [tail] = /.*/.exec(former.slice(at + gone.length))!
-    const lineEnd = at + gone.length + tail!.length
-    if ((edits[index + 1]?.at ?? Infinity) > lineEnd) {
-      const isLater = !gone && tail && text.startsWith(tail)
-      const [kept, comes] = isLater ? ['', text.slice(tail.length)] : [gone + tail, text]
-      const stays = comes.indexOf(`${kept}\n`)
-      const lineStart = former.lastIndexOf('\n', at - 1) + 1
-      if (stays > 0 && !/^[,;)]*$/.test(comes.slice(0, stays)) && former.slice(lineStart, lineEnd).trim())
-        return [
-          { at: isLater ? lineEnd : at, gone: '', text: comes.slice(0, stays) },
-          { at: lineEnd, gone: '', text: comes.slice(stays + kept.length) + tail },
-        ]
-    }
+    const tail = readLine(former, at + gone.length)
+    const lineEnd = at + gone.length + tail.length
+    const line = readLine(former, former.lastIndexOf('\n', at - 1) + 1)
+    if (!line.trim() || (edits[index + 1]?.at ?? Infinity) <= lineEnd) return edit
+    const isBehind = !gone && text.startsWith(tail)
+    const [kept, comes] = isBehind ? ['', text.slice(tail.length)] : [gone + tail, text]
+    const within = comes.slice(0, Math.max(0, comes.indexOf(`${kept}\n`)))
+    // A comma belongs to the line that comes.
+    if (/^[,;)]*$/.test(within)) return edit
+    return [
+      { at: isBehind ? lineEnd : at, gone: '', text: within },
+      { at: lineEnd, gone: '', text: comes.slice(within.length + kept.length) + tail },
+    ]
+  })
+
+/** What comes above a line may seem to begin within it, where its number, indent or first word changes. */
+const splitAbove = (edits: Edit[], former: string) =>
+  edits.flatMap((edit, index) => {
+    const { at, gone, text } = edit
     const last = edits[index - 1]
-    const start0 = Math.max(former.lastIndexOf('\n', at - 1), last ? last.at + last.gone.length : 0)
-    const before = former.slice(start0, at)
+    const lineStart = Math.max(former.lastIndexOf('\n', at - 1), last ? last.at + last.gone.length : 0)
+    const before = former.slice(lineStart, at)
     const [line, next] = [before + gone, text.slice(text.lastIndexOf('\n'))]
     const start = countShared(line, next)
     const end = countShared(line.slice(start), next.slice(start), true)
     const [was, is] = [line, next].map((all) => all.slice(start, all.length - end))
-    const isBlank = !line.trim() && (former[at + gone.length] ?? '\n') === '\n'
-    const isBegun =
-      /^.*[\p{L}\p{N}]/u.test(former.slice(at + gone.length)) || partAt(former, at + gone.length) % 2 === 1
+    const tail = readLine(former, at + gone.length)
+    const isBegun = WORD.test(tail) || partAt(former, at + gone.length) % 2 === 1
     const isCounted = line.startsWith('\n') && isMarkedAnew(line, next) && Number(was) < Number(is) && isBegun
-    if (next === text || line === next || isBlank || !next.startsWith('\n')) return edit
+    if (next === text || line === next || !next.startsWith('\n') || !(line + tail).trim()) return edit
     if (!/^\n\s*$/.test(before) && !isCounted) return edit
     return [
-      { at: start0, gone: '', text: before + text.slice(0, -next.length) },
-      { at: start0 + start, gone: was!, text: is! },
+      { at: lineStart, gone: '', text: before + text.slice(0, -next.length) },
+      { at: lineStart + start, gone: was!, text: is! },
     ]
   })
+
+/** Edits that touch and only remove are one, and so are a sign and what comes behind it. */
+function joinEdits(edits: Edit[]) {
+  const joined: Edit[] = []
+  for (const edit of edits) {
+    const last = joined.at(-1)
+    const touches = last && last.at + last.gone.length === edit.at
+    const isOne = !last?.text && !edit.text ? true : !last?.gone && !edit.gone && !WORD.test(last?.text ?? '')
+    if (touches && isOne) {
+      last.gone += edit.gone
+      last.text += edit.text
+    } else joined.push({ ...edit })
+  }
+  return joined
+}
 
 /** Where two texts differ. A word that stays is no difference, whatever is set around it. */
 export function findChanges(former: string, next: string): Edit[] {
@@ -225,19 +254,7 @@ export function findChanges(former: string, next: string): Edit[] {
       const cut = (all: string) => all.slice(start, all.length - end)
       return { at: at + start, gone: cut(gone), text: cut(text) }
     })
-  const joined = edits.filter((edit, index) => {
-    const last = edits[index - 1]
-    if (
-      !last ||
-      ((edit.text || last.text) && (edit.gone || last.gone || WORD.test(last.text))) ||
-      last.at + last.gone.length !== edit.at
-    )
-      return true
-    last.gone += edit.gone
-    last.text += edit.text
-    return false
-  })
-  return alignBlocks(splitLines(alignBlocks(joined, former, next), former), former, next)
+  return alignBlocks(splitAbove(splitBehind(joinEdits(edits), former), former), former, next)
 }
 
 /** Where a place is once the edits are made. What is put in right there comes behind it. */
