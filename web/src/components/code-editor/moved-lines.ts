@@ -50,8 +50,14 @@ export function findOrder(own: Uint8Array, whole: string, next: string) {
   const inNext = lines.toSorted((one, other) => one.to - other.to)
   let place = Math.max(0, (inNext.find(({ line }) => !moved.has(line))?.here ?? 0) - 1)
   for (const { line, here, to } of inNext) {
-    // It takes along a line end that one has typed, and the lines that belong to it.
-    const start = here - Number(isOwn(own, here - 1))
+    // It takes along the line ends that one has typed, and the lines that belong to it.
+    let start = here - Number(isOwn(own, here - 1))
+    while (
+      start < here &&
+      isOwn(own, start - 1) &&
+      whole[start - 1] + next[to - here + start - 1]! === '\n\n'
+    )
+      start -= 1
     const lineEnd = here + readLine(whole, here).length
     if (!moved.has(line)) {
       place = lineEnd
