@@ -70,8 +70,10 @@ export function findOrder(own: Uint8Array, whole: string, next: string) {
       if (!isPart || !next.startsWith(more!, to + end - here)) break
       end += more!.length
     }
+    // A blank line belongs to what stands below it.
+    while (end > lineEnd && whole[end - 1] === '\n') end -= 1
     end += Number(start === here)
-    if (!isWhollyOwn(start, end)) continue
+    if (!isWhollyOwn(start, end) || taken.subarray(start, end).includes(1)) continue
     const at = place + Number(start === here && place > 0)
     const letters = Array.from({ length: end - start }, (_, index) => start + index)
     // On top of a text the line end comes behind the line.
@@ -85,37 +87,35 @@ export function findOrder(own: Uint8Array, whole: string, next: string) {
   ]).flat()
 }
 
-/** The steps of a text, for the same letters in another order. */
-export function reorder(steps: Edit[][], whole: string, order: number[]) {
-  const letters = whole.split('')
-  let [was, is] = [letters.map((_, index) => index), order]
+function replace(letters: Int32Array, at: number, count: number, others: number[]) {
+  const replaced = new Int32Array(letters.length + others.length - count)
+  replaced.set(letters.subarray(0, at))
+  replaced.set(others, at)
+  replaced.set(letters.subarray(at + count), at + others.length)
+  return replaced
+}
+
+/** The steps of a text, for the same letters in another order. Each letter that a step brings back has a new number. */
+export function reorder(steps: Edit[][], { length }: string, order: number[]) {
+  let [was, is] = [Int32Array.from(order).sort(), Int32Array.from(order)]
   const ordered = steps.toReversed().map((edits) => {
-    const [gone, comes, left] = [new Set<number>(), new Map<number, number[]>(), [] as number[]]
-    let done = 0
-    for (const edit of edits) {
-      for (; done < edit.at; done++) left.push(was[done]!)
-      for (; done < edit.at + edit.gone.length; done++) gone.add(was[done]!)
-      const fresh = edit.text.split('').map((letter) => letters.push(letter) - 1)
-      if (fresh.length > 0) comes.set(left.at(-1) ?? -1, fresh)
-      left.push(...fresh)
-    }
-    was = left.concat(was.slice(done))
-    const [found, next] = [[] as Edit[], [] as number[]]
-    const put = (after: number, at: number) => {
-      const fresh = comes.get(after)
-      if (!fresh) return
-      found.push({ at, gone: '', text: fresh.map((letter) => letters[letter]).join('') })
-      next.push(...fresh)
-    }
-    put(-1, 0)
-    for (const [at, letter] of is.entries()) {
-      if (gone.has(letter)) found.push({ at, gone: letters[letter]!, text: '' })
-      else {
-        next.push(letter)
-        put(letter, at + 1)
+    const found: (Edit & { back: number[] })[] = []
+    for (const { at, gone, text } of edits.toReversed()) {
+      const back = Array.from(text.split(''), () => length++)
+      const after = at > 0 ? is.indexOf(was[at - 1]!) + 1 : 0
+      if (text) found.push({ at: after, gone: '', text, back })
+      // What one has written at once may stand in several places now.
+      for (let start = 0; start < gone.length;) {
+        const place = is.indexOf(was[at + start]!)
+        let end = start + 1
+        while (end < gone.length && is[place + end - start] === was[at + end]) end += 1
+        found.push({ at: place, gone: gone.slice(start, end), text: '', back: [] })
+        start = end
       }
+      was = replace(was, at, gone.length, back)
     }
-    is = next
+    found.sort((one, other) => one.at - other.at)
+    for (const { at, gone, back } of found.toReversed()) is = replace(is, at, gone.length, back)
     return rebase(found, [], true)
   })
   return ordered.toReversed()

@@ -133,8 +133,8 @@ function moveHistory({ text: former, restore }: Version, changes: Edit[], text: 
     // The way back may lead past the text, as that of a moved line does. To follow it far would take too much time.
     if (own > 2 * all + 100 || index * former.length > 1_000_000) break
     // What still stands somewhere has not been taken back.
-    const isThere = (line: string) => line.trim().length > 4 && text.includes(line) && !from.includes(line)
-    if (own > all || taken.some(({ gone }) => gone.split('\n').some(isThere))) continue
+    const lines = taken.flatMap(({ gone }) => gone.split(/,?\n/)).filter((line) => line.trim().length > 4)
+    if (own > all || lines.some((line) => text.includes(line) && !from.includes(line))) continue
     const others = findChanges(from, text)
     // A bot's block may end like one's own. Then to take back a part of what one has written is no longer a way.
     const most = isPart(step, steps[index + 1]) ? all - 1 : all
