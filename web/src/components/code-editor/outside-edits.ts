@@ -2,7 +2,7 @@ import { type Edit, isSetting, WORD } from './rebase-edits'
 import { placeEdits, readLine } from './text-changes'
 
 /** For each letter of a text 1 where one's own steps have written it, and 0 where others have. */
-export function markOwn(steps: Edit[][], { length }: string) {
+export function markOwn(steps: Edit[][], { length }: { length: number }) {
   const edits = steps.flat()
   const most = edits.reduce((sum, { text }) => sum + text.length, length)
   const own = new Uint8Array(most + 1)

@@ -328,6 +328,16 @@ it('brings a block back whole that one has deleted line by line, when a bot has 
   model.dispose()
 })
 
+it('leaves a line whole that a bot has put where one had typed another and deleted it', () => {
+  const model = monaco.editor.createModel('one day\nlast day') as Model
+  type(model, 7, ['\nmine', '\nours'])
+  model.pushEditOperations([], toOperations(model, [{ at: 8, gone: 'mine\n', text: '' }]), () => null)
+  editBeneath(model, findChanges(model.getValue(), 'one day\nbot day\nours\nlast day'))
+  while (model.canUndo()) model.undo()
+  expect(model.getValue()).toBe('one day\nbot day\nlast day')
+  model.dispose()
+})
+
 it('brings a deleted line back as a line after a bot has deleted the next one', () => {
   const model = monaco.editor.createModel('one\ntwo\nthree\nfour\n') as Model
   model.pushEditOperations([], toOperations(model, [{ at: 4, gone: 'two\n', text: '' }]), () => null)

@@ -241,11 +241,11 @@ function isTakenBack(past: Steps, whole: string, outside: Edit[]) {
 }
 
 /** A line that one has deleted comes back above the place where others have put lines, or removed some. */
-function putBelow(own: Edit[], edit: Edit): Edit {
+function putBelow(own: Edit[], edit: Edit, isOwnAt: (place: number) => boolean): Edit {
   const { at, gone, text } = edit
   const isAbove = own.some((lines) => lines.text.endsWith('\n') && lines.at === at + 1)
   const parts = [gone, text].filter(Boolean)
-  if (!isAbove || !parts.every((part) => part.startsWith('\n'))) return edit
+  if (!isAbove || !parts.every((part) => part.startsWith('\n')) || isOwnAt(at)) return edit
   const turn = (part: string) => part.slice(1) + (part && parts.length === 1 ? '\n' : '')
   return { at: at + 1, gone: turn(gone), text: turn(text) }
 }
@@ -261,10 +261,13 @@ function moveSteps(steps: Steps, whole: string, outside: Edit[], isPast: boolean
   }
   outside = besideOwn(markOwn(all, whole), whole, outside)
   const left: Steps = []
+  let { length } = whole
   // The last step is the next one to be taken.
   for (const step of steps.toReversed()) {
     const own = all.pop()!
-    outside = outside.map((edit) => putBelow(own, edit))
+    for (const { gone, text } of own) length += text.length - gone.length
+    // Above a line that one has typed oneself, theirs keeps its place.
+    outside = outside.map((edit) => putBelow(own, edit, (place) => isOwn(markOwn(all, { length }), place)))
     let shift = 0
     const changes = rebase(own, outside, true).map(({ at, gone, text }) => {
       const after = at + shift
