@@ -32,6 +32,8 @@ function placeBeside(own: Uint8Array, whole: string, outside: Edit[]) {
     if (gone) return Number(gone.includes('\n') && isOwn(own, start) !== isOwn(own, end - 1))
     if (!isOwn(own, start - 1) || !isOwn(own, start)) return 0
     if (/\S/.test(by < 0 ? text.slice(by) : text.slice(0, by))) return Infinity
+    // An indent stays whole.
+    if (/^[^\S\n]{2}/.test(whole.slice(start - 1, start + 1))) return Infinity
     const [first, last] = findRun(own, start)
     // Typed over others, one's own may begin and end within a line.
     return 1 + Math.abs(countBlanks(start) - (/\s/.test(whole[last - 1]!) ? countBlanks(first) : 0))
