@@ -1,33 +1,53 @@
 import { isOwn } from './outside-edits'
 import { type Edit, rebase } from './rebase-edits'
-import { readLine, withoutMarks } from './text-changes'
+import { findWords, readLine, withoutMarks } from './text-changes'
 
-/** Where each line begins. One that is too short, or like another but for its numbers, could be taken for that. */
-function findLines(text: string) {
+/** Lines without the comma and the tick that come and go with their place. */
+const findLines = (text: string) =>
+  text.split('\n').map((line) => line.replace(/,$/, '').replace('[x]', '[ ]'))
+
+/** The words of lines that others have changed into one that is like it but for its numbers. */
+function findRenumbered(lines: string[], others: string[]) {
+  const findLost = (lines: string[], others: string[]) => {
+    const there = new Set(others)
+    return new Set(lines.filter((line) => !there.has(line)).map(withoutMarks))
+  }
+  const come = findLost(others, lines)
+  return new Set([...findLost(lines, others)].filter((words) => come.has(words)))
+}
+
+/** Where each line begins that could be found again. One that is too short or stands there twice couldn't. */
+function findStarts(text: string, renumbered: Set<string>) {
   const starts = new Map<string, number>()
-  const alike = new Map<string, string>()
+  const ends = text.split('\n')
   let start = 0
-  for (const whole of text.split('\n')) {
-    // A comma and a tick come and go with the place.
-    const line = whole.replace(/,$/, '').replace('[x]', '[ ]')
+  for (const [index, line] of findLines(text).entries()) {
     const words = withoutMarks(line)
-    const other = alike.get(words)
-    if (words.trim().length > 4) starts.set(line, other === undefined ? start : -1)
-    if (other !== undefined) starts.set(other, -1)
-    alike.set(words, line)
-    start += whole.length + 1
+    if (words.trim().length > 4) starts.set(line, starts.has(line) || renumbered.has(words) ? -1 : start)
+    start += ends[index]!.length + 1
   }
   return starts
+}
+
+/** Whether a line could be another one, in which others have changed or added a little. */
+export function isChanged(line: string, other: string) {
+  const [was, is] = [findWords(line), findWords(other)]
+  const [all, lost] = [was, was.filter((word) => !is.includes(word))].map((words) => words.join('').length)
+  return all! > 12 && lost! * 5 < all! && is.join('').length < 2 * all!
 }
 
 /** The places of a text's letters, in the order that they have where others have moved lines of one's own. */
 export function findOrder(own: Uint8Array, whole: string, next: string) {
   const isWhollyOwn = (start: number, end: number) => !own.subarray(start, end).includes(0)
-  const there = findLines(next)
-  const lines = [...findLines(whole)].flatMap(([line, here]) => {
-    const to = there.get(line) ?? -1
-    if (here < 0 || to < 0) return []
-    return [{ line, here, to, isOwn: isWhollyOwn(here, here + line.length) }]
+  const renumbered = findRenumbered(findLines(whole), findLines(next))
+  const there = findStarts(next, renumbered)
+  const here = findStarts(whole, renumbered)
+  const come = [...there.keys()].filter((line) => !here.has(line)).slice(0, 100)
+  const lines = [...here].flatMap(([line, here]) => {
+    const isOwn = here >= 0 && isWhollyOwn(here, here + line.length)
+    const changed = isOwn && !there.has(line) ? come.find((other) => isChanged(line, other)) : undefined
+    const to = there.get(changed ?? line) ?? -1
+    return here < 0 || to < 0 ? [] : [{ line, here, to, isOwn }]
   })
   const isAlone = new Set(lines.map(({ line }) => line))
   // One's own line has moved where it stands beyond a line that was below it, or above it.

@@ -1,5 +1,5 @@
-import { type Edit, isSetting, WORD } from './rebase-edits'
-import { placeEdits, readLine } from './text-changes'
+import { countShared, type Edit, isSetting, rebase, WORD } from './rebase-edits'
+import { findWords, placeEdits, readLine } from './text-changes'
 
 /** For each letter of a text 1 where one's own steps have written it, and 0 where others have. */
 export function markOwn(steps: Edit[][], { length }: { length: number }) {
@@ -23,7 +23,7 @@ const findRun = (own: Uint8Array, place: number) =>
  * Lines of others that could lie within one's own or beside them lie beside them. Those between one's own begin as these
  * do, with the line ends before or behind them.
  */
-function placeBeside(own: Uint8Array, whole: string, outside: Edit[]) {
+export function placeBeside(own: Uint8Array, whole: string, outside: Edit[]) {
   const countBlanks = (place: number) => place - whole.slice(0, place).trimEnd().length
   return placeEdits(outside, whole, ({ at, gone, text }, by) => {
     const [start, end] = [at + by, at + by + gone.length]
@@ -40,23 +40,97 @@ function placeBeside(own: Uint8Array, whole: string, outside: Edit[]) {
   })
 }
 
-/** The little that others have changed within a line of one's own goes with it. A sentence that they have added stays. */
-function findInside(own: Uint8Array, whole: string, outside: Edit[]) {
-  const isOwnWord = (place: number) => isOwn(own, place) && whole[place] !== '\n'
-  return outside.map((edit) => {
-    const [start, end] = [edit.at, edit.at + edit.gone.length]
-    const lineStart = whole.slice(0, start).lastIndexOf('\n') + 1
-    const line = readLine(whole, lineStart)
-    const isOwnLine =
-      isOwnWord(lineStart + line.search(/\S/)) && isOwnWord(lineStart + line.trimEnd().length - 1)
-    const isLittle =
-      !/\n|[.!?](\s|$)/.test(edit.text) &&
-      !edit.gone.includes('\n') &&
-      edit.gone.trim() !== line.trim() &&
-      edit.text.split(WORD).length < 10
-    const isCorrected = !!edit.gone && !own.subarray(start, end).includes(0)
-    const isBetween = isOwnWord(start - 1) && isOwnWord(end)
-    return { ...edit, isInside: isLittle && (isOwnLine || isCorrected || isBetween) }
+/** It counts as one word. */
+const ADDRESS = /\S*(:\/\/|@)\S*/g
+
+/** What goes on in small letters is no sentence of its own. */
+const SENTENCE = /^(?!\s*\p{Ll}).*\p{L}[.!?](\s|$)/u
+
+/** A line as others have left it, where they have changed something in it. */
+interface Line {
+  edits: Edit[]
+  /** The places of what is left of one's own. */
+  own: number[]
+  /** How many letters and figures of others stood there before, and how many are one's own. */
+  former: number
+  mine: number
+  /** The words that have come. */
+  words: string[]
+}
+
+/** The first and the last line of what others have written may belong to lines of one's own. */
+function splitLines({ at, gone, text }: Edit): Edit[] {
+  const [first] = /^.*/.exec(text)!
+  const [last] = /.*$/.exec(text)!
+  const end = at + gone.length
+  return [
+    { at, gone, text: first },
+    { at: end, gone: '', text: text.slice(first.length, text.length - last.length) },
+    { at: end, gone: '', text: first === text ? '' : last },
+  ].filter(({ gone, text }) => gone || text)
+}
+
+function readLines(own: Uint8Array, whole: string, outside: Edit[]) {
+  const lines: Line[] = []
+  const begin = () => lines.push({ edits: [], own: [], former: 0, mine: 0, words: [] })
+  const read = (start: number, end: number) => {
+    const line = lines.at(-1)!
+    for (let place = start; place < end; place++) {
+      const isMine = isOwn(own, place)
+      if (isMine) line.own.push(place)
+      if (WORD.test(whole[place]!)) line[isMine ? 'mine' : 'former'] += 1
+    }
+  }
+  let from = 0
+  for (const edit of [...outside, { at: whole.length, gone: '', text: '' }]) {
+    const { at, gone, text } = edit
+    const between = whole.slice(from, at)
+    if (from > 0) read(from, from + readLine(between, 0).length)
+    if (from === 0 || between.includes('\n')) {
+      begin()
+      read(from + between.lastIndexOf('\n') + 1, at)
+    }
+    const was = findWords(gone)
+    for (const [index, part] of text.split('\n').entries()) {
+      if (index > 0) begin()
+      const line = lines.at(-1)!
+      line.edits.push(edit)
+      for (const word of findWords(part.replace(ADDRESS, 'at'))) {
+        const isCorrected = was.some(
+          (one) => countShared(one.toLowerCase(), word.toLowerCase()) * 2 >= word.length,
+        )
+        if (isCorrected) line.mine += word.length
+        else line.words.push(word)
+      }
+    }
+    from = at + gone.length
+  }
+  return lines
+}
+
+/**
+ * A line of one's own that others have written anew is theirs. The little that they have changed in another one goes with
+ * it, but a sentence that they have added stays.
+ */
+function assignLines(own: Uint8Array, whole: string, lines: Line[]) {
+  const isReplaced = ({ at, gone }: Edit) => WORD.test(gone) && isOwn(own, at, at + gone.length)
+  return lines.flatMap(({ edits, own: places, former, mine, words }) => {
+    const isLittle = mine ? words.length < 5 || words.join('').length <= mine : words.length < 2
+    if (!former && !isLittle && edits.some(isReplaced)) {
+      for (const edit of edits) edit.isNeeded = true
+      return places
+    }
+    const isOwnLine = !former && places.some((place) => /\S/.test(whole[place]!))
+    for (const edit of edits) {
+      const { at, gone, text } = edit
+      const isCorrected = !!gone && !own.subarray(at, at + gone.length).includes(0)
+      const isBetween = isOwn(own, at - 1) && isOwn(own, at + gone.length) && mine > 0
+      // A comma goes on with one's own words.
+      const isAdded = mine > 0 && isOwn(own, at - 1) && /^[^\s\p{L}\p{N}]/u.test(text)
+      const isMine = isLittle && (isOwnLine || isCorrected || isBetween || isAdded)
+      edit.isInside = isMine && !text.includes('\n') && !SENTENCE.test(text)
+    }
+    return []
   })
 }
 
@@ -67,9 +141,9 @@ function findPlaces(text: string, start: number, end: number, pattern: RegExp) {
 }
 
 /** What others have written stays in lines of its own, also where the line ends around it are one's own. */
-function keepLines(own: Uint8Array, whole: string, outside: Edit[]) {
+function keepLines(own: Uint8Array, whole: string, outside: Edit[], places: number[]) {
   const written = outside.filter((edit) => edit.text && !isSetting(edit))
-  const lineEnds = written.flatMap(({ at, gone, text }, index) => {
+  const lineEnds = written.flatMap(({ at, gone, text, isNeeded }, index) => {
     const [last, next] = [written[index - 1], written[index + 1]]
     const lastEnd = last ? last.at + last.gone.length : 0
     const start = Math.max(lastEnd, findRun(own, at)[0])
@@ -77,25 +151,27 @@ function keepLines(own: Uint8Array, whole: string, outside: Edit[]) {
     const [above, below] = [whole.slice(start, at), whole.slice(at + gone.length, end)]
     const [startsLine, endsLine] = [/^[,;)]*\n/.test(text), /\n\s*$/.test(text)]
     const isInLine =
-      (!startsLine && /[\p{L}\p{N}].*$/u.test(above)) || (!endsLine && /^.*[\p{L}\p{N}]/u.test(below))
+      !isNeeded &&
+      ((!startsLine && /[\p{L}\p{N}].*$/u.test(above)) || (!endsLine && /^.*[\p{L}\p{N}]/u.test(below)))
     const before = last && start === lastEnd ? last.text : whole.slice(0, start)
     const behind = next?.at === end ? '' : whole.slice(end)
     const hasStart = startsLine || (!isInLine && /(^|\n)[^\S\n]*$/.test(before))
     const hasEnd = endsLine || (!isInLine && /^(\n|$)/.test(behind))
     return [
       ...(hasStart ? [] : findPlaces(whole, start, at, /\s*\n[^\S\n]*(?=.*$)/)),
-      ...(hasEnd ? [] : findPlaces(whole, at + gone.length, end, /\n\s*/)),
+      ...(hasEnd ? [] : findPlaces(whole, at + gone.length, end, /.*\n\s*/)),
     ]
   })
   const isThere = (place: number) => !outside.some(({ at, gone }) => at <= place && at + gone.length > place)
-  const kept = [...new Set(lineEnds)]
+  const kept = [...new Set([...lineEnds, ...places])]
     .filter(isThere)
-    .map((at) => ({ at, gone: whole[at]!, text: whole[at]! }))
+    .map((at) => ({ at, gone: whole[at]!, text: whole[at]!, isNeeded: true }))
   return [...outside, ...kept].sort((one, other) => one.at - other.at)
 }
 
 /** What others have changed in a text, as it is best told apart from what one's own steps have written. */
 export function besideOwn(own: Uint8Array, whole: string, outside: Edit[]) {
-  const placed = placeBeside(own, whole, outside)
-  return keepLines(own, whole, findInside(own, whole, placed))
+  const parts = placeBeside(own, whole, outside).flatMap(splitLines)
+  const kept = assignLines(own, whole, readLines(own, whole, parts))
+  return keepLines(own, whole, rebase(parts, [], true), kept)
 }

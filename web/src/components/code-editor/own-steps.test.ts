@@ -650,3 +650,129 @@ it('brings back no bracket that was typed over in a line that somebody else has 
   expect(model.canUndo()).toBe(false)
   model.dispose()
 })
+
+/** What a day brings: a text, where one writes what, what a bot makes of it, and what stands there without one's own. */
+const day: Record<string, [start: string, behind: string, own: string, changed: string, left: string]> = {
+  'a table between one’s own paragraphs': [
+    '# Notes\n\n',
+    '# Notes\n\n',
+    'We send the text.\n\n## Budget\n\nAnna showed the numbers.\n',
+    '# Notes\n\nWe send the text.\n\n## Budget\n\n| Item |\n| --- |\n\nAnna showed the numbers.\n',
+    '# Notes\n\n| Item |\n| --- |\n',
+  ],
+  'a value in a line of its own': [
+    'import json\n',
+    'json',
+    '\ntides = load("tides.json")',
+    'import json\npath = argv[1] if len(argv) > 1 else "tides.json"\ntides = load(path)\n',
+    'import json\npath = argv[1] if len(argv) > 1 else "tides.json"\n',
+  ],
+  'another line in the place of one’s own': [
+    'open()\nfor (const tide of tides) {\n',
+    'open()',
+    '\nlet warnings = 0;',
+    'open()\nconst floods = tides.filter(isFlood);\nfor (const tide of floods) {\n',
+    'open()\nconst floods = tides.filter(isFlood);\nfor (const tide of floods) {\n',
+  ],
+  'a comment written anew, and defaults': [
+    'open()\n',
+    'open()',
+    '\n// Twelve hours back or forth.\nconst hours = (h, m) => h + m / 60',
+    'open()\n/** The time of day in hours. */\nconst hours = (h, m) => (h ?? 0) + (m ?? 0) / 60\n',
+    'open()\n/** The time of day in hours. */\n',
+  ],
+  'a sentence written anew': [
+    '<main>\n</main>\n',
+    '<main>',
+    '\n<p>The kitchen is open all day and everybody may cook there.</p>',
+    '<main>\n<p>You may cook in the kitchen at any time, but please wash up.</p>\n</main>\n',
+    '<main>\n<p>You may cook in the kitchen at any time, but please wash up.</p>\n</main>\n',
+  ],
+  'corrected notes': [
+    '# Call\n',
+    '# Call',
+    '\nthey want a new homepage until april\nbudget 8000, perhaps 9000',
+    '# Call\nThey want a new home page by April.\nBudget: 8,000 euros, perhaps 9,000.\n',
+    '# Call\n',
+  ],
+  'a link around one’s own words': [
+    '<p>\n</p>\n',
+    '<p>',
+    '\nEntry is free, but write to us first.',
+    '<p>\nEntry is free, but\n<a href="mailto:us@quay.example">write to us</a> first.\n</p>\n',
+    '<p>\n</p>\n',
+  ],
+  'more of one’s own comment': [
+    'time: string;\n',
+    'string;',
+    ' // local time',
+    'time: string; // local time, HH:MM\n',
+    'time: string;\n',
+  ],
+  'a line in one’s own block, and a block behind it': [
+    'open()\n',
+    'open()',
+    '\nfunction f() {\n  a += 1\n}',
+    'open()\nfunction f() {\n  a += 1\n  log(a)\n}\nfunction g() {\n  return 2\n}\n',
+    'open()\n  log(a)\nfunction g() {\n  return 2\n}\n',
+  ],
+  'a sorted list of entries that are alike': [
+    "{ at: '05:01', level: 1 },\n{ at: '16:40', level: 1 },\n",
+    "{ at: '16:40', level: 1 },",
+    "\n{ at: '03:20', level: 1 },\n{ at: '12:05', level: 1 },",
+    ['03:20', '05:01', '12:05', '16:40'].map((time) => `{ at: '${time}', level: 1 },\n`).join(''),
+    "{ at: '05:01', level: 1 },\n{ at: '16:40', level: 1 },\n",
+  ],
+  'a paragraph moved and corrected': [
+    '# Harbour\n\nIt opens at six.\n\nA night costs 18 euros.\n',
+    'at six.',
+    '\n\nBring the key back before noon, or the next guest waits.',
+    '# Harbour\n\nIt opens at six.\n\nA night costs 18 euros.\n\nBring the key back before eleven, or the next guest waits.\n',
+    '# Harbour\n\nIt opens at six.\n\nA night costs 18 euros.\n',
+  ],
+}
+it.each(Object.entries(day))(
+  'takes back what is left of one’s own after a bot has made %s, and tears no line of the bot’s',
+  (_, [start, behind, own, changed, left]) => {
+    const model = monaco.editor.createModel(start) as Model
+    type(model, start.indexOf(behind) + behind.length, own.match(/\n?[^\S\n]*\S*/g)!.filter(Boolean))
+    editBeneath(model, findChanges(model.getValue(), changed))
+    const lines = (text: string) => text.split('\n').filter(Boolean)
+    const theirs = lines(left).filter((line) => !start.includes(line))
+    while (model.canUndo()) {
+      model.undo()
+      expect(lines(model.getValue())).toEqual(expect.arrayContaining(theirs))
+    }
+    expect(lines(model.getValue())).toEqual(lines(left))
+    while (model.canRedo()) model.redo()
+    expect(model.getValue()).toBe(changed)
+    model.dispose()
+  },
+)
+
+it.each([
+  ['has deleted the last one', '', 'one', 'one\ntwo'],
+  ['has written another above lines of one’s own', '\nmine', 'one\nbot\nmine\nthree', 'one\ntwo\nbot\nthree'],
+])('brings a deleted line back as a line when a bot %s', (_, own, changed, left) => {
+  const model = monaco.editor.createModel('one\ntwo\nthree') as Model
+  if (own) type(model, 7, [own])
+  model.pushEditOperations([], toOperations(model, [{ at: 4, gone: 'two\n', text: '' }]), () => null)
+  model.pushStackElement()
+  editBeneath(model, findChanges(model.getValue(), changed))
+  while (model.canUndo()) model.undo()
+  expect(model.getValue()).toBe(left)
+  model.dispose()
+})
+
+it('leaves the word that a bot has set before one’s own line when only the comment above is taken back', () => {
+  const model = monaco.editor.createModel('') as Model
+  type(model, 0, ['function', ' range()', ' {}'])
+  type(model, 0, ['// Of two', ' levels.', '\n'])
+  editBeneath(
+    model,
+    findChanges(model.getValue(), '// Of two levels, in metres.\nexport function range() {}'),
+  )
+  for (let press = 0; press < 3; press++) model.undo()
+  expect(model.getValue()).toBe('export function range() {}')
+  model.dispose()
+})

@@ -1,7 +1,8 @@
 import { type editor, Range } from 'monaco-editor/editor'
 import { TextChange } from 'monaco-editor/editor/common/core/textChange.js'
-import { findOrder, reorder } from './moved-lines'
-import { besideOwn, isOwn, markOwn } from './outside-edits'
+import { keepAsLine, leaveLineEnds } from './line-ends'
+import { findOrder, isChanged, reorder } from './moved-lines'
+import { besideOwn, isOwn, markOwn, placeBeside } from './outside-edits'
 import { countShared, type Edit, rebase, WORD } from './rebase-edits'
 import { findChanges, follow } from './text-changes'
 
@@ -62,12 +63,14 @@ const isPart = (step: Steps[number], before?: Steps[number]) =>
     editsOf(before, true).some((edit) => edit.at <= at + text.length && edit.at + edit.gone.length >= at),
   )
 
-/** The text before a step. */
-function takeBack(text: string, step: Steps[number]) {
-  for (const edit of editsOf(step, true).toReversed())
-    text = text.slice(0, edit.at) + edit.text + text.slice(edit.at + edit.gone.length)
-  return text
+function applyEdits(whole: string, edits: Edit[]) {
+  for (const { at, gone, text } of edits.toReversed())
+    whole = whole.slice(0, at) + text + whole.slice(at + gone.length)
+  return whole
 }
+
+/** The text before a step. */
+const takeBack = (text: string, step: Steps[number]) => applyEdits(text, editsOf(step, true))
 
 /** Remembers how the steps are now, and returns what makes them so again. */
 function keep({ _past, _future }: History) {
@@ -125,6 +128,7 @@ function moveHistory({ text: former, restore }: Version, changes: Edit[], text: 
   // A formatter takes back no words.
   const hasWords = changes.some(({ gone, text }) => WORD.test(gone + text))
   const steps = hasWords && isTakenBack(_past, former, changes) ? _past.toReversed() : []
+  const come = changes.flatMap((edit) => edit.text.split('\n')).slice(0, 100)
   let [undone, rest, from, whole] = [0, changes, former, former]
   for (const [index, step] of steps.entries()) {
     from = takeBack(from, step)
@@ -138,7 +142,8 @@ function moveHistory({ text: former, restore }: Version, changes: Edit[], text: 
     const others = findChanges(from, text)
     // A bot's block may end like one's own. Then to take back a part of what one has written is no longer a way.
     const most = isPart(step, steps[index + 1]) ? all - 1 : all
-    if (own + countLetters(others) <= most) [undone, rest, whole] = [index + 1, others, from]
+    const isMoved = () => lines.some((line) => come.some((other) => isChanged(line, other)))
+    if (own + countLetters(others) <= most && !isMoved()) [undone, rest, whole] = [index + 1, others, from]
   }
   return {
     _past: moveSteps(_past.slice(0, _past.length - undone), whole, rest, true, text),
@@ -240,20 +245,12 @@ function isTakenBack(past: Steps, whole: string, outside: Edit[]) {
   )
 }
 
-/** A line that one has deleted comes back above the place where others have put lines, or removed some. */
-function putBelow(own: Edit[], edit: Edit, isOwnAt: (place: number) => boolean): Edit {
-  const { at, gone, text } = edit
-  const isAbove = own.some((lines) => lines.text.endsWith('\n') && lines.at === at + 1)
-  const parts = [gone, text].filter(Boolean)
-  if (!isAbove || !parts.every((part) => part.startsWith('\n')) || isOwnAt(at)) return edit
-  const turn = (part: string) => part.slice(1) + (part && parts.length === 1 ? '\n' : '')
-  return { at: at + 1, gone: turn(gone), text: turn(text) }
-}
-
 /** The steps, for the text that others have made. One with nothing left to take back goes, or Ctrl+Z would seem dead. */
 function moveSteps(steps: Steps, whole: string, outside: Edit[], isPast: boolean, next: string) {
   let all = ownEdits(steps, isPast)
-  const order = isPast && findOrder(markOwn(all, whole), whole, next)
+  // To read a long text again for each of many steps would take too much time.
+  const isShort = steps.length * whole.length < 50_000_000
+  const order = isPast && isShort && findOrder(markOwn(all, whole), whole, next)
   if (order) {
     all = reorder(all, whole, order)
     whole = order.map((place) => whole[place]).join('')
@@ -261,13 +258,19 @@ function moveSteps(steps: Steps, whole: string, outside: Edit[], isPast: boolean
   }
   outside = besideOwn(markOwn(all, whole), whole, outside)
   const left: Steps = []
-  let { length } = whole
+  const late: Edit[] = []
+  const readWhole = () => (whole = late.splice(0).reduce((text, edit) => applyEdits(text, [edit]), whole))
   // The last step is the next one to be taken.
   for (const step of steps.toReversed()) {
-    const own = all.pop()!
-    for (const { gone, text } of own) length += text.length - gone.length
-    // Above a line that one has typed oneself, theirs keeps its place.
-    outside = outside.map((edit) => putBelow(own, edit, (place) => isOwn(markOwn(all, { length }), place)))
+    let own = all.pop()!
+    const isBeside = (one: Edit, other: Edit) => one.at <= other.at + other.gone.length + 1
+    const isNear =
+      isShort && own.some((edit) => outside.some((other) => isBeside(edit, other) && isBeside(other, edit)))
+    if (isNear) {
+      readWhole()
+      own = own.map((edit) => keepAsLine(edit, whole, outside))
+      if (isPast && all.length > 0) own = leaveLineEnds(own, all, whole, outside)
+    }
     let shift = 0
     const changes = rebase(own, outside, true).map(({ at, gone, text }) => {
       const after = at + shift
@@ -275,6 +278,10 @@ function moveSteps(steps: Steps, whole: string, outside: Edit[], isPast: boolean
       return isPast ? new TextChange(after, text, at, gone) : new TextChange(at, gone, after, text)
     })
     outside = rebase(outside, own, false)
+    late.push(...own.toReversed())
+    // Beside what has come back, the same edits may lie better.
+    if (isNear && own.some(({ text }) => text))
+      outside = placeBeside(markOwn(all, readWhole()), whole, outside)
     if (changes.length > 0) left.unshift(step)
     step.actual.open()
     // The cursor's places are no longer right.

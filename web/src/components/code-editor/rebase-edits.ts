@@ -5,13 +5,15 @@ export interface Edit {
   text: string
   /** Whether it belongs to a line of one's own, in which others have written. */
   isInside?: boolean
+  /** Whether it belongs to a line of others, which stays whole. */
+  isNeeded?: boolean
 }
 
 /** In writings without blanks, and for pictures, each sign counts as a word. */
 export const WORD = /([\p{Lo}\u{10000}-\u{10FFFF}]|[\p{LC}\p{M}\p{N}]+)/u
 
-export function countShared(one: string, other: string, isAtEnd = false) {
-  const at = (text: string) => (isAtEnd ? text[text.length - 1 - count] : text[count])
+export function countShared(one: ArrayLike<string>, other: ArrayLike<string>, isAtEnd = false) {
+  const at = (text: ArrayLike<string>) => (isAtEnd ? text[text.length - 1 - count] : text[count])
   let count = 0
   while (count < one.length && at(one) === at(other)) count += 1
   return count
@@ -42,8 +44,9 @@ export const isSetting = (edit: Edit) => edit.isInside || (!isLine(edit) && !WOR
 function isWithin(edit: Edit, other: Edit) {
   const { at, gone, text } = edit
   const [start, end] = [at - other.at, at + gone.length - other.at]
-  // A line end that stays is none of that.
-  if (start < 0 || end > other.gone.length || gone === text) return false
+  if (start < 0 || end > other.gone.length || edit.isNeeded) return false
+  // A word before a blank belongs to the one behind it.
+  if (!gone && start === other.gone.length && /^\S.*\s$/.test(text) && WORD.test(text)) return false
   if (!isSetting(edit) || (edit.isInside && isSettled(other, edit))) return false
   if (gone || (start > 0 && end < other.gone.length)) return true
   // Beside a line end begins another line.
@@ -63,12 +66,14 @@ export function placeAfter(place: number, edits: readonly Edit[], isBehind: bool
   return place + shift
 }
 
-function add(edits: Edit[], { at, gone, text, isInside }: Edit) {
+function add(edits: Edit[], edit: Edit) {
+  const { at, gone, text } = edit
   const last = edits.at(-1)
-  if (last && last.at + last.gone.length === at && !last.isInside === !isInside) {
+  const isAlike = !last?.isInside === !edit.isInside && !last?.isNeeded === !edit.isNeeded
+  if (last && last.at + last.gone.length === at && isAlike) {
     last.gone += gone
     last.text += text
-  } else if (gone || text) edits.push({ at, gone, text, isInside })
+  } else if (gone || text) edits.push({ ...edit })
 }
 
 /**

@@ -37,24 +37,29 @@ function match(was: string[], is: string[]) {
   })
 }
 
-const findWords = (text: string) =>
+export const findWords = (text: string) =>
   withoutMarks(text)
     .split(WORD)
     .filter((_, index) => index % 2)
 
-/** How many letters two lines have in common, where that are most of them. */
+/** How many letters two lines have in common, where that are most of them. Those that both begin with count twice. */
 function countAlike(one: string[], other: string[]) {
   const left = [...other]
   const stays = one.filter((word) => left.includes(word) && left.splice(left.indexOf(word), 1))
-  const { length } = stays.join('')
+  const begin = one.slice(0, countShared(one, other))
+  const { length } = [...stays, ...begin].join('')
   return 2 * length < Math.max(one.join('').length, other.join('').length) ? 0 : length
 }
 
-/** Whether words of a line that has changed stand in another line now, so that the text is only wrapped otherwise. */
-function isWrapped(line: string, changed: string, others: string[]) {
-  const lost = findWords(line).filter((word) => !changed.includes(word))
-  const moved = lost.filter((word) => others.some((other) => other !== changed && other.includes(word)))
-  return moved.some((word) => word.length > 3 || moved.length === lost.length)
+/** Whether a line's first words stand in a line above now, or its last ones below, as in a text that is wrapped anew. */
+function isWrapped(line: string, others: string[], place: number) {
+  const words = findWords(line)
+  const isKept = words.map((word) => others[place]!.includes(word))
+  const first = words.slice(0, isKept.indexOf(true))
+  const last = words.slice(isKept.lastIndexOf(true) + 1)
+  const isIn = (lines: string[]) => (word: string) => lines.some((other) => other.includes(word))
+  const moved = [...first.filter(isIn(others.slice(0, place))), ...last.filter(isIn(others.slice(place + 1)))]
+  return moved.some((word) => word.length > 3 || moved.length === first.length + last.length)
 }
 
 interface Pairs {
@@ -86,7 +91,7 @@ function matchAlike(was: string[], is: string[]) {
   const pairs: (readonly [number, number])[] = []
   for (let best: Pairs | undefined = below[0]; best?.pair; best = best.rest) pairs.push(best.pair)
   const hasWrapped = pairs.some(
-    ([from, to]) => isWrapped(was[from]!, is[to]!, is) || isWrapped(is[to]!, was[from]!, was),
+    ([from, to]) => isWrapped(was[from]!, is, to) || isWrapped(is[to]!, was, from),
   )
   return hasWrapped ? [] : pairs
 }
@@ -216,6 +221,22 @@ const splitAbove = (edits: Edit[], former: string) =>
     ]
   })
 
+const countIndent = (line: string) => /^\n*([^\S\n]*)/.exec(line)![1]!.length
+
+/** Lines that come at the end of a block, and others behind it, may seem to be one edit, which ends as the block does. */
+const splitBlocks = (edits: Edit[], former: string) =>
+  edits.flatMap((edit) => {
+    const { at, gone, text } = edit
+    const end = former[at] === '\n' ? `\n${readLine(former, at + 1)}` : ''
+    const length = text.indexOf(`${end}\n`)
+    if (gone || !end.trim() || !text.startsWith('\n') || length < 1 || countIndent(text) <= countIndent(end))
+      return edit
+    return [
+      { at, gone, text: text.slice(0, length) },
+      { at: at + end.length, gone, text: text.slice(length + end.length) + end },
+    ]
+  })
+
 /** Edits that touch and only remove are one, and so are a sign and what comes behind it. */
 function joinEdits(edits: Edit[]) {
   const joined: Edit[] = []
@@ -254,7 +275,11 @@ export function findChanges(former: string, next: string): Edit[] {
       const cut = (all: string) => all.slice(start, all.length - end)
       return { at: at + start, gone: cut(gone), text: cut(text) }
     })
-  return alignBlocks(splitAbove(splitBehind(joinEdits(edits), former), former), former, next)
+  return alignBlocks(
+    splitBlocks(splitAbove(splitBehind(joinEdits(edits), former), former), former),
+    former,
+    next,
+  )
 }
 
 /** Where a place is once the edits are made. What is put in right there comes behind it. */
