@@ -48,7 +48,8 @@ export function leaveLineEnds(own: Edit[], before: Edit[][], whole: string, outs
     const edit = own.find((edit) => edit.at <= lineEnd && edit.at + edit.gone.length > lineEnd)
     if (gone || !text.endsWith('\n') || whole[lineEnd] !== '\n' || !edit) continue
     const isEmpty = (edit.text || whole.slice(0, edit.at)).endsWith('\n')
-    if (isEmpty || !isOwn(markOwn(before, whole), edit.at - 1)) continue
+    const lineStart = whole.lastIndexOf('\n', edit.at - 1) + 1
+    if (isEmpty || !isOwn(markOwn(before, whole), lineStart, edit.at)) continue
     const length = lineEnd - edit.at
     const parts = [
       { ...edit, gone: edit.gone.slice(0, length) },
@@ -58,4 +59,19 @@ export function leaveLineEnds(own: Edit[], before: Edit[][], whole: string, outs
     before.push(withLineEnd(before.pop()!, follow(lineEnd, own)))
   }
   return own
+}
+
+/** The words that others have put into one's own line stay as long as a word that they belong to. */
+export function leaveWords(own: Edit[], letters: Uint8Array, left: string, outside: Edit[]) {
+  return outside.map((edit) => {
+    const { at, gone, text, isInside } = edit
+    if (!isInside || gone || !/\p{L}/u.test(text)) return edit
+    const place = follow(at, own)
+    if (/^\S.*\s$/.test(text)) return { ...edit, isNeeded: isOwn(letters, place) && left[place] !== '\n' }
+    const hasLine = !own.some(
+      (other) => other.at < at && other.at + other.gone.length >= at && other.gone.includes('\n'),
+    )
+    const [before] = /.*$/.exec(left.slice(0, place))!
+    return { ...edit, isNeeded: hasLine && isOwn(letters, place - before.length + before.search(/\s*$/) - 1) }
+  })
 }

@@ -1,6 +1,6 @@
 import { type editor, Range } from 'monaco-editor/editor'
 import { TextChange } from 'monaco-editor/editor/common/core/textChange.js'
-import { keepAsLine, leaveLineEnds } from './line-ends'
+import { keepAsLine, leaveLineEnds, leaveWords } from './line-ends'
 import { findOrder, isChanged, reorder } from './moved-lines'
 import { besideOwn, isOwn, markOwn, placeBeside } from './outside-edits'
 import { countShared, type Edit, rebase, WORD } from './rebase-edits'
@@ -270,6 +270,7 @@ function moveSteps(steps: Steps, whole: string, outside: Edit[], isPast: boolean
       readWhole()
       own = own.map((edit) => keepAsLine(edit, whole, outside))
       if (isPast && all.length > 0) own = leaveLineEnds(own, all, whole, outside)
+      outside = leaveWords(own, markOwn(all, applyEdits(whole, own)), applyEdits(whole, own), outside)
     }
     let shift = 0
     const changes = rebase(own, outside, true).map(({ at, gone, text }) => {

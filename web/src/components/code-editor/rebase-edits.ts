@@ -25,6 +25,9 @@ export function countShared(one: ArrayLike<string>, other: ArrayLike<string>, is
  */
 function isSettled({ at, gone, text }: Edit, other: Edit) {
   if (at < other.at || at + gone.length > other.at + other.gone.length) return false
+  // What one has typed over in a line has no place once others have removed the line.
+  const [before, behind] = [other.gone.slice(0, at - other.at), other.gone.slice(at + gone.length - other.at)]
+  if (gone && before.trim() && behind.includes('\n') && !text.includes('\n') && !other.text) return true
   // What an entry is marked with goes with it.
   if (!text && other.isInside) return false
   const isOneWord = gone && /^[^\s\p{Lo}]+$/u.test(text)
@@ -70,7 +73,9 @@ function add(edits: Edit[], edit: Edit) {
   const { at, gone, text } = edit
   const last = edits.at(-1)
   const isAlike = !last?.isInside === !edit.isInside && !last?.isNeeded === !edit.isNeeded
-  if (last && last.at + last.gone.length === at && isAlike) {
+  // Words within two lines of one's own may meet, and belong to other ones.
+  const areTwo = edit.isInside && last?.text && text
+  if (last && last.at + last.gone.length === at && isAlike && !areTwo) {
     last.gone += gone
     last.text += text
   } else if (gone || text) edits.push({ ...edit })

@@ -93,7 +93,16 @@ function matchAlike(was: string[], is: string[]) {
   const hasWrapped = pairs.some(
     ([from, to]) => isWrapped(was[from]!, is, to) || isWrapped(is[to]!, was, from),
   )
-  return hasWrapped ? [] : pairs
+  // Two lines that have become one are compared word by word, too.
+  const isLeft = (line: string[], [, to]: readonly [number, number]) => {
+    const stays = line.filter((word) => is[to]!.includes(word)).join('')
+    return 3 * stays.length > 2 * line.join('').length
+  }
+  const hasJoined = former.some(
+    ({ place, words }) =>
+      !pairs.some(([from]) => from === place) && pairs.some((pair) => isLeft(words, pair)),
+  )
+  return hasWrapped || hasJoined ? [] : pairs
 }
 
 /** What differs between the words or lines that stay, and within those that are only alike. */
