@@ -1,5 +1,5 @@
 import { isOwn, markOwn } from './outside-edits'
-import { type Edit, rebase } from './rebase-edits'
+import { applyEdits, type Edit, rebase } from './rebase-edits'
 import { follow } from './text-changes'
 
 /**
@@ -41,19 +41,25 @@ function withLineEnd(edits: Edit[], place: number) {
   )
 }
 
-/** As long as one's own line stands above lines of others, so does its end. Only the step before takes that back. */
+/** Between lines of others and one's own, the line end stays as long as both. It goes with the step before. */
 export function leaveLineEnds(own: Edit[], before: Edit[][], whole: string, outside: Edit[]) {
-  for (const { at, gone, text } of outside) {
-    const lineEnd = at - 1
+  const lineEnds = outside.flatMap(({ at, gone, text, isInside, isNeeded }) => {
+    const isLine = text && !isInside && (isNeeded || text.includes('\n'))
+    const above = isLine && !text.startsWith('\n') ? [{ lineEnd: at - 1, isAbove: true }] : []
+    return isLine && !text.endsWith('\n') ? [...above, { lineEnd: at + gone.length, isAbove: false }] : above
+  })
+  for (const { lineEnd, isAbove } of lineEnds) {
     const edit = own.find((edit) => edit.at <= lineEnd && edit.at + edit.gone.length > lineEnd)
-    if (gone || !text.endsWith('\n') || whole[lineEnd] !== '\n' || !edit) continue
-    const isEmpty = (edit.text || whole.slice(0, edit.at)).endsWith('\n')
-    const lineStart = whole.lastIndexOf('\n', edit.at - 1) + 1
-    if (isEmpty || !isOwn(markOwn(before, whole), lineStart, edit.at)) continue
+    if (whole[lineEnd] !== '\n' || !edit) continue
+    const left = applyEdits(whole, own)
+    const place = follow(edit.at, own)
+    const [line] = isAbove ? /.*$/.exec(left.slice(0, place))! : /^.*/.exec(left.slice(place))!
+    const start = isAbove ? place - line.length : place
+    if (!line || !isOwn(markOwn(before, left), start, start + line.length)) continue
     const length = lineEnd - edit.at
     const parts = [
       { ...edit, gone: edit.gone.slice(0, length) },
-      { at, gone: edit.gone.slice(length + 1), text: '' },
+      { at: lineEnd + 1, gone: edit.gone.slice(length + 1), text: '' },
     ]
     own = own.flatMap((one) => (one === edit ? parts : one)).filter(({ gone, text }) => gone || text)
     before.push(withLineEnd(before.pop()!, follow(lineEnd, own)))

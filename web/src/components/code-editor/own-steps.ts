@@ -3,7 +3,7 @@ import { TextChange } from 'monaco-editor/editor/common/core/textChange.js'
 import { keepAsLine, leaveLineEnds, leaveWords } from './line-ends'
 import { findOrder, isChanged, reorder } from './moved-lines'
 import { besideOwn, isOwn, markOwn, placeBeside } from './outside-edits'
-import { countShared, type Edit, rebase, WORD } from './rebase-edits'
+import { applyEdits, countShared, type Edit, rebase, WORD } from './rebase-edits'
 import { findChanges, follow } from './text-changes'
 
 /** A step of the widget's history. What it changes can be read and replaced while it is open. */
@@ -62,12 +62,6 @@ const isPart = (step: Steps[number], before?: Steps[number]) =>
   editsOf(step, true).some(({ at, text }) =>
     editsOf(before, true).some((edit) => edit.at <= at + text.length && edit.at + edit.gone.length >= at),
   )
-
-function applyEdits(whole: string, edits: Edit[]) {
-  for (const { at, gone, text } of edits.toReversed())
-    whole = whole.slice(0, at) + text + whole.slice(at + gone.length)
-  return whole
-}
 
 /** The text before a step. */
 const takeBack = (text: string, step: Steps[number]) => applyEdits(text, editsOf(step, true))

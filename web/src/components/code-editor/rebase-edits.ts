@@ -9,6 +9,12 @@ export interface Edit {
   isNeeded?: boolean
 }
 
+export function applyEdits(whole: string, edits: Edit[]) {
+  for (const { at, gone, text } of edits.toReversed())
+    whole = whole.slice(0, at) + text + whole.slice(at + gone.length)
+  return whole
+}
+
 /** In writings without blanks, and for pictures, each sign counts as a word. */
 export const WORD = /([\p{Lo}\u{10000}-\u{10FFFF}]|[\p{LC}\p{M}\p{N}]+)/u
 
