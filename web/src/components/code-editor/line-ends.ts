@@ -21,6 +21,29 @@ export function keepAsLine(edit: Edit, whole: string, outside: Edit[]): Edit {
   return edit
 }
 
+/** The line that one has emptied and a formatter then removed, where something comes back into it. */
+export const findEmptied = (own: Edit[], whole: string, outside: Edit[]) =>
+  outside.find(
+    ({ at, gone, text }) =>
+      !text &&
+      /^\s*\n\s*$/.test(gone) &&
+      own.some((edit) => {
+        const isIn = edit.at >= at && edit.at <= at + gone.length && !edit.gone && !edit.text.includes('\n')
+        return (
+          isIn &&
+          /(^|\n)[^\S\n]*$/.test(whole.slice(0, edit.at)) &&
+          /^[^\S\n]*(\n|$)/.test(whole.slice(edit.at))
+        )
+      }),
+  )
+
+/** What comes back into an emptied line brings that back, too. */
+export function withLine(edit: Edit, { at, gone }: Edit): Edit {
+  const length = edit.at - at
+  if (edit.gone || length < 0 || length > gone.length) return edit
+  return { ...edit, text: gone.slice(0, length) + edit.text + gone.slice(length) }
+}
+
 /** The edits of a text that has a line end more, which they remove, too. */
 function withLineEnd(edits: Edit[], place: number) {
   const lineEnd = { at: place, gone: '\n', text: '' }
@@ -70,10 +93,10 @@ export function leaveLineEnds(own: Edit[], before: Edit[][], whole: string, outs
 /** The words that others have put into one's own line stay as long as a word that they belong to. */
 export function leaveWords(own: Edit[], letters: Uint8Array, left: string, outside: Edit[]) {
   return outside.map((edit) => {
-    const { at, gone, text, isInside } = edit
+    const { at, gone, text, isInside, isAhead } = edit
     if (!isInside || gone || !/\p{L}/u.test(text)) return edit
     const place = follow(at, own)
-    if (/^\S.*\s$/.test(text)) return { ...edit, isNeeded: isOwn(letters, place) && left[place] !== '\n' }
+    if (isAhead) return { ...edit, isNeeded: isOwn(letters, place) && left[place] !== '\n' }
     const hasLine = !own.some(
       (other) => other.at < at && other.at + other.gone.length >= at && other.gone.includes('\n'),
     )

@@ -54,25 +54,29 @@ interface Line {
   /** How many letters and figures of others stood there before, and how many are one's own. */
   former: number
   mine: number
-  /** The words that have come. */
+  /** The words that have come, and how many letters have made way for them. */
   words: string[]
+  lost: number
 }
 
 /** The first and the last line of what others have written may belong to lines of one's own. */
 function splitLines({ at, gone, text }: Edit): Edit[] {
   const [first] = /^.*/.exec(text)!
-  const [last] = /.*$/.exec(text)!
+  const [last] = first === text ? [''] : /.*$/.exec(text)!
   const end = at + gone.length
+  const between = text.slice(first.length, text.length - last.length)
+  // What has gone has made way for the words that came.
+  const isForLast = !first && last
   return [
-    { at, gone, text: first },
-    { at: end, gone: '', text: text.slice(first.length, text.length - last.length) },
-    { at: end, gone: '', text: first === text ? '' : last },
+    { at, gone: isForLast ? '' : gone, text: first },
+    { at: isForLast ? at : end, gone: '', text: between },
+    { at: isForLast ? at : end, gone: isForLast ? gone : '', text: last },
   ].filter(({ gone, text }) => gone || text)
 }
 
 function readLines(own: Uint8Array, whole: string, outside: Edit[]) {
   const lines: Line[] = []
-  const begin = () => lines.push({ edits: [], own: [], former: 0, mine: 0, words: [] })
+  const begin = () => lines.push({ edits: [], own: [], former: 0, mine: 0, words: [], lost: 0 })
   const read = (start: number, end: number) => {
     const line = lines.at(-1)!
     for (let place = start; place < end; place++) {
@@ -91,17 +95,17 @@ function readLines(own: Uint8Array, whole: string, outside: Edit[]) {
       read(from + between.lastIndexOf('\n') + 1, at)
     }
     const was = findWords(gone)
+    const isCorrected = (one: string, word: string) =>
+      countShared(one.toLowerCase(), word.toLowerCase()) * 2 >= word.length
     for (const [index, part] of text.split('\n').entries()) {
       if (index > 0) begin()
       const line = lines.at(-1)!
       line.edits.push(edit)
-      for (const word of findWords(part.replace(ADDRESS, 'at'))) {
-        const isCorrected = was.some(
-          (one) => countShared(one.toLowerCase(), word.toLowerCase()) * 2 >= word.length,
-        )
-        if (isCorrected) line.mine += word.length
-        else line.words.push(word)
-      }
+      const words = findWords(part.replace(ADDRESS, 'at'))
+      const corrected = words.filter((word) => was.some((one) => isCorrected(one, word)))
+      line.mine += corrected.join('').length
+      line.words.push(...words.filter((word) => !corrected.includes(word)))
+      line.lost += was.filter((one) => !words.some((word) => isCorrected(one, word))).join('').length
     }
     from = at + gone.length
   }
@@ -114,9 +118,14 @@ function readLines(own: Uint8Array, whole: string, outside: Edit[]) {
  */
 function assignLines(own: Uint8Array, whole: string, lines: Line[]) {
   const isReplaced = ({ at, gone }: Edit) => WORD.test(gone) && isOwn(own, at, at + gone.length)
-  return lines.flatMap(({ edits, own: places, former, mine, words }) => {
-    const isLittle = mine ? words.length < 5 || words.join('').length <= mine : words.length < 2
-    if (!former && !isLittle && edits.some(isReplaced)) {
+  return lines.flatMap(({ edits, own: places, former, mine, words, lost }) => {
+    const letters = places.filter((place) => WORD.test(whole[place]!))
+    const isAmong = ({ at, gone, text }: Edit) =>
+      WORD.test(text) && letters[0]! < at && letters.at(-1)! >= at + gone.length
+    const isSplit = edits.some(isAmong)
+    const most = isSplit ? 2 * mine : mine
+    const isLittle = words.length < 2 || (words.length < 5 && lost <= mine) || words.join('').length <= most
+    if (!former && !isLittle && (isSplit || edits.some(isReplaced))) {
       for (const edit of edits) edit.isNeeded = true
       return places
     }
@@ -128,6 +137,8 @@ function assignLines(own: Uint8Array, whole: string, lines: Line[]) {
       // A comma goes on with one's own words.
       const isAdded = mine > 0 && isOwn(own, at - 1) && /^[^\s\p{L}\p{N}]/u.test(text)
       const isMine = isLittle && (isOwnLine || isCorrected || isBetween || isAdded)
+      const isFirst = edit === edits[0] && !(letters[0]! < at)
+      edit.isAhead = !gone && WORD.test(text) && (isFirst || /^\S.*\s$/.test(text))
       edit.isInside = isMine && !text.includes('\n') && !SENTENCE.test(text)
     }
     return []

@@ -1,6 +1,6 @@
 import { type editor, Range } from 'monaco-editor/editor'
 import { TextChange } from 'monaco-editor/editor/common/core/textChange.js'
-import { keepAsLine, leaveLineEnds, leaveWords } from './line-ends'
+import { findEmptied, keepAsLine, leaveLineEnds, leaveWords, withLine } from './line-ends'
 import { findOrder, isChanged, reorder } from './moved-lines'
 import { besideOwn, isOwn, markOwn, placeBeside } from './outside-edits'
 import { applyEdits, countShared, type Edit, rebase, WORD } from './rebase-edits'
@@ -112,6 +112,9 @@ function countUndone(past: Steps, { text: from, lengths }: Version, to: string) 
   return -1
 }
 
+/** A formatter takes back no words. */
+const hasWords = (changes: Edit[]) => changes.some(({ gone, text }) => WORD.test(gone + text))
+
 /**
  * The history of a version, for the text that somebody else has made of it. Where git has taken back one's last steps
  * together with other changes, those steps go, and the others only follow the rest.
@@ -119,9 +122,7 @@ function countUndone(past: Steps, { text: from, lengths }: Version, to: string) 
 function moveHistory({ text: former, restore }: Version, changes: Edit[], text: string) {
   const { _past, _future } = restore()
   const all = countLetters(changes)
-  // A formatter takes back no words.
-  const hasWords = changes.some(({ gone, text }) => WORD.test(gone + text))
-  const steps = hasWords && isTakenBack(_past, former, changes) ? _past.toReversed() : []
+  const steps = hasWords(changes) && isTakenBack(_past, former, changes) ? _past.toReversed() : []
   const come = changes.flatMap((edit) => edit.text.split('\n')).slice(0, 100)
   let [undone, rest, from, whole] = [0, changes, former, former]
   for (const [index, step] of steps.entries()) {
@@ -155,7 +156,7 @@ function findHistory(versions: Version[], outside: Edit[], text: string) {
   for (const version of versions.toReversed()) {
     const { _past, _future } = version.restore()
     const undone = countUndone(_past, version, text)
-    if (undone < 0) continue
+    if (undone < 0 || (undone > 0 && !hasWords(outside))) continue
     const changes = findChanges(version.text, text)
     const steps = {
       _past: _past.slice(0, _past.length - undone),
@@ -266,13 +267,20 @@ function moveSteps(steps: Steps, whole: string, outside: Edit[], isPast: boolean
       if (isPast && all.length > 0) own = leaveLineEnds(own, all, whole, outside)
       outside = leaveWords(own, markOwn(all, applyEdits(whole, own)), applyEdits(whole, own), outside)
     }
+    const emptied = isNear && findEmptied(own, whole, outside)
     let shift = 0
-    const changes = rebase(own, outside, true).map(({ at, gone, text }) => {
-      const after = at + shift
-      shift += text.length - gone.length
-      return isPast ? new TextChange(after, text, at, gone) : new TextChange(at, gone, after, text)
-    })
-    outside = rebase(outside, own, false)
+    const changes = rebase(emptied ? own.map((edit) => withLine(edit, emptied)) : own, outside, true).map(
+      ({ at, gone, text }) => {
+        const after = at + shift
+        shift += text.length - gone.length
+        return isPast ? new TextChange(after, text, at, gone) : new TextChange(at, gone, after, text)
+      },
+    )
+    outside = rebase(
+      outside.filter((edit) => edit !== emptied),
+      own,
+      false,
+    )
     late.push(...own.toReversed())
     // Beside what has come back, the same edits may lie better.
     if (isNear && own.some(({ text }) => text))

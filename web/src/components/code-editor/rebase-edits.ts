@@ -5,6 +5,8 @@ export interface Edit {
   text: string
   /** Whether it belongs to a line of one's own, in which others have written. */
   isInside?: boolean
+  /** Whether it belongs to the word behind it, and not to the one before. */
+  isAhead?: boolean
   /** Whether it belongs to a line of others, which stays whole. */
   isNeeded?: boolean
 }
@@ -54,8 +56,7 @@ function isWithin(edit: Edit, other: Edit) {
   const { at, gone, text } = edit
   const [start, end] = [at - other.at, at + gone.length - other.at]
   if (start < 0 || end > other.gone.length || edit.isNeeded) return false
-  // A word before a blank belongs to the one behind it.
-  if (!gone && start === other.gone.length && /^\S.*\s$/.test(text) && WORD.test(text)) return false
+  if (edit.isAhead && start === other.gone.length) return false
   if (!isSetting(edit) || (edit.isInside && isSettled(other, edit))) return false
   if (gone || (start > 0 && end < other.gone.length)) return true
   // Beside a line end begins another line.

@@ -42,24 +42,30 @@ export const findWords = (text: string) =>
     .split(WORD)
     .filter((_, index) => index % 2)
 
+/** The words of a line that another one lacks. */
+function findLost(words: string[], others: string[]) {
+  const left = [...others]
+  return words.filter((word) => !left.includes(word) || !left.splice(left.indexOf(word), 1))
+}
+
 /** How many letters two lines have in common, where that are most of them. Those that both begin with count twice. */
 function countAlike(one: string[], other: string[]) {
-  const left = [...other]
-  const stays = one.filter((word) => left.includes(word) && left.splice(left.indexOf(word), 1))
   const begin = one.slice(0, countShared(one, other))
-  const { length } = [...stays, ...begin].join('')
+  const length = [...one, ...begin].join('').length - findLost(one, other).join('').length
   return 2 * length < Math.max(one.join('').length, other.join('').length) ? 0 : length
 }
 
-/** Whether a line's first words stand in a line above now, or its last ones below, as in a text that is wrapped anew. */
+/** Whether a line's last words stand below it now, or its first ones above, as in a text that is wrapped anew. */
 function isWrapped(line: string, others: string[], place: number) {
-  const words = findWords(line)
-  const isKept = words.map((word) => others[place]!.includes(word))
-  const first = words.slice(0, isKept.indexOf(true))
-  const last = words.slice(isKept.lastIndexOf(true) + 1)
-  const isIn = (lines: string[]) => (word: string) => lines.some((other) => other.includes(word))
-  const moved = [...first.filter(isIn(others.slice(0, place))), ...last.filter(isIn(others.slice(place + 1)))]
-  return moved.some((word) => word.length > 3 || moved.length === first.length + last.length)
+  const [words, there] = [findWords(line), findWords(others[place]!)]
+  const haveMoved = (lost: string[], lines: string[]) => {
+    const moved = lost.filter((word) => lines.some((other) => other.includes(word)))
+    return moved.some((word) => word.length > 3 || moved.length === lost.length)
+  }
+  return (
+    (words.at(-1) !== there.at(-1) && haveMoved(findLost(words, there), others.slice(place + 1))) ||
+    (words[0] !== there[0] && haveMoved(findLost(words.toReversed(), there), others.slice(0, place)))
+  )
 }
 
 interface Pairs {
