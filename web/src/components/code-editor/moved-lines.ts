@@ -1,110 +1,136 @@
 import { isOwn } from './outside-edits'
 import { type Edit, rebase } from './rebase-edits'
-import { findWords, readLine, withoutMarks } from './text-changes'
+import { findWords, isCorrected, withoutMarks } from './text-changes'
 
 /** Lines without the comma and the tick that come and go with their place. */
 const findLines = (text: string) =>
   text.split('\n').map((line) => line.replace(/,$/, '').replace('[x]', '[ ]'))
 
-/** The words of lines that others have changed into one that is like it but for its numbers. */
-function findRenumbered(lines: string[], others: string[]) {
-  const findLost = (lines: string[], others: string[]) => {
-    const there = new Set(others)
-    return new Set(lines.filter((line) => !there.has(line)).map(withoutMarks))
-  }
-  const come = findLost(others, lines)
-  return new Set([...findLost(lines, others)].filter((words) => come.has(words)))
-}
-
-/** Where each line begins that could be found again. One that is too short or stands there twice couldn't. */
-function findStarts(text: string, renumbered: Set<string>) {
-  const starts = new Map<string, number>()
-  const ends = text.split('\n')
-  let start = 0
-  for (const [index, line] of findLines(text).entries()) {
-    const words = withoutMarks(line)
-    if (words.trim().length > 4) starts.set(line, starts.has(line) || renumbered.has(words) ? -1 : start)
-    start += ends[index]!.length + 1
-  }
-  return starts
-}
-
 /** Whether a line could be another one, in which others have changed or added a little. */
 export function isChanged(line: string, other: string) {
   const [was, is] = [findWords(line), findWords(other)]
-  const [all, lost] = [was, was.filter((word) => !is.includes(word))].map((words) => words.join('').length)
-  return all! > 12 && lost! * 5 < all! && is.join('').length < 2 * all!
+  const lost = was.filter((word) => !is.some((one) => isCorrected(word, one)))
+  const { length } = was.join('')
+  return length > 4 && lost.join('').length * 4 < length && is.join('').length < 2 * length
 }
 
-/** The places of a text's letters, in the order that they have where others have moved lines of one's own. */
-export function findOrder(own: Uint8Array, whole: string, next: string) {
-  const isWhollyOwn = (start: number, end: number) => !own.subarray(start, end).includes(0)
-  const renumbered = findRenumbered(findLines(whole), findLines(next))
-  const there = findStarts(next, renumbered)
-  const here = findStarts(whole, renumbered)
-  const come = [...there.keys()].filter((line) => !here.has(line)).slice(0, 100)
-  const lines = [...here].flatMap(([line, here]) => {
-    const isOwn = here >= 0 && isWhollyOwn(here, here + line.length)
-    const changed = isOwn && !there.has(line) ? come.find((other) => isChanged(line, other)) : undefined
-    const to = there.get(changed ?? line) ?? -1
-    return here < 0 || to < 0 ? [] : [{ line, here, to, isOwn }]
+/** Where each line stands in another text, if it does so once. */
+function findPlaces(lines: string[], others: string[]) {
+  const findLost = (lines: string[], others: string[]) => {
+    const there = new Set(others)
+    return lines.filter((line) => withoutMarks(line).trim().length > 4 && !there.has(line))
+  }
+  const [gone, come] = [findLost(lines, others), findLost(others, lines)]
+  // Entries that are alike but for their numbers may have been counted anew.
+  const counted = new Set(come.map(withoutMarks))
+  const alike = new Set(lines.map(withoutMarks).filter((words, index, all) => all.indexOf(words) !== index))
+  const renumbered = new Set(gone.map(withoutMarks).filter((words) => counted.has(words) && alike.has(words)))
+  const changed = new Map(
+    gone.slice(0, 100).flatMap((line) => {
+      const found = come.slice(0, 100).filter((other) => isChanged(line, other))
+      return found.length === 1 ? [[line, found[0]!]] : []
+    }),
+  )
+  const count = (all: string[]) => {
+    const places = new Map<string, number>()
+    for (const [index, line] of all.entries()) places.set(line, places.has(line) ? -1 : index)
+    return places
+  }
+  const [here, there] = [count(lines), count(others)]
+  return lines.map((line) => {
+    const words = withoutMarks(line)
+    if (words.trim().length < 5 || renumbered.has(words) || here.get(line) === -1) return -1
+    return there.get(changed.get(line) ?? line) ?? -1
   })
-  const isAlone = new Set(lines.map(({ line }) => line))
-  // One's own line has moved where it stands beyond a line that was below it, or above it.
-  let [above, below] = [-1, Infinity]
-  const limits = lines.toReversed().map(({ to, isOwn }) => {
+}
+
+/** Which comma stands at the end of each line in the new order, if there are as many as it needs. */
+function findCommas(
+  sorted: number[],
+  places: number[],
+  whole: string,
+  next: string,
+  isOwnLine: (index: number) => boolean,
+  isMine: (place: number) => boolean,
+) {
+  const [lines, nextLines] = [whole.split('\n'), next.split('\n')]
+  let end = -1
+  const commas = lines.flatMap((line) => {
+    end += line.length + 1
+    return line.endsWith(',') ? [end - 1] : []
+  })
+  const needed = sorted.filter((index) => (nextLines[places[index]!] ?? lines[index]!).endsWith(','))
+  if (needed.length !== commas.length) return undefined
+  const [own, others] = [commas.filter(isMine), commas.filter((place) => !isMine(place))]
+  const inOrder = needed.toSorted(
+    (one, other) => Number(isOwnLine(other)) - Number(isOwnLine(one)) || one - other,
+  )
+  return new Map(
+    inOrder.map((index) => {
+      const first = isOwnLine(index) ? own : others
+      return [index, (first.shift() ?? own.shift() ?? others.shift())!]
+    }),
+  )
+}
+
+/** The places of a text's letters, in the order that they have where others have moved lines with one's own words. */
+export function findOrder(own: Uint8Array, whole: string, next: string) {
+  const lines = findLines(whole)
+  const places = findPlaces(lines, findLines(next))
+  let start = 0
+  const starts = whole.split('\n').map((line) => (start += line.length + 1) - line.length - 1)
+  const endOf = (index: number) => (starts[index + 1] ?? whole.length + 1) - 1
+  const hasOwn = (index: number) => isOwn(own, starts[index]!, endOf(index))
+
+  let above = -1
+  let below = Infinity
+  const limits = places.toReversed().map((place) => {
     const limit = below
-    if (!isOwn) below = Math.min(below, to)
+    if (place >= 0) below = Math.min(below, place)
     return limit
   })
-  const moved = new Set<string>()
-  for (const { line, to, isOwn } of lines) {
-    const limit = limits.pop()!
-    if (isOwn && (to < above || to > limit)) moved.add(line)
-    else above = Math.max(above, to)
-  }
-  if (moved.size === 0) return undefined
+  const hasMoved = places.map((place, index) => {
+    const limit = limits.at(-1 - index)!
+    const isMoved = place >= 0 && (place < above || place > limit)
+    above = Math.max(above, place)
+    return isMoved && hasOwn(index)
+  })
+  if (!hasMoved.includes(true)) return undefined
 
-  const put = new Map<number, number[]>()
-  const taken = new Uint8Array(whole.length)
-  const inNext = lines.toSorted((one, other) => one.to - other.to)
-  let place = Math.max(0, (inNext.find(({ line }) => !moved.has(line))?.here ?? 0) - 1)
-  for (const { line, here, to } of inNext) {
-    // It takes along the line ends that one has typed, and the lines that belong to it.
-    let start = here - Number(isOwn(own, here - 1))
-    while (
-      start < here &&
-      isOwn(own, start - 1) &&
-      whole[start - 1] + next[to - here + start - 1]! === '\n\n'
-    )
-      start -= 1
-    const lineEnd = here + readLine(whole, here).length
-    if (!moved.has(line)) {
-      place = lineEnd
-      continue
-    }
-    let end = isWhollyOwn(here, lineEnd) ? lineEnd : here + line.length
-    for (;;) {
-      const [more] = /^\n.*/.exec(whole.slice(end)) ?? ['']
-      const isPart = more && !isAlone.has(more.slice(1)) && isWhollyOwn(end, end + more.length)
-      if (!isPart || !next.startsWith(more!, to + end - here)) break
-      end += more!.length
-    }
-    // A blank line belongs to what stands below it.
-    while (end > lineEnd && whole[end - 1] === '\n') end -= 1
-    end += Number(start === here)
-    if (!isWhollyOwn(start, end) || taken.subarray(start, end).includes(1)) continue
-    const at = place + Number(start === here && place > 0)
-    const letters = Array.from({ length: end - start }, (_, index) => start + index)
-    // On top of a text the line end comes behind the line.
-    if (at === 0 && start < here) letters.push(letters.shift()!)
-    put.set(at, [...(put.get(at) ?? []), ...letters])
-    taken.fill(1, start, end)
+  // A blank line goes with what stands below it, and any other one that isn't found with what stands above it.
+  let last = -1
+  const anchors = places.map((place, index) =>
+    lines[index]!.trim() ? (last = place < 0 ? last : place) : NaN,
+  )
+  last = Infinity
+  for (const index of anchors.keys()) {
+    const at = anchors.length - 1 - index
+    last = anchors[at] = Number.isNaN(anchors[at]) ? last : anchors[at]!
   }
-  return Array.from({ length: whole.length + 1 }, (_, index) => [
-    ...(put.get(index) ?? []),
-    ...(taken[index] || index === whole.length ? [] : [index]),
-  ]).flat()
+  const sorted = [...lines.keys()].sort((one, other) => anchors[one]! - anchors[other]! || one - other)
+
+  // A line of one's own takes its line end along, which may stand before or behind it.
+  const ends = starts.map((start, index) => (index > 0 ? start - 1 : undefined))
+  const isMine = (place?: number) => place !== undefined && isOwn(own, place)
+  for (const index of starts.keys()) {
+    const isOwnLine = lines[index] !== '' && !own.subarray(starts[index], endOf(index)).includes(0)
+    if (isOwnLine && !isMine(ends[index]) && isMine(ends[index + 1]))
+      [ends[index], ends[index + 1]] = [ends[index + 1], ends[index]]
+  }
+  const commas = findCommas(sorted, places, whole, next, (index) => isMine(ends[index]), isMine)
+  // The first line has none before it, so another one takes that.
+  let left = ends[sorted[0]!]
+  return sorted.flatMap((index, place) => {
+    const comma = commas?.get(index)
+    const end =
+      endOf(index) - Number(!!commas && whole[endOf(index) - 1] === ',' && endOf(index) > starts[index]!)
+    const letters = Array.from({ length: end - starts[index]! }, (_, letter) => starts[index]! + letter)
+    if (comma !== undefined) letters.push(comma)
+    if (place === 0) return letters
+    let lineEnd = ends[index]
+    if (lineEnd === undefined || (isMine(left) && !isMine(lineEnd))) [lineEnd, left] = [left, lineEnd]
+    return [lineEnd!, ...letters]
+  })
 }
 
 function replace(letters: Int32Array, at: number, count: number, others: number[]) {

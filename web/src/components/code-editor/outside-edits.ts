@@ -1,5 +1,5 @@
-import { countShared, type Edit, isSetting, rebase, WORD } from './rebase-edits'
-import { findWords, placeEdits, readLine } from './text-changes'
+import { type Edit, isSetting, rebase, WORD } from './rebase-edits'
+import { findWords, isCorrected, placeEdits, readLine } from './text-changes'
 
 /** For each letter of a text 1 where one's own steps have written it, and 0 where others have. */
 export function markOwn(steps: Edit[][], { length }: { length: number }) {
@@ -95,8 +95,6 @@ function readLines(own: Uint8Array, whole: string, outside: Edit[]) {
       read(from + between.lastIndexOf('\n') + 1, at)
     }
     const was = findWords(gone)
-    const isCorrected = (one: string, word: string) =>
-      countShared(one.toLowerCase(), word.toLowerCase()) * 2 >= word.length
     for (const [index, part] of text.split('\n').entries()) {
       if (index > 0) begin()
       const line = lines.at(-1)!
@@ -134,8 +132,9 @@ function assignLines(own: Uint8Array, whole: string, lines: Line[]) {
       const { at, gone, text } = edit
       const isCorrected = !!gone && !own.subarray(at, at + gone.length).includes(0)
       const isBetween = isOwn(own, at - 1) && isOwn(own, at + gone.length) && mine > 0
-      // A comma goes on with one's own words.
-      const isAdded = mine > 0 && isOwn(own, at - 1) && /^[^\s\p{L}\p{N}]/u.test(text)
+      // A comma goes on with one's own words at the end of a line.
+      const isLast = (whole[at + gone.length] ?? '\n') === '\n'
+      const isAdded = isLast && mine > 0 && isOwn(own, at - 1) && /^[^\s\p{L}\p{N}]/u.test(text)
       const isMine = isLittle && (isOwnLine || isCorrected || isBetween || isAdded)
       const isFirst = edit === edits[0] && !(letters[0]! < at)
       edit.isAhead = !gone && WORD.test(text) && (isFirst || /^\S.*\s$/.test(text))

@@ -137,7 +137,7 @@ function moveHistory({ text: former, restore }: Version, changes: Edit[], text: 
     const others = findChanges(from, text)
     // A bot's block may end like one's own. Then to take back a part of what one has written is no longer a way.
     const most = isPart(step, steps[index + 1]) ? all - 1 : all
-    const isMoved = () => lines.some((line) => come.some((other) => isChanged(line, other)))
+    const isMoved = () => lines.some((line) => come.some((other) => other !== line && isChanged(line, other)))
     if (own + countLetters(others) <= most && !isMoved()) [undone, rest, whole] = [index + 1, others, from]
   }
   return {

@@ -42,6 +42,10 @@ export const findWords = (text: string) =>
     .split(WORD)
     .filter((_, index) => index % 2)
 
+/** Whether a word could be another one, which somebody has corrected. */
+export const isCorrected = (word: string, other: string) =>
+  countShared(word.toLowerCase(), other.toLowerCase()) * 2 >= Math.max(word.length, other.length)
+
 /** The words of a line that another one lacks. */
 function findLost(words: string[], others: string[]) {
   const left = [...others]
