@@ -28,7 +28,7 @@ export const findEmptied = (own: Edit[], whole: string, outside: Edit[]) =>
       !text &&
       /^\s*\n\s*$/.test(gone) &&
       own.some((edit) => {
-        const isIn = edit.at >= at && edit.at <= at + gone.length && !edit.gone && !edit.text.includes('\n')
+        const isIn = edit.at >= at && edit.at <= at + gone.length && !edit.gone && !/^\n|\n$/.test(edit.text)
         return (
           isIn &&
           /(^|\n)[^\S\n]*$/.test(whole.slice(0, edit.at)) &&

@@ -43,8 +43,12 @@ export function placeBeside(own: Uint8Array, whole: string, outside: Edit[]) {
 /** It counts as one word. */
 const ADDRESS = /\S*(:\/\/|@)\S*/g
 
-/** What goes on in small letters is no sentence of its own. */
-const SENTENCE = /^(?!\s*\p{Ll}).*\p{L}[.!?](\s|$)/u
+/** Whether others have added a sentence. What goes on in small letters is none, and no corrected word. */
+function isSentence({ gone, text }: Edit) {
+  const was = findWords(gone)
+  const hasCome = findWords(text).some((word) => !was.some((one) => isCorrected(one, word)))
+  return hasCome && /^(?!\s*\p{Ll}).*\p{L}[.!?](\s|$)/u.test(text)
+}
 
 /** A line as others have left it, where they have changed something in it. */
 interface Line {
@@ -117,9 +121,9 @@ function readLines(own: Uint8Array, whole: string, outside: Edit[]) {
 function assignLines(own: Uint8Array, whole: string, lines: Line[]) {
   const isReplaced = ({ at, gone }: Edit) => WORD.test(gone) && isOwn(own, at, at + gone.length)
   return lines.flatMap(({ edits, own: places, former, mine, words, lost }) => {
-    const letters = places.filter((place) => WORD.test(whole[place]!))
+    const signs = places.filter((place) => /\S/.test(whole[place]!))
     const isAmong = ({ at, gone, text }: Edit) =>
-      WORD.test(text) && letters[0]! < at && letters.at(-1)! >= at + gone.length
+      WORD.test(text) && signs[0]! < at && signs.at(-1)! >= at + gone.length
     const isSplit = edits.some(isAmong)
     const most = isSplit ? 2 * mine : mine
     const isLittle = words.length < 2 || (words.length < 5 && lost <= mine) || words.join('').length <= most
@@ -127,7 +131,7 @@ function assignLines(own: Uint8Array, whole: string, lines: Line[]) {
       for (const edit of edits) edit.isNeeded = true
       return places
     }
-    const isOwnLine = !former && places.some((place) => /\S/.test(whole[place]!))
+    const isOwnLine = !former && signs.length > 0
     for (const edit of edits) {
       const { at, gone, text } = edit
       const isCorrected = !!gone && !own.subarray(at, at + gone.length).includes(0)
@@ -136,9 +140,9 @@ function assignLines(own: Uint8Array, whole: string, lines: Line[]) {
       const isLast = (whole[at + gone.length] ?? '\n') === '\n'
       const isAdded = isLast && mine > 0 && isOwn(own, at - 1) && /^[^\s\p{L}\p{N}]/u.test(text)
       const isMine = isLittle && (isOwnLine || isCorrected || isBetween || isAdded)
-      const isFirst = edit === edits[0] && !(letters[0]! < at)
+      const isFirst = edit === edits[0] && !(signs[0]! < at)
       edit.isAhead = !gone && WORD.test(text) && (isFirst || /^\S.*\s$/.test(text))
-      edit.isInside = isMine && !text.includes('\n') && !SENTENCE.test(text)
+      edit.isInside = isMine && !text.includes('\n') && !isSentence(edit)
     }
     return []
   })

@@ -53,7 +53,7 @@ export const isSetting = (edit: Edit) => edit.isInside || (!isLine(edit) && !WOR
 
 /** Whether such an edit lies in what the other one removes. */
 function isWithin(edit: Edit, other: Edit) {
-  const { at, gone, text } = edit
+  const { at, gone } = edit
   const [start, end] = [at - other.at, at + gone.length - other.at]
   if (start < 0 || end > other.gone.length || edit.isNeeded) return false
   if (edit.isAhead && start === other.gone.length) return false
