@@ -50,6 +50,7 @@ function findCommas(
   places: number[],
   whole: string,
   next: string,
+  starts: number[],
   isOwnLine: (index: number) => boolean,
   isMine: (place: number) => boolean,
 ) {
@@ -61,16 +62,18 @@ function findCommas(
   })
   const needed = sorted.filter((index) => (nextLines[places[index]!] ?? lines[index]!).endsWith(','))
   if (needed.length !== commas.length) return undefined
-  const [own, others] = [commas.filter(isMine), commas.filter((place) => !isMine(place))]
-  const inOrder = needed.toSorted(
-    (one, other) => Number(isOwnLine(other)) - Number(isOwnLine(one)) || one - other,
-  )
-  return new Map(
-    inOrder.map((index) => {
-      const first = isOwnLine(index) ? own : others
-      return [index, (first.shift() ?? own.shift() ?? others.shift())!]
-    }),
-  )
+  const [own, others] = [new Set(commas.filter(isMine)), new Set(commas.filter((place) => !isMine(place)))]
+  const found = new Map<number, number>()
+  const take = (index: number, places: Set<number>, place = [...places][0]) => {
+    if (place === undefined || !places.delete(place)) return
+    found.set(index, place)
+  }
+  // With a line of one's own goes the comma before it, and the last one of others may need none without that.
+  for (const index of needed.filter(isOwnLine)) take(index, own, starts[index]! - 2)
+  for (const index of needed)
+    if (!found.has(index)) take(index, isOwnLine(index) && own.size > 0 ? own : others)
+  for (const index of needed) if (!found.has(index)) take(index, own)
+  return found
 }
 
 /** The places of a text's letters, in the order that they have where others have moved lines with one's own words. */
@@ -117,7 +120,7 @@ export function findOrder(own: Uint8Array, whole: string, next: string) {
     if (isOwnLine && !isMine(ends[index]) && isMine(ends[index + 1]))
       [ends[index], ends[index + 1]] = [ends[index + 1], ends[index]]
   }
-  const commas = findCommas(sorted, places, whole, next, (index) => isMine(ends[index]), isMine)
+  const commas = findCommas(sorted, places, whole, next, starts, (index) => isMine(ends[index]), isMine)
   // The first line has none before it, so another one takes that.
   let left = ends[sorted[0]!]
   return sorted.flatMap((index, place) => {
