@@ -125,8 +125,10 @@ function assignLines(own: Uint8Array, whole: string, lines: Line[]) {
     const isAmong = ({ at, gone, text }: Edit) =>
       WORD.test(text) && signs[0]! < at && signs.at(-1)! >= at + gone.length
     const isSplit = edits.some(isAmong)
-    const most = isSplit ? 2 * mine : mine
-    const isLittle = words.length < 2 || (words.length < 5 && lost <= mine) || words.join('').length <= most
+    const isLittle =
+      words.length < 2 ||
+      (words.length < 5 && lost <= mine) ||
+      words.join('').length <= (lost ? mine : 2 * mine)
     if (!former && !isLittle && (isSplit || edits.some(isReplaced))) {
       for (const edit of edits) edit.isNeeded = true
       return places
@@ -172,7 +174,7 @@ function keepLines(own: Uint8Array, whole: string, outside: Edit[], places: numb
     const hasStart = startsLine || (!isInLine && /(^|\n)[^\S\n]*$/.test(before))
     const hasEnd = endsLine || (!isInLine && /^(\n|$)/.test(behind))
     return [
-      ...(hasStart ? [] : findPlaces(whole, start, at, /\s*\n[^\S\n]*(?=.*$)/)),
+      ...(hasStart ? [] : findPlaces(whole, start, at, /(^,)?\s*\n[^\S\n]*(?=.*$)/)),
       ...(hasEnd ? [] : findPlaces(whole, at + gone.length, end, /.*\n\s*/)),
     ]
   })

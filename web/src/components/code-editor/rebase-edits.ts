@@ -63,8 +63,11 @@ function isWithin(edit: Edit, other: Edit) {
   return !other.text && /[^\n]/.test(other.gone[start] ?? other.gone[start - 1] ?? '\n')
 }
 
-/** Whether an edit is put in right before what another one replaces. There it stays. */
-const isRightBefore = (edit: Edit, other: Edit) => !edit.gone && !!other.gone && edit.at === other.at
+/** Whether an edit is put in right before what another one replaces, or at the end of the line above. There it stays. */
+function isRightBefore(edit: Edit, other: Edit) {
+  const isAbove = !other.gone && other.text.startsWith('\n') && !/^\n|\n$/.test(edit.text)
+  return !edit.gone && edit.at === other.at && (!!other.gone || isAbove)
+}
 
 /** Where a place is once the edits are made; `isBehind` says whether it lies behind what comes right there. */
 export function placeAfter(place: number, edits: readonly Edit[], isBehind: boolean) {
@@ -130,7 +133,8 @@ export function rebase(edits: readonly Edit[], others: readonly Edit[], isOwn: b
     }
     removeUpTo(end)
     // What others have done already is no edit.
-    if (rebased.at(-1)?.gone === rebased.at(-1)?.text) rebased.pop()
+    const last = rebased.at(-1)
+    if (last?.gone === last?.text && !last?.isNeeded) rebased.pop()
   }
   return rebased
 }
