@@ -47,7 +47,7 @@ const ADDRESS = /\S*(:\/\/|@)\S*/g
 function isSentence({ gone, text }: Edit) {
   const was = findWords(gone)
   const hasCome = findWords(text).some((word) => !was.some((one) => isCorrected(one, word)))
-  return hasCome && /^(?!\s*\p{Ll}).*\p{L}[.!?](\s|$)/u.test(text)
+  return hasCome && /^(?!\s*[\p{Ll},;:]).*\p{L}[.!?](\s|$)/u.test(text)
 }
 
 /** A line as others have left it, where they have changed something in it. */
@@ -182,7 +182,11 @@ function keepLines(own: Uint8Array, whole: string, outside: Edit[], places: numb
   const kept = [...new Set([...lineEnds, ...places])]
     .filter(isThere)
     .map((at) => ({ at, gone: whole[at]!, text: whole[at]!, isNeeded: true }))
-  return [...outside, ...kept].sort((one, other) => one.at - other.at)
+  return rebase(
+    [...outside, ...kept].sort((one, other) => one.at - other.at),
+    [],
+    true,
+  )
 }
 
 /** What others have changed in a text, as it is best told apart from what one's own steps have written. */

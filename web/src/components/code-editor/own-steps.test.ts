@@ -723,6 +723,48 @@ const day: Record<string, [start: string, behind: string, own: string, changed: 
     ['03:20', '05:01', '12:05', '16:40'].map((time) => `{ at: '${time}', level: 1 },\n`).join(''),
     "{ at: '05:01', level: 1 },\n{ at: '16:40', level: 1 },\n",
   ],
+  'a sorted and numbered list': [
+    '- The castle\n- Charles Bridge\n',
+    'Bridge',
+    '\n- The river park',
+    '1. Charles Bridge\n2. The castle\n3. The river park\n',
+    '1. Charles Bridge\n2. The castle\n',
+  ],
+  'sorted settings, with other values and one more': [
+    '{\n  "name": "Fern",\n  "email": "hello@fern.example"\n}\n',
+    'example"',
+    ',\n  "phone": "555 010",\n  "banner": "Free delivery over 50 pounds"',
+    '{\n  "banner": "Free delivery over £50",\n  "email": "hello@fern.example",\n  "hours": 8,\n  "name": "Fern",\n  "phone": "+44 555 010"\n}\n',
+    '{\n  "email": "hello@fern.example",\n  "hours": 8,\n  "name": "Fern"\n}\n',
+  ],
+  'a sorted list in a line': [
+    '"languages": ["en", "cy"],\n',
+    '"cy"',
+    ', "de"',
+    '"languages": ["cy", "de", "en"],\n',
+    '"languages": ["cy", "en"],\n',
+  ],
+  'more of a picture': [
+    '<h1>Kiln</h1>\n',
+    '</h1>',
+    '\n<img src="kiln.jpg" />',
+    '<h1>Kiln</h1>\n<img src="kiln.jpg" alt="The kiln" loading="lazy" />\n',
+    '<h1>Kiln</h1>\n',
+  ],
+  'an entry of one that was begun': [
+    '[\n  { "name": "Mint" }\n]\n',
+    '"Mint" }',
+    ',\n  { "name": "Sage" }',
+    '[\n  { "name": "Mint" },\n  { "name": "Sage", "price": { "amount": 5, "currency": "GBP" } }\n]\n',
+    '[\n  { "name": "Mint" }\n]\n',
+  ],
+  'a list of one’s notes': [
+    '# Notes\n\n',
+    '# Notes\n\n',
+    'we talked about the shop in oslo. it opens on monday.\n\ntodo: order new cards, call the printer\n',
+    '# Notes\n\n## Shop in Oslo\n\nWe talked about the shop in Oslo. It opens on Monday.\n\n## To do\n\n- [ ] Order new cards\n- [ ] Call the printer\n',
+    '# Notes\n\n## Shop in Oslo\n\n## To do\n',
+  ],
   'a paragraph moved and corrected': [
     '# Harbour\n\nIt opens at six.\n\nA night costs 18 euros.\n',
     'at six.',
@@ -738,7 +780,7 @@ it.each(Object.entries(day))(
     type(model, start.indexOf(behind) + behind.length, own.match(/\n?[^\S\n]*\S*/g)!.filter(Boolean))
     editBeneath(model, findChanges(model.getValue(), changed))
     const lines = (text: string) => text.split('\n').filter(Boolean)
-    const theirs = lines(left).filter((line) => !start.includes(line))
+    const theirs = lines(left).filter((line) => !start.includes(line) && lines(changed).includes(line))
     while (model.canUndo()) {
       model.undo()
       expect(lines(model.getValue())).toEqual(expect.arrayContaining(theirs))
@@ -774,5 +816,38 @@ it('leaves the word that a bot has set before one’s own line when only the com
   )
   for (let press = 0; press < 3; press++) model.undo()
   expect(model.getValue()).toBe('export function range() {}')
+  model.dispose()
+})
+
+it('keeps the end of a line that a bot has written anew above one’s own, and that of one at which it has added words', () => {
+  const model = monaco.editor.createModel('one\ntwo\nlast') as Model
+  type(model, 8, ['SENDER = 1\n'])
+  type(model, 8, ['# Where', ' the', ' mails', ' come', ' from', '\n'])
+  const changed = '# The sender, and the server that takes the mails\nSENDER = 1\nlast'
+  editBeneath(model, findChanges(model.getValue(), `one\ntwo\n${changed}`))
+  model.undo()
+  expect(model.getValue()).toBe('one\ntwo\n# The sender, and the server that takes the mails\nlast')
+  for (const gone of ['two', '\n']) {
+    const at = model.getValue().indexOf(gone, gone === 'two' ? 0 : 3)
+    model.pushEditOperations([], toOperations(model, [{ at, gone, text: '' }]), () => null)
+    model.pushStackElement()
+  }
+  editBeneath(model, findChanges(model.getValue(), model.getValue().replace('one', 'one by the river')))
+  for (let press = 0; press < 2; press++) model.undo()
+  expect(model.getValue()).toMatch(/^one by the river\ntwo\n/)
+  model.dispose()
+})
+
+it.each([
+  ['a line', 'one {\n  two\n}\n', 'two', 'one {\n}\n'],
+  ['a block', 'one()\n\ntwo {\n}\n\nthree()\n', 'two {\n}', 'one()\n\nthree()\n'],
+])('brings %s back that one has emptied and a formatter has then removed', (_, start, gone, tidied) => {
+  const model = monaco.editor.createModel('') as Model
+  type(model, 0, [start])
+  const edit = { at: start.indexOf(gone), gone, text: '' }
+  model.pushEditOperations([], toOperations(model, [edit]), () => null)
+  editBeneath(model, findChanges(model.getValue(), tidied))
+  model.undo()
+  expect(model.getValue()).toBe(start)
   model.dispose()
 })

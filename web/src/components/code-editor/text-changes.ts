@@ -13,13 +13,15 @@ const isMarkedAnew = (gone: string, text: string) =>
 
 /** The words or lines that stay, by their places in both texts. A split text has them at the odd places. */
 function match(was: string[], is: string[]) {
-  const findCommon = (pieces: string[], others: Set<string>) =>
-    [...pieces.keys()].filter((place) => place % 2 && others.has(pieces[place]!))
-  const [former, next] = [findCommon(was, new Set(is)), findCommon(is, new Set(was))]
+  const findCommon = (pieces: string[], others: string[]) => {
+    const there = new Set(others.map((other) => other.toLowerCase()))
+    return [...pieces.keys()].filter((place) => place % 2 && there.has(pieces[place]!.toLowerCase()))
+  }
+  const [former, next] = [findCommon(was, is), findCommon(is, was)]
   let rounds = 0
   const { changes } = new LcsDiff(
-    { getElements: () => former.map((place) => was[place]!) },
-    { getElements: () => next.map((place) => is[place]!) },
+    { getElements: () => former.map((place) => was[place]!.toLowerCase()) },
+    { getElements: () => next.map((place) => is[place]!.toLowerCase()) },
     // To compare two long texts that are hardly alike would take seconds.
     () => (rounds += 1) < 3000,
   ).ComputeDiff(false)
