@@ -22,20 +22,18 @@ export function keepAsLine(edit: Edit, whole: string, outside: Edit[]): Edit {
 }
 
 /** The line that one has emptied and a formatter then removed, where something comes back into it. */
-export const findEmptied = (own: Edit[], whole: string, outside: Edit[]) =>
-  outside.find(
+export function findEmptied(own: Edit[], whole: string, outside: Edit[]) {
+  const isInBlank = ({ at, gone, text }: Edit) =>
+    !gone &&
+    !/^\n|\n$/.test(text) &&
+    /(^|\n)[^\S\n]*$/.test(whole.slice(0, at)) &&
+    /^[^\S\n]*(\n|$)/.test(whole.slice(at))
+  const blank = own.filter(isInBlank)
+  return outside.find(
     ({ at, gone, text }) =>
-      !text &&
-      /^\s*\n\s*$/.test(gone) &&
-      own.some((edit) => {
-        const isIn = edit.at >= at && edit.at <= at + gone.length && !edit.gone && !/^\n|\n$/.test(edit.text)
-        return (
-          isIn &&
-          /(^|\n)[^\S\n]*$/.test(whole.slice(0, edit.at)) &&
-          /^[^\S\n]*(\n|$)/.test(whole.slice(edit.at))
-        )
-      }),
+      !text && /^\s*\n\s*$/.test(gone) && blank.some((edit) => edit.at >= at && edit.at <= at + gone.length),
   )
+}
 
 /** What comes back into an emptied line brings that back, too. */
 export function withLine(edit: Edit, { at, gone }: Edit): Edit {
@@ -91,16 +89,21 @@ export function leaveLineEnds(own: Edit[], before: Edit[][], whole: string, outs
 }
 
 /** The words that others have put into one's own line stay as long as a word that they belong to. */
-export function leaveWords(own: Edit[], letters: Uint8Array, left: string, outside: Edit[]) {
+export function leaveWords(own: Edit[], before: Edit[][], whole: string, outside: Edit[]) {
+  const left = applyEdits(whole, own)
+  const letters = markOwn(before, left)
+  const isEnd = (other: Edit, at: number) =>
+    other.at < at && other.at + other.gone.length >= at && other.gone.includes('\n')
   return outside.map((edit) => {
     const { at, gone, text, isInside, isAhead } = edit
     if (!isInside || gone || !/\p{L}/u.test(text)) return edit
     const place = follow(at, own)
     if (isAhead) return { ...edit, isNeeded: isOwn(letters, place) && left[place] !== '\n' }
-    const hasLine = !own.some(
-      (other) => other.at < at && other.at + other.gone.length >= at && other.gone.includes('\n'),
-    )
-    const [before] = /.*$/.exec(left.slice(0, place))!
-    return { ...edit, isNeeded: hasLine && isOwn(letters, place - before.length + before.search(/\s*$/) - 1) }
+    const line = /.*$/.exec(left.slice(0, place))![0]
+    const last = place - line.length + line.trimEnd().length - 1
+    // Behind the end of a sentence they would belong to none.
+    const isNeeded =
+      /[^\s.!?]\s*$/.test(line) && isOwn(letters, last) && !own.some((other) => isEnd(other, at))
+    return { ...edit, isNeeded }
   })
 }

@@ -55,25 +55,48 @@ function findCommas(
   isMine: (place: number) => boolean,
 ) {
   const [lines, nextLines] = [whole.split('\n'), next.split('\n')]
-  let end = -1
-  const commas = lines.flatMap((line) => {
-    end += line.length + 1
-    return line.endsWith(',') ? [end - 1] : []
-  })
+  const commas = lines.flatMap((line, index) => (line.endsWith(',') ? starts[index]! + line.length - 1 : []))
   const needed = sorted.filter((index) => (nextLines[places[index]!] ?? lines[index]!).endsWith(','))
   if (needed.length !== commas.length) return undefined
-  const [own, others] = [new Set(commas.filter(isMine)), new Set(commas.filter((place) => !isMine(place)))]
+  const [own, others] = [commas.filter(isMine), commas.filter((place) => !isMine(place))]
   const found = new Map<number, number>()
-  const take = (index: number, places: Set<number>, place = [...places][0]) => {
-    if (place === undefined || !places.delete(place)) return
-    found.set(index, place)
+  // With a line of one's own goes the comma that one has typed before it.
+  for (const index of needed.filter(isOwnLine)) {
+    const before = own.indexOf(starts[index]! - 2)
+    if (before >= 0) found.set(index, own.splice(before, 1)[0]!)
   }
-  // With a line of one's own goes the comma before it, and the last one of others may need none without that.
-  for (const index of needed.filter(isOwnLine)) take(index, own, starts[index]! - 2)
-  for (const index of needed)
-    if (!found.has(index)) take(index, isOwnLine(index) && own.size > 0 ? own : others)
-  for (const index of needed) if (!found.has(index)) take(index, own)
+  // The last line of others may need none once one's own are gone.
+  for (const index of needed.filter((index) => !found.has(index)))
+    found.set(index, ((isOwnLine(index) && own.shift()) || others.shift() || own.shift())!)
   return found
+}
+
+/** Whether a line with one's own words stands beyond one that was below it, or above it. */
+function hasMovedOwn(places: number[], hasOwn: (index: number) => boolean) {
+  let below = Infinity
+  const limits = places.toReversed().map((place) => {
+    const limit = below
+    if (place >= 0) below = Math.min(below, place)
+    return limit
+  })
+  let above = -1
+  return places.some((place, index) => {
+    const isMoved = place >= 0 && (place < above || place > limits.at(-1 - index)!)
+    above = Math.max(above, place)
+    return isMoved && hasOwn(index)
+  })
+}
+
+/** The lines in their new order. A blank one goes with what is below it, and any other that isn't found with what is above. */
+function sortLines(lines: string[], places: number[]) {
+  let place = -1
+  const anchors = lines.map((line, index) => {
+    if (places[index]! >= 0) place = places[index]!
+    return line.trim() ? place : undefined
+  })
+  place = Infinity
+  for (const index of [...lines.keys()].toReversed()) place = anchors[index] ??= place
+  return [...lines.keys()].sort((one, other) => anchors[one]! - anchors[other]! || one - other)
 }
 
 /** The places of a text's letters, in the order that they have where others have moved lines with one's own words. */
@@ -83,34 +106,8 @@ export function findOrder(own: Uint8Array, whole: string, next: string) {
   let start = 0
   const starts = whole.split('\n').map((line) => (start += line.length + 1) - line.length - 1)
   const endOf = (index: number) => (starts[index + 1] ?? whole.length + 1) - 1
-  const hasOwn = (index: number) => isOwn(own, starts[index]!, endOf(index))
-
-  let above = -1
-  let below = Infinity
-  const limits = places.toReversed().map((place) => {
-    const limit = below
-    if (place >= 0) below = Math.min(below, place)
-    return limit
-  })
-  const hasMoved = places.map((place, index) => {
-    const limit = limits.at(-1 - index)!
-    const isMoved = place >= 0 && (place < above || place > limit)
-    above = Math.max(above, place)
-    return isMoved && hasOwn(index)
-  })
-  if (!hasMoved.includes(true)) return undefined
-
-  // A blank line goes with what stands below it, and any other one that isn't found with what stands above it.
-  let last = -1
-  const anchors = places.map((place, index) =>
-    lines[index]!.trim() ? (last = place < 0 ? last : place) : NaN,
-  )
-  last = Infinity
-  for (const index of anchors.keys()) {
-    const at = anchors.length - 1 - index
-    last = anchors[at] = Number.isNaN(anchors[at]) ? last : anchors[at]!
-  }
-  const sorted = [...lines.keys()].sort((one, other) => anchors[one]! - anchors[other]! || one - other)
+  if (!hasMovedOwn(places, (index) => isOwn(own, starts[index]!, endOf(index)))) return undefined
+  const sorted = sortLines(lines, places)
 
   // A line of one's own takes its line end along, which may stand before or behind it.
   const ends = starts.map((start, index) => (index > 0 ? start - 1 : undefined))
@@ -124,11 +121,9 @@ export function findOrder(own: Uint8Array, whole: string, next: string) {
   // The first line has none before it, so another one takes that.
   let left = ends[sorted[0]!]
   return sorted.flatMap((index, place) => {
-    const comma = commas?.get(index)
-    const end =
-      endOf(index) - Number(!!commas && whole[endOf(index) - 1] === ',' && endOf(index) > starts[index]!)
-    const letters = Array.from({ length: end - starts[index]! }, (_, letter) => starts[index]! + letter)
-    if (comma !== undefined) letters.push(comma)
+    const letters = Array.from({ length: endOf(index) - starts[index]! }, (_, at) => starts[index]! + at)
+    if (commas && whole[letters.at(-1) ?? -1] === ',') letters.pop()
+    if (commas?.has(index)) letters.push(commas.get(index)!)
     if (place === 0) return letters
     let lineEnd = ends[index]
     if (lineEnd === undefined || (isMine(left) && !isMine(lineEnd))) [lineEnd, left] = [left, lineEnd]

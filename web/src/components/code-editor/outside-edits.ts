@@ -106,7 +106,7 @@ function readLines(own: Uint8Array, whole: string, outside: Edit[]) {
       const words = findWords(part.replace(ADDRESS, 'at'))
       const corrected = words.filter((word) => was.some((one) => isCorrected(one, word)))
       line.mine += corrected.join('').length
-      line.words.push(...words.filter((word) => !corrected.includes(word)))
+      line.words.push(...words.filter((word) => !corrected.includes(word) && !line.words.includes(word)))
       line.lost += was.filter((one) => !words.some((word) => isCorrected(one, word))).join('').length
     }
     from = at + gone.length

@@ -133,7 +133,7 @@ function moveHistory({ text: former, restore }: Version, changes: Edit[], text: 
     if (own > 2 * all + 100 || index * former.length > 1_000_000) break
     // What still stands somewhere has not been taken back.
     const lines = taken.flatMap(({ gone }) => gone.split(/,?\n/)).filter((line) => line.trim().length > 4)
-    if (own > all || lines.some((line) => text.includes(line) && !from.includes(line))) continue
+    if (!own || own > all || lines.some((line) => text.includes(line) && !from.includes(line))) continue
     const others = findChanges(from, text)
     // A bot's block may end like one's own. Then to take back a part of what one has written is no longer a way.
     const most = isPart(step, steps[index + 1]) ? all - 1 : all
@@ -240,6 +240,9 @@ function isTakenBack(past: Steps, whole: string, outside: Edit[]) {
   )
 }
 
+const areBeside = (one: Edit, other: Edit) =>
+  one.at <= other.at + other.gone.length + 1 && other.at <= one.at + one.gone.length + 1
+
 /** The steps, for the text that others have made. One with nothing left to take back goes, or Ctrl+Z would seem dead. */
 function moveSteps(steps: Steps, whole: string, outside: Edit[], isPast: boolean, next: string) {
   let all = ownEdits(steps, isPast)
@@ -258,14 +261,12 @@ function moveSteps(steps: Steps, whole: string, outside: Edit[], isPast: boolean
   // The last step is the next one to be taken.
   for (const step of steps.toReversed()) {
     let own = all.pop()!
-    const isBeside = (one: Edit, other: Edit) => one.at <= other.at + other.gone.length + 1
-    const isNear =
-      isShort && own.some((edit) => outside.some((other) => isBeside(edit, other) && isBeside(other, edit)))
+    const isNear = isShort && own.some((edit) => outside.some((other) => areBeside(edit, other)))
     if (isNear) {
       readWhole()
       own = own.map((edit) => keepAsLine(edit, whole, outside))
       if (isPast && all.length > 0) own = leaveLineEnds(own, all, whole, outside)
-      outside = leaveWords(own, markOwn(all, applyEdits(whole, own)), applyEdits(whole, own), outside)
+      outside = leaveWords(own, all, whole, outside)
     }
     const emptied = isNear && findEmptied(own, whole, outside)
     let shift = 0
