@@ -21,25 +21,29 @@ export function keepAsLine(edit: Edit, whole: string, outside: Edit[]): Edit {
   return edit
 }
 
-/** The line that one has emptied and a formatter then removed, where something comes back into it. */
-export function findEmptied(own: Edit[], whole: string, outside: Edit[]) {
-  const isInBlank = ({ at, gone, text }: Edit) =>
-    !gone &&
-    !/^\n|\n$/.test(text) &&
-    /(^|\n)[^\S\n]*$/.test(whole.slice(0, at)) &&
-    /^[^\S\n]*(\n|$)/.test(whole.slice(at))
-  const blank = own.filter(isInBlank)
-  return outside.find(
-    ({ at, gone, text }) =>
-      !text && /^\s*\n\s*$/.test(gone) && blank.some((edit) => edit.at >= at && edit.at <= at + gone.length),
-  )
-}
-
-/** What comes back into an emptied line brings that back, too. */
-export function withLine(edit: Edit, { at, gone }: Edit): Edit {
-  const length = edit.at - at
-  if (edit.gone || length < 0 || length > gone.length) return edit
-  return { ...edit, text: gone.slice(0, length) + edit.text + gone.slice(length) }
+/**
+ * A line that one has emptied may have been removed since, or hold a line of others. What comes back into it gets a line
+ * again. Returns the edits that bring it back, and what then is left of the others.
+ */
+export function fillLines(own: Edit[], whole: string, outside: Edit[]) {
+  let left = outside
+  const filled = own.map((edit) => {
+    const { at, gone, text } = edit
+    const [indent] = /(^|\n)[^\S\n]*$/.exec(whole.slice(0, at)) ?? []
+    const isBlank = indent !== undefined && /^[^\S\n]*(\n|$)/.test(whole.slice(at))
+    if (gone || !isBlank || /^\n|\n$/.test(text)) return edit
+    const other = outside.find((other) => other.at <= at && other.at + other.gone.length >= at)
+    if (other && !other.text && /^\s*\n\s*$/.test(other.gone)) {
+      left = left.filter((edit) => edit !== other)
+      const length = at - other.at
+      return { ...edit, text: other.gone.slice(0, length) + text + other.gone.slice(length) }
+    }
+    if (!other || other.gone || !/^[^\n]*\S[^\n]*$/.test(other.text)) return edit
+    const lineEnd = `\n${indent.replace('\n', '')}`
+    left = left.map((edit) => (edit === other ? { ...edit, text: lineEnd + edit.text } : edit))
+    return { ...edit, text: text + lineEnd }
+  })
+  return { filled, left }
 }
 
 /** The edits of a text that has a line end more, which they remove, too. */

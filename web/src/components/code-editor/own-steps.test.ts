@@ -851,3 +851,27 @@ it.each([
   expect(model.getValue()).toBe(start)
   model.dispose()
 })
+
+it('brings a line back that one has typed and deleted, when a bot has written elsewhere or in its place', () => {
+  const start = '# Sends mails\nHOST = 1\nRETRIES = 4\n'
+  for (const [gone, changed, left] of [
+    ['\nTIMEOUT = 30', 'HOST = 1\nRETRIES = 4\n', 'HOST = 1\nTIMEOUT = 30\nRETRIES = 4\n'],
+    [
+      'TIMEOUT = 30',
+      'HOST = 1\nPORT = 25\nRETRIES = 4\n',
+      'HOST = 1\nTIMEOUT = 30\nPORT = 25\nRETRIES = 4\n',
+    ],
+  ] as const) {
+    const model = monaco.editor.createModel(start) as Model
+    type(model, 22, ['\nTIMEOUT', ' = 30'])
+    editBeneath(model, findChanges(model.getValue(), model.getValue().replace('mails', 'the mails')))
+    const edit = { at: model.getValue().indexOf(gone), gone, text: '' }
+    model.pushEditOperations([], toOperations(model, [edit]), () => null)
+    editBeneath(model, findChanges(model.getValue(), `# Sends all mails\n${changed}`))
+    model.undo()
+    expect(model.getValue()).toBe(`# Sends all mails\n${left}`)
+    model.redo()
+    expect(model.getValue()).toBe(`# Sends all mails\n${changed}`)
+    model.dispose()
+  }
+})

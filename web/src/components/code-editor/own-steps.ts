@@ -1,6 +1,6 @@
 import { type editor, Range } from 'monaco-editor/editor'
 import { TextChange } from 'monaco-editor/editor/common/core/textChange.js'
-import { findEmptied, keepAsLine, leaveLineEnds, leaveWords, withLine } from './line-ends'
+import { fillLines, keepAsLine, leaveLineEnds, leaveWords } from './line-ends'
 import { findOrder, isChanged, reorder } from './moved-lines'
 import { besideOwn, isOwn, markOwn, placeBeside } from './outside-edits'
 import { applyEdits, countShared, type Edit, rebase, WORD } from './rebase-edits'
@@ -255,7 +255,7 @@ function moveSteps(steps: Steps, whole: string, outside: Edit[], isPast: boolean
     outside = findChanges(whole, next)
   }
   outside = besideOwn(markOwn(all, whole), whole, outside)
-  const left: Steps = []
+  const moved: Steps = []
   const late: Edit[] = []
   const readWhole = () => (whole = late.splice(0).reduce((text, edit) => applyEdits(text, [edit]), whole))
   // The last step is the next one to be taken.
@@ -268,29 +268,23 @@ function moveSteps(steps: Steps, whole: string, outside: Edit[], isPast: boolean
       if (isPast && all.length > 0) own = leaveLineEnds(own, all, whole, outside)
       outside = leaveWords(own, all, whole, outside)
     }
-    const emptied = isNear && findEmptied(own, whole, outside)
+    const { filled, left } = isNear ? fillLines(own, whole, outside) : { filled: own, left: outside }
     let shift = 0
-    const changes = rebase(emptied ? own.map((edit) => withLine(edit, emptied)) : own, outside, true).map(
-      ({ at, gone, text }) => {
-        const after = at + shift
-        shift += text.length - gone.length
-        return isPast ? new TextChange(after, text, at, gone) : new TextChange(at, gone, after, text)
-      },
-    )
-    outside = rebase(
-      outside.filter((edit) => edit !== emptied),
-      own,
-      false,
-    )
+    const changes = rebase(filled, outside, true).map(({ at, gone, text }) => {
+      const after = at + shift
+      shift += text.length - gone.length
+      return isPast ? new TextChange(after, text, at, gone) : new TextChange(at, gone, after, text)
+    })
+    outside = rebase(left, own, false)
     late.push(...own.toReversed())
     // Beside what has come back, the same edits may lie better.
     if (isNear && own.some(({ text }) => text))
       outside = placeBeside(markOwn(all, readWhole()), whole, outside)
-    if (changes.length > 0) left.unshift(step)
+    if (changes.length > 0) moved.unshift(step)
     step.actual.open()
     // The cursor's places are no longer right.
     Object.assign(step.actual._data, { changes, beforeCursorState: null, afterCursorState: null })
     step.actual.close()
   }
-  return left
+  return moved
 }
