@@ -32,15 +32,17 @@ export function fillLines(own: Edit[], whole: string, outside: Edit[]) {
     const [indent] = /(^|\n)[^\S\n]*$/.exec(whole.slice(0, at)) ?? []
     const isBlank = indent !== undefined && /^[^\S\n]*(\n|$)/.test(whole.slice(at))
     if (gone || !isBlank || /^\n|\n$/.test(text)) return edit
-    const other = outside.find((other) => other.at <= at && other.at + other.gone.length >= at)
-    if (other && !other.text && /^\s*\n\s*$/.test(other.gone)) {
-      left = left.filter((edit) => edit !== other)
-      const length = at - other.at
-      return { ...edit, text: other.gone.slice(0, length) + text + other.gone.slice(length) }
+    const here = outside.filter((other) => other.at <= at && other.at + other.gone.length >= at)
+    const removed = here.find((other) => !other.text && /^\s*\n\s*$/.test(other.gone))
+    if (removed) {
+      left = left.filter((other) => other !== removed)
+      const length = at - removed.at
+      return { ...edit, text: removed.gone.slice(0, length) + text + removed.gone.slice(length) }
     }
-    if (!other || other.gone || !/^[^\n]*\S[^\n]*$/.test(other.text)) return edit
+    const written = here.find((other) => !other.gone && /^[^\n]*\S[^\n]*$/.test(other.text))
+    if (!written) return edit
     const lineEnd = `\n${indent.replace('\n', '')}`
-    left = left.map((edit) => (edit === other ? { ...edit, text: lineEnd + edit.text } : edit))
+    left = left.map((other) => (other === written ? { ...other, text: lineEnd + other.text } : other))
     return { ...edit, text: text + lineEnd }
   })
   return { filled, left }
@@ -92,7 +94,7 @@ export function leaveLineEnds(own: Edit[], before: Edit[][], whole: string, outs
   return own
 }
 
-/** The words that others have put into one's own line stay as long as a word that they belong to. */
+/** Words that others have put into one's own line go with the one that they belong to, and a clause with the sentence. */
 export function leaveWords(own: Edit[], before: Edit[][], whole: string, outside: Edit[]) {
   const left = applyEdits(whole, own)
   const letters = markOwn(before, left)
@@ -103,6 +105,7 @@ export function leaveWords(own: Edit[], before: Edit[][], whole: string, outside
     if (!isInside || gone || !/\p{L}/u.test(text)) return edit
     const place = follow(at, own)
     if (isAhead) return { ...edit, isNeeded: isOwn(letters, place) && left[place] !== '\n' }
+    if (!/^[,;]/.test(text)) return edit
     const line = /.*$/.exec(left.slice(0, place))![0]
     const last = place - line.length + line.trimEnd().length - 1
     // Behind the end of a sentence they would belong to none.
