@@ -112,22 +112,33 @@ export function findOrder(own: Uint8Array, whole: string, next: string) {
   // A line of one's own takes its line end along, which may stand before or behind it.
   const ends = starts.map((start, index) => (index > 0 ? start - 1 : undefined))
   const isMine = (place?: number) => place !== undefined && isOwn(own, place)
+  const isBefore = new Set<number>()
   for (const index of starts.keys()) {
     const isOwnLine = lines[index] !== '' && !own.subarray(starts[index], endOf(index)).includes(0)
-    if (isOwnLine && !isMine(ends[index]) && isMine(ends[index + 1]))
-      [ends[index], ends[index + 1]] = [ends[index + 1], ends[index]]
+    if (!isOwnLine || isMine(ends[index]) || !isMine(ends[index + 1])) continue
+    ;[ends[index], ends[index + 1]] = [ends[index + 1], ends[index]]
+    isBefore.add(index)
   }
-  const commas = findCommas(sorted, places, whole, next, starts, (index) => isMine(ends[index]), isMine)
   // The first line has none before it, so another one takes that.
   let left = ends[sorted[0]!]
+  const sortedEnds = sorted.map((index, place) => {
+    if (place === 0) return undefined
+    const end = ends[index]
+    if (end !== undefined && (isMine(end) || !isMine(left))) return end
+    const taken = left
+    left = end
+    return taken
+  })
+  for (let place = sorted.length - 2; place > 0; place--)
+    if (isBefore.has(sorted[place]!))
+      [sortedEnds[place], sortedEnds[place + 1]] = [sortedEnds[place + 1], sortedEnds[place]]
+
+  const commas = findCommas(sorted, places, whole, next, starts, (index) => isMine(ends[index]), isMine)
   return sorted.flatMap((index, place) => {
     const letters = Array.from({ length: endOf(index) - starts[index]! }, (_, at) => starts[index]! + at)
     if (commas && whole[letters.at(-1) ?? -1] === ',') letters.pop()
     if (commas?.has(index)) letters.push(commas.get(index)!)
-    if (place === 0) return letters
-    let lineEnd = ends[index]
-    if (lineEnd === undefined || (isMine(left) && !isMine(lineEnd))) [lineEnd, left] = [left, lineEnd]
-    return [lineEnd!, ...letters]
+    return place > 0 ? [sortedEnds[place]!, ...letters] : letters
   })
 }
 
