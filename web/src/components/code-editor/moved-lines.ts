@@ -124,7 +124,7 @@ export function findOrder(own: Uint8Array, whole: string, next: string) {
   const sortedEnds = sorted.map((index, place) => {
     if (place === 0) return undefined
     const end = ends[index]
-    if (end !== undefined && (isMine(end) || !isMine(left))) return end
+    if (end !== undefined && !isMine(left)) return end
     const taken = left
     left = end
     return taken
