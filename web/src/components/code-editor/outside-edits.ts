@@ -143,7 +143,7 @@ function assignLines(own: Uint8Array, whole: string, lines: Line[]) {
       const isAdded = isLast && mine > 0 && isOwn(own, at - 1) && /^[^\s\p{L}\p{N}]/u.test(text)
       const isMine = isLittle && (isOwnLine || isCorrected || isBetween || isAdded)
       const isFirst = edit === edits[0] && !(signs[0]! < at)
-      edit.isAhead = !gone && WORD.test(text) && (isFirst || /^\S.*\s$/.test(text))
+      if (!gone && WORD.test(text)) edit.isAhead = isFirst || /^\S.*\s$/.test(text)
       edit.isInside = isMine && !text.includes('\n') && !isSentence(edit)
     }
     return []
@@ -189,9 +189,18 @@ function keepLines(own: Uint8Array, whole: string, outside: Edit[], places: numb
   )
 }
 
+/** Words between two of one's own belong to the first one, with the blank before them. */
+function putBehindWord(edit: Edit, whole: string): Edit {
+  const { at, gone, text } = edit
+  const isBetween = /^\S.* $/.test(text) && whole[at - 1] === ' ' && /\S/.test(whole[at - 2] ?? ' ')
+  return gone || !isBetween ? edit : { ...edit, at: at - 1, text: ` ${text.slice(0, -1)}` }
+}
+
 /** What others have changed in a text, as it is best told apart from what one's own steps have written. */
 export function besideOwn(own: Uint8Array, whole: string, outside: Edit[]) {
-  const parts = placeBeside(own, whole, outside).flatMap(splitLines)
+  const parts = placeBeside(own, whole, outside)
+    .flatMap(splitLines)
+    .map((edit) => putBehindWord(edit, whole))
   const kept = assignLines(own, whole, readLines(own, whole, parts))
   return keepLines(own, whole, rebase(parts, [], true), kept)
 }

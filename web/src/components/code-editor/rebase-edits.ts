@@ -5,7 +5,7 @@ export interface Edit {
   text: string
   /** Whether it belongs to a line of one's own, in which others have written. */
   isInside?: boolean
-  /** Whether it belongs to the word behind it, and not to the one before. */
+  /** Whether words that come belong to the one behind them, and not to the one before. */
   isAhead?: boolean
   /** Whether it belongs to a line of others, which stays whole. */
   isNeeded?: boolean
@@ -56,7 +56,8 @@ function isWithin(edit: Edit, other: Edit) {
   const { at, gone } = edit
   const [start, end] = [at - other.at, at + gone.length - other.at]
   if (start < 0 || end > other.gone.length || edit.isNeeded) return false
-  if (edit.isAhead && start === other.gone.length) return false
+  if (edit.isAhead === true && start === other.gone.length) return false
+  if (edit.isAhead === false && start === 0) return false
   if (!isSetting(edit) || (edit.isInside && isSettled(other, edit))) return false
   if (gone || (start > 0 && end < other.gone.length)) return true
   // Beside a line end begins another line.
