@@ -38,8 +38,7 @@ function findPlaces(lines: string[], others: string[]) {
   }
   const [here, there] = [count(lines), count(others)]
   return lines.map((line) => {
-    const words = withoutMarks(line)
-    if (words.trim().length < 5 || renumbered.has(words) || here.get(line) === -1) return -1
+    if (renumbered.has(withoutMarks(line)) || here.get(line) === -1) return -1
     return there.get(changed.get(line) ?? line) ?? -1
   })
 }
@@ -60,12 +59,16 @@ function findCommas(
   if (needed.length !== commas.length) return undefined
   const [own, others] = [commas.filter(isMine), commas.filter((place) => !isMine(place))]
   const found = new Map<number, number>()
-  // With a line of one's own goes the comma that one has typed before it.
-  for (const index of needed.filter(isOwnLine)) {
-    const before = own.indexOf(starts[index]! - 2)
-    if (before >= 0) found.set(index, own.splice(before, 1)[0]!)
+  // The comma that one has typed with a line goes with it: it stands behind that, or behind the one above the last.
+  for (const [place, index] of sorted.entries()) {
+    const ends = [starts[index]! - 2, starts[index]! + lines[index]!.length - 1]
+    const comma = isOwnLine(index) ? own.findIndex((place) => ends.includes(place)) : -1
+    const target = needed.includes(index) ? index : sorted[place - 1]!
+    if (comma < 0 || !needed.includes(target)) continue
+    const former = found.get(target)
+    found.set(target, own.splice(comma, 1)[0]!)
+    if (former !== undefined) own.push(former)
   }
-  // The last line of others may need none once one's own are gone.
   for (const index of needed.filter((index) => !found.has(index)))
     found.set(index, ((isOwnLine(index) && own.shift()) || others.shift() || own.shift())!)
   return found

@@ -175,7 +175,7 @@ function keepLines(own: Uint8Array, whole: string, outside: Edit[], places: numb
     const hasEnd = endsLine || (!isInLine && /^(\n|$)/.test(behind))
     return [
       ...(hasStart ? [] : findPlaces(whole, start, at, /(^,)?\s*\n[^\S\n]*(?=.*$)/)),
-      ...(hasEnd ? [] : findPlaces(whole, at + gone.length, end, /.*\n\s*/)),
+      ...(hasEnd ? [] : findPlaces(whole, at + gone.length, end, isInLine ? /\n\s*/ : /.*\n\s*/)),
     ]
   })
   const isThere = (place: number) => !outside.some(({ at, gone }) => at <= place && at + gone.length > place)
@@ -190,17 +190,19 @@ function keepLines(own: Uint8Array, whole: string, outside: Edit[], places: numb
 }
 
 /** Words between two of one's own belong to the first one, with the blank before them. */
-function putBehindWord(edit: Edit, whole: string): Edit {
+function putBehindWord(own: Uint8Array, whole: string, edit: Edit): Edit {
   const { at, gone, text } = edit
-  const isBetween = /^\S.* $/.test(text) && whole[at - 1] === ' ' && /\S/.test(whole[at - 2] ?? ' ')
-  return gone || !isBetween ? edit : { ...edit, at: at - 1, text: ` ${text.slice(0, -1)}` }
+  const isBehind = whole[at - 1] === ' ' && /\S/.test(whole[at - 2] ?? ' ') && isOwn(own, at - 2)
+  return gone || !isBehind || !/^\S.* $/.test(text)
+    ? edit
+    : { ...edit, at: at - 1, text: ` ${text.slice(0, -1)}` }
 }
 
 /** What others have changed in a text, as it is best told apart from what one's own steps have written. */
 export function besideOwn(own: Uint8Array, whole: string, outside: Edit[]) {
   const parts = placeBeside(own, whole, outside)
     .flatMap(splitLines)
-    .map((edit) => putBehindWord(edit, whole))
+    .map((edit) => putBehindWord(own, whole, edit))
   const kept = assignLines(own, whole, readLines(own, whole, parts))
   return keepLines(own, whole, rebase(parts, [], true), kept)
 }

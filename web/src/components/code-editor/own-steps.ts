@@ -132,7 +132,9 @@ function moveHistory({ text: former, restore }: Version, changes: Edit[], text: 
     // The way back may lead past the text, as that of a moved line does. To follow it far would take too much time.
     if (own > 2 * all + 100 || index * former.length > 1_000_000) break
     // What still stands somewhere has not been taken back.
-    const lines = taken.flatMap(({ gone }) => gone.split(/,?\n/)).filter((line) => line.trim().length > 4)
+    const lines = taken
+      .flatMap(({ gone }) => gone.split(/,?(?:\n|$)/))
+      .filter((line) => line.trim().length > 4)
     if (!own || own > all || lines.some((line) => text.includes(line) && !from.includes(line))) continue
     const others = findChanges(from, text)
     // A bot's block may end like one's own. Then to take back a part of what one has written is no longer a way.
