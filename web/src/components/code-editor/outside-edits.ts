@@ -189,20 +189,23 @@ function keepLines(own: Uint8Array, whole: string, outside: Edit[], places: numb
   )
 }
 
-/** Words between two of one's own belong to the first one, with the blank before them. */
-function putBehindWord(own: Uint8Array, whole: string, edit: Edit): Edit {
+/** Words belong to the one of one's own before them, with the blank between. At the start of a sentence, to the one behind. */
+function putBesideWord(own: Uint8Array, whole: string, edit: Edit): Edit {
   const { at, gone, text } = edit
-  const isBehind = whole[at - 1] === ' ' && /\S/.test(whole[at - 2] ?? ' ') && isOwn(own, at - 2)
-  return gone || !isBehind || !/^\S.* $/.test(text)
-    ? edit
-    : { ...edit, at: at - 1, text: ` ${text.slice(0, -1)}` }
+  const isAt = (place: number, pattern: RegExp) => pattern.test(whole[place] ?? ' ')
+  if (gone || text.includes('\n')) return edit
+  if (/^\S.* $/.test(text) && isAt(at - 1, / /) && isAt(at - 2, /\S/) && isOwn(own, at - 2))
+    return { ...edit, at: at - 1, text: ` ${text.slice(0, -1)}` }
+  if (/^ .*\S$/.test(text) && isAt(at - 1, /[.!?]/) && isAt(at, / /) && isOwn(own, at))
+    return { ...edit, at: at + 1, text: `${text.slice(1)} ` }
+  return edit
 }
 
 /** What others have changed in a text, as it is best told apart from what one's own steps have written. */
 export function besideOwn(own: Uint8Array, whole: string, outside: Edit[]) {
   const parts = placeBeside(own, whole, outside)
     .flatMap(splitLines)
-    .map((edit) => putBehindWord(own, whole, edit))
+    .map((edit) => putBesideWord(own, whole, edit))
   const kept = assignLines(own, whole, readLines(own, whole, parts))
   return keepLines(own, whole, rebase(parts, [], true), kept)
 }

@@ -744,6 +744,20 @@ const day: Record<string, [start: string, behind: string, own: string, changed: 
     '"languages": ["cy", "de", "en"],\n',
     '"languages": ["cy", "en"],\n',
   ],
+  'a politer sentence behind that of others': [
+    'We meet on Thursdays.\n',
+    'Thursdays.',
+    ' Bring your own gloves, we have two pairs.',
+    'We meet on Thursdays. Please bring your own gloves, as we have two pairs.\n',
+    'We meet on Thursdays.\n',
+  ],
+  'sorted settings of which the last one was one’s own': [
+    '{\n  "name": 1,\n  "adults": 32\n}\n',
+    '"name": 1,',
+    '\n  "year": 2027,',
+    '{\n  "adults": 32,\n  "name": 1,\n  "year": 2027\n}\n',
+    '{\n  "adults": 32,\n  "name": 1\n}\n',
+  ],
   'more of a picture': [
     '<h1>Kiln</h1>\n',
     '</h1>',
