@@ -60,9 +60,15 @@ function findCommas(
   const [own, others] = [commas.filter(isMine), commas.filter((place) => !isMine(place))]
   const found = new Map<number, number>()
   // The comma that one has typed with a line goes with it: it stands behind that, or behind the one above the last.
+  const findComma = (index: number) => {
+    let first = index
+    while (isOwnLine(first - 1)) first -= 1
+    const isAbove = own.includes(starts[first]! - 2)
+    return own.indexOf(starts[index]! + (isAbove ? -2 : lines[index]!.length - 1))
+  }
+  const typed = new Map(sorted.filter(isOwnLine).map((index) => [index, own[findComma(index)]]))
   for (const [place, index] of sorted.entries()) {
-    const ends = [starts[index]! - 2, starts[index]! + lines[index]!.length - 1]
-    const comma = isOwnLine(index) ? own.findIndex((place) => ends.includes(place)) : -1
+    const comma = own.indexOf(typed.get(index) ?? -1)
     const target = needed.includes(index) ? index : sorted[place - 1]!
     if (comma < 0 || !needed.includes(target)) continue
     const former = found.get(target)

@@ -33,9 +33,10 @@ export function countShared(one: ArrayLike<string>, other: ArrayLike<string>, is
  */
 function isSettled({ at, gone, text }: Edit, other: Edit) {
   if (at < other.at || at + gone.length > other.at + other.gone.length) return false
-  // What one has typed over in a line has no place once others have removed the line.
+  // A part of a line has no place once others have removed the line.
   const [before, behind] = [other.gone.slice(0, at - other.at), other.gone.slice(at + gone.length - other.at)]
-  if (gone && before.trim() && behind.includes('\n') && !text.includes('\n') && !other.text) return true
+  const isInRemoved = (gone ? before.trim() : before.includes('\n')) && behind.includes('\n')
+  if (isInRemoved && !text.includes('\n') && !other.text) return true
   // What an entry is marked with goes with it.
   if (!text && other.isInside) return false
   const isOneWord = gone && /^[^\s\p{Lo}]+$/u.test(text)
