@@ -160,13 +160,17 @@ function replace(letters: Int32Array, at: number, count: number, others: number[
 }
 
 /** The steps of a text, for the same letters in another order. Each letter that a step brings back has a new number. */
-export function reorder(steps: Edit[][], { length }: string, order: number[]) {
+export function reorder(steps: Edit[][], whole: string, order: number[]) {
+  let { length } = whole
   let [was, is] = [Int32Array.from(order).sort(), Int32Array.from(order)]
   const ordered = steps.toReversed().map((edits) => {
     const found: (Edit & { back: number[] })[] = []
     for (const { at, gone, text } of edits.toReversed()) {
       const back = Array.from(text.split(''), () => length++)
-      const after = at > 0 ? is.indexOf(was[at - 1]!) + 1 : 0
+      // At the start of a line, words come back before the next one, and elsewhere behind the last one.
+      const isFirst = at === 0 || whole[was[at - 1]!] === '\n'
+      const isAhead = was[at] !== undefined && (gone || (isFirst && !text.includes('\n')))
+      const after = isAhead ? is.indexOf(was[at]!) : at > 0 ? is.indexOf(was[at - 1]!) + 1 : 0
       if (text) found.push({ at: after, gone: '', text, back })
       // What one has written at once may stand in several places now.
       for (let start = 0; start < gone.length;) {
