@@ -125,7 +125,11 @@ function assignLines(own: Uint8Array, whole: string, lines: Line[]) {
     const isAmong = ({ at, gone, text }: Edit) =>
       WORD.test(text) && signs[0]! < at && signs.at(-1)! >= at + gone.length
     const isSplit = edits.some(isAmong)
+    const isRenamed = edits.every((edit) =>
+      [edit.gone, edit.text].every((text) => findWords(text).length < 2),
+    )
     const isLittle =
+      isRenamed ||
       words.length < 2 ||
       (words.length < 5 && lost <= mine) ||
       words.join('').length <= (lost ? mine : 2 * mine)

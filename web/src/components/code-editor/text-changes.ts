@@ -114,7 +114,10 @@ function matchAlike(was: string[], is: string[]) {
     ({ place, words }) =>
       !pairs.some(([from]) => from === place) && pairs.some((pair) => isLeft(words, pair)),
   )
-  return hasWrapped || hasJoined ? [] : pairs
+  if (hasWrapped || hasJoined) return []
+  // As many lines as before are the same ones, also with other words.
+  const areSame = pairs.length === 0 && former.length === next.length
+  return areSame ? former.map(({ place }, index) => [place, next[index]!.place] as const) : pairs
 }
 
 /** What differs between the words or lines that stay, and within those that are only alike. */
