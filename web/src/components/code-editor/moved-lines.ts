@@ -139,7 +139,7 @@ export function findOrder(own: Uint8Array, whole: string, next: string) {
     return taken
   })
   for (let place = sorted.length - 2; place > 0; place--)
-    if (isBefore.has(sorted[place]!))
+    if (isBefore.has(sorted[place]!) && sortedEnds[place] === ends[sorted[place]!])
       [sortedEnds[place], sortedEnds[place + 1]] = [sortedEnds[place + 1], sortedEnds[place]]
 
   const commas = findCommas(sorted, places, whole, next, starts, (index) => isMine(ends[index]), isMine)

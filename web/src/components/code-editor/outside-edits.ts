@@ -198,6 +198,9 @@ function putBesideWord(own: Uint8Array, whole: string, edit: Edit): Edit {
   const { at, gone, text } = edit
   const isAt = (place: number, pattern: RegExp) => pattern.test(whole[place] ?? ' ')
   if (gone || text.includes('\n')) return edit
+  // A sentence ends with its sign.
+  if (/^[.!?] .*[^.!?]$/.test(text) && whole[at] === text[0])
+    return { ...edit, at: at + 1, text: text.slice(1) + text[0] }
   if (/^\S.* $/.test(text) && isAt(at - 1, / /) && isAt(at - 2, /[^\s.!?]/) && isOwn(own, at - 2))
     return { ...edit, at: at - 1, text: ` ${text.slice(0, -1)}` }
   if (/^ .*\S$/.test(text) && isAt(at - 1, /[.!?]/) && isAt(at, / /) && isOwn(own, at))

@@ -68,9 +68,11 @@ function isWrapped(line: string, others: string[], place: number) {
     const moved = lost.filter((word) => lines.some((other) => other.includes(word)))
     return moved.some((word) => word.length > 3 || moved.length === lost.length)
   }
+  const areEqual = (from: number, to?: number) =>
+    words.slice(from, to).join() === there.slice(from, to).join()
   return (
-    (words.at(-1) !== there.at(-1) && haveMoved(findLost(words, there), others.slice(place + 1))) ||
-    (words[0] !== there[0] && haveMoved(findLost(words.toReversed(), there), others.slice(0, place)))
+    (!areEqual(-2) && haveMoved(findLost(words, there), others.slice(place + 1))) ||
+    (!areEqual(0, 2) && haveMoved(findLost(words.toReversed(), there), others.slice(0, place)))
   )
 }
 
@@ -107,17 +109,23 @@ function matchAlike(was: string[], is: string[]) {
   )
   // Two lines that have become one are compared word by word, too.
   const isLeft = (line: string[], [, to]: readonly [number, number]) => {
-    const stays = line.filter((word) => is[to]!.includes(word)).join('')
-    return 3 * stays.length > 2 * line.join('').length
+    const { length } = findLost(line, findWords(is[to]!)).join('')
+    return 3 * length < line.join('').length
   }
   const hasJoined = former.some(
     ({ place, words }) =>
       !pairs.some(([from]) => from === place) && pairs.some((pair) => isLeft(words, pair)),
   )
   if (hasWrapped || hasJoined) return []
-  // As many lines as before are the same ones, also with other words.
-  const areSame = pairs.length === 0 && former.length === next.length
-  return areSame ? former.map(({ place }, index) => [place, next[index]!.place] as const) : pairs
+  // As many lines as before, between two that stay, are the same ones, also with other words.
+  let [from, to] = [-1, -1]
+  return [...pairs, [was.length, is.length] as const].flatMap((pair) => {
+    const between = former.filter(({ place }) => place > from && place < pair[0])
+    const others = next.filter(({ place }) => place > to && place < pair[1])
+    ;[from, to] = pair
+    const same = between.map(({ place }, index) => [place, others[index]?.place ?? 0] as const)
+    return [...(between.length === others.length ? same : []), ...(pair[0] < was.length ? [pair] : [])]
+  })
 }
 
 /** What differs between the words or lines that stay, and within those that are only alike. */
