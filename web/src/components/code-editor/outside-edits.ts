@@ -47,7 +47,7 @@ const ADDRESS = /\S*(:\/\/|@)\S*/g
 function isSentence({ gone, text }: Edit) {
   const was = findWords(gone)
   const hasCome = findWords(text).some((word) => !was.some((one) => isCorrected(one, word)))
-  return hasCome && /^(?!\s*[\p{Ll},;:]).*\p{L}[.!?](\s|$)/u.test(text)
+  return hasCome && /^(?!\s*[\p{Ll}\p{N},;:]).*\p{L}[.!?](\s|$)/u.test(text)
 }
 
 /** A line as others have left it, where they have changed something in it. */
@@ -93,8 +93,8 @@ function readLines(own: Uint8Array, whole: string, outside: Edit[]) {
   for (const edit of [...outside, { at: whole.length, gone: '', text: '' }]) {
     const { at, gone, text } = edit
     const between = whole.slice(from, at)
-    if (from > 0) read(from, from + readLine(between, 0).length)
-    if (from === 0 || between.includes('\n')) {
+    if (lines.length > 0) read(from, from + readLine(between, 0).length)
+    if (lines.length === 0 || between.includes('\n')) {
       begin()
       read(from + between.lastIndexOf('\n') + 1, at)
     }

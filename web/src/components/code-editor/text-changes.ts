@@ -65,7 +65,7 @@ function countAlike(one: string[], other: string[]) {
 function isWrapped(line: string, others: string[], place: number) {
   const [words, there] = [findWords(line), findWords(others[place]!)]
   const haveMoved = (lost: string[], lines: string[]) => {
-    const moved = lost.filter((word) => lines.some((other) => other.includes(word)))
+    const moved = lost.filter((word) => lines.some((other) => findWords(other).includes(word)))
     return moved.some((word) => word.length > 3 || moved.length === lost.length)
   }
   const areEqual = (from: number, to?: number) =>
