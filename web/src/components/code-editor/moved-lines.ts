@@ -75,8 +75,10 @@ function findCommas(
     found.set(target, own.splice(comma, 1)[0]!)
     if (former !== undefined) own.push(former)
   }
-  for (const index of needed.filter((index) => !found.has(index)))
-    found.set(index, ((isOwnLine(index) && own.shift()) || others.shift() || own.shift())!)
+  for (const index of needed.filter((index) => !found.has(index))) {
+    const [first, second] = isOwnLine(index) ? [own, others] : [others, own]
+    found.set(index, (first.shift() ?? second.shift())!)
+  }
   return found
 }
 
