@@ -6,13 +6,15 @@ import { findWords, isCorrected, withoutMarks } from './text-changes'
 const findLines = (text: string) =>
   text.split('\n').map((line) => line.replace(/,$/, '').replace('[x]', '[ ]'))
 
-/** Whether a line could be another one, in which others have changed or added a little. */
-export function isChanged(line: string, other: string) {
+/** How many letters of a line another one lacks, in which others have changed or added a little; else infinite. */
+function countLost(line: string, other: string) {
   const [was, is] = [findWords(line), findWords(other)]
-  const lost = was.filter((word) => !is.some((one) => isCorrected(word, one)))
+  const lost = was.filter((word) => !is.some((one) => isCorrected(word, one))).join('').length
   const { length } = was.join('')
-  return length > 4 && lost.join('').length * 4 < length && is.join('').length < 2 * length
+  return length > 4 && lost * 4 < length && is.join('').length < 2 * length ? lost : Infinity
 }
+
+export const isChanged = (line: string, other: string) => countLost(line, other) < Infinity
 
 /** Where each line stands in another text, if it does so once. */
 function findPlaces(lines: string[], others: string[]) {
@@ -27,8 +29,9 @@ function findPlaces(lines: string[], others: string[]) {
   const renumbered = new Set(gone.map(withoutMarks).filter((words) => counted.has(words) && alike.has(words)))
   const changed = new Map(
     gone.slice(0, 100).flatMap((line) => {
-      const found = come.slice(0, 100).filter((other) => isChanged(line, other))
-      return found.length === 1 ? [[line, found[0]!]] : []
+      const lost = come.slice(0, 100).map((other) => countLost(line, other))
+      const least = lost.indexOf(Math.min(...lost))
+      return lost[least]! < Infinity && lost.lastIndexOf(lost[least]!) === least ? [[line, come[least]!]] : []
     }),
   )
   const count = (all: string[]) => {
