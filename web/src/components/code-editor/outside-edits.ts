@@ -128,12 +128,15 @@ function assignLines(own: Uint8Array, whole: string, lines: Line[]) {
     const isRenamed = edits.every((edit) =>
       [edit.gone, edit.text].every((text) => findWords(text).length < 2),
     )
+    const first = edits[0]?.at ?? 0
     const isLittle =
       isRenamed ||
+      /[.!?] /.test(whole.slice(signs[0] ?? first, first)) ||
       words.length < 2 ||
       (words.length < 5 && lost <= mine) ||
       words.join('').length <= (lost ? mine : 2 * mine)
-    if (!former && !isLittle && (isSplit || edits.some(isReplaced))) {
+    const isGoneOn = first > signs[0]! && !edits.some(isSentence)
+    if (!former && !isLittle && (isSplit || isGoneOn || edits.some(isReplaced))) {
       for (const edit of edits) edit.isNeeded = true
       return places
     }
