@@ -1,4 +1,4 @@
-import { isOwn, markOwn } from './outside-edits'
+import { isOwn, markOwn } from './own-letters'
 import { applyEdits, type Edit, rebase } from './rebase-edits'
 import { follow } from './text-changes'
 

@@ -1,4 +1,4 @@
-import { isOwn } from './outside-edits'
+import { isOwn } from './own-letters'
 import { type Edit, rebase } from './rebase-edits'
 import { findWords, isCorrected, withoutMarks } from './text-changes'
 

@@ -1,0 +1,136 @@
+import { isOwn } from './own-letters'
+import { type Edit, WORD } from './rebase-edits'
+import { findWords, isCorrected, readLine } from './text-changes'
+
+/** It counts as one word. */
+const ADDRESS = /\S*(:\/\/|@)\S*/g
+
+/** Whether others have added a sentence. What goes on in small letters is none, and no corrected word. */
+function isSentence({ gone, text }: Edit) {
+  const was = findWords(gone)
+  const hasCome = findWords(text).some((word) => !was.some((one) => isCorrected(one, word)))
+  return hasCome && /^(?!\s*[\p{Ll}\p{N},;:]).*\p{L}[.!?](\s|$)/u.test(text)
+}
+
+/** A line as others have left it, where they have changed something in it. */
+interface Line {
+  edits: Edit[]
+  /** The places of what is left of one's own. */
+  own: number[]
+  /** How many letters and figures of others stood there before, and how many are one's own. */
+  former: number
+  mine: number
+  /** The words that have come, and how many letters have made way for them. */
+  words: string[]
+  lost: number
+}
+
+/** The first and the last line of what others have written may belong to lines of one's own. */
+export function splitLines({ at, gone, text }: Edit): Edit[] {
+  const [first] = /^.*/.exec(text)!
+  const [last] = first === text ? [''] : /.*$/.exec(text)!
+  const end = at + gone.length
+  const between = text.slice(first.length, text.length - last.length)
+  // What has gone has made way for the words that came.
+  const isForLast = !first && last
+  return [
+    { at, gone: isForLast ? '' : gone, text: first },
+    { at: isForLast ? at : end, gone: '', text: between },
+    { at: isForLast ? at : end, gone: isForLast ? gone : '', text: last },
+  ].filter(({ gone, text }) => gone || text)
+}
+
+function readLines(own: Uint8Array, whole: string, outside: Edit[]) {
+  const lines: Line[] = []
+  const begin = () => lines.push({ edits: [], own: [], former: 0, mine: 0, words: [], lost: 0 })
+  const read = (start: number, end: number) => {
+    const line = lines.at(-1)!
+    for (let place = start; place < end; place++) {
+      const isMine = isOwn(own, place)
+      if (isMine) line.own.push(place)
+      if (WORD.test(whole[place]!)) line[isMine ? 'mine' : 'former'] += 1
+    }
+  }
+  let from = 0
+  for (const edit of [...outside, { at: whole.length, gone: '', text: '' }]) {
+    const { at, gone, text } = edit
+    const between = whole.slice(from, at)
+    if (lines.length > 0) read(from, from + readLine(between, 0).length)
+    if (lines.length === 0 || between.includes('\n')) {
+      begin()
+      read(from + between.lastIndexOf('\n') + 1, at)
+    }
+    const was = findWords(gone)
+    for (const [index, part] of text.split('\n').entries()) {
+      if (index > 0) begin()
+      const line = lines.at(-1)!
+      line.edits.push(edit)
+      const words = findWords(part.replace(ADDRESS, 'at'))
+      const corrected = words.filter((word) => was.some((one) => isCorrected(one, word)))
+      line.mine += corrected.join('').length
+      line.words.push(...words.filter((word) => !corrected.includes(word) && !line.words.includes(word)))
+      line.lost += was.filter((one) => !words.some((word) => isCorrected(one, word))).join('').length
+    }
+    from = at + gone.length
+  }
+  return lines
+}
+
+const countLetters = (words: string[]) => words.join('').length
+
+/** Whether others have changed so little in a line of one's own, or one with own words, that it goes with those. */
+function isLittle({ edits, own, mine, words, lost }: Line, whole: string) {
+  const isRenamed = edits.every(
+    ({ gone, text }) => Math.max(findWords(gone).length, findWords(text).length) < 2,
+  )
+  const [start, end] = [own.find((place) => /\S/.test(whole[place]!)), edits[0]?.at]
+  // A sentence that nobody has changed isn't theirs.
+  const hasSentence = start !== undefined && /[.!?] /.test(whole.slice(start, end))
+  const isFew = words.length < 2 || (words.length < 5 && lost <= mine)
+  return isRenamed || hasSentence || isFew || countLetters(words) <= (lost ? mine : 2 * mine)
+}
+
+/** Whether others have made a line of their own out of one's own, as they have put words between, behind or in place of those. */
+function isMadeAnew({ edits, own }: Line, letters: Uint8Array, whole: string) {
+  const signs = own.filter((place) => /\S/.test(whole[place]!))
+  const hasGoneOn = edits[0]!.at > signs[0]! && !edits.some(isSentence)
+  return edits.some(({ at, gone, text }) => {
+    const isBetween = WORD.test(text) && signs[0]! < at && signs.at(-1)! >= at + gone.length
+    return hasGoneOn || isBetween || (WORD.test(gone) && isOwn(letters, at, at + gone.length))
+  })
+}
+
+/** Whether an edit lies within one's own words in a line of others. */
+function isWithinOwn({ at, gone, text }: Edit, { mine }: Line, letters: Uint8Array, whole: string) {
+  const end = at + gone.length
+  if (gone && !letters.subarray(at, end).includes(0)) return true
+  if (mine === 0 || !isOwn(letters, at - 1)) return false
+  // A comma goes on with one's own words at the end of a line.
+  return isOwn(letters, end) || ((whole[end] ?? '\n') === '\n' && /^[^\s\p{L}\p{N}]/u.test(text))
+}
+
+/**
+ * Gives each line that has changed to one side. One's own that others have written anew is theirs: all its edits stay, and
+ * the places of what is left of one's own in it are returned. The little that they have changed in another one goes with
+ * it, but a sentence that they have added stays.
+ */
+export function assignLines(letters: Uint8Array, whole: string, outside: Edit[]) {
+  return readLines(letters, whole, outside).flatMap((line) => {
+    const { edits, own, former } = line
+    const little = isLittle(line, whole)
+    if (!former && !little && edits.length > 0 && isMadeAnew(line, letters, whole)) {
+      for (const edit of edits) edit.isNeeded = true
+      return own
+    }
+    const first = own.find((place) => /\S/.test(whole[place]!))
+    const isOwnLine = !former && first !== undefined
+    for (const edit of edits) {
+      const { at, gone, text } = edit
+      const isMine = isOwnLine || isWithinOwn(edit, line, letters, whole)
+      const isFirst = edit === edits[0] && !(first! < at)
+      if (!gone && WORD.test(text)) edit.isAhead = isFirst || /^\S.*\s$/.test(text)
+      edit.isInside = little && isMine && !text.includes('\n') && !isSentence(edit)
+    }
+    return []
+  })
+}
