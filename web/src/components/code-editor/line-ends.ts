@@ -33,7 +33,7 @@ export function fillLines(own: Edit[], whole: string, outside: Edit[]) {
     const isBlank = indent !== undefined && /^[^\S\n]*(\n|$)/.test(whole.slice(at))
     if (gone || !isBlank || /^\n|\n$/.test(text)) return edit
     const here = outside.filter((other) => other.at <= at && other.at + other.gone.length >= at)
-    const removed = here.find((other) => !other.text && /^\s*\n\s*$/.test(other.gone))
+    const removed = here.find((other) => !other.text && /^,?\s*\n\s*$/.test(other.gone))
     if (removed) {
       left = left.filter((other) => other !== removed)
       const length = at - removed.at

@@ -42,7 +42,7 @@ export function splitLines({ at, gone, text }: Edit): Edit[] {
 
 function readLines(own: Uint8Array, whole: string, outside: Edit[]) {
   const lines: Line[] = []
-  const begin = () => lines.push({ edits: [], own: [], former: 0, mine: 0, words: [], lost: 0 })
+  const begin = (former = 0) => lines.push({ edits: [], own: [], former, mine: 0, words: [], lost: 0 })
   const read = (start: number, end: number) => {
     const line = lines.at(-1)!
     for (let place = start; place < end; place++) {
@@ -62,7 +62,8 @@ function readLines(own: Uint8Array, whole: string, outside: Edit[]) {
     }
     const was = findWords(gone)
     for (const [index, part] of text.split('\n').entries()) {
-      if (index > 0) begin()
+      // What stands behind a line end that has come still belongs to its former line.
+      if (index > 0) begin(lines.at(-1)!.former)
       const line = lines.at(-1)!
       line.edits.push(edit)
       const words = findWords(part.replace(ADDRESS, 'at'))

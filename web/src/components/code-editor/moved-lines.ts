@@ -1,6 +1,6 @@
 import { isOwn } from './own-letters'
 import { type Edit, rebase } from './rebase-edits'
-import { findWords, isCorrected, withoutMarks } from './text-changes'
+import { countIndent, findWords, isCorrected, withoutMarks } from './text-changes'
 
 /** Lines without the comma and the tick that come and go with their place. */
 const findLines = (text: string) =>
@@ -113,6 +113,33 @@ function sortLines(lines: string[], places: number[]) {
   return [...lines.keys()].sort((one, other) => anchors[one]! - anchors[other]! || one - other)
 }
 
+/** The order of the letters where others have put the end of one's own lines above these, as they do with a comment. */
+function findRaised(own: Uint8Array, whole: string, next: string) {
+  const [lines, others] = [whole.split('\n'), next.split('\n')]
+  const [here, there] = [new Set(lines), new Set(others)]
+  const come = others.flatMap((text, index) =>
+    text.trim() && !here.has(text) ? { text, above: others[index - 1] ?? '' } : [],
+  )
+  let start = 0
+  const raised = lines.flatMap((line) => {
+    const [from, end] = [start, start + line.length]
+    start = end + 1
+    if (there.has(line) || !isOwn(own, from, end)) return []
+    const first = come
+      .slice(0, 100)
+      .find(({ text, above }) => line.startsWith(text) && isChanged(line.slice(text.length), above))
+    return first ? { from: from + countIndent(line), middle: from + first.text.length, end } : []
+  })
+  if (raised.length === 0) return undefined
+  const order = Array.from({ length: whole.length }, (_, place) => place)
+  for (const { from, middle, end } of raised) {
+    const text = middle + countIndent(whole.slice(middle, end))
+    const parts = [order.slice(text, end), order.slice(middle, text), order.slice(from, middle)]
+    order.splice(from, end - from, ...parts.flat())
+  }
+  return order
+}
+
 /** The places of a text's letters, in the order that they have where others have moved lines with one's own words. */
 export function findOrder(own: Uint8Array, whole: string, next: string) {
   const lines = findLines(whole)
@@ -120,7 +147,8 @@ export function findOrder(own: Uint8Array, whole: string, next: string) {
   let start = 0
   const starts = whole.split('\n').map((line) => (start += line.length + 1) - line.length - 1)
   const endOf = (index: number) => (starts[index + 1] ?? whole.length + 1) - 1
-  if (!hasMovedOwn(places, (index) => isOwn(own, starts[index]!, endOf(index)))) return undefined
+  if (!hasMovedOwn(places, (index) => isOwn(own, starts[index]!, endOf(index))))
+    return findRaised(own, whole, next)
   const sorted = sortLines(lines, places)
 
   // A line of one's own takes its line end along, which may stand before or behind it.

@@ -786,6 +786,20 @@ const day: Record<string, [start: string, behind: string, own: string, changed: 
     '# Harbour\n\nIt opens at six.\n\nA night costs 18 euros.\n\nBring the key back before eleven, or the next guest waits.\n',
     '# Harbour\n\nIt opens at six.\n\nA night costs 18 euros.\n',
   ],
+  'the comment of a line a line above it': [
+    'const DOORS = 1\n\nopen()\n',
+    'DOORS = 1',
+    '\nconst KEYS = 2 // one hangs in the office',
+    'const DOORS = 1\n// One hangs in the office.\nconst KEYS = 2\n\nopen()\n',
+    'const DOORS = 1\n\nopen()\n',
+  ],
+  'two lines out of one that ends with one’s own': [
+    'function price() {\n  return seconds * times * PRICE\n}\n',
+    '* PRICE',
+    ' * (1 - DISCOUNT)',
+    'function price() {\n  const full = seconds * times * PRICE\n  return times > 9 ? full * (1 - DISCOUNT) : full\n}\n',
+    'function price() {\n  const full = seconds * times * PRICE\n  return times > 9 ? full : full\n}\n',
+  ],
 }
 it.each(Object.entries(day))(
   'takes back what is left of one’s own after a bot has made %s, and tears no line of the bot’s',
@@ -855,6 +869,7 @@ it('keeps the end of a line that a bot has written anew above one’s own, and t
 it.each([
   ['a line', 'one {\n  two\n}\n', 'two', 'one {\n}\n'],
   ['a block', 'one()\n\ntwo {\n}\n\nthree()\n', 'two {\n}', 'one()\n\nthree()\n'],
+  ['a last field', '{\n  "one": 1,\n  "two": 2\n}\n', '"two": 2', '{\n  "one": 1\n}\n'],
 ])('brings %s back that one has emptied and a formatter has then removed', (_, start, gone, tidied) => {
   const model = monaco.editor.createModel('') as Model
   type(model, 0, [start])

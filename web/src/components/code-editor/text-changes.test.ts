@@ -22,6 +22,11 @@ it.each([
   ],
   ['buy paint\n\n\nsail', 'sell paint\n\nsleep\n\nsail', '[buy>sell] paint\n[>\nsleep]\n\nsail'],
   ['a\n  \n  b', 'a\n  \n  c\n\n  b', 'a\n  [>\n  c\n]\n  b'],
+  [
+    '{ "name": "A", "city": "B" }',
+    '{ "name": "A", "code": "1", "city": "B" }',
+    '{ "name": "A"[>, "code": "1"], "city": "B" }',
+  ],
   ['', 'a\nb', '[>a\nb]'],
   ['a\nb', '', '[a\nb>]'],
   ['a\nb', 'a\nb', 'a\nb'],

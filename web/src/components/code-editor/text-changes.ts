@@ -198,12 +198,16 @@ export function placeEdits(
   return placed
 }
 
+/** Whether a part of a text begins and ends beside a blank or a comma, so that it cuts no item of a line. */
+const isItem = (text: string, start: number, end: number) =>
+  [start, end].every((place) => /^\s|[\s,]$|^.?$/.test(text.slice(Math.max(0, place - 1), place + 1)))
+
 /** Blocks of lines often end alike, so that a new one may seem to begin before the last line of the one above it. */
 const alignBlocks = (edits: Edit[], former: string, next: string) =>
   placeEdits(edits, former, ({ at, gone, text }, by, shift) => {
     const [whole, start] = gone ? [former, at + by] : [next, at + by + shift]
     const end = start + (gone || text).length
-    if ((whole[end] ?? '\n') !== '\n') return Infinity
+    if ((whole[end] ?? '\n') !== '\n') return isItem(whole, start, end) ? 20 + by / whole.length : 30
     // What comes behind a line comes behind its last sign, too.
     if (whole[start] !== '\n') return 10
     return partAt(whole, start) + partAt(whole, end)
@@ -253,7 +257,7 @@ const splitAbove = (edits: Edit[], former: string) =>
     ]
   })
 
-const countIndent = (line: string) => /^\n*([^\S\n]*)/.exec(line)![1]!.length
+export const countIndent = (line: string) => /^\n*([^\S\n]*)/.exec(line)![1]!.length
 
 /** Lines that come at the end of a block, and others behind it, may seem to be one edit, which ends as the block does. */
 const splitBlocks = (edits: Edit[], former: string) =>
