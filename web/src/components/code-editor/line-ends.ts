@@ -1,5 +1,5 @@
 import { isOwn, markOwn } from './own-letters'
-import { applyEdits, type Edit, rebase } from './rebase-edits'
+import { applyEdits, type Edit, placeAfter, rebase } from './rebase-edits'
 import { follow } from './text-changes'
 
 /**
@@ -89,7 +89,7 @@ export function leaveLineEnds(own: Edit[], before: Edit[][], whole: string, outs
       { at: lineEnd + 1, gone: edit.gone.slice(length + 1), text: '' },
     ]
     own = own.flatMap((one) => (one === edit ? parts : one)).filter(({ gone, text }) => gone || text)
-    before.push(withLineEnd(before.pop()!, follow(lineEnd, own)))
+    before.push(withLineEnd(before.pop()!, placeAfter(lineEnd, own, true)))
   }
   return own
 }
@@ -105,7 +105,7 @@ export function leaveWords(own: Edit[], before: Edit[][], whole: string, outside
     if (!isInside || gone || !/\p{L}/u.test(text)) return edit
     const place = follow(at, own)
     if (isAhead) return { ...edit, isNeeded: isOwn(letters, place) && left[place] !== '\n' }
-    if (!/^[,;]/.test(text)) return edit
+    if (!/^[,;] \p{L}+ \p{L}/u.test(text)) return edit
     const line = /.*$/.exec(left.slice(0, place))![0]
     const last = place - line.length + line.trimEnd().length - 1
     // Behind the end of a sentence they would belong to none.

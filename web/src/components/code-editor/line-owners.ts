@@ -12,7 +12,10 @@ function isSentence({ gone, text }: Edit) {
   return hasCome && /^(?!\s*[\p{Ll}\p{N},;:]).*\p{L}[.!?](\s|$)/u.test(text)
 }
 
-/** A line as others have left it, where they have changed something in it. */
+/** The text with each of its sentences on a line of its own. */
+const splitSentences = (text: string) => text.replace(/(?<=[.!?]) (?=\p{Lu})/gu, '\n')
+
+/** A line or sentence as others have left it, where they have changed something in it. */
 interface Line {
   edits: Edit[]
   /** The places of what is left of one's own. */
@@ -40,7 +43,8 @@ export function splitLines({ at, gone, text }: Edit): Edit[] {
   ].filter(({ gone, text }) => gone || text)
 }
 
-function readLines(own: Uint8Array, whole: string, outside: Edit[]) {
+function readLines(own: Uint8Array, text: string, outside: Edit[]) {
+  const whole = splitSentences(text)
   const lines: Line[] = []
   const begin = (former = 0) => lines.push({ edits: [], own: [], former, mine: 0, words: [], lost: 0 })
   const read = (start: number, end: number) => {
@@ -61,7 +65,10 @@ function readLines(own: Uint8Array, whole: string, outside: Edit[]) {
       read(from + between.lastIndexOf('\n') + 1, at)
     }
     const was = findWords(gone)
-    for (const [index, part] of text.split('\n').entries()) {
+    // A sentence may begin or end where the edit does.
+    const [before, behind] = [whole.slice(Math.max(0, at - 1), at), whole.slice(at + gone.length).slice(0, 2)]
+    const parts = splitSentences(before + text + behind).slice(before.length, -behind.length || undefined)
+    for (const [index, part] of parts.split('\n').entries()) {
       // What stands behind a line end that has come still belongs to its former line.
       if (index > 0) begin(lines.at(-1)!.former)
       const line = lines.at(-1)!
@@ -80,15 +87,12 @@ function readLines(own: Uint8Array, whole: string, outside: Edit[]) {
 const countLetters = (words: string[]) => words.join('').length
 
 /** Whether others have changed so little in a line of one's own, or one with own words, that it goes with those. */
-function isLittle({ edits, own, mine, words, lost }: Line, whole: string) {
+function isLittle({ edits, mine, words, lost }: Line) {
   const isRenamed = edits.every(
     ({ gone, text }) => Math.max(findWords(gone).length, findWords(text).length) < 2,
   )
-  const [start, end] = [own.find((place) => /\S/.test(whole[place]!)), edits[0]?.at]
-  // A sentence that nobody has changed isn't theirs.
-  const hasSentence = start !== undefined && /[.!?] /.test(whole.slice(start, end))
   const isFew = words.length < 2 || (words.length < 5 && lost <= mine)
-  return isRenamed || hasSentence || isFew || countLetters(words) <= (lost ? mine : 2 * mine)
+  return isRenamed || isFew || countLetters(words) <= (lost ? mine : 2 * mine)
 }
 
 /** Whether others have made a line of their own out of one's own, as they have put words between, behind or in place of those. */
@@ -118,18 +122,21 @@ function isWithinOwn({ at, gone, text }: Edit, { mine }: Line, letters: Uint8Arr
 export function assignLines(letters: Uint8Array, whole: string, outside: Edit[]) {
   return readLines(letters, whole, outside).flatMap((line) => {
     const { edits, own, former } = line
-    const little = isLittle(line, whole)
+    const little = isLittle(line)
     if (!former && !little && edits.length > 0 && isMadeAnew(line, letters, whole)) {
       for (const edit of edits) edit.isNeeded = true
-      return own
+      // A sentence keeps the blank before it.
+      const before = Math.min(own[0]!, edits[0]!.at) - 1
+      return whole[before] === ' ' && isOwn(letters, before) ? [before, ...own] : own
     }
-    const first = own.find((place) => /\S/.test(whole[place]!))
+    const first = own.find((place) => /[^\s,]/.test(whole[place]!))
     const isOwnLine = !former && first !== undefined
     for (const edit of edits) {
       const { at, gone, text } = edit
       const isMine = isOwnLine || isWithinOwn(edit, line, letters, whole)
       const isFirst = edit === edits[0] && !(first! < at)
       if (!gone && WORD.test(text)) edit.isAhead = isFirst || /^\S.*\s$/.test(text)
+      else if (text === ',') edit.isAhead = false
       edit.isInside = little && isMine && !text.includes('\n') && !isSentence(edit)
     }
     return []

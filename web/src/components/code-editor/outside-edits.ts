@@ -1,5 +1,5 @@
 import { isOwn } from './own-letters'
-import { type Edit, isSetting, rebase } from './rebase-edits'
+import { type Edit, isSetting, rebase, WORD } from './rebase-edits'
 import { assignLines, splitLines } from './line-owners'
 import { placeEdits } from './text-changes'
 
@@ -19,10 +19,11 @@ export function placeBeside(own: Uint8Array, whole: string, outside: Edit[]) {
     if (/^[^\S\n]+$/.test(gone)) return Number(!isOwn(own, start) || !isOwn(own, end - 1))
     if (gone) return Number(gone.includes('\n') && isOwn(own, start) !== isOwn(own, end - 1))
     if (!isOwn(own, start - 1) || !isOwn(own, start)) return 0
-    if (/\S/.test(by < 0 ? text.slice(by) : text.slice(0, by))) return Infinity
+    if (/[^\s,]/.test(by < 0 ? text.slice(by) : text.slice(0, by))) return Infinity
     // An indent stays whole.
     if (/^[^\S\n]{2}/.test(whole.slice(start - 1, start + 1))) return Infinity
     const [first, last] = findRun(own, start)
+    if (whole[first] === ',') return whole[start] === ',' ? 1 : 2
     // Typed over others, one's own may begin and end within a line.
     return 1 + Math.abs(countBlanks(start) - (/\s/.test(whole[last - 1]!) ? countBlanks(first) : 0))
   })
@@ -75,18 +76,41 @@ function putBesideWord(own: Uint8Array, whole: string, edit: Edit): Edit {
   // A sentence ends with its sign.
   if (/^[.!?] .*[^.!?]$/.test(text) && whole[at] === text[0])
     return { ...edit, at: at + 1, text: text.slice(1) + text[0] }
-  if (/^\S.* $/.test(text) && isAt(at - 1, / /) && isAt(at - 2, /[^\s.!?]/) && isOwn(own, at - 2))
+  if (/^\S.* $/.test(text) && isAt(at - 1, / /) && isAt(at - 2, /[^\s,.!?]/) && isOwn(own, at - 2))
     return { ...edit, at: at - 1, text: ` ${text.slice(0, -1)}` }
-  if (/^ .*\S$/.test(text) && isAt(at - 1, /[.!?]/) && isAt(at, / /) && isOwn(own, at))
+  if (/^ .*[^\s.!?]$/.test(text) && isAt(at - 1, /[.!?]/) && isAt(at, / /) && isOwn(own, at))
     return { ...edit, at: at + 1, text: `${text.slice(1)} ` }
   return edit
 }
 
+/** A bracket that a formatter has closed goes, or stays, with the line in which it has opened it. */
+function pairBrackets(edits: Edit[]) {
+  const open: Edit[] = []
+  for (const edit of edits) {
+    for (const [sign] of edit.text.matchAll(/[()[\]{}]/g)) {
+      const first = '([{'.includes(sign) ? void open.push(edit) : open.pop()
+      if (!first || first.at === edit.at || !isSetting(first) || edit.gone || WORD.test(edit.text)) continue
+      for (const part of edits.filter(({ at, gone }) => at === edit.at && !gone)) {
+        part.isInside = !!first.isInside
+        part.isNeeded = !first.isInside
+      }
+    }
+  }
+}
+
 /** What others have changed in a text, as it is best told apart from what one's own steps have written. */
 export function besideOwn(own: Uint8Array, whole: string, outside: Edit[]) {
-  const parts = placeBeside(own, whole, outside)
-    .flatMap(splitLines)
-    .map((edit) => putBesideWord(own, whole, edit))
+  const placed = placeBeside(own, whole, outside)
+  // An entry behind one's own needs the comma that one has typed before that. A line that has joined one's own needs the
+  // line end.
+  const needed = placed.flatMap(({ at, gone, text }) => {
+    const [start] = findRun(own, at)
+    const hasJoined = /^\s*\n\s*$/.test(gone) && !text.includes('\n') && whole[at + gone.length] !== '\n'
+    const sign = text.startsWith(',\n') && WORD.test(text) ? ',' : hasJoined ? '\n' : ''
+    return start < at && whole[start] === sign ? start : []
+  })
+  const parts = placed.flatMap(splitLines).map((edit) => putBesideWord(own, whole, edit))
   const kept = assignLines(own, whole, parts)
-  return keepLines(own, whole, rebase(parts, [], true), kept)
+  pairBrackets(parts)
+  return keepLines(own, whole, rebase(parts, [], true), [...kept, ...needed])
 }

@@ -11,7 +11,7 @@ import { findChanges, follow } from './text-changes'
 interface Step {
   open(): void
   close(): void
-  _data: { changes: TextChange[]; beforeCursorState: null; afterCursorState: null }
+  _data: { changes: TextChange[]; beforeCursorState: unknown[] | null; afterCursorState: unknown[] | null }
 }
 type Steps = { actual: Step }[]
 interface History {
@@ -27,6 +27,19 @@ export function toOperations(model: editor.ITextModel, edits: Edit[]) {
     range: Range.fromPositions(model.getPositionAt(at), model.getPositionAt(at + gone.length)),
     text,
   }))
+}
+
+const historyOf = (model: editor.ITextModel): History | undefined =>
+  (model as unknown as WithHistory)._undoRedoService._editStacks.get(model.uri.toString())
+
+/** Whether the last step that was taken back or made again knows where the cursor was. One that was moved doesn't. */
+export function knowsCursor(model: editor.ITextModel, isUndoing: boolean) {
+  const { _past, _future } = historyOf(model)!
+  const { actual } = (isUndoing ? _future : _past).at(-1)!
+  actual.open()
+  const { beforeCursorState } = actual._data
+  actual.close()
+  return !!beforeCursorState?.length
 }
 
 /** The edits that take a step back, or make it again. */
@@ -190,7 +203,7 @@ function findHistory(versions: Version[], outside: Edit[], text: string) {
  * edits, and only those. Returns where the selections are then.
  */
 export function editBeneath(model: editor.ITextModel, outside: Edit[], selections: Selections = []) {
-  const stack = (model as unknown as WithHistory)._undoRedoService._editStacks.get(model.uri.toString())
+  const stack = historyOf(model)
   const operations = toOperations(model, outside)
   // To compare a long log with fifty versions would take too much time, and to keep them too much memory.
   const isLong = model.getValueLength() > 300_000

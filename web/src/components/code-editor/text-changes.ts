@@ -4,6 +4,9 @@ import { countShared, type Edit, WORD } from './rebase-edits'
 /** A line without its indent. A short one may stand anywhere, so it is compared by its words. */
 const LINE = /(\S.{3,}\S)/u
 
+/** A sentence ends before a blank and a capital letter. */
+const SENTENCE = /(\S[^]*?[.!?](?=\s+\p{Lu})|\S[^]*\S)/u
+
 /** A text without the numbers and ticks of its entries. */
 export const withoutMarks = (text: string) => text.replace(/\d+|(?<=\[)[ x](?=])/g, '')
 
@@ -61,18 +64,22 @@ function countAlike(one: string[], other: string[]) {
   return 2 * length < Math.max(one.join('').length, other.join('').length) ? 0 : length
 }
 
-/** Whether a line's last words stand below it now, or its first ones above, as in a text that is wrapped anew. */
-function isWrapped(line: string, others: string[], place: number) {
-  const [words, there] = [findWords(line), findWords(others[place]!)]
-  const haveMoved = (lost: string[], lines: string[]) => {
-    const moved = lost.filter((word) => lines.some((other) => findWords(other).includes(word)))
-    return moved.some((word) => word.length > 3 || moved.length === lost.length)
+/** Whether a line's last words are in the next one now, or its first ones in the one above, as in a text that is wrapped anew. */
+function isWrapped(lines: string[], from: number, others: string[], to: number) {
+  const [words, there] = [findWords(lines[from]!), findWords(others[to]!)]
+  const lost = words.filter((word) => !there.includes(word))
+  const haveMoved = (edge: string[], former: string[], start: number, nearest: number) => {
+    const readNear = (all: string[], place: number) =>
+      findWords(all.slice(Math.max(0, place), Math.max(0, place + 2)).join(''))
+    const [was, is] = [readNear(lines, from + start), readNear(others, to + start)]
+    const isIn = (near: string[]) => ` ${near.join(' ')} `.includes(` ${edge.join(' ')} `)
+    // A short word may stand anywhere.
+    const isThere = (word: string) => word === is.at(nearest) || (word.length > 3 && is.includes(word))
+    const hasMoved = lost.some((word) => isThere(word) && !was.includes(word)) || (edge.length > 1 && isIn(is) && !isIn(was))
+    return edge.join() !== former.join() && hasMoved
   }
-  const areEqual = (from: number, to?: number) =>
-    words.slice(from, to).join() === there.slice(from, to).join()
   return (
-    (!areEqual(-2) && haveMoved(findLost(words, there), others.slice(place + 1))) ||
-    (!areEqual(0, 2) && haveMoved(findLost(words.toReversed(), there), others.slice(0, place)))
+    haveMoved(words.slice(-2), there.slice(-2), 1, 0) || haveMoved(words.slice(0, 2), there.slice(0, 2), -2, -1)
   )
 }
 
@@ -82,8 +89,8 @@ interface Pairs {
   rest?: Pairs
 }
 
-/** The lines that stay though a little has changed in them, so that the most letters stay. */
-function matchAlike(was: string[], is: string[]) {
+/** The lines or sentences that stay though a little has changed in them, so that the most letters stay. */
+function matchAlike(was: string[], is: string[], areLines = true) {
   const findLines = (pieces: string[]) =>
     pieces.flatMap((piece, place) => (place % 2 ? [{ place, words: findWords(piece) }] : []))
   const [former, next] = [findLines(was), findLines(is)]
@@ -104,29 +111,38 @@ function matchAlike(was: string[], is: string[]) {
   }
   const pairs: (readonly [number, number])[] = []
   for (let best: Pairs | undefined = below[0]; best?.pair; best = best.rest) pairs.push(best.pair)
-  const hasWrapped = pairs.some(
-    ([from, to]) => isWrapped(was[from]!, is, to) || isWrapped(is[to]!, was, from),
-  )
-  // Two lines that have become one are compared word by word, too.
-  const isLeft = (line: string[], [, to]: readonly [number, number]) => {
-    const { length } = findLost(line, findWords(is[to]!)).join('')
+  // Two lines that have become one, or one that has become two, are compared word by word, too.
+  const isLeft = (line: string[], one: string, other: string) => {
+    const { length } = findLost([...findWords(one), ...line], findWords(other)).join('')
     return 3 * length < line.join('').length
   }
-  const hasJoined = former.some(
-    ({ place, words }) =>
-      !pairs.some(([from]) => from === place) && pairs.some((pair) => isLeft(words, pair)),
-  )
-  if (hasWrapped || hasJoined) return []
+  const hasJoined =
+    former.some(
+      ({ place, words }) =>
+        !pairs.some(([from]) => from === place) &&
+        pairs.some(([from, to]) => isLeft(words, was[from]!, is[to]!)),
+    ) ||
+    next.some(
+      ({ place, words }) =>
+        !pairs.some(([, to]) => to === place) && pairs.some(([from, to]) => isLeft(words, is[to]!, was[from]!)),
+    )
+  if (hasJoined) return []
   // As many lines as before, between two that stay, are the same ones, also with other words.
   let [from, to] = [-1, -1]
-  return [...pairs, [was.length, is.length] as const].flatMap((pair) => {
+  const all = [...pairs, [was.length, is.length] as const].flatMap((pair) => {
     const between = former.filter(({ place }) => place > from && place < pair[0])
     const others = next.filter(({ place }) => place > to && place < pair[1])
     ;[from, to] = pair
     const same = between.map(({ place }, index) => [place, others[index]?.place ?? 0] as const)
     return [...(between.length === others.length ? same : []), ...(pair[0] < was.length ? [pair] : [])]
   })
+  const hasWrapped = all.some(([from, to]) => isWrapped(was, from, is, to) || isWrapped(is, to, was, from))
+  return areLines && hasWrapped ? [] : all
 }
+
+/** A text of one sentence is compared as a whole. */
+const matchSentences = (was: string[], is: string[]) =>
+  was.length + is.length > 6 ? matchAlike(was, is, false) : []
 
 /** What differs between the words or lines that stay, and within those that are only alike. */
 function findBetween(
@@ -301,6 +317,9 @@ export function findChanges(former: string, next: string): Edit[] {
   // By words alone, a new line could take the first ones of the next line, which is like it.
   const edits = findBetween(whole, wholeNext, at, LINE)
     .flatMap((lines) => findBetween(lines.was.join(''), lines.is.join(''), lines.at, LINE, matchAlike))
+    .flatMap((lines) =>
+      findBetween(lines.was.join(''), lines.is.join(''), lines.at, SENTENCE, matchSentences),
+    )
     .flatMap((lines) => findBetween(lines.was.join(''), lines.is.join(''), lines.at, WORD))
     .flatMap((words) => (words.was.length + words.is.length > 2 ? words : findSigns(words)))
     .map(({ at, was, is }) => {
