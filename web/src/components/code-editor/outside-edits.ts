@@ -101,12 +101,14 @@ function pairBrackets(edits: Edit[]) {
 /** What others have changed in a text, as it is best told apart from what one's own steps have written. */
 export function besideOwn(own: Uint8Array, whole: string, outside: Edit[]) {
   const placed = placeBeside(own, whole, outside)
-  // An entry behind one's own needs the comma that one has typed before that. A line that has joined one's own needs the
-  // line end.
+  // An entry behind one's own needs the comma that one has typed before that, a line that has joined one's own the line
+  // end, and a word in place of one's own the blank.
   const needed = placed.flatMap(({ at, gone, text }) => {
-    const [start] = findRun(own, at)
+    const [start, end] = findRun(own, at)
     const hasJoined = /^\s*\n\s*$/.test(gone) && !text.includes('\n') && whole[at + gone.length] !== '\n'
-    const sign = text.startsWith(',\n') && WORD.test(text) ? ',' : hasJoined ? '\n' : ''
+    const isEntry = text.startsWith(',\n') && WORD.test(text)
+    const isWord = WORD.test(text) && start === at - 1 && gone.length === end - at
+    const sign = isEntry ? ',' : hasJoined ? '\n' : isWord ? ' ' : ''
     return start < at && whole[start] === sign ? start : []
   })
   const parts = placed.flatMap(splitLines).map((edit) => putBesideWord(own, whole, edit))

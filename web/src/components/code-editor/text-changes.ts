@@ -75,69 +75,79 @@ function isWrapped(lines: string[], from: number, others: string[], to: number) 
     const isIn = (near: string[]) => ` ${near.join(' ')} `.includes(` ${edge.join(' ')} `)
     // A short word may stand anywhere.
     const isThere = (word: string) => word === is.at(nearest) || (word.length > 3 && is.includes(word))
-    const hasMoved = lost.some((word) => isThere(word) && !was.includes(word)) || (edge.length > 1 && isIn(is) && !isIn(was))
+    const hasMoved =
+      lost.some((word) => isThere(word) && !was.includes(word)) || (edge.length > 1 && isIn(is) && !isIn(was))
     return edge.join() !== former.join() && hasMoved
   }
   return (
-    haveMoved(words.slice(-2), there.slice(-2), 1, 0) || haveMoved(words.slice(0, 2), there.slice(0, 2), -2, -1)
+    haveMoved(words.slice(-2), there.slice(-2), 1, 0) ||
+    haveMoved(words.slice(0, 2), there.slice(0, 2), -2, -1)
   )
 }
 
+type Pair = readonly [number, number]
+
 interface Pairs {
   letters: number
-  pair?: readonly [number, number]
+  pair?: Pair
   rest?: Pairs
 }
 
-/** The lines or sentences that stay though a little has changed in them, so that the most letters stay. */
-function matchAlike(was: string[], is: string[], areLines = true) {
-  const findLines = (pieces: string[]) =>
-    pieces.flatMap((piece, place) => (place % 2 ? [{ place, words: findWords(piece) }] : []))
-  const [former, next] = [findLines(was), findLines(is)]
-  if (former.length * next.length > 10_000) return []
+/** The lines or sentences that are alike, so that the most letters stay. Each one stands at an odd place. */
+function pairAlike(former: string[][], next: string[][]) {
   const none: Pairs = { letters: 0 }
-  let below = [...next, none].map(() => none)
-  for (const line of former.toReversed()) {
-    const row = [none]
-    for (const [index, other] of next.toReversed().entries()) {
-      const [letters, rest] = [countAlike(line.words, other.words), below.at(-1 - index)!]
-      const paired: Pairs = { letters: letters + rest.letters, pair: [line.place, other.place], rest }
-      const unpaired = [below.at(-2 - index)!, row[0]!]
-      row.unshift(
-        unpaired.reduce((best, one) => (one.letters > best.letters ? one : best), letters ? paired : none),
-      )
+  let below: Pairs[] = Array.from({ length: next.length + 1 }, () => none)
+  for (let from = former.length - 2; from > 0; from -= 2) {
+    const row = below.with(-1, none)
+    for (let to = next.length - 2; to > 0; to -= 2) {
+      const [letters, rest] = [countAlike(former[from]!, next[to]!), below[to + 2]!]
+      const unpaired = [below[to]!, row[to + 2]!]
+      const paired: Pairs = letters ? { letters: letters + rest.letters, pair: [from, to], rest } : none
+      row[to] = unpaired.reduce((best, one) => (one.letters > best.letters ? one : best), paired)
     }
     below = row
   }
-  const pairs: (readonly [number, number])[] = []
-  for (let best: Pairs | undefined = below[0]; best?.pair; best = best.rest) pairs.push(best.pair)
-  // Two lines that have become one, or one that has become two, are compared word by word, too.
-  const isLeft = (line: string[], one: string, other: string) => {
-    const { length } = findLost([...findWords(one), ...line], findWords(other)).join('')
-    return 3 * length < line.join('').length
-  }
-  const hasJoined =
-    former.some(
-      ({ place, words }) =>
-        !pairs.some(([from]) => from === place) &&
-        pairs.some(([from, to]) => isLeft(words, was[from]!, is[to]!)),
-    ) ||
-    next.some(
-      ({ place, words }) =>
-        !pairs.some(([, to]) => to === place) && pairs.some(([from, to]) => isLeft(words, is[to]!, was[from]!)),
-    )
-  if (hasJoined) return []
-  // As many lines as before, between two that stay, are the same ones, also with other words.
-  let [from, to] = [-1, -1]
-  const all = [...pairs, [was.length, is.length] as const].flatMap((pair) => {
-    const between = former.filter(({ place }) => place > from && place < pair[0])
-    const others = next.filter(({ place }) => place > to && place < pair[1])
-    ;[from, to] = pair
-    const same = between.map(({ place }, index) => [place, others[index]?.place ?? 0] as const)
-    return [...(between.length === others.length ? same : []), ...(pair[0] < was.length ? [pair] : [])]
+  const pairs: Pair[] = []
+  for (let best = below[1]; best?.pair; best = best.rest) pairs.push(best.pair)
+  return pairs
+}
+
+/** Whether a line without another one is a part of one now, as when two have become one. */
+const hasJoined = (lines: string[][], others: string[][], pairs: Pair[]) =>
+  lines.some((words, place) => {
+    const isPart = ([from, to]: Pair) =>
+      3 * findLost([...lines[from]!, ...words], others[to]!).join('').length < words.join('').length
+    return place % 2 === 1 && !pairs.some(([from]) => from === place) && pairs.some(isPart)
   })
-  const hasWrapped = all.some(([from, to]) => isWrapped(was, from, is, to) || isWrapped(is, to, was, from))
-  return areLines && hasWrapped ? [] : all
+
+/** The lines or sentences that stay though a little has changed in them. */
+function matchAlike(was: string[], is: string[], areLines = true) {
+  if (was.length * is.length > 40_000) return []
+  // A sentence may begin with a capital letter now.
+  const read = (piece: string) => findWords(areLines ? piece : piece.toLowerCase())
+  const [former, next] = [was.map(read), is.map(read)]
+  const isParagraph = !areLines && !is.some((piece) => piece.includes('\n'))
+  let [lastFrom, lastTo] = [-1, -1]
+  const pairs = [...pairAlike(former, next), [was.length, is.length] as const].flatMap((pair) => {
+    const [first, second] = [lastFrom + 2, lastTo + 2]
+    const [count, others] = [(pair[0] - first) / 2, (pair[1] - second) / 2]
+    ;[lastFrom, lastTo] = pair
+    // As many lines as before, between two that stay, are the same ones, also with other words. In a paragraph, there may
+    // be new sentences behind them.
+    const areSame = count === others || (isParagraph && count < others)
+    const same = Array.from({ length: areSame ? count : 0 }, (_, index): Pair => [
+      first + 2 * index,
+      second + 2 * index,
+    ])
+    return pair[0] < was.length ? [...same, pair] : same
+  })
+  const turned = pairs.map(([from, to]): Pair => [to, from])
+  // Lines that were joined, parted or wrapped anew are compared word by word, too.
+  const isAnew =
+    hasJoined(former, next, pairs) ||
+    hasJoined(next, former, turned) ||
+    (areLines && pairs.some(([from, to]) => isWrapped(was, from, is, to) || isWrapped(is, to, was, from)))
+  return isAnew ? [] : pairs
 }
 
 /** A text of one sentence is compared as a whole. */
