@@ -116,6 +116,23 @@ it('takes back one’s own edits, step by step, after a save and over what other
   await saved('first dark day\n\n\nlast day\n\nend')
 })
 
+it('goes on within the brackets where an undo has led, over what others have changed since', async () => {
+  await put('mira', 'calls.ts', 'one()')
+  const page = await openWorkspace({ path: '/bot/mira' })
+  await openFile(page, 'calls.ts')
+  await editorText(page).getByText('one').click()
+  await page.keyboard.press('End')
+  await page.keyboard.type('\ntwo(three, four)')
+  await page.keyboard.press('Control+s')
+  await expect.poll(() => onDisk('mira', 'calls.ts')).toBe('one()\ntwo(three, four)')
+  await put('mira', 'calls.ts', 'zero()\ntwo(three, four)')
+  await editorText(page).getByText('zero').waitFor()
+  await page.keyboard.press('Control+z')
+  await page.keyboard.type(' five')
+  await page.keyboard.press('Control+s')
+  await expect.poll(() => onDisk('mira', 'calls.ts')).toBe('zero()\ntwo(three, five)')
+})
+
 it('leaves the cursor at its word when the bot indents a long file', async () => {
   const text = Array.from({ length: 1200 }, (_, index) => `berth ${index} is free`).join('\n')
   const indented = text.replace(/^/gm, '  ')

@@ -800,6 +800,48 @@ const day: Record<string, [start: string, behind: string, own: string, changed: 
     'function price() {\n  const full = seconds * times * PRICE\n  return times > 9 ? full * (1 - DISCOUNT) : full\n}\n',
     'function price() {\n  const full = seconds * times * PRICE\n  return times > 9 ? full : full\n}\n',
   ],
+  'one’s own sentence better, and another one behind it': [
+    'We meet at ten.\n',
+    'ten.',
+    ' You get a key for the gate.',
+    'We meet at ten. You get a key to the gate. The deposit for the key is 20 euros.\n',
+    'We meet at ten. The deposit for the key is 20 euros.\n',
+  ],
+  'one’s own sentence anew, and another one behind it': [
+    'The camp is in July.\n',
+    'July.',
+    ' Brothers and sisters pay less.',
+    'The camp is in July. Siblings get a discount. Register by May.\n',
+    'The camp is in July. Siblings get a discount. Register by May.\n',
+  ],
+  'a field behind one’s own last one': [
+    '{\n  "port": 80\n}\n',
+    '80',
+    ',\n  "host": "quay"',
+    '{\n  "port": 80,\n  "host": "quay",\n  "retries": 3\n}\n',
+    '{\n  "port": 80,\n  "retries": 3\n}\n',
+  ],
+  'brackets around a line to which one has added something': [
+    'const found = title.includes(word);\n',
+    'includes(word)',
+    ' || author.includes(word)',
+    'const found = (\n  title.includes(word) ||\n  author.includes(word)\n);\n',
+    'const found = (\n  title.includes(word)\n);\n',
+  ],
+  'one line of one’s own and the next one': [
+    'const at = find(name)\nremove(at)\n',
+    'find(name)',
+    '\nif (at >= 0)',
+    'const at = find(name)\nif (at >= 0) remove(at)\n',
+    'const at = find(name)\n remove(at)\n',
+  ],
+  'methods longer, and another one': [
+    'class Ship:\n  def __init__(self):\n    self.hour = 1\n',
+    'hour = 1',
+    '\n\n  def leave(self):\n    self.hour += 1',
+    'class Ship:\n  def __init__(self, hour=1):\n    self.hour = hour\n\n  def leave(self, hours=1):\n    self.hour = (self.hour + hours) % 24\n\n  def __str__(self):\n    return f"{self.hour}:00"\n',
+    'class Ship:\n  def __init__(self, hour=1):\n    self.hour = hour\n\n  def __str__(self):\n    return f"{self.hour}:00"\n',
+  ],
 }
 it.each(Object.entries(day))(
   'takes back what is left of one’s own after a bot has made %s, and tears no line of the bot’s',
@@ -903,4 +945,23 @@ it('brings a line back that one has typed and deleted, when a bot has written el
     expect(model.getValue()).toBe(`# Sends all mails\n${changed}`)
     model.dispose()
   }
+})
+
+it('makes steps again as they were, when a bot has written below a blank line whose indent went as one typed on', () => {
+  const model = monaco.editor.createModel('') as Model
+  for (const [at, gone, text] of [
+    [0, '', 'f {}'],
+    [3, '', '\n  one()\n'],
+    [11, '', '\n  '],
+    [12, '  ', '\n  two()'],
+  ] as const) {
+    model.pushEditOperations([], toOperations(model, [{ at, gone, text }]), () => null)
+    model.pushStackElement()
+  }
+  const changed = 'f {\n  one()\n\n  // The second one.\n  two()\n}'
+  editBeneath(model, findChanges(model.getValue(), changed))
+  for (let press = 0; press < 2; press++) model.undo()
+  while (model.canRedo()) model.redo()
+  expect(model.getValue()).toBe(changed)
+  model.dispose()
 })
