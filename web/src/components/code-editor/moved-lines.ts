@@ -113,6 +113,8 @@ function sortLines(lines: string[], places: number[]) {
   return [...lines.keys()].sort((one, other) => anchors[one]! - anchors[other]! || one - other)
 }
 
+const areAlike = (line: string, other: string) => isChanged(line, other) && isChanged(other, line)
+
 /** The order of the letters where others have put the end of one's own lines above these, as they do with a comment. */
 function findRaised(own: Uint8Array, whole: string, next: string) {
   const [lines, others] = [whole.split('\n'), next.split('\n')]
@@ -127,7 +129,7 @@ function findRaised(own: Uint8Array, whole: string, next: string) {
     if (there.has(line) || !isOwn(own, from, end)) return []
     const first = come
       .slice(0, 100)
-      .find(({ text, above }) => line.startsWith(text) && isChanged(line.slice(text.length), above))
+      .find(({ text, above }) => line.startsWith(text) && areAlike(line.slice(text.length), above))
     return first ? { from: from + countIndent(line), middle: from + first.text.length, end } : []
   })
   if (raised.length === 0) return undefined

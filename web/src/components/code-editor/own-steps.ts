@@ -241,8 +241,19 @@ function withoutTypedOver({ at, gone, text }: Edit): Edit {
 }
 
 /** What each step takes back, or makes again. Edits that touch, as several cursors leave them, are one. */
-const ownEdits = (steps: Steps, isPast: boolean) =>
-  steps.map((step) => rebase(editsOf(step, isPast).map(withoutTypedOver), [], true))
+function ownEdits(steps: Steps, isPast: boolean) {
+  const all = steps.map((step) => rebase(editsOf(step, isPast).map(withoutTypedOver), [], true))
+  // The indent of a blank line, which went as one typed on below, doesn't come back.
+  for (const [index, [edit]] of isPast ? all.entries() : []) {
+    const [before] = all[index - 1] ?? []
+    const indent = edit?.gone.startsWith('\n') && /^[^\S\n]+$/.exec(edit.text)?.[0]
+    if (!indent || !before?.gone.endsWith(indent)) continue
+    if (before.at + before.gone.length !== edit.at + indent.length) continue
+    before.gone = before.gone.slice(0, -indent.length)
+    edit.text = ''
+  }
+  return all
+}
 
 /** Whether others have removed something that one has typed, or may have brought back what one has deleted. */
 function isTakenBack(past: Steps, whole: string, outside: Edit[]) {

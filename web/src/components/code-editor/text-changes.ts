@@ -181,7 +181,7 @@ function findBetween(
 
 /** What differs between two words, sign by sign. A bracket that stays is no difference, whatever is set around it. */
 const findSigns = ({ at, was, is }: ReturnType<typeof findBetween>[number]) =>
-  findBetween(was[0]!, is[0]!, at, /(\S+)/).map(({ at, was, is }) => ({
+  findBetween(was[0]!, is[0]!, at, /(\S)/).map(({ at, was, is }) => ({
     at,
     was: [was.join('')],
     is: [is.join('')],
