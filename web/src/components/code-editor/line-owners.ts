@@ -1,5 +1,5 @@
 import { isOwn } from './own-letters'
-import { type Edit, WORD } from './rebase-edits'
+import { applyEdits, type Edit, WORD } from './rebase-edits'
 import { findWords, isCorrected, readLine } from './text-changes'
 
 /** It counts as one word. */
@@ -43,8 +43,8 @@ export function splitLines({ at, gone, text }: Edit): Edit[] {
   ].filter(({ gone, text }) => gone || text)
 }
 
-function readLines(own: Uint8Array, text: string, outside: Edit[]) {
-  const whole = splitSentences(text)
+function readLines(own: Uint8Array, whole: string, outside: Edit[]) {
+  const next = splitSentences(applyEdits(whole, outside))
   const lines: Line[] = []
   const begin = (former = 0) => lines.push({ edits: [], own: [], former, mine: 0, words: [], lost: 0 })
   const read = (start: number, end: number) => {
@@ -55,20 +55,19 @@ function readLines(own: Uint8Array, text: string, outside: Edit[]) {
       if (WORD.test(whole[place]!)) line[isMine ? 'mine' : 'former'] += 1
     }
   }
-  let from = 0
+  let [from, place] = [0, 0]
   for (const edit of [...outside, { at: whole.length, gone: '', text: '' }]) {
-    const { at, gone, text } = edit
-    const between = whole.slice(from, at)
+    const { at, gone } = edit
+    const between = next.slice(place, place + at - from)
+    place += between.length + edit.text.length
     if (lines.length > 0) read(from, from + readLine(between, 0).length)
     if (lines.length === 0 || between.includes('\n')) {
       begin()
       read(from + between.lastIndexOf('\n') + 1, at)
     }
     const was = findWords(gone)
-    // A sentence may begin or end where the edit does.
-    const [before, behind] = [whole.slice(Math.max(0, at - 1), at), whole.slice(at + gone.length).slice(0, 2)]
-    const parts = splitSentences(before + text + behind).slice(before.length, -behind.length || undefined)
-    for (const [index, part] of parts.split('\n').entries()) {
+    const text = next.slice(place - edit.text.length, place)
+    for (const [index, part] of text.split('\n').entries()) {
       // What stands behind a line end that has come still belongs to its former line.
       if (index > 0) begin(lines.at(-1)!.former)
       const line = lines.at(-1)!

@@ -246,8 +246,9 @@ function ownEdits(steps: Steps, isPast: boolean) {
   // The indent of a blank line, which went as one typed on below, doesn't come back.
   for (const [index, [edit]] of isPast ? all.entries() : []) {
     const [before] = all[index - 1] ?? []
-    const indent = edit?.gone.startsWith('\n') && /^[^\S\n]+$/.exec(edit.text)?.[0]
-    if (!indent || !before?.gone.endsWith(indent)) continue
+    if (!edit?.gone.startsWith('\n') || !before) continue
+    const [indent] = /^[^\S\n]+$/.exec(edit.text) ?? []
+    if (!indent || !before.gone.endsWith(indent)) continue
     if (before.at + before.gone.length !== edit.at + indent.length) continue
     before.gone = before.gone.slice(0, -indent.length)
     edit.text = ''

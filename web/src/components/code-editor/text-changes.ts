@@ -224,16 +224,19 @@ export function placeEdits(
   return placed
 }
 
-/** Whether a part of a text begins and ends beside a blank or a comma, so that it cuts no item of a line. */
-const isItem = (text: string, start: number, end: number) =>
-  [start, end].every((place) => /^\s|[\s,]$|^.?$/.test(text.slice(Math.max(0, place - 1), place + 1)))
+/** How badly a part of a line is cut out: best between two sentences, and else beside a blank or a comma. */
+function rateItem(text: string, start: number, end: number) {
+  const fits = (edge: RegExp) =>
+    [start, end].every((place) => edge.test(text.slice(Math.max(0, place - 1), place + 1)))
+  return fits(/^[.!?](\s|$)/) ? 1 : fits(/^\s|[\s,]$|^.?$/) ? 2 : 3
+}
 
 /** Blocks of lines often end alike, so that a new one may seem to begin before the last line of the one above it. */
 const alignBlocks = (edits: Edit[], former: string, next: string) =>
   placeEdits(edits, former, ({ at, gone, text }, by, shift) => {
     const [whole, start] = gone ? [former, at + by] : [next, at + by + shift]
     const end = start + (gone || text).length
-    if ((whole[end] ?? '\n') !== '\n') return isItem(whole, start, end) ? 20 + by / whole.length : 30
+    if ((whole[end] ?? '\n') !== '\n') return 10 * rateItem(whole, start, end) + 10 + by / whole.length
     // What comes behind a line comes behind its last sign, too.
     if (whole[start] !== '\n') return 10
     return partAt(whole, start) + partAt(whole, end)
