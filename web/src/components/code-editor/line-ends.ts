@@ -104,7 +104,7 @@ export function leaveWords(own: Edit[], before: Edit[][], whole: string, outside
     const { at, gone, text, isInside, isAhead } = edit
     if (!isInside || gone || !/\p{L}/u.test(text)) return edit
     const place = follow(at, own)
-    if (isAhead) return { ...edit, isNeeded: isOwn(letters, place) && left[place] !== '\n' }
+    if (isAhead) return { ...edit, isNeeded: isOwn(letters, place) && /\S/.test(left[place]!) }
     if (!/^[,;] \p{L}+ \p{L}/u.test(text)) return edit
     const line = /.*$/.exec(left.slice(0, place))![0]
     const last = place - line.length + line.trimEnd().length - 1

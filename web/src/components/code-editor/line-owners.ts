@@ -94,13 +94,12 @@ function isLittle({ edits, mine, words, lost }: Line) {
   return isRenamed || isFew || countLetters(words) <= (lost ? mine : 2 * mine)
 }
 
-/** Whether others have made a line of their own out of one's own, as they have put words between, behind or in place of those. */
+/** Whether others have made a line of their own out of one's own, as they have put words behind or in place of those. */
 function isMadeAnew({ edits, own }: Line, letters: Uint8Array, whole: string) {
-  const signs = own.filter((place) => /\S/.test(whole[place]!))
-  const hasGoneOn = edits[0]!.at > signs[0]! && !edits.some(isSentence)
+  const first = own.find((place) => /\S/.test(whole[place]!))!
   return edits.some(({ at, gone, text }) => {
-    const isBetween = WORD.test(text) && signs[0]! < at && signs.at(-1)! >= at + gone.length
-    return hasGoneOn || isBetween || (WORD.test(gone) && isOwn(letters, at, at + gone.length))
+    const hasGoneOn = WORD.test(text) && at > first
+    return hasGoneOn || (WORD.test(gone) && isOwn(letters, at, at + gone.length))
   })
 }
 

@@ -842,6 +842,13 @@ const day: Record<string, [start: string, behind: string, own: string, changed: 
     'class Ship:\n  def __init__(self, hour=1):\n    self.hour = hour\n\n  def leave(self, hours=1):\n    self.hour = (self.hour + hours) % 24\n\n  def __str__(self):\n    return f"{self.hour}:00"\n',
     'class Ship:\n  def __init__(self, hour=1):\n    self.hour = hour\n\n  def __str__(self):\n    return f"{self.hour}:00"\n',
   ],
+  'code in place of one’s own note': [
+    'const done = 1\n\nlog()\n',
+    'done = 1',
+    '\n\n// TODO: minutes per customer',
+    'const done = 1\n\nfor (const { customer, minutes } of done) {\n  all.set(customer, minutes)\n}\n\nlog()\n',
+    'const done = 1\n\nfor (const { customer, minutes } of done) {\n  all.set(customer, minutes)\n}\n\nlog()\n',
+  ],
 }
 it.each(Object.entries(day))(
   'takes back what is left of one’s own after a bot has made %s, and tears no line of the bot’s',

@@ -93,14 +93,17 @@ interface Pairs {
   rest?: Pairs
 }
 
+const COMMENT = /^(\/[/*]|#|<!--)/
+
 /** The lines or sentences that are alike, so that the most letters stay. Each one stands at an odd place. */
-function pairAlike(former: string[][], next: string[][]) {
+function pairAlike(former: string[][], next: string[][], couldBe: (from: number, to: number) => boolean) {
   const none: Pairs = { letters: 0 }
   let below: Pairs[] = Array.from({ length: next.length + 1 }, () => none)
   for (let from = former.length - 2; from > 0; from -= 2) {
     const row = below.with(-1, none)
     for (let to = next.length - 2; to > 0; to -= 2) {
-      const [letters, rest] = [countAlike(former[from]!, next[to]!), below[to + 2]!]
+      const letters = couldBe(from, to) ? countAlike(former[from]!, next[to]!) : 0
+      const rest = below[to + 2]!
       const unpaired = [below[to]!, row[to + 2]!]
       const paired: Pairs = letters ? { letters: letters + rest.letters, pair: [from, to], rest } : none
       row[to] = unpaired.reduce((best, one) => (one.letters > best.letters ? one : best), paired)
@@ -128,7 +131,9 @@ function matchAlike(was: string[], is: string[], areLines = true) {
   const [former, next] = [was.map(read), is.map(read)]
   const isParagraph = !areLines && !is.some((piece) => piece.includes('\n'))
   let [lastFrom, lastTo] = [-1, -1]
-  const pairs = [...pairAlike(former, next), [was.length, is.length] as const].flatMap((pair) => {
+  // Code in place of a comment is no other version of it, whatever words they share.
+  const couldBe = (from: number, to: number) => COMMENT.test(was[from]!) === COMMENT.test(is[to]!)
+  const pairs = [...pairAlike(former, next, couldBe), [was.length, is.length] as const].flatMap((pair) => {
     const [first, second] = [lastFrom + 2, lastTo + 2]
     const [count, others] = [(pair[0] - first) / 2, (pair[1] - second) / 2]
     ;[lastFrom, lastTo] = pair
