@@ -1,6 +1,6 @@
 import { isOwn } from './own-letters'
 import { applyEdits, type Edit, WORD } from './rebase-edits'
-import { findWords, isCorrected, readLine } from './text-changes'
+import { couldBe, findWords, isCorrected, readLine } from './text-changes'
 
 /** It counts as one word. */
 const ADDRESS = /\S*(:\/\/|@)\S*/g
@@ -23,9 +23,11 @@ interface Line {
   /** How many letters and figures of others stood there before, and how many are one's own. */
   former: number
   mine: number
-  /** The words that have come, and how many letters have made way for them. */
+  /** The words that have come, and how many letters have made way for them: infinitely many for what is no version of them. */
   words: string[]
   lost: number
+  /** Whether others have begun it. */
+  isNew: boolean
 }
 
 /** The first and the last line of what others have written may belong to lines of one's own. */
@@ -46,7 +48,16 @@ export function splitLines({ at, gone, text }: Edit): Edit[] {
 function readLines(own: Uint8Array, whole: string, outside: Edit[]) {
   const next = splitSentences(applyEdits(whole, outside))
   const lines: Line[] = []
-  const begin = (former = 0) => lines.push({ edits: [], own: [], former, mine: 0, words: [], lost: 0 })
+  const begin = (isNew: boolean) =>
+    lines.push({
+      edits: [],
+      own: [],
+      former: isNew ? lines.at(-1)!.former : 0,
+      mine: 0,
+      words: [],
+      lost: 0,
+      isNew,
+    })
   const read = (start: number, end: number) => {
     const line = lines.at(-1)!
     for (let place = start; place < end; place++) {
@@ -62,14 +73,14 @@ function readLines(own: Uint8Array, whole: string, outside: Edit[]) {
     place += between.length + edit.text.length
     if (lines.length > 0) read(from, from + readLine(between, 0).length)
     if (lines.length === 0 || between.includes('\n')) {
-      begin()
+      begin(false)
       read(from + between.lastIndexOf('\n') + 1, at)
     }
     const was = findWords(gone)
     const text = next.slice(place - edit.text.length, place)
     for (const [index, part] of text.split('\n').entries()) {
       // What stands behind a line end that has come still belongs to its former line.
-      if (index > 0) begin(lines.at(-1)!.former)
+      if (index > 0) begin(true)
       const line = lines.at(-1)!
       line.edits.push(edit)
       const words = findWords(part.replace(ADDRESS, 'at'))
@@ -77,6 +88,7 @@ function readLines(own: Uint8Array, whole: string, outside: Edit[]) {
       line.mine += corrected.join('').length
       line.words.push(...words.filter((word) => !corrected.includes(word) && !line.words.includes(word)))
       line.lost += was.filter((one) => !words.some((word) => isCorrected(one, word))).join('').length
+      if (!couldBe(gone, text)) line.lost = Infinity
     }
     from = at + gone.length
   }
@@ -86,12 +98,12 @@ function readLines(own: Uint8Array, whole: string, outside: Edit[]) {
 const countLetters = (words: string[]) => words.join('').length
 
 /** Whether others have changed so little in a line of one's own, or one with own words, that it goes with those. */
-function isLittle({ edits, mine, words, lost }: Line) {
+function isLittle({ edits, mine, words, lost, isNew }: Line) {
   const isRenamed = edits.every(
     ({ gone, text }) => Math.max(findWords(gone).length, findWords(text).length) < 2,
   )
-  const isFew = words.length < 2 || (words.length < 5 && lost <= mine)
-  return isRenamed || isFew || countLetters(words) <= (lost ? mine : 2 * mine)
+  const isFew = words.length < 2 || (words.length < 5 && lost <= mine && !isNew)
+  return lost < Infinity && (isRenamed || isFew || countLetters(words) <= (lost || isNew ? mine : 2 * mine))
 }
 
 /** Whether others have made a line of their own out of one's own, as they have put words behind or in place of those. */

@@ -89,7 +89,7 @@ function pairBrackets(edits: Edit[]) {
   for (const edit of edits) {
     for (const [sign] of edit.text.matchAll(/[()[\]{}]/g)) {
       const first = '([{'.includes(sign) ? void open.push(edit) : open.pop()
-      if (!first || first.at === edit.at || !isSetting(first) || edit.gone || WORD.test(edit.text)) continue
+      if (!first || first.at === edit.at || edit.gone || WORD.test(edit.text)) continue
       for (const part of edits.filter(({ at, gone }) => at === edit.at && !gone)) {
         part.isInside = !!first.isInside
         part.isNeeded = !first.isInside

@@ -16,15 +16,18 @@ const isMarkedAnew = (gone: string, text: string) =>
 
 /** The words or lines that stay, by their places in both texts. A split text has them at the odd places. */
 function match(was: string[], is: string[]) {
+  // Only a word that stands nowhere as it is may have another first letter now.
+  const [here, there] = [new Set(was), new Set(is)]
+  const read = (piece: string) => (here.has(piece) && there.has(piece) ? piece : piece.toLowerCase())
   const findCommon = (pieces: string[], others: string[]) => {
-    const there = new Set(others.map((other) => other.toLowerCase()))
-    return [...pieces.keys()].filter((place) => place % 2 && there.has(pieces[place]!.toLowerCase()))
+    const common = new Set(others.map(read))
+    return [...pieces.keys()].filter((place) => place % 2 && common.has(read(pieces[place]!)))
   }
   const [former, next] = [findCommon(was, is), findCommon(is, was)]
   let rounds = 0
   const { changes } = new LcsDiff(
-    { getElements: () => former.map((place) => was[place]!.toLowerCase()) },
-    { getElements: () => next.map((place) => is[place]!.toLowerCase()) },
+    { getElements: () => former.map((place) => read(was[place]!)) },
+    { getElements: () => next.map((place) => read(is[place]!)) },
     // To compare two long texts that are hardly alike would take seconds.
     () => (rounds += 1) < 3000,
   ).ComputeDiff(false)
@@ -93,16 +96,22 @@ interface Pairs {
   rest?: Pairs
 }
 
-const COMMENT = /^(\/[/*]|#|<!--)/
+/** Whether one could be a version of the other: code in place of a comment is none, whatever words they share. */
+export function couldBe(one: string, other: string) {
+  const [kinds, others] = [one, other].map((text) =>
+    text.split('\n').flatMap((line) => (line.trim() ? /^\s*(\/[/*]|#|<!--)/.test(line) : [])),
+  )
+  return !kinds!.length || !others!.length || kinds!.some((isComment) => others!.includes(isComment))
+}
 
 /** The lines or sentences that are alike, so that the most letters stay. Each one stands at an odd place. */
-function pairAlike(former: string[][], next: string[][], couldBe: (from: number, to: number) => boolean) {
+function pairAlike(former: string[][], next: string[][], canPair: (from: number, to: number) => boolean) {
   const none: Pairs = { letters: 0 }
   let below: Pairs[] = Array.from({ length: next.length + 1 }, () => none)
   for (let from = former.length - 2; from > 0; from -= 2) {
     const row = below.with(-1, none)
     for (let to = next.length - 2; to > 0; to -= 2) {
-      const letters = couldBe(from, to) ? countAlike(former[from]!, next[to]!) : 0
+      const letters = canPair(from, to) ? countAlike(former[from]!, next[to]!) : 0
       const rest = below[to + 2]!
       const unpaired = [below[to]!, row[to + 2]!]
       const paired: Pairs = letters ? { letters: letters + rest.letters, pair: [from, to], rest } : none
@@ -131,9 +140,8 @@ function matchAlike(was: string[], is: string[], areLines = true) {
   const [former, next] = [was.map(read), is.map(read)]
   const isParagraph = !areLines && !is.some((piece) => piece.includes('\n'))
   let [lastFrom, lastTo] = [-1, -1]
-  // Code in place of a comment is no other version of it, whatever words they share.
-  const couldBe = (from: number, to: number) => COMMENT.test(was[from]!) === COMMENT.test(is[to]!)
-  const pairs = [...pairAlike(former, next, couldBe), [was.length, is.length] as const].flatMap((pair) => {
+  const canPair = (from: number, to: number) => couldBe(was[from]!, is[to]!)
+  const pairs = [...pairAlike(former, next, canPair), [was.length, is.length] as const].flatMap((pair) => {
     const [first, second] = [lastFrom + 2, lastTo + 2]
     const [count, others] = [(pair[0] - first) / 2, (pair[1] - second) / 2]
     ;[lastFrom, lastTo] = pair
@@ -144,7 +152,8 @@ function matchAlike(was: string[], is: string[], areLines = true) {
       first + 2 * index,
       second + 2 * index,
     ])
-    return pair[0] < was.length ? [...same, pair] : same
+    const all = same.filter(([from, to]) => canPair(from, to))
+    return pair[0] < was.length ? [...all, pair] : all
   })
   const turned = pairs.map(([from, to]): Pair => [to, from])
   // Lines that were joined, parted or wrapped anew are compared word by word, too.
@@ -183,6 +192,14 @@ function findBetween(
   compare(was.slice(from), is.slice(to))
   return found
 }
+
+/** Finds what differs within each difference. */
+const within =
+  (pieces: RegExp, find?: typeof match) =>
+  ({ at, was, is }: ReturnType<typeof findBetween>[number]) => {
+    const [former, next] = [was.join(''), is.join('')]
+    return couldBe(former, next) ? findBetween(former, next, at, pieces, find) : { at, was, is }
+  }
 
 /** What differs between two words, sign by sign. A bracket that stays is no difference, whatever is set around it. */
 const findSigns = ({ at, was, is }: ReturnType<typeof findBetween>[number]) =>
@@ -334,11 +351,9 @@ export function findChanges(former: string, next: string): Edit[] {
 
   // By words alone, a new line could take the first ones of the next line, which is like it.
   const edits = findBetween(whole, wholeNext, at, LINE)
-    .flatMap((lines) => findBetween(lines.was.join(''), lines.is.join(''), lines.at, LINE, matchAlike))
-    .flatMap((lines) =>
-      findBetween(lines.was.join(''), lines.is.join(''), lines.at, SENTENCE, matchSentences),
-    )
-    .flatMap((lines) => findBetween(lines.was.join(''), lines.is.join(''), lines.at, WORD))
+    .flatMap(within(LINE, matchAlike))
+    .flatMap(within(SENTENCE, matchSentences))
+    .flatMap(within(WORD))
     .flatMap((words) => (words.was.length + words.is.length > 2 ? words : findSigns(words)))
     .map(({ at, was, is }) => {
       const [gone, text] = [was.join(''), is.join('')]
