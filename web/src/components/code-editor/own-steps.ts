@@ -59,15 +59,12 @@ const countLetters = (edits: Edit[]) =>
 
 /** How much of a text the steps change, and how long it is here and after each undo. */
 function measure(past: Steps, { length }: string) {
-  let own = 0
   const lengths = [length]
   for (const step of past.toReversed()) {
-    const edits = editsOf(step, true)
-    own += countLetters(edits)
-    for (const { gone, text } of edits) length += text.length - gone.length
+    for (const { gone, text } of editsOf(step, true)) length += text.length - gone.length
     lengths.push(length)
   }
-  return { own, lengths }
+  return { own: countLetters(ownEdits(past, true).flat()), lengths }
 }
 
 /** Whether a step goes on where the one before it ended, as when one types word by word, or deletes line by line. */

@@ -324,6 +324,17 @@ const splitBlocks = (edits: Edit[], former: string) =>
     ]
   })
 
+/** What differs in as many lines as before differs line by line. */
+function splitByLine({ at, gone, text }: Edit): Edit[] {
+  const [lines, others] = [gone.split('\n'), text.split('\n')]
+  if (lines.length !== others.length) return [{ at, gone, text }]
+  return lines.flatMap((line, index) => {
+    const edit = { at, gone: line, text: others[index]! }
+    at += line.length + 1
+    return line === edit.text ? [] : edit
+  })
+}
+
 /** Edits that touch and only remove are one, and so are a sign and what comes behind it. */
 function joinEdits(edits: Edit[]) {
   const joined: Edit[] = []
@@ -363,6 +374,7 @@ export function findChanges(former: string, next: string): Edit[] {
       const cut = (all: string) => all.slice(start, all.length - end)
       return { at: at + start, gone: cut(gone), text: cut(text) }
     })
+    .flatMap(splitByLine)
   return alignBlocks(
     splitBlocks(splitAbove(splitBehind(joinEdits(edits), former), former), former),
     former,
