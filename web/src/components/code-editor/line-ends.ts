@@ -1,3 +1,4 @@
+import { CLAUSE } from './line-owners'
 import { isOwn, markOwn } from './own-letters'
 import { applyEdits, type Edit, placeAfter, rebase } from './rebase-edits'
 import { follow } from './text-changes'
@@ -105,7 +106,7 @@ export function leaveWords(own: Edit[], before: Edit[][], whole: string, outside
     if (!isInside || gone || !/\p{L}/u.test(text)) return edit
     const place = follow(at, own)
     if (isAhead) return { ...edit, isNeeded: isOwn(letters, place) && /\S/.test(left[place]!) }
-    if (!/^[,;] \p{L}+ \p{L}/u.test(text)) return edit
+    if (!CLAUSE.test(text)) return edit
     const line = /.*$/.exec(left.slice(0, place))![0]
     const last = place - line.length + line.trimEnd().length - 1
     // Behind the end of a sentence they would belong to none.

@@ -12,8 +12,11 @@ function isSentence({ gone, text }: Edit) {
   return hasCome && /^(?!\s*[\p{Ll}\p{N},;:]).*\p{L}[.!?](\s|$)/u.test(text)
 }
 
+/** It stays as long as something of its sentence does. */
+export const CLAUSE = /^[,;] \p{L}+ \p{L}/u
+
 /** The text with each of its sentences on a line of its own. */
-const splitSentences = (text: string) => text.replace(/(?<=[.!?]) (?=\p{Lu})/gu, '\n')
+export const splitSentences = (text: string) => text.replace(/(?<=[.!?]) (?=\p{Lu})/gu, '\n')
 
 /** A line or sentence as others have left it, where they have changed something in it. */
 interface Line {
@@ -86,7 +89,10 @@ function readLines(own: Uint8Array, whole: string, outside: Edit[]) {
       const words = findWords(part.replace(ADDRESS, 'at'))
       const corrected = words.filter((word) => was.some((one) => isCorrected(one, word)))
       line.mine += corrected.join('').length
-      line.words.push(...words.filter((word) => !corrected.includes(word) && !line.words.includes(word)))
+      const isClause = CLAUSE.test(part)
+      line.words.push(
+        ...words.filter((word) => !isClause && !corrected.includes(word) && !line.words.includes(word)),
+      )
       line.lost += was.filter((one) => !words.some((word) => isCorrected(one, word))).join('').length
       if (!couldBe(gone, text)) line.lost = Infinity
     }

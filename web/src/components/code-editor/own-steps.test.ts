@@ -842,6 +842,20 @@ const day: Record<string, [start: string, behind: string, own: string, changed: 
     'class Ship:\n  def __init__(self, hour=1):\n    self.hour = hour\n\n  def leave(self, hours=1):\n    self.hour = (self.hour + hours) % 24\n\n  def __str__(self):\n    return f"{self.hour}:00"\n',
     'class Ship:\n  def __init__(self, hour=1):\n    self.hour = hour\n\n  def __str__(self):\n    return f"{self.hour}:00"\n',
   ],
+  'one’s own sentence longer by a clause, and another one behind it': [
+    'We meet.\n',
+    'meet.',
+    ' The soup is made by the Weiss family.',
+    'We meet. The soup is cooked by the Weiss family, who also lent us their pots. The recipe is secret.\n',
+    'We meet. The recipe is secret.\n',
+  ],
+  'the section with one’s own sentence the last one, and the sentence better': [
+    '# A\n\nWe have 2,310 euros.\n\n## Barn\n\nNobody fell off.\n',
+    'euros.',
+    ' That is more than we hoped for.',
+    '# A\n\n## Barn\n\nNobody fell off.\n\nWe have 2,310 euros. That is more than we had hoped for. The biggest part came from the bar.\n',
+    '# A\n\n## Barn\n\nNobody fell off.\n\nWe have 2,310 euros. The biggest part came from the bar.\n',
+  ],
   'code in place of one’s own note': [
     'const done = 1\n\nlog()\n',
     'done = 1',

@@ -1,5 +1,6 @@
 import { type editor, Range } from 'monaco-editor/editor'
 import { TextChange } from 'monaco-editor/editor/common/core/textChange.js'
+import { splitSentences } from './line-owners'
 import { fillLines, keepAsLine, leaveLineEnds, leaveWords } from './line-ends'
 import { findOrder, isChanged, reorder } from './moved-lines'
 import { besideOwn, placeBeside } from './outside-edits'
@@ -134,7 +135,7 @@ function moveHistory({ text: former, restore }: Version, changes: Edit[], text: 
   const { _past, _future } = restore()
   const all = countLetters(changes)
   const steps = hasWords(changes) && isTakenBack(_past, former, changes) ? _past.toReversed() : []
-  const come = changes.flatMap((edit) => edit.text.split('\n')).slice(0, 100)
+  const come = changes.flatMap((edit) => splitSentences(edit.text).split('\n')).slice(0, 100)
   let [undone, rest, from, whole] = [0, changes, former, former]
   for (const [index, step] of steps.entries()) {
     from = takeBack(from, step)
@@ -144,7 +145,7 @@ function moveHistory({ text: former, restore }: Version, changes: Edit[], text: 
     if (own > 2 * all + 100 || index * former.length > 1_000_000) break
     // What still stands somewhere has not been taken back.
     const lines = taken
-      .flatMap(({ gone }) => gone.split(/,?(?:\n|$)/))
+      .flatMap(({ gone }) => splitSentences(gone).split(/,?(?:\n|$)/))
       .filter((line) => line.trim().length > 4)
     if (!own || own > all || lines.some((line) => text.includes(line) && !from.includes(line))) continue
     const others = findChanges(from, text)
