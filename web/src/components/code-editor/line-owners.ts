@@ -1,6 +1,7 @@
+import { couldBe, findWords, isCorrected } from './alike-lines'
 import { isOwn } from './own-letters'
 import { applyEdits, type Edit, WORD } from './rebase-edits'
-import { couldBe, findWords, isCorrected, readLine } from './text-changes'
+import { readLine } from './text-changes'
 
 /** It counts as one word. */
 const ADDRESS = /\S*(:\/\/|@)\S*/g

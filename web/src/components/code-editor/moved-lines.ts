@@ -1,6 +1,7 @@
+import { findWords, isCorrected, withoutMarks } from './alike-lines'
 import { isOwn } from './own-letters'
 import { type Edit, rebase } from './rebase-edits'
-import { countIndent, findWords, isCorrected, withoutMarks } from './text-changes'
+import { countIndent } from './text-changes'
 
 /** Lines without the comma and the tick that come and go with their place. */
 const findLines = (text: string) =>
