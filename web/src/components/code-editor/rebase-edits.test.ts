@@ -16,11 +16,13 @@ it('leads to the same text whoever edits first, and loses nothing that is writte
   for (let seed = 1; seed <= 5000; seed++) {
     const random = seededRandom(seed).below
     const text = 'abcdefghijklmnop'.slice(0, random(17))
-    const some = (letters: string) => {
+    const some = (...kinds: string[]) => {
       const edits: Edit[] = []
       for (let at = random(5); at <= text.length; at += random(6)) {
         const gone = text.slice(at, at + random(5))
-        edits.push({ at, gone, text: letters.slice(0, random(4)) })
+        const letters = kinds[random(kinds.length)]!
+        // A line of others stays whole.
+        edits.push({ at, gone, text: letters.slice(0, random(4)), isNeeded: letters === '123' })
         at += gone.length || 1
       }
       return edits
@@ -29,7 +31,7 @@ it('leads to the same text whoever edits first, and loses nothing that is writte
     const letters = random(2) ? 'XYZ' : '上中下'
     // Edits that touch are joined.
     const own = rebase(some(letters), [], true)
-    const outside = rebase(some(random(2) ? '123' : '; ,'), [], false)
+    const outside = rebase(some('123', '; ,'), [], false)
     const both = apply(apply(text, outside), rebase(own, outside, true))
     expect(both, `seed ${seed}`).toBe(apply(apply(text, own), rebase(outside, own, false)))
     const written = (edits: Edit[]) => edits.map((edit) => edit.text).join('')

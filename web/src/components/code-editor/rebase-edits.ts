@@ -108,7 +108,9 @@ export function rebase(edits: readonly Edit[], others: readonly Edit[], isOwn: b
       add(rebased, { ...edit, at: placeAfter(at, others, false) })
       continue
     }
-    if (near.some((other) => isDone(edit, other))) continue
+    // What lies in one's own edit stays where nothing is left to do of that.
+    const isLeft = (other: Edit) => isOwn || !edits.some((one) => isSettled(other, one))
+    if (near.some((other) => isDone(edit, other) && isLeft(other))) continue
     const taken = near.filter((other) => isTaken(other, edit))
     // What is taken goes with the former text, so the new one comes before it.
     const isBehind = isOwn

@@ -240,7 +240,9 @@ export function findChanges(former: string, next: string): Edit[] {
     .flatMap(within(LINE, matchAlike))
     .flatMap(within(SENTENCE, matchSentences))
     .flatMap(within(WORD))
-    .flatMap((words) => (words.was.length + words.is.length > 2 ? words : findSigns(words)))
+    .flatMap((words) =>
+      words.was.length + words.is.length > 2 || WORD.test(words.was[0]!) ? words : findSigns(words),
+    )
     .map(({ at, was, is }) => {
       const [gone, text] = [was.join(''), is.join('')]
       const shared = countShared(was[0]!, is[0]!)
