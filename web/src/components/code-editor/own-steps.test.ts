@@ -986,3 +986,14 @@ it('makes steps again as they were, when a bot has written below a blank line wh
   expect(model.getValue()).toBe(changed)
   model.dispose()
 })
+
+it('brings no letter back into the word that a bot has put in place of a typed-over one', () => {
+  const model = monaco.editor.createModel('price *= 0.95') as Model
+  model.pushEditOperations([], toOperations(model, [{ at: 12, gone: '5', text: '' }]), () => null)
+  model.pushStackElement()
+  type(model, 12, ['0'])
+  editBeneath(model, findChanges(model.getValue(), 'price *= 1 - REGULAR'))
+  while (model.canUndo()) model.undo()
+  expect(model.getValue()).toBe('price *= 1 - REGULAR')
+  model.dispose()
+})

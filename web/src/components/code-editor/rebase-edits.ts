@@ -40,10 +40,13 @@ function isSettled({ at, gone, text }: Edit, other: Edit) {
   // What an entry is marked with goes with it.
   if (!text && other.isInside) return false
   const isOneWord = gone && /^[^\s\p{Lo}]+$/u.test(text)
+  // A letter that one has deleted has no place in the word that has come for its own.
+  const isPart =
+    !gone && other.text && /^[\p{LC}\p{N}]+$/u.test(text) && at > other.at && !/\s/.test(other.gone)
   // A single line may stand in another block, too.
   const isBlock = !gone && /\S.*\n.*\S/.test(text)
   if (text === other.text || (isBlock && other.text.includes(text))) return true
-  return WORD.test(other.gone) && (isOneWord || other.text.includes(text))
+  return WORD.test(other.gone) && (isOneWord || isPart || other.text.includes(text))
 }
 
 /** Whether a line of signs comes that no formatter adds, as the end of a block. */
