@@ -57,7 +57,7 @@ interface Pairs {
 /** Whether one could be a version of the other: code in place of a comment is none, whatever words they share. */
 export function couldBe(one: string, other: string) {
   const [kinds, others] = [one, other].map((text) =>
-    text.split('\n').flatMap((line) => (line.trim() ? /^\s*(\/[/*]|#|<!--)/.test(line) : [])),
+    text.split('\n').flatMap((line) => (line.trim() ? /^\s*(\/[/*]|# |<!--)/.test(line) : [])),
   )
   return !kinds!.length || !others!.length || kinds!.some((isComment) => others!.includes(isComment))
 }
