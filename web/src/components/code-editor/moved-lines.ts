@@ -7,12 +7,17 @@ import { countIndent } from './text-changes'
 const findLines = (text: string) =>
   text.split('\n').map((line) => line.replace(/,$/, '').replace('[x]', '[ ]'))
 
-/** How many letters of a line another one lacks, in which others have changed or added a little; else infinite. */
+/**
+ * How many letters of a line another one lacks, in which others have changed or added a little; else infinite. A text that
+ * has become a constant is in a line of its own, which begins otherwise.
+ */
 function countLost(line: string, other: string) {
   const [was, is] = [findWords(line), findWords(other)]
-  const lost = was.filter((word) => !is.some((one) => isCorrected(word, one))).join('').length
+  const isIn = (words: string[], word = '') => words.some((one) => isCorrected(word, one))
+  const lost = was.filter((word) => !isIn(is, word)).join('').length
   const { length } = was.join('')
-  return length > 4 && lost * 4 < length && is.join('').length < 2 * length ? lost : Infinity
+  const isSame = isIn(is, was[0]) || isIn(was, is[0])
+  return isSame && length > 4 && lost * 4 < length && is.join('').length < 2 * length ? lost : Infinity
 }
 
 export const isChanged = (line: string, other: string) => countLost(line, other) < Infinity
