@@ -117,12 +117,13 @@ it('takes back one’s own edits, step by step, after a save and over what other
 })
 
 it('goes on within the brackets where an undo has led, over what others have changed since', async () => {
-  await put('mira', 'calls.ts', 'one()')
+  await put('mira', 'calls.ts', 'one()\ntwo()')
   const page = await openWorkspace({ path: '/bot/mira' })
   await openFile(page, 'calls.ts')
-  await editorText(page).getByText('one').click()
+  await editorText(page).getByText('two').click()
+  for (const key of ['End', 'ArrowLeft']) await page.keyboard.press(key)
+  await page.keyboard.type('three, four')
   await page.keyboard.press('End')
-  await page.keyboard.type('\ntwo(three, four)')
   await page.keyboard.press('Control+s')
   await expect.poll(() => onDisk('mira', 'calls.ts')).toBe('one()\ntwo(three, four)')
   await put('mira', 'calls.ts', 'zero()\ntwo(three, four)')
