@@ -139,11 +139,11 @@ function findRaised(own: Uint8Array, whole: string, next: string) {
     return first ? { from: from + countIndent(line), middle: from + first.text.length, end } : []
   })
   if (raised.length === 0) return undefined
-  const order = Array.from({ length: whole.length }, (_, place) => place)
+  let order = Array.from({ length: whole.length }, (_, place) => place)
   for (const { from, middle, end } of raised) {
     const text = middle + countIndent(whole.slice(middle, end))
-    const parts = [order.slice(text, end), order.slice(middle, text), order.slice(from, middle)]
-    order.splice(from, end - from, ...parts.flat())
+    const line = [order.slice(text, end), order.slice(middle, text), order.slice(from, middle)]
+    order = [order.slice(0, from), ...line, order.slice(end)].flat()
   }
   return order
 }
