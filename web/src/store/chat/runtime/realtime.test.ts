@@ -28,7 +28,7 @@ function fakeSocket(botId: string, receive: (frame: ChatServerFrame) => void) {
     reconnectNow() {},
     withdraw: () => false,
     bindSession() {},
-    whenAnswered: (callback: () => void) => callback(),
+    isWaiting: false,
     close: () => ({ invocationIds: ['lost'], controlIds: [], untransmittedIds: [] }),
     open() {
       socket.connected = true
