@@ -32,8 +32,6 @@ export function useFileListing({ api, changes, isActive, isBusy }: FileListingDe
   let failedRefresh = 0
   /** Set for a refresh that the user asked for, which tries more than once. */
   let notifyNextLoadError = false
-  /** Set until the signal tells of the pane's own change, for which it has listed at once. */
-  let isOwnChange = false
 
   async function listWithRetries(path: string, attempts: number) {
     for (let attempt = 1; ; attempt += 1) {
@@ -81,7 +79,6 @@ export function useFileListing({ api, changes, isActive, isBusy }: FileListingDe
   /** Lists again, and tells open viewers too. */
   function reloadAndBroadcast(options?: ReloadOptions) {
     reload(options)
-    isOwnChange = true
     changes.markFsChanged()
   }
 
@@ -95,10 +92,7 @@ export function useFileListing({ api, changes, isActive, isBusy }: FileListingDe
 
   watch(
     () => changes.fsChangedAt,
-    () => {
-      if (!isOwnChange) reload()
-      isOwnChange = false
-    },
+    () => reload(),
   )
   watch(isActive, (active) => active && reload())
   useVisiblePoll(() => runningListings === 0 && !isBusy() && reload(), FILE_TREE_POLL_MS, {
