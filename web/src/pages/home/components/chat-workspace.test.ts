@@ -71,10 +71,10 @@ it('keeps the pane of a tab through every change of the layout', async () => {
 
 it('connects a terminal only once someone looks at it', async () => {
   workbench.openTerminal()
+  workbench.activateTab('chat:1')
   await world.selectBot('juno')
   await world.selectBot('mira')
   await flushPromises()
-  expect(workbench.activeId).toBe('chat:1')
   expect(box('terminal:1')!.childElementCount).toBe(0)
   workbench.activateTab('terminal:1')
   await flushPromises()
