@@ -39,7 +39,7 @@ export function createComposerFocus(
     { flush: 'sync' },
   )
 
-  function focusActiveComposer() {
+  function focusActiveTab() {
     const tab = activeTab.value
     const botId = chat.currentBotId?.trim()
     if (!tab || !botId) return
@@ -47,15 +47,15 @@ export function createComposerFocus(
   }
 
   /**
-   * Focuses the composer unless the user is in a text field. A field of a pane that was just hidden still has the focus
+   * Focuses the active tab unless the user is in a text field. A field of a pane that was just hidden still has the focus
    * for a moment, and doesn't count.
    */
   function focusUnlessTyping() {
     const isSeen = document.activeElement?.checkVisibility({ visibilityProperty: true })
-    if (!isSeen || !focusIsInTextInput()) focusActiveComposer()
+    if (!isSeen || !focusIsInTextInput()) focusActiveTab()
   }
 
-  /** Focuses the composer after a chat was opened. Not on a touch screen, where that raises the keyboard unasked. */
+  /** Focuses the active tab after a chat or a bot was opened. Not on a touch screen, where that raises the keyboard unasked. */
   async function focusChatInputAfterEntry() {
     if (isCoarse.value) return
     const isNewest = entries.supersede()
@@ -84,7 +84,7 @@ export function createComposerFocus(
     requestAnimationFrame(check)
   }
 
-  return { pendingChatInputFocus, focusActiveComposer, focusChatInputAfterEntry }
+  return { pendingChatInputFocus, focusActiveTab, focusChatInputAfterEntry }
 }
 
 export type ComposerFocus = ReturnType<typeof createComposerFocus>

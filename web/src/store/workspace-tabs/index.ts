@@ -71,7 +71,7 @@ function createWorkspaceTabs(chat: WorkbenchChat) {
 
   function requestChatInputFocus() {
     if (layout.activeTab.value?.target.kind !== 'chat') chatTabs.activateChatPanel()
-    focus.focusActiveComposer()
+    focus.focusActiveTab()
   }
 
   return {

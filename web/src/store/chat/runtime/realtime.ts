@@ -87,7 +87,7 @@ interface SessionRuntimeConnection {
   resolveInitialSnapshot: () => void
 }
 
-/** How long a bot that was left may take to answer. */
+/** How long the socket of a bot that was left stays open for an answer. */
 const LEAVING_MS = 10_000
 
 const runtimeKey = (botId: string, sessionId: string) => `${botId}\0${sessionId}`
