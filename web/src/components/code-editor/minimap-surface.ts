@@ -20,15 +20,17 @@ const withSurface = (theme: editor.IStandaloneThemeData) =>
       }
     : theme
 
+/** It outlives all editors. Made within a function of the first one, it would keep that editor's text in memory. */
+const defineWithSurface: typeof editor.defineTheme = (name, theme) => {
+  recordedThemes.set(name, theme)
+  defineTheme!(name, withSurface(theme))
+}
+
 /** Has to run before the first theme is defined. */
 export function installMinimapSurface(api: ThemeApi, mode: string, scheme: string) {
   if (!defineTheme) {
-    const define = api.editor.defineTheme
-    defineTheme = define
-    api.editor.defineTheme = (name, theme) => {
-      recordedThemes.set(name, theme)
-      define(name, withSurface(theme))
-    }
+    defineTheme = api.editor.defineTheme
+    api.editor.defineTheme = defineWithSurface
   }
   syncMinimapSurface(mode, scheme)
 }
