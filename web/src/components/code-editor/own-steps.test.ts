@@ -156,6 +156,16 @@ it('leaves a line of others alone that stands below a word that one has mended',
   model.dispose()
 })
 
+it('brings no letter of a mended word back once its line has gone', () => {
+  const model = monaco.editor.createModel('one\nlast') as Model
+  type(model, 3, '\n- numbre')
+  makeStep(model, [{ at: 10, gone: 're', text: '' }])
+  type(model, 10, 'er')
+  others(model, 'one\nlast')
+  expect(undoAll(model)).toBe('one\nlast')
+  model.dispose()
+})
+
 it('takes back a line of a list after the like ones around it have gone again', () => {
   const model = monaco.editor.createModel('- one\n- last') as Model
   type(model, 5, '\n- mine')
