@@ -160,9 +160,10 @@ it('brings no letter of a mended word back once its line has gone', () => {
   const model = monaco.editor.createModel('one\nlast') as Model
   type(model, 3, '\n- numbre')
   makeStep(model, [{ at: 10, gone: 're', text: '' }])
-  type(model, 10, 'er')
+  type(model, 10, 'er of ropes')
   others(model, 'one\nlast')
-  expect(undoAll(model)).toBe('one\nlast')
+  model.undo()
+  expect(model.getValue()).toBe('one\nlast')
   model.dispose()
 })
 
