@@ -75,6 +75,26 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'One. Ask before you promise.\n',
     'One.\n',
   ],
+  'a bot has corrected a word in it, and put paragraphs above and below': [
+    'one«|\n\nI recieve boats.»\n\nlast',
+    'one\n\nBoats are here.\n\nI receive boats.\n\nMore boats.\n\nlast',
+    'one\n\nBoats are here.\n\nMore boats.\n\nlast',
+  ],
+  'a bot has corrected the word behind it': [
+    'let «|ships = await »recieve()',
+    'let ships = await receive()',
+    'let receive()',
+  ],
+  'a bot has corrected a word in it, and a formatter has broken its line': [
+    'one()«|\nconst berths = find(lenght, tide)»\n\nlast()',
+    'one()\nconst berths = find(\n  length,\n  tide,\n)\n\nbot()\n\nlast()',
+    'one()\n\nbot()\n\nlast()',
+  ],
+  'a formatter has joined its lines': [
+    'one()«|\nfind(\n  ships,\n  tide,\n)»\n\nlast()',
+    'one()\nfind(ships, tide)\n\nbot()\n\nlast()',
+    'one()\n\nbot()\n\nlast()',
+  ],
   'a bot has put a paragraph above': [
     'one«|\n\nmine»\n\nlast',
     'one\n\nbot\n\nmine\n\nlast',
@@ -156,16 +176,18 @@ it('leaves a line of others alone that stands below a word that one has mended',
   model.dispose()
 })
 
-it('brings no letter of a mended word back once its line has gone', () => {
-  const model = monaco.editor.createModel('one\nlast') as Model
-  type(model, 3, '\n- numbre')
-  makeStep(model, [{ at: 10, gone: 're', text: '' }])
-  type(model, 10, 'er of ropes')
-  others(model, 'one\nlast')
-  model.undo()
-  expect(model.getValue()).toBe('one\nlast')
-  model.dispose()
-})
+it.each(['one\nlast', 'one\n- ask the crew\nlast'])(
+  'brings no letter of a mended word back once others have made of its line %j',
+  (changed) => {
+    const model = monaco.editor.createModel('one\nlast') as Model
+    type(model, 3, '\n- numbre')
+    makeStep(model, [{ at: 10, gone: 're', text: '' }])
+    type(model, 10, 'er of ropes')
+    others(model, changed)
+    expect(undoAll(model)).toBe(changed)
+    model.dispose()
+  },
+)
 
 it('takes back a line of a list after the like ones around it have gone again', () => {
   const model = monaco.editor.createModel('- one\n- last') as Model
