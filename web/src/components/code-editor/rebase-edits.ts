@@ -67,7 +67,8 @@ function merge(own: Edit, others: Edit[], mine: string, theirs: string) {
     if (!isWithin && !isBeside) return !!own.text || !!edit.text
     // Letters only come back into the word that they were in.
     const isLetters = !own.gone && /^[\p{L}\p{N}]/u.test(own.text)
-    if (isLetters && endOf(edit) === own.at && WRITTEN.test(edit.gone)) return true
+    const isNew = edit.gone && WRITTEN.test(edit.gone + edit.text)
+    if (isLetters && isNew && endOf(edit) === own.at) return true
     const isBlank = !WRITTEN.test(own.gone + own.text) && !edit.gone
     return (isBlank && WRITTEN.test(edit.text)) || isBack(own, edit)
   }
