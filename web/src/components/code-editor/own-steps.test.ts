@@ -90,10 +90,31 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'one()\nconst berths = find(\n  length,\n  tide,\n)\n\nbot()\n\nlast()',
     'one()\n\nbot()\n\nlast()',
   ],
+  'a formatter has broken its line, of which a part also stands elsewhere': [
+    'a = {\n  length: number\n}«|\nfind(name: string, length: number)»\nlast()',
+    'a = {\n  length: number\n}\nfind(\n  name: string,\n  length: number,\n)\nlast()',
+    'a = {\n  length: number\n}\nlast()',
+  ],
+  'a formatter has wrapped it anew': [
+    'one\n«|\nThe answer came\non Monday: the city pays half, the ship the rest.\n»\nlast',
+    'one\n\nThe answer came on Monday: the\ncity pays half, the ship the\nrest.\n\nlast',
+    'one\n\nlast',
+  ],
   'a formatter has joined its lines': [
     'one()«|\nfind(\n  ships,\n  tide,\n)»\n\nlast()',
     'one()\nfind(ships, tide)\n\nbot()\n\nlast()',
     'one()\n\nbot()\n\nlast()',
+  ],
+  'a bot has added a field behind the value': [
+    '{\n  "a": «1|20»\n}',
+    '{\n  "a": 20,\n  "b": 2\n}',
+    '{\n  "a": 1,\n  "b": 2\n}',
+  ],
+  'a bot has added a column behind the cell': ['a,b\n1,«2|3»\n', 'a,b,c\n1,3,x\n', 'a,b,c\n1,2,x\n'],
+  'a bot has put its line into a condition': [
+    'one()\n«let|const» a = 1\nlast()',
+    'one()\nif (b) {\n  const a = 1\n}\nlast()',
+    'one()\nif (b) {\n  let a = 1\n}\nlast()',
   ],
   'a bot has put a paragraph above': [
     'one«|\n\nmine»\n\nlast',
@@ -164,6 +185,27 @@ it.each(Object.entries(edits))('takes back one’s own edit after %s', (_, [own,
   model.dispose()
 })
 
+it.each([
+  ['one()\n\nlast()\n', 'one()\n  \nbot()\n\nlast()\n'],
+  [JSON.stringify(Array(60_000).fill([1])), JSON.stringify([2, ...Array(60_000).fill([1]), 3])],
+])('leads to the text of others, with spaces in a blank line and in a very long one (%#)', (was, is) => {
+  const model = monaco.editor.createModel(was) as Model
+  others(model, is)
+  model.dispose()
+})
+
+it.each(['- two', '- boats and nets'])(
+  'leaves a line alone that others have put in place of a new one: %s',
+  (line) => {
+    const model = monaco.editor.createModel('- one\n- two\n- last') as Model
+    makeStep(model, [{ at: 6, gone: '- two', text: '' }])
+    type(model, 6, '- ropes')
+    others(model, `- one\n${line}\n- last`)
+    expect(undoAll(model)).toBe(`- one\n${line}\n- last`)
+    model.dispose()
+  },
+)
+
 it('leaves a line of others alone that stands below a word that one has mended', () => {
   const model = monaco.editor.createModel('one\nlast') as Model
   type(model, 3, '\n- numbre')
@@ -188,6 +230,17 @@ it.each(['one\nlast', 'one\n- ask the crew\nlast'])(
     model.dispose()
   },
 )
+
+it('takes back a deletion and the deleted line after others have changed the end of the one above', () => {
+  const model = monaco.editor.createModel('one()\nlast()') as Model
+  type(model, 5, '\ntwo = 2\nthree = 3')
+  makeStep(model, [{ at: 5, gone: '\ntwo = 2', text: '' }])
+  others(model, 'one();\nthree = 3;\nlast();')
+  model.undo()
+  expect(model.getValue()).toBe('one();\ntwo = 2\nthree = 3;\nlast();')
+  expect(undoAll(model)).toBe('one();\nlast();')
+  model.dispose()
+})
 
 it('takes back a line of a list after the like ones around it have gone again', () => {
   const model = monaco.editor.createModel('- one\n- last') as Model
