@@ -95,6 +95,11 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'a = {\n  length: number\n}\nfind(\n  name: string,\n  length: number,\n)\nlast()',
     'a = {\n  length: number\n}\nlast()',
   ],
+  'a formatter has broken its line, and closed it with brackets alone': [
+    '<h1>Berths</h1>«|\n{day && <button onClick={() => setDay("")} className="clear">Clear</button>}»\n<Foot />',
+    '<h1>Berths</h1>\n{day && (\n  <button onClick={() => setDay("")} className="clear">\n    Clear\n  </button>\n)}\n<Foot />',
+    '<h1>Berths</h1>\n<Foot />',
+  ],
   'a formatter has wrapped it anew': [
     'one\n«|\nThe answer came\non Monday: the city pays half, the ship the rest.\n»\nlast',
     'one\n\nThe answer came on Monday: the\ncity pays half, the ship the\nrest.\n\nlast',
@@ -104,6 +109,16 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'one()«|\nfind(\n  ships,\n  tide,\n)»\n\nlast()',
     'one()\nfind(ships, tide)\n\nbot()\n\nlast()',
     'one()\n\nbot()\n\nlast()',
+  ],
+  'a bot has changed the word behind a new line end': [
+    '  «|start()\n»rows = read("may.csv")',
+    '  start()\norders = read("may.csv")',
+    '  orders = read("may.csv")',
+  ],
+  'a bot has gone on behind it in a line of others': [
+    'Boats pay«| today».',
+    'Boats pay today at noon.',
+    'Boats pay at noon.',
   ],
   'a bot has added a field behind the value': [
     '{\n  "a": «1|20»\n}',
