@@ -29,7 +29,7 @@ function match(former: string[], next: string[]) {
   return [...places, former.length].map((place, index) => [place, nextPlaces[index] ?? next.length] as const)
 }
 
-/** How alike two lines are, by the pairs of signs that they share. Each pair counts once. */
+/** How alike two lines are, from 0 to 1: by the pairs of signs that they share. Each pair counts once. */
 function measure(one: string, other: string) {
   let [shared, rest] = [0, other]
   for (let at = 0; at < one.length; at++) {
@@ -51,11 +51,12 @@ function findCorrected(former: string[], next: string[]) {
   const tryLines = (count: number, start: number, end: number) => {
     const [was, is] = [join(former, 0, count), join(next, start, end)]
     // Others may have gone on in it at length.
-    const isStart = was.length > 3 && is.startsWith(was)
-    const alike = Math.max(measure(was, is), isStart ? 0.51 : 0)
+    const isContinued = was.length > 3 && is.startsWith(was)
+    const alike = isContinued ? Math.max(measure(was, is), 0.51) : measure(was, is)
     if (alike > best.alike) best = { alike, count, start, end }
     return was.length / is.length
   }
+  // Which lines are most like it, up to a blank one? And are they more so with the lines below it?
   for (const from of next.keys())
     for (let [to, ratio] = [from, 1]; next[to] && ratio > 0.7; to++) ratio = tryLines(1, from, to + 1)
   const { start, end } = best
@@ -66,28 +67,31 @@ function findCorrected(former: string[], next: string[]) {
   return isFirst && best.alike > 0.5 ? best : undefined
 }
 
-/** What belongs to a corrected line, too: what others have opened in it, until that is closed, and new lines below it. */
-function findBlock(former: string[], next: string[], { count, start, end }: Corrected) {
-  let [first, last] = [start, end]
-  let open = countOpen(join(next, start, end)) - countOpen(join(former, 0, count))
-  while (open > 0 && next[last]) open += countOpen(next[last++]!)
-  while (open < 0 && first > 0) open += countOpen(next[--first]!)
+/** A corrected line with the block that others have made of it, or else the line alone. */
+function findBlock(former: string[], next: string[], found: Corrected) {
+  let { start, end } = found
+  let open = countOpen(join(next, start, end)) - countOpen(join(former, 0, found.count))
+  // What they have opened in it, as "send(all, {", ends below, and what they have closed began above.
+  while (open > 0 && next[end]) open += countOpen(next[end++]!)
+  while (open < 0 && start > 0) open += countOpen(next[--start]!)
+  // Without brackets, the lines of a block are those set deeper, as below "if ship:".
   const isDeeper = (line = '') => line.search(/\S/) > former[0]!.search(/\S/)
-  while (!isDeeper(former[count]) && isDeeper(next[last])) last += 1
-  return open === 0 ? ([first, last] as const) : ([start, end] as const)
+  while (!isDeeper(former[found.count]) && isDeeper(next[end])) end += 1
+  return open === 0 ? { start, end } : found
 }
 
-/** Only what was just added is trimmed. A line in place of another one stays whole. */
-function compareLines(gone: string, text: string, at: number) {
+/** Lines that are new, have gone or stand in place of others. Only new ones are trimmed, the others stay whole. */
+function replaceLines(gone: string, text: string, at: number) {
   const added = trim({ at, gone, text })
   return [added.gone ? { at, gone, text } : added]
 }
 
-/** What others have written anew is one edit. The line end is no part of it. */
-const compareBlocks = (gone: string, text: string, at: number) => [
+/** A line of which others have made a block is one edit. The line end is no part of it. */
+const replaceBlock = (gone: string, text: string, at: number) => [
   { at, gone: gone.slice(0, -1), text: text.slice(0, -1) },
 ]
 
+/** A line that others have corrected: each changed word is an edit. */
 function compareWords(former: string, next: string, at: number) {
   // Each sign between two words is a piece, too.
   const split = (text: string) => text.split(/(?<=[^\p{L}\p{N}])|(?=[^\p{L}\p{N}])/u)
@@ -112,33 +116,37 @@ function compareWords(former: string, next: string, at: number) {
   return edits
 }
 
+/** By what a line is found again: its words and the brackets it leaves open, or else its signs. */
+function readKeys(lines: string[]) {
+  let [last, blank] = ['', 0]
+  return lines.map((line) => {
+    const words = readWords(line)
+    const key = words ? `${words} ${countOpen(line)}` : squeeze(line)
+    ;[last, blank] = key ? [key, 0] : [last, blank + 1]
+    // A blank line goes by the one above.
+    return key || `${last}\n${blank}`
+  })
+}
+
 /** Where two texts differ: by lines, and by words within those that have been corrected. */
 function compare(former: string, next: string, at: number) {
   const split = (text: string) => text.split(/(?<=\n)/)
   const [lines, nextLines] = [split(former), split(next)]
-  // Two lines are the same if their letters and digits are, and two blank ones if the lines above them are.
-  const read = (all: string[]) => {
-    let last = ''
-    return all.map((line) => {
-      const words = readWords(line)
-      return (last = words ? `${words} ${countOpen(line)}` : squeeze(line) || `${last}\n`)
-    })
-  }
-  const [words, nextWords] = [read(lines), read(nextLines)]
-  const same = match(words, nextWords)
+  const [keys, nextKeys] = [readKeys(lines), readKeys(nextLines)]
+  const same = match(keys, nextKeys)
   const stay = new Set(same.map(([place]) => place))
   // A line that was moved is no correction of the one that stood there.
-  const moved = new Set(words.filter((_, place) => !stay.has(place)))
+  const moved = new Set(keys.filter((_, place) => !stay.has(place)))
   // Nor is a very long one, whose comparison would take seconds.
   const readSigns = (line: string) => (line.length > 1000 ? '' : squeeze(line))
   const signs = lines.map(readSigns)
-  const nextSigns = nextLines.map((line, place) => (moved.has(nextWords[place]!) ? '' : readSigns(line)))
+  const nextSigns = nextLines.map((line, place) => (moved.has(nextKeys[place]!) ? '' : readSigns(line)))
 
   const edits: Edit[] = []
   let [done, nextDone] = [0, 0]
-  const compareUpTo = (end: number, nextEnd: number, find: typeof compareWords) => {
+  const editUpTo = (end: number, nextEnd: number, findEdits: typeof compareWords) => {
     const [gone, text] = [join(lines, done, end), join(nextLines, nextDone, nextEnd)]
-    if (gone !== text) for (const edit of find(gone, text, at)) edits.push(edit)
+    if (gone !== text) for (const edit of findEdits(gone, text, at)) edits.push(edit)
     at += gone.length
     ;[done, nextDone] = [end, nextEnd]
   }
@@ -146,22 +154,21 @@ function compare(former: string, next: string, at: number) {
   for (const [place, nextPlace] of same) {
     // A formatter may have wrapped whole paragraphs anew.
     const isWrapped = squeeze(join(lines, done, place)) === squeeze(join(nextLines, nextDone, nextPlace))
-    if (isWrapped) compareUpTo(place, nextPlace, compareWords)
-    // Each line is only compared with the next few if many have changed.
+    if (isWrapped) editUpTo(place, nextPlace, compareWords)
+    // If many have changed, each line is only compared with the next few, and a blank one with none.
     const near = Math.ceil(2_500_000 / join(signs, done, place).length)
+    const cut = (all: string[], start: number, end: number) => all.slice(start, Math.min(end, start + near))
     for (let line = done; line < place; line = Math.max(line + 1, done)) {
-      const readNear = (all: string[]) => all.slice(line, Math.min(place, line + near))
-      const readNext = (all: string[]) => all.slice(nextDone, Math.min(nextPlace, nextDone + near))
-      const found = findCorrected(readNear(signs), readNext(nextSigns))
+      const found = signs[line] && findCorrected(cut(signs, line, place), cut(nextSigns, nextDone, nextPlace))
       if (!found) continue
-      const [start, end] = findBlock(readNear(lines), readNext(nextLines), found)
-      const isAnew = end - start > found.end - found.start
-      const nextEnd = nextDone + end
-      compareUpTo(line, nextDone + start, compareLines)
-      compareUpTo(line + found.count, nextEnd, isAnew ? compareBlocks : compareWords)
+      const block = findBlock(cut(lines, line, place), cut(nextLines, nextDone, nextPlace), found)
+      const isLonger = block.end - block.start > found.end - found.start
+      const [start, end] = [nextDone + block.start, nextDone + block.end]
+      editUpTo(line, start, replaceLines)
+      editUpTo(line + found.count, end, isLonger ? replaceBlock : compareWords)
     }
-    compareUpTo(place, nextPlace, compareLines)
-    compareUpTo(place + 1, nextPlace + 1, compareWords)
+    editUpTo(place, nextPlace, replaceLines)
+    editUpTo(place + 1, nextPlace + 1, compareWords)
   }
   return edits.filter(({ gone, text }) => gone !== text)
 }
