@@ -271,6 +271,23 @@ it.each(['- two', '- boats and nets'])(
   },
 )
 
+it('brings a line back that one has typed over, after a bot has numbered the list anew', () => {
+  const model = monaco.editor.createModel('1. one.\n2. two.\nlast') as Model
+  makeStep(model, [{ at: 8, gone: '2. two.', text: '2.' }])
+  type(model, 10, ' three.')
+  others(model, '1. bot.\n2. one.\n3. three.\nlast')
+  expect(undoAll(model)).toBe('1. bot.\n2. one.\n3. two.\nlast')
+  model.dispose()
+})
+
+it('takes back words in a line that a bot has gone on in, and a formatter has broken', () => {
+  const model = monaco.editor.createModel('<p>open on Friday</p>\nlast') as Model
+  type(model, 17, ' and Sunday')
+  others(model, '<p>\n  open on Friday and Sunday, ring twice\n</p>\nlast')
+  expect(undoAll(model)).toBe('<p>\n  open on Friday, ring twice\n</p>\nlast')
+  model.dispose()
+})
+
 it('keeps a word that others have changed between a new one and a deleted one', () => {
   const model = monaco.editor.createModel('call the crew today') as Model
   makeStep(model, [{ at: 13, gone: ' today', text: '' }])

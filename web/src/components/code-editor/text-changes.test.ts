@@ -35,9 +35,14 @@ it.each([
     'one\n[send(all)>send(all, {\n  day\n})]\nlast',
   ],
   [
-    '<b>one</b>\n<p>{sum} seats</p>',
-    '<b>one</b>\n<p title="which are free">\n  {sum} seats\n</p>',
-    '<b>one</b>\n[<p>{sum} seats</p>><p title="which are free">\n  {sum} seats\n</p>]',
+    'one()\nif (!tide) return',
+    'one()\nif (!tide) {\n  log(tide)\n  return\n}',
+    'one()\n[if (!tide) return>if (!tide) {\n  log(tide)\n  return\n}]',
+  ],
+  [
+    '<p>{sum} seats</p>\nlast',
+    '<p>\n  {sum} seats on the upper deck\n</p>\nlast',
+    '<p>[>\n  ]{sum} seats[> ][>on the upper deck][>\n]</p>\nlast',
   ],
   ['', 'a\nb', '[>a\nb]'],
   ['a\nb', '', '[a\nb>]'],

@@ -67,7 +67,7 @@ function findCorrected(former: string[], next: string[]) {
   return isFirst && best.alike > 0.5 ? best : undefined
 }
 
-/** A corrected line with the block that others have made of it, or else the line alone. */
+/** A corrected line with the block that others have made of it, or else the line alone. `isNew` if they have written it. */
 function findBlock(former: string[], next: string[], found: Corrected) {
   let { start, end } = found
   let open = countOpen(join(next, start, end)) - countOpen(join(former, 0, found.count))
@@ -77,7 +77,10 @@ function findBlock(former: string[], next: string[], found: Corrected) {
   // Without brackets, the lines of a block are those set deeper, as below "if ship:".
   const isDeeper = (line = '') => line.search(/\S/) > former[0]!.search(/\S/)
   while (!isDeeper(former[found.count]) && isDeeper(next[end])) end += 1
-  return open === 0 ? { start, end } : found
+  if (open !== 0) return { ...found, isNew: false }
+  // A formatter that breaks a line only moves its own bracket or tag to the end.
+  const isBroken = squeeze(join(former, 0, found.count)).endsWith(squeeze(next[end - 1]!))
+  return { start, end, isNew: !isBroken && end - start > found.end - found.start }
 }
 
 /** Lines that are new, have gone or stand in place of others. Only new ones are trimmed, the others stay whole. */
@@ -102,8 +105,8 @@ function compareWords(former: string, next: string, at: number) {
     const [gone, text] = [join(pieces, done, place), join(nextPieces, nextDone, nextPlace)]
     const words = text.trim()
     const start = text.indexOf(words)
-    // A formatter's line breaks are no part of the corrected word between them.
-    if (gone && words)
+    // A formatter's line breaks are no part of the words between them. At the end, there may be whole lines.
+    if (words && (gone || (pieces[place] && text.includes('\n'))))
       edits.push(
         { at, gone: '', text: text.slice(0, start) },
         { at, gone, text: words },
@@ -162,10 +165,9 @@ function compare(former: string, next: string, at: number) {
       const found = signs[line] && findCorrected(cut(signs, line, place), cut(nextSigns, nextDone, nextPlace))
       if (!found) continue
       const block = findBlock(cut(lines, line, place), cut(nextLines, nextDone, nextPlace), found)
-      const isLonger = block.end - block.start > found.end - found.start
       const [start, end] = [nextDone + block.start, nextDone + block.end]
       editUpTo(line, start, replaceLines)
-      editUpTo(line + found.count, end, isLonger ? replaceBlock : compareWords)
+      editUpTo(line + found.count, end, block.isNew ? replaceBlock : compareWords)
     }
     editUpTo(place, nextPlace, replaceLines)
     editUpTo(place + 1, nextPlace + 1, compareWords)
