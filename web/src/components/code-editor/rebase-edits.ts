@@ -153,7 +153,8 @@ function group(step: Edit[], others: Edit[]) {
     const last = groups.at(-1)?.near.at(-1)
     if (!last || endOf(last) <= start) {
       // A word that they have changed in the line above is beside one's own lines. So is a new first line.
-      const isNewLine = (other: Edit) => other.text.endsWith('\n') && !other.gone && !isMadeBy(other, edit)
+      const isNewLine = (other: Edit) =>
+        endOf(other) === 0 && other.text.endsWith('\n') && !isMadeBy(other, edit)
       const isAbove = (other: Edit) => (startsWithLine(edit) ? other.gone && other.text : isNewLine(other))
       const isBefore = (other: Edit) => endOf(other) < start || (endOf(other) === start && isAbove(other))
       groups.push({ own: [], near: takeWhile([], isBefore) }, { own: [], near: [] })

@@ -74,9 +74,9 @@ function findBlock(former: string[], next: string[], found: Corrected) {
   // What they have opened in it, as "send(all, {", ends below, and what they have closed began above.
   while (open > 0 && next[end]) open += countOpen(next[end++]!)
   while (open < 0 && start > 0) open += countOpen(next[--start]!)
-  // Without brackets, the lines of a block are those set deeper, as below "if ship:".
-  const isDeeper = (line = '') => line.search(/\S/) > former[0]!.search(/\S/)
-  while (!isDeeper(former[found.count]) && isDeeper(next[end])) end += 1
+  // Deeper lines as ".filter(isOpen)" go on in the one above.
+  const isContinued = (line = '') => /^\s*[.?:&]/.test(line) && line.search(/\S/) > former[0]!.search(/\S/)
+  while (isContinued(next[end])) end += 1
   if (open !== 0) return { ...found, isNew: false }
   // A formatter that breaks a line only moves its own bracket or tag to the end.
   const isBroken = squeeze(join(former, 0, found.count)).endsWith(squeeze(next[end - 1]!))
