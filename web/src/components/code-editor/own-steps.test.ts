@@ -328,6 +328,28 @@ it('brings the letters of a mistake back into their word, above a paragraph of o
   model.dispose()
 })
 
+it('keeps what a bot has changed in a line of its own after it had put that into one’s block', () => {
+  const model = monaco.editor.createModel('one()\nlast()') as Model
+  makeStep(model, [{ at: 5, gone: '', text: '\nif (two) {\n}' }])
+  others(model, 'one()\nif (two) {\n  bot()\n}\nlast()')
+  others(model, 'one()\nif (two) {\n  bot(two)\n}\nlast()')
+  expect(undoAll(model)).toBe('one()\n  bot(two)\nlast()')
+  model.redo()
+  expect(model.getValue()).toBe('one()\nif (two) {\n  bot(two)\n}\nlast()')
+  model.dispose()
+})
+
+it('keeps the space before a word of others that a formatter has put on a line of its own', () => {
+  const model = monaco.editor.createModel('<form>\n</form>') as Model
+  type(model, 6, '\n<input type="search" name="dish" />')
+  others(model, '<form>\n<input\n  type="search"\n  title="Of today"\n  name="dish"\n/>\n</form>')
+  model.undo()
+  model.undo()
+  expect(model.getValue()).toMatch('type="search" title="Of today"')
+  expect(undoAll(model)).toBe('<form>\n</form>')
+  model.dispose()
+})
+
 it('leaves a line of others alone that stands below a word that one has mended', () => {
   const model = monaco.editor.createModel('one\nlast') as Model
   type(model, 3, '\n- numbre')

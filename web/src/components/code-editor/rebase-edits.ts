@@ -101,10 +101,12 @@ function keepOthers(read: Read, own: Edit, others: Edit[]) {
     const goesOn = edit.at === own.at && bringsWords(own)
     const isBefore = endOf(edit) <= own.at && (!goesOn || edit.side === 'before')
     const isBehind = endOf(edit) > endOf(own) || (edit.at === endOf(own) && !isLine)
-    if (isBefore) before += isLineBreak(edit) ? '' : edit.text
+    if (isBefore) before += isLineBreak(edit) ? ' ' : edit.text
     // Of what they have written within one's own words, only whole lines stay.
     else if (hasLines || isBehind) behind += edit.text
   }
+  // A formatter's line break alone goes along.
+  if (before === ' ') before = ''
   // One's own line end stays between lines of others. Before a word that they have only changed, it goes.
   const isWordBehind = behind && !behind.includes('\n')
   const lineEnd = isWordBehind ? '' : (/\n[^\S\n]*$/.exec(own.gone)?.[0] ?? '')
@@ -129,14 +131,21 @@ function rebaseTouching(read: Read, step: Edit[], others: Edit[]) {
 
   const former = [read(start, own.at), read(endOf(own), end)] as const
   const [before, behind] = isTidied ? former : keepOthers(read, own, others)
-  // What stands in front is left out, so that the step doesn't take a like line of theirs for its own.
+  // What stays of others is no part of the step, or it would take back what they change there next.
   const kept = countShared(before, theirs)
-  const text = before.slice(kept) + own.text + behind
+  const stays = theirs.lastIndexOf(behind) < kept ? '' : behind
+  const place = theirs.lastIndexOf(stays)
+  const rest = place + stays.length
+  const text = before.slice(kept) + own.text + behind.slice(stays.length)
+  const moved = [
+    { at: start + kept, gone: theirs.slice(kept, place), text },
+    { at: start + rest, gone: theirs.slice(rest), text: '' },
+  ]
   const left: Edit[] = [
     { at: start, gone: former[0], text: before, side: 'before' },
     { at: own.at + own.text.length, gone: former[1], text: behind, side: 'behind' },
   ]
-  return { moved: [trim({ at: start + kept, gone: theirs.slice(kept), text })], left }
+  return { moved: moved.map(trim), left }
 }
 
 /** Puts the edits of a step together with those of others that touch them. What touches nothing stands alone. */
