@@ -350,6 +350,15 @@ it('keeps the space before a word of others that a formatter has put on a line o
   model.dispose()
 })
 
+it('leaves no bracket behind when a bot has put a call around a word', () => {
+  const model = monaco.editor.createModel('one()\n  last()') as Model
+  makeStep(model, [{ at: 8, gone: '', text: 'log(all)' }])
+  makeStep(model, [{ at: 16, gone: '', text: '\n  ' }])
+  others(model, 'one()\n  log(text(all))\n  last()')
+  expect(undoAll(model)).toBe('one()\n  \n  last()')
+  model.dispose()
+})
+
 it('leaves a line of others alone that stands below a word that one has mended', () => {
   const model = monaco.editor.createModel('one\nlast') as Model
   type(model, 3, '\n- numbre')
