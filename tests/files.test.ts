@@ -139,6 +139,28 @@ it('goes on within the brackets where an undo has led, over what others have cha
   await expect.poll(() => onDisk('mira', 'calls.ts')).toBe('zero()\ntwo(three, five)')
 })
 
+it('takes back only what was typed where a search or a line number has led', async () => {
+  await put('mira', 'days.txt', 'first day\nsecond day\nthird day')
+  const page = await openWorkspace({ path: '/bot/mira' })
+  await openFile(page, 'days.txt')
+  await editorText(page).getByText('first').click()
+  await page.keyboard.press('End')
+  await page.keyboard.type(' one')
+  await page.keyboard.press('Control+f')
+  await page.keyboard.type('second')
+  for (const key of ['Enter', 'Escape']) await page.keyboard.press(key)
+  await page.keyboard.type('two')
+  await page.keyboard.press('Control+g')
+  await page.keyboard.type('3')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('x')
+  for (const left of ['first day one\ntwo day\nthird day', 'first day one\nsecond day\nthird day']) {
+    await page.keyboard.press('Control+z')
+    await page.keyboard.press('Control+s')
+    await expect.poll(() => onDisk('mira', 'days.txt')).toBe(left)
+  }
+})
+
 it('leaves the cursor at its word when the bot indents a long file', async () => {
   const text = Array.from({ length: 1200 }, (_, index) => `berth ${index} is free`).join('\n')
   const indented = text.replace(/^/gm, '  ')
