@@ -125,6 +125,11 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'one()\nfind(ships, tide)\n\nbot()\n\nlast()',
     'one()\n\nbot()\n\nlast()',
   ],
+  'a formatter has joined its lines, and broken the line below': [
+    '<h1>Berths</h1>«|\n<p>\n  Closed today\n</p>»\n<p>Ships wait at the old pier until noon</p>\n',
+    '<h1>Berths</h1>\n<p>Closed today</p>\n<p>\n  Ships wait at the old pier until noon\n</p>\n',
+    '<h1>Berths</h1>\n<p>\n  Ships wait at the old pier until noon\n</p>\n',
+  ],
   'a bot has changed the word behind a new line end': [
     '  «|start()\n»rows = read("may.csv")',
     '  start()\norders = read("may.csv")',

@@ -170,10 +170,13 @@ function compare(former: string, next: string, at: number) {
     ;[done, nextDone] = [end, nextEnd]
   }
   // Between two lines that stay, some may have been corrected. The others are new, or have gone.
-  for (const [place, nextPlace] of same) {
-    // A formatter may have wrapped whole paragraphs anew.
-    const isWrapped = squeeze(join(lines, done, place)) === squeeze(join(nextLines, nextDone, nextPlace))
-    if (isWrapped) editUpTo(place, nextPlace, compareWords)
+  for (const [index, [place, nextPlace]] of same.entries()) {
+    // A formatter may have wrapped all of them anew.
+    const isWrapped = ([end, nextEnd]: Pair) =>
+      squeeze(join(lines, done, end)) === squeeze(join(nextLines, nextDone, nextEnd))
+    if (isWrapped([place, nextPlace])) editUpTo(place, nextPlace, compareWords)
+    // Where it has joined one block and broken the next, the end of the one only seems to stay.
+    else if (same.slice(index + 1, index + 9).some(isWrapped)) continue
     // If many have changed, each line is only compared with the next few, and a blank one with none.
     const near = Math.ceil(2_500_000 / join(signs, done, place).length)
     const cut = (all: string[], start: number, end: number) => all.slice(start, Math.min(end, start + near))
