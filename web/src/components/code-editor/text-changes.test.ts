@@ -44,6 +44,12 @@ it.each([
     '<p>\n  {sum} seats on the upper deck\n</p>\nlast',
     '<p>[>\n  ]{sum} seats[> ][>on the upper deck][>\n]</p>\nlast',
   ],
+  ['one\nbuy paint\nlast', 'one\nsleep\na) buy paint\nlast', 'one[>\nsleep]\n[>a) ]buy paint\nlast'],
+  [
+    'a {\n  b\n}\n\nrate = 2\n\nlast',
+    'a {\n  b\n}\n\nrate = 3\n\nc {\n  d\n}\n\nlast',
+    'a {\n  b\n}\n\nrate = [2>3][>\n\nc {\n  d\n}]\n\nlast',
+  ],
   ['', 'a\nb', '[>a\nb]'],
   ['a\nb', '', '[a\nb>]'],
   ['a\nb', 'a\nb', 'a\nb'],

@@ -32,15 +32,17 @@ function match(former: string[], next: string[]) {
   return [...places, former.length].map((place, index): Pair => [place, nextPlaces[index] ?? next.length])
 }
 
-/** A new block may begin as the one below it does, with "{" for one. Then it starts at its own first line, not behind that. */
-function startNewBlocks(same: Pair[], keys: string[], nextKeys: string[], nextLines: string[]) {
+/** Where a new block stands above one that begins alike, with "{" for one, each gets its own first line. */
+function alignNewBlocks(same: Pair[], keys: string[], nextKeys: string[], nextLines: string[]) {
   const indentOf = (place: number) => nextLines[place]!.search(/\S/)
   for (let index = same.length - 1; index > 0; index--) {
-    const [[place, first], [end, nextEnd]] = [same[index - 1]!, same[index]!]
-    const isNew = end === place + 1 && nextEnd > first + 1
-    if (!isNew || keys[place] !== nextKeys[nextEnd - 1]) continue
-    const isBehindBlank = first > 0 && indentOf(first - 1) < 0
-    if (isBehindBlank || indentOf(first) < indentOf(first + 1)) same[index - 1] = [place, nextEnd - 1]
+    const [[place, first], [below, nextBelow]] = [same[index - 1]!, same[index]!]
+    const last = nextBelow - 1
+    const isNew = below === place + 1 && last > first
+    if (!isNew || keys[place] !== nextKeys[last]) continue
+    // A block begins behind a blank line, or goes on deeper.
+    const isBlock = (first > 0 && indentOf(first - 1) < 0) || indentOf(first) < indentOf(first + 1)
+    if (isBlock) same[index - 1] = [place, last]
   }
   return same
 }
@@ -66,16 +68,18 @@ function findCorrected(former: string[], next: string[]) {
   /** Returns how long the former lines are beside the next ones: once they differ much, more lines won't help. */
   const tryLines = (count: number, start: number, end: number) => {
     const [was, is] = [join(former, 0, count), join(next, start, end)]
-    // Others may have gone on in it at length.
-    const isContinued = was.length > 3 && is.startsWith(was)
-    const alike = isContinued ? Math.max(measure(was, is), 0.51) : measure(was, is)
+    // Others may have changed all but its start, or have gone on in it at length.
+    const isBegun = count === 1 && was.length > 3
+    const alike = Math.max(measure(was, is), isBegun ? countShared(was, is) / was.length : 0)
     if (alike > best.alike) best = { alike, count, start, end }
     return was.length / is.length
   }
-  // Which lines are most like it, up to a blank one? And are they more so with the lines below it?
+  // Which lines are most like it, up to a blank one?
   for (const from of next.keys())
     for (let [to, ratio] = [from, 1]; next[to] && ratio > 0.7; to++) ratio = tryLines(1, from, to + 1)
+  // And are they more so with the lines below it? Then that it starts alike counts little.
   const { start, end } = best
+  best.alike = Math.max(measure(former[0]!, join(next, start, end)), Math.min(best.alike, 0.51))
   for (let [count, ratio] = [1, 1]; former[count] && ratio < 1.5; count++)
     ratio = tryLines(count + 1, start, end)
   // If the others are more alike without the first line, that one has gone.
@@ -83,20 +87,22 @@ function findCorrected(former: string[], next: string[]) {
   return isFirst && best.alike > 0.5 ? best : undefined
 }
 
-/** A corrected line with the block that others have made of it, or else the line alone. `isNew` if they have written it. */
+/** A corrected line with the block that now begins or ends in it. It `hasGrown` unless a formatter has only broken it. */
 function findBlock(former: string[], next: string[], found: Corrected) {
   let { start, end } = found
-  let open = countOpen(join(next, start, end)) - countOpen(join(former, 0, found.count))
+  const was = join(former, 0, found.count)
   // What they have opened in it, as "send(all, {", ends below, and what they have closed began above.
+  let open = countOpen(join(next, start, end)) - countOpen(was)
   while (open > 0 && next[end]) open += countOpen(next[end++]!)
   while (open < 0 && start > 0) open += countOpen(next[--start]!)
+  // The bracket of "a) buy paint" belongs to no block.
+  if (open !== 0) return { ...found, hasGrown: false }
   // Deeper lines as ".filter(isOpen)" go on in the one above.
   const isContinued = (line = '') => /^\s*[.?:&]/.test(line) && line.search(/\S/) > former[0]!.search(/\S/)
   while (isContinued(next[end])) end += 1
-  if (open !== 0) return { ...found, isNew: false }
   // A formatter that breaks a line only moves its own bracket or tag to the end.
-  const isBroken = squeeze(join(former, 0, found.count)).endsWith(squeeze(next[end - 1]!))
-  return { start, end, isNew: !isBroken && end - start > found.end - found.start }
+  const isBroken = squeeze(was).endsWith(squeeze(next[end - 1]!))
+  return { start, end, hasGrown: !isBroken && end - start > found.end - found.start }
 }
 
 /** Lines that are new, have gone or stand in place of others. Only new ones are trimmed, the others stay whole. */
@@ -152,7 +158,7 @@ function compare(former: string, next: string, at: number) {
   const split = (text: string) => text.split(/(?<=\n)/)
   const [lines, nextLines] = [split(former), split(next)]
   const [keys, nextKeys] = [readKeys(lines), readKeys(nextLines)]
-  const same = startNewBlocks(match(keys, nextKeys), keys, nextKeys, nextLines)
+  const same = alignNewBlocks(match(keys, nextKeys), keys, nextKeys, nextLines)
   const stay = new Set(same.map(([place]) => place))
   // A line that was moved is no correction of the one that stood there.
   const moved = new Set(keys.filter((_, place) => !stay.has(place)))
@@ -169,25 +175,28 @@ function compare(former: string, next: string, at: number) {
     at += gone.length
     ;[done, nextDone] = [end, nextEnd]
   }
-  // Between two lines that stay, some may have been corrected. The others are new, or have gone.
+  /** Looks for lines that have been corrected. Those between them are new, or have gone. */
+  const correctUpTo = (end: number, nextEnd: number) => {
+    // If many have changed, each is only compared with the next few.
+    const near = Math.ceil(2_500_000 / join(signs, done, end).length)
+    const cut = (all: string[], from: number, to: number) => all.slice(from, Math.min(to, from + near))
+    for (let line = done; line < end; line = Math.max(line + 1, done)) {
+      const found = signs[line] && findCorrected(cut(signs, line, end), cut(nextSigns, nextDone, nextEnd))
+      if (!found) continue
+      const block = findBlock(cut(lines, line, end), cut(nextLines, nextDone, nextEnd), found)
+      const [first, behind] = [nextDone + block.start, nextDone + block.end]
+      editUpTo(line, first, replaceLines)
+      editUpTo(line + found.count, behind, block.hasGrown ? replaceBlock : compareWords)
+    }
+  }
+  /** Whether a formatter has only wrapped the lines up to there anew. */
+  const isWrapped = ([end, nextEnd]: Pair) =>
+    squeeze(join(lines, done, end)) === squeeze(join(nextLines, nextDone, nextEnd))
   for (const [index, [place, nextPlace]] of same.entries()) {
-    // A formatter may have wrapped all of them anew.
-    const isWrapped = ([end, nextEnd]: Pair) =>
-      squeeze(join(lines, done, end)) === squeeze(join(nextLines, nextDone, nextEnd))
     if (isWrapped([place, nextPlace])) editUpTo(place, nextPlace, compareWords)
     // Where it has joined one block and broken the next, the end of the one only seems to stay.
     else if (same.slice(index + 1, index + 9).some(isWrapped)) continue
-    // If many have changed, each line is only compared with the next few, and a blank one with none.
-    const near = Math.ceil(2_500_000 / join(signs, done, place).length)
-    const cut = (all: string[], start: number, end: number) => all.slice(start, Math.min(end, start + near))
-    for (let line = done; line < place; line = Math.max(line + 1, done)) {
-      const found = signs[line] && findCorrected(cut(signs, line, place), cut(nextSigns, nextDone, nextPlace))
-      if (!found) continue
-      const block = findBlock(cut(lines, line, place), cut(nextLines, nextDone, nextPlace), found)
-      const [start, end] = [nextDone + block.start, nextDone + block.end]
-      editUpTo(line, start, replaceLines)
-      editUpTo(line + found.count, end, block.isNew ? replaceBlock : compareWords)
-    }
+    else correctUpTo(place, nextPlace)
     editUpTo(place, nextPlace, replaceLines)
     editUpTo(place + 1, nextPlace + 1, compareWords)
   }

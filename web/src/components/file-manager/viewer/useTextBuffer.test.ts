@@ -92,9 +92,12 @@ describe('a change from outside', () => {
 
   it('that no poll has seen yet refuses the save, and can be compared at once', async () => {
     const { disk, buffer } = await edited()
+    const error = vi.spyOn(toast, 'error')
     disk.set('theirs')
     expect([await settled(buffer.save()), disk.text()]).toEqual([false, 'theirs'])
     expect(buffer.shown()).toEqual(['mine', 'chip', 'available'])
+    // A toast would lie on the buttons of the notice.
+    expect(error).not.toHaveBeenCalled()
   })
 
   it('makes an open comparison stale; closing it leads back to the chip, and a reload takes the disk', async () => {
@@ -248,7 +251,7 @@ describe('a save', () => {
     buffer.state.content = 'mine again'
     disk.set('theirs')
     await settled(buffer.save())
-    expect(error).toHaveBeenCalledOnce()
+    expect(buffer.shown()).toEqual(['mine again', 'chip', 'available'])
   })
 
   it('whose answer was lost is one’s own, and the next one goes on from there', async () => {

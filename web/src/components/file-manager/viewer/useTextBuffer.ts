@@ -315,7 +315,7 @@ export function useTextBuffer({
     if (!isDirty.value) return
     // After a save whose answer was lost, that version is one's own text, and has become the base.
     if (!isDisposed && state.conflictState === 'none' && state.baseRevision !== baseRevision) await save()
-    else if (formerDiskState === 'available')
+    else if (formerDiskState === 'available' && (isDisposed || !visible()))
       toast.error(text('externalChange.saveConflict'), apiErrorToastOptions(error))
   }
 
