@@ -150,6 +150,11 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'one\ntwo\nthreelast()',
     'one\ntwo\nlast()',
   ],
+  'a bot has gone on in the first of its lines, and one had written in front of another': [
+    'one\n«|two\nthree\n»last()',
+    'one\ntwo, too\nthree\nlast()',
+    'one\n, too\nlast()',
+  ],
   'a bot has written all of the line anew that it ends': [
     'web:\n  port: 80«|\n  »host: me',
     'web:\n  listen: 8080\n  host: me',

@@ -124,7 +124,7 @@ function keepOthers(read: Read, own: Edit, others: Edit[]) {
   // Before a word that they have only changed, one's own line end goes.
   if (behind && !behind.includes('\n')) return [before, behind] as const
   // It stays between lines of others, and between theirs and the line in front of which one has written.
-  const isInFront = before.startsWith('\n') && !endsLine(read, own)
+  const isInFront = before && !endsLine(read, own)
   const lineEnd = isInFront ? /^\n[^\S\n]*/ : /\n[^\S\n]*$/
   return [before, behind + (lineEnd.exec(own.gone)?.[0] ?? '')] as const
 }
