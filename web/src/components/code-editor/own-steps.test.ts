@@ -155,6 +155,21 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'one\ntwo, too\nthree\nlast()',
     'one\n, too\nlast()',
   ],
+  'a bot has put words between it and those of others': [
+    'Tom comes at nine«| and needs the key»',
+    'Tom comes at nine, with Ann and needs the key',
+    'Tom comes at nine, with Ann',
+  ],
+  'a bot has written the rest of its line anew, too': [
+    'const rate = 3«| * 2»\n',
+    'const rate = readRate(port, day)\n',
+    'const rate = readRate(port, day)\n',
+  ],
+  'a bot has made a call of it and the word before it': [
+    'return x«| + 1»\n',
+    'return scale(x, factor)\n',
+    'return scale(x, factor)\n',
+  ],
   'a bot has written all of the line anew that it ends': [
     'web:\n  port: 80«|\n  »host: me',
     'web:\n  listen: 8080\n  host: me',
