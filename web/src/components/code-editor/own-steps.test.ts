@@ -170,6 +170,16 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'return scale(x, factor)\n',
     'return scale(x, factor)\n',
   ],
+  'a formatter has removed its brackets': [
+    'const x = a«| + (b * c)»\n',
+    'const x = a + b * c\n',
+    'const x = a\n',
+  ],
+  'a bot has replaced its first word, and the one before that': [
+    'We meet Ann«| at noon»\n',
+    'We meet Tom before noon\n',
+    'We meet Tom\n',
+  ],
   'a bot has written all of the line anew that it ends': [
     'web:\n  port: 80«|\n  »host: me',
     'web:\n  listen: 8080\n  host: me',

@@ -84,8 +84,8 @@ function givesWay(own: Edit, other: Edit) {
   const isBeside = other.at >= endOf(own) || endOf(other) <= own.at
   // They have changed more than one's own words. What both remove is no matter of dispute.
   if (!isWithin && !isBeside) return own.text || other.text
-  // In "scale(x, day)", made of "x + 1", the last bracket closes one outside of one's own "+ 1".
-  if (isWithin && other.gone && countOpen(other.text) < countOpen(other.gone)) return true
+  // In "scale(x, day)", made of "x + 1", the last bracket closes one that stands before one's own "+ 1".
+  if (isWithin && other.gone && countOpen(other.text) < Math.min(0, countOpen(other.gone))) return true
   // Deleted letters only come back behind their own word: no "re" of a mended "numbre" behind another one.
   // But "20" comes back behind an "await" that others have put before the "30" that one had typed in its place.
   const isOtherWord = other.side ? !other.text : other.gone || /^[\p{L}\p{N}]/u.test(other.text)

@@ -122,11 +122,10 @@ function compareWords(former: string, next: string, at: number) {
   const edits: Edit[] = []
   let [done, nextDone] = [0, 0]
   for (const [index, [place, nextPlace]] of same.entries()) {
-    // The space between two words that have changed is hardly the same one.
+    // The space between two words that have changed is hardly the same one, unless each was replaced by one.
     const [after, nextAfter] = same[index + 1] ?? []
-    const isBeside =
-      (place === done && nextPlace === nextDone) || (after === place + 1 && nextAfter === nextPlace + 1)
-    if (pieces[place] === ' ' && !isBeside) continue
+    const isBeside = after === place + 1 && nextAfter === nextPlace + 1
+    if (pieces[place] === ' ' && !isBeside && place - done !== nextPlace - nextDone) continue
     const [gone, text] = [join(pieces, done, place), join(nextPieces, nextDone, nextPlace)]
     const words = text.trim()
     const start = text.indexOf(words)
