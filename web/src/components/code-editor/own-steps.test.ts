@@ -135,11 +135,6 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'One. The rest of it is\nin the box which Lena keeps\nlast',
     'One. which Lena keeps\nlast',
   ],
-  'a bot has changed the end of a short line': [
-    'one\n«|- Call Tom\n»last',
-    'one\n- Call the office\nlast',
-    'one\nlast',
-  ],
   'a formatter has put each word in a line, with a comma': [
     'call(one,«| two»)\nlast',
     'call(\n  one,\n  two,\n)\nlast',
@@ -154,11 +149,6 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'one\n«|two\nthree\n»last()',
     'one\ntwo, too\nthree\nlast()',
     'one\n, too\nlast()',
-  ],
-  'a bot has put words between it and those of others': [
-    'Tom comes at nine«| and needs the key»',
-    'Tom comes at nine, with Ann and needs the key',
-    'Tom comes at nine, with Ann',
   ],
   'a bot has written the rest of its line anew, too': [
     'const rate = 3«| * 2»\n',

@@ -21,10 +21,6 @@ export function applyEdits(whole: string, edits: Edit[]) {
   return result + whole.slice(done)
 }
 
-/** How many brackets and tags a text leaves open. */
-export const countOpen = (text: string) =>
-  (text.match(/[([{]|<(?=\w)/g)?.length ?? 0) - (text.match(/[)\]}]|<\/|\/>/g)?.length ?? 0)
-
 export function countShared(one: string, other: string, isAtEnd = false) {
   const at = (text: string) => (isAtEnd ? text[text.length - 1 - count] : text[count])
   let count = 0
@@ -84,8 +80,6 @@ function givesWay(own: Edit, other: Edit) {
   const isBeside = other.at >= endOf(own) || endOf(other) <= own.at
   // They have changed more than one's own words. What both remove is no matter of dispute.
   if (!isWithin && !isBeside) return own.text || other.text
-  // In "scale(x, day)", made of "x + 1", the last bracket closes one that stands before one's own "+ 1".
-  if (isWithin && other.gone && countOpen(other.text) < Math.min(0, countOpen(other.gone))) return true
   // Deleted letters only come back behind their own word: no "re" of a mended "numbre" behind another one.
   // But "20" comes back behind an "await" that others have put before the "30" that one had typed in its place.
   const isOtherWord = other.side ? !other.text : other.gone || /^[\p{L}\p{N}]/u.test(other.text)
