@@ -131,9 +131,9 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     '<h1>Berths</h1>\n<p>\n  Ships wait at the old pier until noon\n</p>\n',
   ],
   'a bot has gone on in its line, and a formatter has broken that': [
-    'One.«| The rest of it is in the box»\nlast',
-    'One. The rest of it is\nin the box which Lena keeps\nlast',
-    'One. which Lena keeps\nlast',
+    'It costs 900 euros.«| Each of us pays 75, children half of it. The rest is in the cash box.»\nlast',
+    'It costs 900 euros. Each of us pays 75, children half of it. The rest is in\nthe cash box, which Lena keeps.\nlast',
+    'It costs 900 euros.\nlast',
   ],
   'a formatter has put each word in a line, with a comma': [
     'call(one,«| two»)\nlast',
