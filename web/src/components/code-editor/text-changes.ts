@@ -68,7 +68,7 @@ function findCorrected(former: string[], next: string[]) {
   /** Returns how long the former lines are beside the next ones: once they differ much, more lines won't help. */
   const tryLines = (count: number, start: number, end: number) => {
     const [was, is] = [join(former, 0, count), join(next, start, end)]
-    // Others may have gone on in it at length.
+    // Others may have gone on in it at length, in place of its full stop.
     const isContinued = count === 1 && was.length > 3 && is.startsWith(was.replace(/\.$/, ''))
     const alike = isContinued ? 1 : measure(was, is)
     if (alike > best.alike) best = { alike, count, start, end }
