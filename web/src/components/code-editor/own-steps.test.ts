@@ -148,7 +148,17 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
   'a bot has gone on in the first of its lines, and one had written in front of another': [
     'one\n«|two\nthree\n»last()',
     'one\ntwo, too\nthree\nlast()',
-    'one\n, too\nlast()',
+    'one\nlast()',
+  ],
+  'a bot has gone on in its line, which one had written in front of another': [
+    'web:\n  «|image: node:20\n  »ports: 80',
+    'web:\n  image: node:20-alpine\n  ports: 80',
+    'web:\n  ports: 80',
+  ],
+  'a formatter has ended its lines, which one had written in front of another': [
+    'one();\n«|two()\nthree()\n»last();',
+    'one();\ntwo();\nthree();\nlast();',
+    'one();\nlast();',
   ],
   'a bot has written the rest of its line anew, too': [
     'const rate = 3«| * 2»\n',
@@ -426,7 +436,7 @@ it('leaves no bracket behind when a bot has put a call around a word', () => {
   makeStep(model, [{ at: 8, gone: '', text: 'log(all)' }])
   makeStep(model, [{ at: 16, gone: '', text: '\n  ' }])
   others(model, 'one()\n  log(text(all))\n  last()')
-  expect(undoAll(model)).toBe('one()\n  \n  last()')
+  expect(undoAll(model)).toBe('one()\n  last()')
   model.dispose()
 })
 

@@ -90,26 +90,25 @@ function givesWay(own: Edit, other: Edit) {
   return writesSame(other, own)
 }
 
-const endsLine = (read: Read, own: Edit) => ['\n', ''].includes(read(endOf(own), endOf(own) + 1))
-
-/** Whether a whole line goes with one's own edit. */
-function takesLine(read: Read, own: Edit) {
-  // No indent is longer than 99.
-  const startsLine = /(^|\n)\s*$/.test(read(Math.max(0, own.at - 99), own.at))
-  return (!own.text && startsLine && endsLine(read, own)) || /\n.*\S/.test(own.gone)
-}
+/** Whether one's own edit removes a line, from its start on. No indent is longer than 99. */
+const removesStart = (read: Read, own: Edit) =>
+  /\n.*\S/.test(own.gone) || (!own.text && /(^|\n)\s*$/.test(read(Math.max(0, own.at - 99), own.at)))
 
 /** What stays of others before and behind one's own edit. Of what is within it, only whole lines stay. */
 function keepOthers(read: Read, own: Edit, others: Edit[]) {
-  const isLine = takesLine(read, own)
+  const isStart = removesStart(read, own)
+  // Whether one has written in front of other words.
+  const isInFront = !['\n', ''].includes(read(endOf(own), endOf(own) + 1))
   let [before, within, behind] = ['', '', '']
   for (const edit of others) {
-    const { at, text, side } = edit
+    const { at, gone, side } = edit
+    const isAtEnd = at === endOf(own)
+    // What they have written at the end of one's own line goes with that, also if one had ended it in front of another.
+    const text = isStart && isInFront && isAtEnd && !gone ? edit.text.replace(/^.+\n[^\S\n]*/, '') : edit.text
     // A deleted word comes back in front of what they have put in there, as a semicolon.
     const isBehindDeleted = bringsWords(own) && at === own.at && side !== 'before'
     const isBefore = endOf(edit) <= own.at && !isBehindDeleted
-    // What they have written at the end of one's own line goes with that.
-    const isBehind = endOf(edit) > endOf(own) || (at === endOf(own) && !isLine)
+    const isBehind = endOf(edit) > endOf(own) || (isAtEnd && (isInFront || !isStart))
     const hasLines = /^\n|\n$/.test(text) && WRITTEN.test(text)
     if (isBefore) before += isLineBreak(edit) ? ' ' : text
     else if (isBehind || hasLines)
@@ -124,9 +123,8 @@ function keepOthers(read: Read, own: Edit, others: Edit[]) {
   // Before a word that they have only changed, one's own line end goes.
   if (behind && !behind.includes('\n')) return [before, behind] as const
   // It stays between lines of others, and between theirs and the line in front of which one has written.
-  const isInFront = before && !endsLine(read, own)
-  const lineEnd = isInFront ? /^\n[^\S\n]*/ : /\n[^\S\n]*$/
-  return [before, behind + (lineEnd.exec(own.gone)?.[0] ?? '')] as const
+  if (before && isInFront) return [before + (/^\n[^\S\n]*/.exec(own.gone)?.[0] ?? ''), behind] as const
+  return [before, behind + (/\n[^\S\n]*$/.exec(own.gone)?.[0] ?? '')] as const
 }
 
 const moveBy = (shift: number, edits: Edit[]) =>
