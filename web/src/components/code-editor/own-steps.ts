@@ -80,22 +80,24 @@ function writeEdits({ actual }: Steps[number], edits: Edit[], isPast: boolean) {
 
 /**
  * Who writes a line in front of another one ends it last. Once that line end comes first, all of the line is one's own,
- * and what others have put at its end, too.
+ * and what others have put at its end goes with it.
  */
 function putLineEndFirst(steps: Steps, read: Read) {
   const last = steps.at(-1)!
-  const [edit, ...more] = readEdits(last, true)
-  if (!edit || more.length > 0 || edit.text || !/^\n[^\S\n]*$/.test(edit.gone)) return
-  if (/^\n?$/.test(read(endOf(edit), endOf(edit) + 1))) return
-  let [at, index] = [edit.at, steps.length - 1]
-  for (; index > 0; index--) {
-    const [before, ...others] = readEdits(steps[index - 1]!, true)
-    if (!before || others.length > 0 || endOf(before) !== at) break
-    at = before.at + before.text.length
+  const [lineEnd, ...more] = readEdits(last, true)
+  if (!lineEnd || more.length > 0 || lineEnd.text || !/^\n[^\S\n]*$/.test(lineEnd.gone)) return
+  const isInFront = !['\n', ''].includes(read(endOf(lineEnd), endOf(lineEnd) + 1))
+  if (!isInFront) return
+  // The steps before it have typed the line, each behind the one before.
+  let [at, first] = [lineEnd.at, steps.length - 1]
+  for (; first > 0; first--) {
+    const [typed, ...others] = readEdits(steps[first - 1]!, true)
+    if (!typed || others.length > 0 || endOf(typed) !== at) break
+    at = typed.at + typed.text.length
   }
   if (!isAtLineStart(read, at)) return
-  steps.splice(index, 0, steps.pop()!)
-  writeEdits(last, [{ ...edit, at }], true)
+  steps.splice(first, 0, steps.pop()!)
+  writeEdits(last, [{ ...lineEnd, at }], true)
 }
 
 /** Moves steps over edits of others. One with nothing left to take back goes, or Ctrl+Z would seem dead. */

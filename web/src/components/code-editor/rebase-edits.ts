@@ -21,8 +21,12 @@ export function applyEdits(whole: string, edits: Edit[]) {
   return result + whole.slice(done)
 }
 
-/** The words, numbers as "1.50" and single signs of a text. Its indent is one piece: those spaces aren't between words. */
-export const splitWords = (text: string) => text.match(/^[^\S\n]+|[\p{L}\p{N}]+(?:[.:-]\p{N}+)*|[^]/gu) ?? []
+/**
+ * The words, numbers as "1.50" and single signs of a text. Its indent is one piece, or its spaces would be matched with
+ * those between words.
+ */
+export const splitWords = (text: string) =>
+  text.match(/^[^\S\n]+|[\p{L}\p{N}]+(?:(?<=\p{N})[.:-]\p{N}+)*|[^]/gu) ?? []
 
 export function countShared(one: string | string[], other: string | string[], isAtEnd = false) {
   const at = (all: string | string[]) => (isAtEnd ? all[all.length - 1 - count] : all[count])
@@ -98,9 +102,8 @@ export const isAtLineStart = (read: Read, at: number) => /(^|\n)\s*$/.test(read(
 /** What stays of others before and behind one's own edit. Of what is within it, only whole lines stay. */
 function keepOthers(read: Read, own: Edit, others: Edit[]) {
   const isInFront = !['\n', ''].includes(read(endOf(own), endOf(own) + 1))
-  // Whether one's own words are all of a line, or bring new ones.
-  const isLine = !own.text && !startsWithLine(own) && !isInFront && isAtLineStart(read, own.at)
-  const hasNewLines = /\n.*\S/.test(own.gone)
+  const isWholeLine = !own.text && !startsWithLine(own) && !isInFront && isAtLineStart(read, own.at)
+  const bringsLines = /\n.*\S/.test(own.gone)
   let [before, within, behind] = ['', '', '']
   for (const edit of others) {
     const { at, text, side } = edit
@@ -108,7 +111,7 @@ function keepOthers(read: Read, own: Edit, others: Edit[]) {
     const isBehindDeleted = bringsWords(own) && at === own.at && side !== 'before'
     const isBefore = endOf(edit) <= own.at && !isBehindDeleted
     // What they have written at the end of one's own line goes with that.
-    const isBehind = endOf(edit) > endOf(own) || (at === endOf(own) && !isLine && !hasNewLines)
+    const isBehind = endOf(edit) > endOf(own) || (at === endOf(own) && !isWholeLine && !bringsLines)
     const hasLines = /^\n|\n$/.test(text) && WRITTEN.test(text)
     if (isBefore) before += isLineBreak(edit) ? ' ' : text
     else if (isBehind || hasLines)
@@ -117,7 +120,7 @@ function keepOthers(read: Read, own: Edit, others: Edit[]) {
     else within += text
   }
   // What they have written at its start does, too.
-  if (isLine && !before.includes('\n')) before = ''
+  if (isWholeLine && !before.includes('\n')) before = ''
   // A formatter's space or line break alone goes along.
   if (before === ' ') before = ''
   // A formatter's last comma isn't kept behind another one.
