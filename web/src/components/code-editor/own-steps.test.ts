@@ -291,6 +291,7 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'cost: 32.80\n',
     'cost: 28.50\n',
   ],
+  'a bot has changed the other part of a number': ['port: «80|30»:80\n', 'port: 30:443\n', 'port: 80:443\n'],
   'a bot has changed the number behind it': ['url: «web|db»:3000\n', 'url: db:5432\n', 'url: web:5432\n'],
   'a bot has put its line into a loop': [
     'def all(rows):\n    «|# »save(rows)',
