@@ -130,6 +130,11 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'one\n\nThe answer came on Monday: the\ncity pays half, the ship the\nrest.\n\nlast',
     'one\n\nlast',
   ],
+  'a bot has corrected a word of the paragraph, and a formatter has wrapped that anew': [
+    'We leave on Monday at noon.«|\nBring a coat.»\nThen we sail along the coast until dark,\nand anchor. There is no shop.\n',
+    'We leave on Tuesday at noon. Bring a coat. Then we sail\nalong the coast until dark, and anchor. There is no shop.\n',
+    'We leave on Tuesday at noon. Then we sail\nalong the coast until dark, and anchor. There is no shop.\n',
+  ],
   'a formatter has joined its lines': [
     'one()«|\nfind(\n  ships,\n  tide,\n)»\n\nlast()',
     'one()\nfind(ships, tide)\n\nbot()\n\nlast()',

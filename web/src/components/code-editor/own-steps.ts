@@ -78,6 +78,17 @@ function writeEdits({ actual }: Steps[number], edits: Edit[], isPast: boolean) {
   actual.close()
 }
 
+/** Where the words begin that the last steps have typed up to a place, one behind the other, and the first of these steps. */
+function findTyped(steps: Steps, at: number) {
+  let first = steps.length
+  for (; first > 0; first--) {
+    const [typed, ...more] = readEdits(steps[first - 1]!, true)
+    if (!typed || more.length > 0 || endOf(typed) !== at) break
+    at = typed.at + typed.text.length
+  }
+  return { at, first }
+}
+
 /**
  * Who writes a line in front of another one ends it last. Once that line end comes first, all of the line is one's own,
  * and what others have put in it goes with it.
@@ -87,13 +98,7 @@ function putLineEndFirst(steps: Steps, read: Read, others: Edit[]) {
   const [lineEnd, ...more] = readEdits(last, true)
   if (!lineEnd || more.length > 0 || lineEnd.text || !/^\n[^\S\n]*$/.test(lineEnd.gone)) return
   if (isAtLineEnd(read, endOf(lineEnd))) return
-  // The steps before it have typed the line, one behind the other.
-  let [at, first] = [lineEnd.at, steps.length - 1]
-  for (; first > 0; first--) {
-    const [typed, ...rest] = readEdits(steps[first - 1]!, true)
-    if (!typed || rest.length > 0 || endOf(typed) !== at) break
-    at = typed.at + typed.text.length
-  }
+  const { at, first } = findTyped(steps.slice(0, -1), lineEnd.at)
   const isNear = (other: Edit) => endOf(other) >= at && other.at <= endOf(lineEnd)
   if (!isAtLineStart(read, at) || !others.some(isNear)) return
   steps.splice(first, 0, steps.pop()!)

@@ -99,8 +99,8 @@ export const isAtLineEnd = (read: Read, at: number) => ['\n', ''].includes(read(
 
 /** What stays of others before and behind one's own edit. Of what is within it, only whole lines stay. */
 function keepOthers(read: Read, own: Edit, others: Edit[]) {
-  const isInFront = !isAtLineEnd(read, endOf(own))
-  const isWholeLine = !own.text && !startsWithLine(own) && !isInFront && isAtLineStart(read, own.at)
+  const hasTextBehind = !isAtLineEnd(read, endOf(own))
+  const isWholeLine = !own.text && !startsWithLine(own) && !hasTextBehind && isAtLineStart(read, own.at)
   const bringsLines = /\n.*\S/.test(own.gone)
   let [before, within, behind] = ['', '', '']
   for (const edit of others) {
@@ -108,7 +108,7 @@ function keepOthers(read: Read, own: Edit, others: Edit[]) {
     // A deleted word comes back in front of what they have put in there, as a semicolon.
     const isBehindDeleted = bringsWords(own) && at === own.at && side !== 'before'
     const isBefore = endOf(edit) <= own.at && !isBehindDeleted
-    // What they have written at the end of one's own line goes with that.
+    // One's own line goes with what they have written at its end.
     const isBehind = endOf(edit) > endOf(own) || (at === endOf(own) && !isWholeLine && !bringsLines)
     const hasLines = /^\n|\n$/.test(text) && WRITTEN.test(text)
     if (isBefore) before += isLineBreak(edit) ? ' ' : text
@@ -117,7 +117,7 @@ function keepOthers(read: Read, own: Edit, others: Edit[]) {
       behind += /[([{]/.test(within) ? text.replace(/^[)\]}]+/, '') : text
     else within += text
   }
-  // What they have written at its start does, too.
+  // And so does what they have put in front of it.
   if (isWholeLine && !before.includes('\n')) before = ''
   // A formatter's space or line break alone goes along.
   if (before === ' ') before = ''
@@ -126,7 +126,7 @@ function keepOthers(read: Read, own: Edit, others: Edit[]) {
   // Before a word that they have only changed, one's own line end goes.
   if (behind && !behind.includes('\n')) return [before, behind] as const
   // It stays between lines of others, and between theirs and the line in front of which one has written.
-  const lineEnd = before && isInFront ? /^\n[^\S\n]*/ : /\n[^\S\n]*$/
+  const lineEnd = before && hasTextBehind ? /^\n[^\S\n]*/ : /\n[^\S\n]*$/
   return [before, behind + (lineEnd.exec(own.gone)?.[0] ?? '')] as const
 }
 

@@ -184,14 +184,22 @@ function compare(former: string, next: string, at: number) {
     // If many have changed, each is only compared with the next few.
     const near = Math.ceil(2_500_000 / join(signs, done, end).length)
     const cut = (all: string[], from: number, to: number) => all.slice(from, Math.min(to, from + near))
-    for (let line = done; line < end; line = Math.max(line + 1, done)) {
-      const found = signs[line] && findCorrected(cut(signs, line, end), cut(nextSigns, nextDone, nextEnd))
+    // Words may have moved over a line end, so corrected lines that follow each other are compared as one.
+    let [corrected, nextCorrected] = [done, nextDone]
+    for (let line = done; line < end; line = Math.max(line + 1, corrected)) {
+      const found =
+        signs[line] && findCorrected(cut(signs, line, end), cut(nextSigns, nextCorrected, nextEnd))
       if (!found) continue
-      const block = findBlock(cut(lines, line, end), cut(nextLines, nextDone, nextEnd), found)
-      const [first, behind] = [nextDone + block.start, nextDone + block.end]
-      editUpTo(line, first, replaceLines)
-      editUpTo(line + found.count, behind, block.hasGrown ? replaceBlock : compareWords)
+      const block = findBlock(cut(lines, line, end), cut(nextLines, nextCorrected, nextEnd), found)
+      const [first, behind] = [nextCorrected + block.start, nextCorrected + block.end]
+      if (line > corrected || first > nextCorrected || block.hasGrown) {
+        editUpTo(corrected, nextCorrected, compareWords)
+        editUpTo(line, first, replaceLines)
+      }
+      ;[corrected, nextCorrected] = [line + found.count, behind]
+      if (block.hasGrown) editUpTo(corrected, nextCorrected, replaceBlock)
     }
+    editUpTo(corrected, nextCorrected, compareWords)
   }
   /** Whether a formatter has only wrapped the lines up to there anew. */
   const isWrapped = ([end, nextEnd]: Pair) =>
