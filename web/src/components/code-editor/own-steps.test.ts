@@ -135,6 +135,16 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'We leave on Tuesday at noon. Bring a coat. Then we sail\nalong the coast until dark, and anchor. There is no shop.\n',
     'We leave on Tuesday at noon. Then we sail\nalong the coast until dark, and anchor. There is no shop.\n',
   ],
+  'a formatter has moved its word behind another one': [
+    'On Monday the nights since\n«evenings|mornings» are cold.\n',
+    'On Monday the nights\nsince mornings are cold.\n',
+    'On Monday the nights\nsince evenings are cold.\n',
+  ],
+  'a bot has put its line and those around it into a block, and changed each': [
+    'def all(rows):\n    start(rows)\n    «|load(rows)\n    »save(rows)\n    send(rows)',
+    'def all(rows):\n    with lock:\n        start(rows, 1)\n        load(rows, 2)\n        save(rows, 3)\n        send(rows, 4)',
+    'def all(rows):\n    with lock:\n        start(rows, 1)\n        save(rows, 3)\n        send(rows, 4)',
+  ],
   'a formatter has joined its lines': [
     'one()«|\nfind(\n  ships,\n  tide,\n)»\n\nlast()',
     'one()\nfind(ships, tide)\n\nbot()\n\nlast()',
@@ -295,6 +305,11 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'cost: «28.50|32.50»\n',
     'cost: 32.80\n',
     'cost: 28.50\n',
+  ],
+  'a bot has given the entry another value': [
+    'env:«|\n  MODE: development»\n  PORT: 80',
+    'env:\n  MODE: production\n  PORT: 80',
+    'env:\n  PORT: 80',
   ],
   'a bot has changed the other part of a number': ['port: «80|30»:80\n', 'port: 30:443\n', 'port: 80:443\n'],
   'a bot has changed the number behind it': ['url: «web|db»:3000\n', 'url: db:5432\n', 'url: web:5432\n'],

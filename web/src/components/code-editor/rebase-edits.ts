@@ -119,8 +119,8 @@ function keepOthers(read: Read, own: Edit, others: Edit[]) {
   }
   // And so does what they have put in front of it.
   if (isWholeLine && !before.includes('\n')) before = ''
-  // A formatter's space or line break alone goes along.
-  if (before === ' ') before = ''
+  // A formatter's space or line break alone goes along, unless another word comes back behind it.
+  if (before === ' ' && !own.text) before = ''
   // A formatter's last comma isn't kept behind another one.
   if (behind === ',' && !own.text && read(own.at - 1, own.at) === ',') behind = ''
   // Before a word that they have only changed, one's own line end goes.
