@@ -140,6 +140,11 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'On Monday the nights\nsince mornings are cold.\n',
     'On Monday the nights\nsince evenings are cold.\n',
   ],
+  'a formatter has joined the call whose first word one had typed over': [
+    'find(\n  «theNameOfTheShip|name»,\n  tide,\n)\n',
+    'find(name, tide)\n',
+    'find(theNameOfTheShip, tide)\n',
+  ],
   'a bot has put its line and those around it into a block, and changed each': [
     'def all(rows):\n    start(rows)\n    «|load(rows)\n    »save(rows)\n    send(rows)',
     'def all(rows):\n    with lock:\n        start(rows, 1)\n        load(rows, 2)\n        save(rows, 3)\n        send(rows, 4)',
@@ -305,11 +310,6 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'cost: «28.50|32.50»\n',
     'cost: 32.80\n',
     'cost: 28.50\n',
-  ],
-  'a bot has given the entry another value': [
-    'env:«|\n  MODE: development»\n  PORT: 80',
-    'env:\n  MODE: production\n  PORT: 80',
-    'env:\n  PORT: 80',
   ],
   'a bot has changed the other part of a number': ['port: «80|30»:80\n', 'port: 30:443\n', 'port: 80:443\n'],
   'a bot has changed the number behind it': ['url: «web|db»:3000\n', 'url: db:5432\n', 'url: web:5432\n'],

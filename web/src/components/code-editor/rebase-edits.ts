@@ -111,7 +111,7 @@ function keepOthers(read: Read, own: Edit, others: Edit[]) {
     // One's own line goes with what they have written at its end.
     const isBehind = endOf(edit) > endOf(own) || (at === endOf(own) && !isWholeLine && !bringsLines)
     const hasLines = /^\n|\n$/.test(text) && WRITTEN.test(text)
-    if (isBefore) before += isLineBreak(edit) ? ' ' : text
+    if (isBefore) before += isLineBreak(edit) && !own.text ? ' ' : text
     else if (isBehind || hasLines)
       // A bracket goes, too, if it closes one that they have opened within one's own words.
       behind += /[([{]/.test(within) ? text.replace(/^[)\]}]+/, '') : text

@@ -62,9 +62,6 @@ function measure(one: string, other: string) {
 /** The first `count` lines have become the next ones from `start` to `end`. */
 type Corrected = Record<'alike' | 'count' | 'start' | 'end', number>
 
-/** The name of an entry as "port: 80", whose value is one word. */
-const readName = (line = '') => /^([^:=]*[:=])\s*\S+\s*$/.exec(line)?.[1]
-
 /** What the first line has become. A formatter may have broken it, or have joined it to others. */
 function findCorrected(former: string[], next: string[]) {
   let best: Corrected = { alike: 0, count: 0, start: 0, end: 0 }
@@ -190,17 +187,13 @@ function compare(former: string, next: string, at: number) {
     // Words may have moved over a line end, so corrected lines that follow each other are compared as one.
     let [corrected, nextCorrected] = [done, nextDone]
     for (let line = done; line < end; line = Math.max(line + 1, corrected)) {
-      const name = readName(lines[line])
-      const hasNewValue = name && nextCorrected < nextEnd && name === readName(nextLines[nextCorrected])
-      const found = hasNewValue
-        ? { alike: 1, count: 1, start: 0, end: 1 }
-        : signs[line] && findCorrected(cut(signs, line, end), cut(nextSigns, nextCorrected, nextEnd))
+      const found =
+        signs[line] && findCorrected(cut(signs, line, end), cut(nextSigns, nextCorrected, nextEnd))
       if (!found) continue
       const block = findBlock(cut(lines, line, end), cut(nextLines, nextCorrected, nextEnd), found)
       const [first, behind] = [nextCorrected + block.start, nextCorrected + block.end]
-      const isIndented = lines[line]!.search(/\S/) !== nextLines[first]!.search(/\S/)
-      const goesOn = line === corrected && first === nextCorrected && !block.hasGrown && !isIndented
-      if (!goesOn) {
+      const hasOtherIndent = lines[line]!.search(/\S/) !== nextLines[first]!.search(/\S/)
+      if (line > corrected || first > nextCorrected || block.hasGrown || hasOtherIndent) {
         editUpTo(corrected, nextCorrected, compareWords)
         editUpTo(line, first, replaceLines)
       }
