@@ -117,7 +117,7 @@ function keepOthers(read: Read, own: Edit, others: Edit[]) {
       behind += /[([{]/.test(within) ? text.replace(/^[)\]}]+/, '') : text
     else within += text
   }
-  // And so does what they have put in front of it.
+  // What they have put in front of one's own whole line goes with it, too.
   if (isWholeLine && !before.includes('\n')) before = ''
   // A formatter's space or line break alone goes along, unless another word comes back behind it.
   if (before === ' ' && !own.text) before = ''
