@@ -18,10 +18,7 @@ function pushStep(model: editor.ITextModel, edits: Edit[]) {
  */
 export function editInto(view: editor.IStandaloneCodeEditor, held: string, text: string, isStep: boolean) {
   const model = view.getModel()!
-  // To compare and copy all of a long log, as it grows, would take too long.
-  const edits = text.startsWith(held)
-    ? [{ at: held.length, gone: '', text: text.slice(held.length) }]
-    : findChanges(held, text)
+  const edits = findChanges(held, text)
   const selections = (view.getSelections() ?? []).map((selection) =>
     [selection.getSelectionStart(), selection.getPosition()].map((position) => model.getOffsetAt(position)),
   )
