@@ -24,3 +24,17 @@ it('lets an undo take all of the last line, which others have completed and put 
   expect(view.getValue()).toBe('- bread\n- call Tom')
   view.dispose()
 })
+
+it('leaves lines out of the selection that others have added below it', () => {
+  const view = monaco.editor.create(document.createElement('div'), { value: 'one\ntwo\n' })
+  const selected = () => view.getModel()!.getValueInRange(view.getSelection()!)
+  for (const lines of [
+    [2, 3],
+    [3, 2],
+  ]) {
+    view.setSelection(new monaco.Selection(lines[0]!, 1, lines[1]!, 1))
+    editInto(view, view.getValue(), `${view.getValue()}more\n`, false)
+    expect(selected()).toBe('two\n')
+  }
+  view.dispose()
+})

@@ -33,9 +33,15 @@ export function editInto(view: editor.IStandaloneCodeEditor, held: string, text:
 
   const make = isStep ? pushStep : editBeneath
   make(model, edits)
-  const positionOf = (former: number) => model.getPositionAt(follow(former, edits))
+  const positionOf = (former: number, other = former) => {
+    const place = follow(former, edits)
+    // A selection ends behind its last letter, also where others have added lines below that.
+    return model.getPositionAt(former > other ? Math.min(place, follow(former - 1, edits) + 1) : place)
+  }
   view.setSelections(
-    selections.map(([start, end]) => monaco.Selection.fromPositions(positionOf(start!), positionOf(end!))),
+    selections.map(([start, end]) =>
+      monaco.Selection.fromPositions(positionOf(start!, end), positionOf(end!, start)),
+    ),
   )
 
   // The line that one writes in, or else the first in sight, stays where it is on the screen. At the top of the text, it

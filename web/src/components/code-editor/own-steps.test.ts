@@ -290,6 +290,11 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     '- hall\n- paint the doors\n  - buy paint\n- last',
     '- hall\n  - buy paint\n- last',
   ],
+  'a formatter has put its statement into brackets': [
+    'if (sum) {\n  «|return one && two»\n}',
+    'if (sum) {\n  return (\n    one && two\n  )\n}',
+    'if (sum) {\n  \n}',
+  ],
   'a bot has made a chain of its line': [
     'one()«|\nlet free = berths.filter(isFree)»\nlast()',
     'one()\nlet free = berths\n  .filter(isFree)\n  .map(read)\n  .sort()\nlast()',

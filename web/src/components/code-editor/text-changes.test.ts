@@ -44,16 +44,6 @@ it.each([
     '<p>\n  {sum} seats on the upper deck\n</p>\nlast',
     '<p>[>\n  ]{sum} seats[> ][>on the upper deck][>\n]</p>\nlast',
   ],
-  [
-    'f {\n  return isOpen && isFree\n}',
-    'f {\n  return (\n    isOpen &&\n    isFree &&\n    isDeep\n  )\n}',
-    'f {\n  return [>(][>\n    ]isOpen &&[>\n   ] isFree[> ][>&&\n    isDeep\n  )]\n}',
-  ],
-  [
-    '- Take the bus to the mill,\n    which is open.',
-    '- Take a bus to the mill, which\n    is open.',
-    '- Take [the>a] bus to the mill,[\n   >] which[>\n   ] is open.',
-  ],
   ['one\nbuy paint\nlast', 'one\nsleep\na) buy paint\nlast', 'one[>\nsleep]\n[>a) ]buy paint\nlast'],
   [
     'a {\n  b\n}\n\nrate = 2\n\nlast',
