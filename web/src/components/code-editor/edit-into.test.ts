@@ -25,16 +25,11 @@ it('lets an undo take all of the last line, which others have completed and put 
   view.dispose()
 })
 
-it('leaves lines out of the selection that others have added below it', () => {
+it('lets one go on behind the lines that others have added at the end', () => {
   const view = monaco.editor.create(document.createElement('div'), { value: 'one\ntwo\n' })
-  const selected = () => view.getModel()!.getValueInRange(view.getSelection()!)
-  for (const lines of [
-    [2, 3],
-    [3, 2],
-  ]) {
-    view.setSelection(new monaco.Selection(lines[0]!, 1, lines[1]!, 1))
-    editInto(view, view.getValue(), `${view.getValue()}more\n`, false)
-    expect(selected()).toBe('two\n')
-  }
+  view.setPosition({ lineNumber: 3, column: 1 })
+  editInto(view, 'one\ntwo\n', 'one\ntwo\nmore\n', false)
+  view.trigger('keyboard', 'type', { text: 'mine' })
+  expect(view.getValue()).toBe('one\ntwo\nmore\nmine')
   view.dispose()
 })

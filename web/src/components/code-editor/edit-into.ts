@@ -18,7 +18,11 @@ function pushStep(model: editor.ITextModel, edits: Edit[]) {
  */
 export function editInto(view: editor.IStandaloneCodeEditor, held: string, text: string, isStep: boolean) {
   const model = view.getModel()!
-  const edits = findChanges(held, text)
+  // To compare and copy all of a long log, as it grows, would take too long.
+  const isLonger = held.endsWith('\n') && text.startsWith(held)
+  const edits = isLonger
+    ? [{ at: held.length, gone: '', text: text.slice(held.length) }]
+    : findChanges(held, text)
   const selections = (view.getSelections() ?? []).map((selection) =>
     [selection.getSelectionStart(), selection.getPosition()].map((position) => model.getOffsetAt(position)),
   )
@@ -33,16 +37,13 @@ export function editInto(view: editor.IStandaloneCodeEditor, held: string, text:
 
   const make = isStep ? pushStep : editBeneath
   make(model, edits)
-  const positionOf = (former: number, other = former) => {
-    const place = follow(former, edits)
-    // A selection ends behind its last letter, also where others have added lines below that.
-    return model.getPositionAt(former > other ? Math.min(place, follow(former - 1, edits) + 1) : place)
-  }
+  const positionOf = (former: number) => model.getPositionAt(follow(former, edits))
   view.setSelections(
-    selections.map(([start, end]) =>
-      monaco.Selection.fromPositions(positionOf(start!, end), positionOf(end!, start)),
-    ),
+    selections.map(([start, end]) => monaco.Selection.fromPositions(positionOf(start!), positionOf(end!))),
   )
+  // Who was about to write behind the last line does so behind the new ones, and not in front of their words.
+  if (isLonger && selections.every((places) => places.every((place) => place === held.length)))
+    view.setPosition(model.getFullModelRange().getEndPosition())
 
   // The line that one writes in, or else the first in sight, stays where it is on the screen. At the top of the text, it
   // may move within sight.
