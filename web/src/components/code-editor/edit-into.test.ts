@@ -24,12 +24,3 @@ it('lets an undo take all of the last line, which others have completed and put 
   expect(view.getValue()).toBe('- bread\n- call Tom')
   view.dispose()
 })
-
-it('lets one go on behind the lines that others have added at the end', () => {
-  const view = monaco.editor.create(document.createElement('div'), { value: 'one\ntwo\n' })
-  view.setPosition({ lineNumber: 3, column: 1 })
-  editInto(view, 'one\ntwo\n', 'one\ntwo\nmore\n', false)
-  view.trigger('keyboard', 'type', { text: 'mine' })
-  expect(view.getValue()).toBe('one\ntwo\nmore\nmine')
-  view.dispose()
-})

@@ -18,11 +18,11 @@ function pushStep(model: editor.ITextModel, edits: Edit[]) {
  */
 export function editInto(view: editor.IStandaloneCodeEditor, held: string, text: string, isStep: boolean) {
   const model = view.getModel()!
-  // To compare and copy all of a long log, as it grows, would take too long.
-  const isLonger = held.endsWith('\n') && text.startsWith(held)
-  const edits = isLonger
-    ? [{ at: held.length, gone: '', text: text.slice(held.length) }]
-    : findChanges(held, text)
+  // To compare and copy all of a long log, as it grows, would take too long. But an unfinished last line may be another.
+  const edits =
+    held.endsWith('\n') && text.startsWith(held)
+      ? [{ at: held.length, gone: '', text: text.slice(held.length) }]
+      : findChanges(held, text)
   const selections = (view.getSelections() ?? []).map((selection) =>
     [selection.getSelectionStart(), selection.getPosition()].map((position) => model.getOffsetAt(position)),
   )
@@ -41,9 +41,6 @@ export function editInto(view: editor.IStandaloneCodeEditor, held: string, text:
   view.setSelections(
     selections.map(([start, end]) => monaco.Selection.fromPositions(positionOf(start!), positionOf(end!))),
   )
-  // Who was about to write behind the last line does so behind the new ones, and not in front of their words.
-  if (isLonger && selections.every((places) => places.every((place) => place === held.length)))
-    view.setPosition(model.getFullModelRange().getEndPosition())
 
   // The line that one writes in, or else the first in sight, stays where it is on the screen. At the top of the text, it
   // may move within sight.

@@ -50,6 +50,7 @@ it.each([
     'a {\n  b\n}\n\nrate = 3\n\nc {\n  d\n}\n\nlast',
     'a {\n  b\n}\n\nrate = [2>3][>\n\nc {\n  d\n}]\n\nlast',
   ],
+  ['one\n\n---', 'one\n\n---\n\ntwo\n\n---', 'one\n\n---[>\n\ntwo\n\n---]'],
   ['', 'a\nb', '[>a\nb]'],
   ['a\nb', '', '[a\nb>]'],
   ['a\nb', 'a\nb', 'a\nb'],

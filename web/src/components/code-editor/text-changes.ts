@@ -35,7 +35,8 @@ function match(former: string[], next: string[]) {
 /** Where a new block stands above one that begins alike, with "{" for one, each gets its own first line. */
 function alignNewBlocks(same: Pair[], keys: string[], nextKeys: string[], nextLines: string[]) {
   const indentOf = (place: number) => nextLines[place]!.search(/\S/)
-  for (let index = same.length - 1; index > 0; index--) {
+  // At the end of the text, the new one stands below.
+  for (let index = same.length - 2; index > 0; index--) {
     const [[place, first], [below, nextBelow]] = [same[index - 1]!, same[index]!]
     const last = nextBelow - 1
     const isNew = below === place + 1 && last > first
