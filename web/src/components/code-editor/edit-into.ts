@@ -12,17 +12,20 @@ function pushStep(model: editor.ITextModel, edits: Edit[]) {
   model.pushStackElement()
 }
 
+/** What others have added at the end: they may have gone on in an unfinished last line, and have put others below it. */
+function addAtEnd(held: string, added: string): Edit[] {
+  const rest = held.endsWith('\n') ? '' : /^.*/.exec(added)![0]
+  return [rest, added.slice(rest.length)].filter(Boolean).map((text) => ({ at: held.length, gone: '', text }))
+}
+
 /**
  * Turns an editor's text into another one by editing only what differs. So the cursor and the selection stay with their
  * words. Without a step of its own, the change can't be undone, and one's own edits still can.
  */
 export function editInto(view: editor.IStandaloneCodeEditor, held: string, text: string, isStep: boolean) {
   const model = view.getModel()!
-  // To compare and copy all of a long log, as it grows, would take too long. But an unfinished last line may be another.
-  const edits =
-    held.endsWith('\n') && text.startsWith(held)
-      ? [{ at: held.length, gone: '', text: text.slice(held.length) }]
-      : findChanges(held, text)
+  // To compare and copy all of a long log, as it grows, would take too long.
+  const edits = text.startsWith(held) ? addAtEnd(held, text.slice(held.length)) : findChanges(held, text)
   const selections = (view.getSelections() ?? []).map((selection) =>
     [selection.getSelectionStart(), selection.getPosition()].map((position) => model.getOffsetAt(position)),
   )
