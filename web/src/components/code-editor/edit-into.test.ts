@@ -12,15 +12,21 @@ it('leads to the other text, also when one has just begun a line', () => {
   view.dispose()
 })
 
-it('lets an undo take all of the last line, which others have completed and put one below', () => {
+it.each([
+  [' and eggs\n- call Tom', '- bread\n- call Tom'],
+  [' and eggs\n', '- bread\n'],
+  ['.\n\nCall Tom', '- bread\n\nCall Tom'],
+  ['12:00 done\n', '- bread\n12:00 done\n'],
+])('takes back an unfinished last line to which others have added %j', (added, left) => {
   const view = monaco.editor.create(document.createElement('div'), { value: '- bread' })
-  for (const text of ['\n- buy', ' milk']) {
-    view.setPosition(view.getModel()!.getFullModelRange().getEndPosition())
+  const model = view.getModel()!
+  for (const text of ['\n', '- buy', ' milk']) {
+    view.setPosition(model.getFullModelRange().getEndPosition())
     view.trigger('keyboard', 'type', { text })
     view.pushUndoStop()
   }
-  editInto(view, view.getValue(), '- bread\n- buy milk and eggs\n- call Tom', false)
-  while (view.getModel()!.canUndo()) view.getModel()!.undo()
-  expect(view.getValue()).toBe('- bread\n- call Tom')
+  editInto(view, view.getValue(), view.getValue() + added, false)
+  while (model.canUndo()) model.undo()
+  expect(view.getValue()).toBe(left)
   view.dispose()
 })

@@ -12,9 +12,12 @@ function pushStep(model: editor.ITextModel, edits: Edit[]) {
   model.pushStackElement()
 }
 
-/** What others have added at the end: they may have gone on in an unfinished last line, and have put others below it. */
+/**
+ * What others have added at the end. They may have gone on in an unfinished last line, as with " and eggs". But what begins
+ * with a word is a line of a log, which has only landed there.
+ */
 function addAtEnd(held: string, added: string): Edit[] {
-  const rest = held.endsWith('\n') ? '' : /^.*/.exec(added)![0]
+  const rest = held.endsWith('\n') ? '' : (/^(?=[.,;:!?)]?\s).*/.exec(added)?.[0] ?? '')
   return [rest, added.slice(rest.length)].filter(Boolean).map((text) => ({ at: held.length, gone: '', text }))
 }
 

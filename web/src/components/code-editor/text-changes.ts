@@ -35,7 +35,7 @@ function match(former: string[], next: string[]) {
 /** Where a new block stands above one that begins alike, with "{" for one, each gets its own first line. */
 function alignNewBlocks(same: Pair[], keys: string[], nextKeys: string[], nextLines: string[]) {
   const indentOf = (place: number) => nextLines[place]!.search(/\S/)
-  // At the end of the text, the new one stands below.
+  // The last pair is the end of the text: a new block there stands below.
   for (let index = same.length - 2; index > 0; index--) {
     const [[place, first], [below, nextBelow]] = [same[index - 1]!, same[index]!]
     const last = nextBelow - 1
