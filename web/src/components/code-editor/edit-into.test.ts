@@ -16,6 +16,7 @@ it.each([
   [' and eggs\n- call Tom', '- bread\n- call Tom'],
   [' and eggs\n', '- bread\n'],
   ['.\n\nCall Tom', '- bread\n\nCall Tom'],
+  [':\n  - of cows\n  - of goats', '- bread\n  - of cows\n  - of goats'],
   ['12:00 done\n', '- bread\n12:00 done\n'],
 ])('takes back an unfinished last line to which others have added %j', (added, left) => {
   const view = monaco.editor.create(document.createElement('div'), { value: '- bread' })

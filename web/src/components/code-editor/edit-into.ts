@@ -13,22 +13,17 @@ function pushStep(model: editor.ITextModel, edits: Edit[]) {
 }
 
 /**
- * What others have added at the end. They may have gone on in an unfinished last line, as with " and eggs". But what begins
- * with a word is a line of a log, which has only landed there.
- */
-function addAtEnd(held: string, added: string): Edit[] {
-  const rest = held.endsWith('\n') ? '' : (/^(?=[.,;:!?)]?\s).*/.exec(added)?.[0] ?? '')
-  return [rest, added.slice(rest.length)].filter(Boolean).map((text) => ({ at: held.length, gone: '', text }))
-}
-
-/**
  * Turns an editor's text into another one by editing only what differs. So the cursor and the selection stay with their
  * words. Without a step of its own, the change can't be undone, and one's own edits still can.
  */
 export function editInto(view: editor.IStandaloneCodeEditor, held: string, text: string, isStep: boolean) {
   const model = view.getModel()!
+  const isLonger = text.startsWith(held)
+  const added = text.slice(held.length)
+  // Others may have gone on in an unfinished last line, as with " and eggs". What begins with a word only landed there.
+  const goesOn = !held.endsWith('\n') && /^[.,;:!?)]?\s/.test(added)
   // To compare and copy all of a long log, as it grows, would take too long.
-  const edits = text.startsWith(held) ? addAtEnd(held, text.slice(held.length)) : findChanges(held, text)
+  const edits = isLonger && !goesOn ? [{ at: held.length, gone: '', text: added }] : findChanges(held, text)
   const selections = (view.getSelections() ?? []).map((selection) =>
     [selection.getSelectionStart(), selection.getPosition()].map((position) => model.getOffsetAt(position)),
   )
@@ -43,7 +38,7 @@ export function editInto(view: editor.IStandaloneCodeEditor, held: string, text:
 
   const make = isStep ? pushStep : editBeneath
   make(model, edits)
-  const positionOf = (former: number) => model.getPositionAt(follow(former, edits))
+  const positionOf = (former: number) => model.getPositionAt(isLonger ? former : follow(former, edits))
   view.setSelections(
     selections.map(([start, end]) => monaco.Selection.fromPositions(positionOf(start!), positionOf(end!))),
   )
