@@ -20,7 +20,7 @@ export function editInto(view: editor.IStandaloneCodeEditor, held: string, text:
   const model = view.getModel()!
   const isLonger = text.startsWith(held)
   const added = text.slice(held.length)
-  // Others may have gone on in an unfinished last line, as with " and eggs". What begins with a word only landed there.
+  // Others may have gone on in an unfinished last line, as with " and eggs". A line of a log has only landed there.
   const goesOn = !held.endsWith('\n') && /^[.,;:!?)]?\s/.test(added)
   // To compare and copy all of a long log, as it grows, would take too long.
   const edits = isLonger && !goesOn ? [{ at: held.length, gone: '', text: added }] : findChanges(held, text)
@@ -38,6 +38,7 @@ export function editInto(view: editor.IStandaloneCodeEditor, held: string, text:
 
   const make = isStep ? pushStep : editBeneath
   make(model, edits)
+  // Where text was only added at the end, all places stay.
   const positionOf = (former: number) => model.getPositionAt(isLonger ? former : follow(former, edits))
   view.setSelections(
     selections.map(([start, end]) => monaco.Selection.fromPositions(positionOf(start!), positionOf(end!))),

@@ -97,7 +97,10 @@ export const isAtLineStart = (read: Read, at: number) => /(^|\n)\s*$/.test(read(
 
 export const isAtLineEnd = (read: Read, at: number) => ['\n', ''].includes(read(at, at + 1))
 
-/** What stays of others before and behind one's own edit. Of what is within it, only whole lines stay. */
+/**
+ * What stays of others before and behind one's own edit: of "fresh milk, too", "fresh " and ", too" if "milk" is one's own.
+ * Of what is within it, only whole lines stay.
+ */
 function keepOthers(read: Read, own: Edit, others: Edit[]) {
   const hasTextBehind = !isAtLineEnd(read, endOf(own))
   const isWholeLine = !own.text && !startsWithLine(own) && !hasTextBehind && isAtLineStart(read, own.at)
