@@ -295,11 +295,6 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'if (sum) {\n  return (\n    one && two\n  )\n}',
     'if (sum) {\n  \n}',
   ],
-  'a bot has renamed something in its short lines': [
-    'one()«|\ncount = 0\nprint(count)»\nlast()',
-    'one()\ntotal = 0\nprint(total)\nlast()',
-    'one()\nlast()',
-  ],
   'a bot has made a chain of its line': [
     'one()«|\nlet free = berths.filter(isFree)»\nlast()',
     'one()\nlet free = berths\n  .filter(isFree)\n  .map(read)\n  .sort()\nlast()',

@@ -88,14 +88,6 @@ function findCorrected(former: string[], next: string[]) {
   return isFirst && best.alike > 0.5 ? best : undefined
 }
 
-/** Whether a line has kept its signs and at least half of its words, as when others have renamed something in it. */
-function isRenamed(line: string, nextLine: string) {
-  const word = /[\p{L}\p{N}]+/gu
-  const [words, nextWords] = [line.match(word) ?? [], nextLine.match(word) ?? []]
-  const kept = words.filter((text, place) => text === nextWords[place])
-  return line.replace(word, 'a') === nextLine.replace(word, 'a') && kept.length * 2 >= words.length
-}
-
 /** A corrected line with the block that now begins or ends in it. It `hasGrown` unless a formatter has only broken it. */
 function findBlock(former: string[], next: string[], found: Corrected) {
   let { start, end } = found
@@ -191,10 +183,6 @@ function compare(former: string, next: string, at: number) {
   }
   /** Looks for lines that have been corrected. Those between them are new, or have gone. */
   const correctUpTo = (end: number, nextEnd: number) => {
-    const isSame = (line: string, index: number) =>
-      !moved.has(nextKeys[nextDone + index]!) && isRenamed(line, nextLines[nextDone + index]!)
-    if (end - done === nextEnd - nextDone && lines.slice(done, end).every(isSame))
-      while (done < end) editUpTo(done + 1, nextDone + 1, compareWords)
     // If many have changed, each is only compared with the next few.
     const near = Math.ceil(2_500_000 / join(signs, done, end).length)
     const cut = (all: string[], from: number, to: number) => all.slice(from, Math.min(to, from + near))
