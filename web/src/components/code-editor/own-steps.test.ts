@@ -295,6 +295,11 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'if (sum) {\n  return (\n    one && two\n  )\n}',
     'if (sum) {\n  \n}',
   ],
+  'a bot has renamed something in its short lines': [
+    'one()«|\nn = 0\nfor (row of rows)\n  n += row\nprint(n)»\nlast()',
+    'one()\nfree = 0\nfor (row of rows)\n  free += row\nprint(free)\nlast()',
+    'one()\nlast()',
+  ],
   'a bot has made a chain of its line': [
     'one()«|\nlet free = berths.filter(isFree)»\nlast()',
     'one()\nlet free = berths\n  .filter(isFree)\n  .map(read)\n  .sort()\nlast()',

@@ -102,6 +102,11 @@ it.each([
   ['buy\n|sail', 'buy\nsleep\nsail', 'buy\nsleep\n|sail'],
   ['buy\n|sail', 'eat\nbuy\nswim', 'eat\nbuy\n|swim'],
   ['call the harbour| today', 'ask\ncall the port today', 'ask\ncall the port| today'],
+  [
+    'north:\n  tide: north\nsouth:\n  tide: south|\n',
+    'south:\n  tide: south\nwest:\n  tide: west\n',
+    'south:\n  tide: south|\nwest:\n  tide: west\n',
+  ],
   ['🔴 North|\nend', '🟢 North\nend', '🟢 North|\nend'],
 ])('follows %j into %j', (former, next, found) => {
   expect(put(former, next)).toBe(found)

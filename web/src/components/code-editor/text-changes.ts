@@ -159,12 +159,43 @@ function readKeys(lines: string[]) {
   })
 }
 
+function omit(lines: string[], others: string[]) {
+  const known = new Set(others)
+  return lines.filter((line) => !known.has(line))
+}
+
+/**
+ * Reads the keys of lines without the names that others have changed. Such a name is in several of the lines that they
+ * have changed, and in none that they have written.
+ */
+function readWithoutNames(lines: string[], others: string[]) {
+  const names = /[\p{L}\p{N}_]+/gu
+  const written = new Set(omit(others, lines).join('').match(names))
+  const [once, often] = [new Set<string>(), new Set<string>()]
+  for (const line of omit(lines, others))
+    for (const name of new Set(line.match(names))) (once.has(name) ? often : once).add(name)
+  const hide = (name: string) => (often.has(name) && !written.has(name) ? 'renamed' : name)
+  return readKeys(lines.map((line) => line.replace(names, hide)))
+}
+
+/** Finds the lines that stay, and between them those in which others have only renamed something. */
+function matchLines(lines: string[], nextLines: string[], keys: string[], nextKeys: string[]) {
+  const [names, nextNames] = [readWithoutNames(lines, nextLines), readWithoutNames(nextLines, lines)]
+  let [done, nextDone] = [0, 0]
+  return match(keys, nextKeys).flatMap(([place, nextPlace]) => {
+    const [from, nextFrom] = [done, nextDone]
+    ;[done, nextDone] = [place + 1, nextPlace + 1]
+    const between = match(names.slice(from, place), nextNames.slice(nextFrom, nextPlace))
+    return between.map(([at, nextAt]): Pair => [from + at, nextFrom + nextAt])
+  })
+}
+
 /** Where two texts differ: by lines, and by words within those that have been corrected. */
 function compare(former: string, next: string, at: number) {
   const split = (text: string) => text.split(/(?<=\n)/)
   const [lines, nextLines] = [split(former), split(next)]
   const [keys, nextKeys] = [readKeys(lines), readKeys(nextLines)]
-  const same = alignNewBlocks(match(keys, nextKeys), keys, nextKeys, nextLines)
+  const same = alignNewBlocks(matchLines(lines, nextLines, keys, nextKeys), keys, nextKeys, nextLines)
   const stay = new Set(same.map(([place]) => place))
   // A line that was moved is no correction of the one that stood there.
   const moved = new Set(keys.filter((_, place) => !stay.has(place)))
