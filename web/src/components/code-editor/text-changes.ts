@@ -159,35 +159,36 @@ function readKeys(lines: string[]) {
   })
 }
 
-function omit(lines: string[], others: string[]) {
-  const known = new Set(others)
-  return lines.filter((line) => !known.has(line))
-}
+const NAME = /[\p{L}\p{N}_]+/gu
 
-/**
- * Reads the keys of lines without the names that others have changed. Such a name is in several of the lines that they
- * have changed, and in none that they have written.
- */
-function readWithoutNames(lines: string[], others: string[]) {
-  const names = /[\p{L}\p{N}_]+/gu
-  const written = new Set(omit(others, lines).join('').match(names))
-  const [once, often] = [new Set<string>(), new Set<string>()]
-  for (const line of omit(lines, others))
-    for (const name of new Set(line.match(names))) (once.has(name) ? often : once).add(name)
-  const hide = (name: string) => (often.has(name) && !written.has(name) ? 'renamed' : name)
-  return readKeys(lines.map((line) => line.replace(names, hide)))
+/** The names that several of these lines have, and none of the others. */
+function findNames(lines: string[], others: string[]) {
+  const known = new Set(others.join('').match(NAME))
+  const counts = new Map<string, number>()
+  for (const line of lines)
+    for (const name of new Set(line.match(NAME))) counts.set(name, (counts.get(name) ?? 0) + 1)
+  return [...counts.keys()].filter((name) => counts.get(name)! > 1 && !known.has(name))
 }
 
 /** Finds the lines that stay, and between them those in which others have only renamed something. */
 function matchLines(lines: string[], nextLines: string[], keys: string[], nextKeys: string[]) {
-  const [names, nextNames] = [readWithoutNames(lines, nextLines), readWithoutNames(nextLines, lines)]
+  const [all, nextAll] = [new Set(lines), new Set(nextLines)]
+  const gone = lines.filter((line) => !nextAll.has(line))
+  const added = nextLines.filter((line) => !all.has(line))
+  const renamed = new Set([...findNames(gone, added), ...findNames(added, gone)])
+  const hide = (line: string) => line.replace(NAME, (name) => (renamed.has(name) ? 'renamed' : name))
+  const pairs: Pair[] = []
   let [done, nextDone] = [0, 0]
-  return match(keys, nextKeys).flatMap(([place, nextPlace]) => {
-    const [from, nextFrom] = [done, nextDone]
+  for (const [place, nextPlace] of match(keys, nextKeys)) {
+    const [between, nextBetween] = [lines.slice(done, place), nextLines.slice(nextDone, nextPlace)]
+    if (between.length > 0 && nextBetween.length > 0) {
+      const found = match(readKeys(between.map(hide)), readKeys(nextBetween.map(hide)))
+      for (const [at, nextAt] of found.slice(0, -1)) pairs.push([done + at, nextDone + nextAt])
+    }
+    pairs.push([place, nextPlace])
     ;[done, nextDone] = [place + 1, nextPlace + 1]
-    const between = match(names.slice(from, place), nextNames.slice(nextFrom, nextPlace))
-    return between.map(([at, nextAt]): Pair => [from + at, nextFrom + nextAt])
-  })
+  }
+  return pairs
 }
 
 /** Where two texts differ: by lines, and by words within those that have been corrected. */
