@@ -300,6 +300,26 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'one()\nfree = 0\nfor (row of rows)\n  free += row\nprint(free)\nlast()',
     'one()\nlast()',
   ],
+  'a bot has changed half of its short line': [
+    'north: 1«|\npump: broken»\nlast: 2',
+    'north: 1\npump: repaired\nlast: 2',
+    'north: 1\nlast: 2',
+  ],
+  'a bot has renamed the key in front of it': [
+    '{\n  "child": 6«|,\n  "school": 4»\n}',
+    '{\n  "kid": 6,\n  "school": 4\n}',
+    '{\n  "kid": 6\n}',
+  ],
+  'a bot has put a sentence in front of it': [
+    'We sail.«| It is cold.»',
+    'We sail. Bring a coat. It is cold.',
+    'We sail. Bring a coat.',
+  ],
+  'a bot has put a name in front of it': [
+    'send(Anna«|, Otto»)',
+    'send(Anna, Clara, Otto)',
+    'send(Anna, Clara)',
+  ],
   'a bot has made a chain of its line': [
     'one()«|\nlet free = berths.filter(isFree)»\nlast()',
     'one()\nlet free = berths\n  .filter(isFree)\n  .map(read)\n  .sort()\nlast()',

@@ -48,6 +48,17 @@ function alignNewBlocks(same: Pair[], keys: string[], nextKeys: string[], nextLi
   return same
 }
 
+/** New words go behind the one before, as one types them: ", red" rather than "red, ". */
+function alignNewWords(same: Pair[], pieces: string[], nextPieces: string[]) {
+  for (let index = same.length - 1; index > 0; index--) {
+    const [[place], [behind, nextBehind]] = [same[index - 1]!, same[index]!]
+    const piece = pieces[place]!
+    const isNew = behind === place + 1 && nextPieces[nextBehind - 1] === piece
+    if (isNew && /^[ ,]$/.test(piece)) same[index - 1] = [place, nextBehind - 1]
+  }
+  return same
+}
+
 /** How alike two lines are, from 0 to 1: by the pairs of signs that they share. Each pair counts once. */
 function measure(one: string, other: string) {
   let [shared, rest] = [0, other]
@@ -125,7 +136,7 @@ function compareWords(former: string, next: string, at: number) {
   const [pieces, nextPieces] = [split(former), split(next)]
   const edits: Edit[] = []
   let [done, nextDone] = [0, 0]
-  for (const [place, nextPlace] of match(pieces, nextPieces)) {
+  for (const [place, nextPlace] of alignNewWords(match(pieces, nextPieces), pieces, nextPieces)) {
     const [gone, text] = [join(pieces, done, place), join(nextPieces, nextDone, nextPlace)]
     const words = text.trim()
     const start = text.indexOf(words)
@@ -170,6 +181,13 @@ function findNames(lines: string[], others: string[]) {
   return [...counts.keys()].filter((name) => counts.get(name)! > 1 && !known.has(name))
 }
 
+/** Whether a line has kept its signs and half of its words: "pump: broken" is now "pump: repaired". */
+function hasKeptHalf(line: string, nextLine: string) {
+  const [words, nextWords] = [line.match(NAME) ?? [], nextLine.match(NAME) ?? []]
+  const kept = words.filter((word, place) => word === nextWords[place])
+  return line.replace(NAME, 'a') === nextLine.replace(NAME, 'a') && kept.length * 2 >= words.length
+}
+
 /** Finds the lines that stay, and between them those in which others have only renamed something. */
 function matchLines(lines: string[], nextLines: string[], keys: string[], nextKeys: string[]) {
   const [all, nextAll] = [new Set(lines), new Set(nextLines)]
@@ -197,13 +215,13 @@ function compare(former: string, next: string, at: number) {
   const [lines, nextLines] = [split(former), split(next)]
   const [keys, nextKeys] = [readKeys(lines), readKeys(nextLines)]
   const same = alignNewBlocks(matchLines(lines, nextLines, keys, nextKeys), keys, nextKeys, nextLines)
-  const stay = new Set(same.map(([place]) => place))
+  const [stay, nextAll] = [new Set(same.map(([place]) => place)), new Set(nextKeys)]
   // A line that was moved is no correction of the one that stood there.
-  const moved = new Set(keys.filter((_, place) => !stay.has(place)))
+  const moved = new Set(keys.filter((key, place) => !stay.has(place) && nextAll.has(key)))
   // Nor is a very long one, whose comparison would take seconds.
-  const readSigns = (line: string) => (line.length > 1000 ? '' : squeeze(line))
-  const signs = lines.map(readSigns)
-  const nextSigns = nextLines.map((line, place) => (moved.has(nextKeys[place]!) ? '' : readSigns(line)))
+  const readSigns = (all: string[], allKeys: string[]) =>
+    all.map((line, place) => (line.length > 1000 || moved.has(allKeys[place]!) ? '' : squeeze(line)))
+  const [signs, nextSigns] = [readSigns(lines, keys), readSigns(nextLines, nextKeys)]
 
   const edits: Edit[] = []
   let [done, nextDone] = [0, 0]
@@ -239,8 +257,15 @@ function compare(former: string, next: string, at: number) {
   /** Whether a formatter has only wrapped the lines up to there anew. */
   const isWrapped = ([end, nextEnd]: Pair) =>
     squeeze(join(lines, done, end)) === squeeze(join(nextLines, nextDone, nextEnd))
+  /** Whether the line up to there is the only one, and the same, though half of it has changed. */
+  const isSame = ([end, nextEnd]: Pair) =>
+    end === done + 1 &&
+    nextEnd === nextDone + 1 &&
+    signs[done] &&
+    nextSigns[nextDone] &&
+    hasKeptHalf(lines[done]!, nextLines[nextDone]!)
   for (const [index, [place, nextPlace]] of same.entries()) {
-    if (isWrapped([place, nextPlace])) editUpTo(place, nextPlace, compareWords)
+    if (isWrapped([place, nextPlace]) || isSame([place, nextPlace])) editUpTo(place, nextPlace, compareWords)
     // Where it has joined one block and broken the next, the end of the one only seems to stay.
     else if (same.slice(index + 1, index + 9).some(isWrapped)) continue
     else correctUpTo(place, nextPlace)
