@@ -301,9 +301,9 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'one()\nlast()',
   ],
   'a bot has changed half of its short line': [
-    'north: 1«|\npump: broken»\nlast: 2',
-    'north: 1\npump: repaired\nlast: 2',
-    'north: 1\nlast: 2',
+    'north: 1«|\npump: broken»\n\nlast: 2',
+    'north: 1\npump: repaired\n\nlast: 2',
+    'north: 1\n\nlast: 2',
   ],
   'a bot has renamed the key in front of it': [
     '{\n  "child": 6«|,\n  "school": 4»\n}',

@@ -97,6 +97,13 @@ export const isAtLineStart = (read: Read, at: number) => /(^|\n)\s*$/.test(read(
 
 export const isAtLineEnd = (read: Read, at: number) => ['\n', ''].includes(read(at, at + 1))
 
+/** New words behind a comma or blank of one's own, "red, ", could as well stand before it, as ", red". Then they stay. */
+function putBefore(own: Edit, other: Edit): Edit {
+  const signs = own.gone.slice(0, Math.max(0, other.at - own.at))
+  if (other.gone || !/^[ ,]+$/.test(signs) || !other.text.endsWith(signs)) return other
+  return { at: own.at, gone: '', text: signs + other.text.slice(0, -signs.length) }
+}
+
 /**
  * What stays of others before and behind one's own edit: of "fresh milk, too", "fresh " and ", too" if "milk" is one's own.
  * Of what is within it, only whole lines stay.
@@ -106,7 +113,7 @@ function keepOthers(read: Read, own: Edit, others: Edit[]) {
   const isWholeLine = !own.text && !startsWithLine(own) && !hasTextBehind && isAtLineStart(read, own.at)
   const bringsLines = /\n.*\S/.test(own.gone)
   let [before, within, behind] = ['', '', '']
-  for (const edit of others) {
+  for (const edit of others.map((other) => putBefore(own, other))) {
     const { at, text, side } = edit
     // A deleted word comes back in front of what they have put in there, as a semicolon.
     const isBehindDeleted = bringsWords(own) && at === own.at && side !== 'before'

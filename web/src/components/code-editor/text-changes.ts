@@ -48,17 +48,6 @@ function alignNewBlocks(same: Pair[], keys: string[], nextKeys: string[], nextLi
   return same
 }
 
-/** New words go behind the one before, as one types them: ", red" rather than "red, ". */
-function alignNewWords(same: Pair[], pieces: string[], nextPieces: string[]) {
-  for (let index = same.length - 1; index > 0; index--) {
-    const [[place], [behind, nextBehind]] = [same[index - 1]!, same[index]!]
-    const piece = pieces[place]!
-    const isNew = behind === place + 1 && nextPieces[nextBehind - 1] === piece
-    if (isNew && /^[ ,]$/.test(piece)) same[index - 1] = [place, nextBehind - 1]
-  }
-  return same
-}
-
 /** How alike two lines are, from 0 to 1: by the pairs of signs that they share. Each pair counts once. */
 function measure(one: string, other: string) {
   let [shared, rest] = [0, other]
@@ -136,7 +125,7 @@ function compareWords(former: string, next: string, at: number) {
   const [pieces, nextPieces] = [split(former), split(next)]
   const edits: Edit[] = []
   let [done, nextDone] = [0, 0]
-  for (const [place, nextPlace] of alignNewWords(match(pieces, nextPieces), pieces, nextPieces)) {
+  for (const [place, nextPlace] of match(pieces, nextPieces)) {
     const [gone, text] = [join(pieces, done, place), join(nextPieces, nextDone, nextPlace)]
     const words = text.trim()
     const start = text.indexOf(words)
@@ -215,9 +204,11 @@ function compare(former: string, next: string, at: number) {
   const [lines, nextLines] = [split(former), split(next)]
   const [keys, nextKeys] = [readKeys(lines), readKeys(nextLines)]
   const same = alignNewBlocks(matchLines(lines, nextLines, keys, nextKeys), keys, nextKeys, nextLines)
-  const [stay, nextAll] = [new Set(same.map(([place]) => place)), new Set(nextKeys)]
+  const stay = new Set(same.map(([place]) => place))
+  const nextStay = new Set(same.map(([, nextPlace]) => nextPlace))
+  const added = new Set(nextKeys.filter((_, nextPlace) => !nextStay.has(nextPlace)))
   // A line that was moved is no correction of the one that stood there.
-  const moved = new Set(keys.filter((key, place) => !stay.has(place) && nextAll.has(key)))
+  const moved = new Set(keys.filter((key, place) => !stay.has(place) && added.has(key)))
   // Nor is a very long one, whose comparison would take seconds.
   const readSigns = (all: string[], allKeys: string[]) =>
     all.map((line, place) => (line.length > 1000 || moved.has(allKeys[place]!) ? '' : squeeze(line)))
@@ -257,15 +248,17 @@ function compare(former: string, next: string, at: number) {
   /** Whether a formatter has only wrapped the lines up to there anew. */
   const isWrapped = ([end, nextEnd]: Pair) =>
     squeeze(join(lines, done, end)) === squeeze(join(nextLines, nextDone, nextEnd))
-  /** Whether the line up to there is the only one, and the same, though half of it has changed. */
-  const isSame = ([end, nextEnd]: Pair) =>
-    end === done + 1 &&
-    nextEnd === nextDone + 1 &&
+  /** Whether only one line up to there isn't blank, and has been corrected, though half of it has changed. */
+  const isOneCorrected = ([end, nextEnd]: Pair) =>
+    end > done &&
+    nextEnd > nextDone &&
     signs[done] &&
     nextSigns[nextDone] &&
+    !(join(lines, done + 1, end) + join(nextLines, nextDone + 1, nextEnd)).trim() &&
     hasKeptHalf(lines[done]!, nextLines[nextDone]!)
   for (const [index, [place, nextPlace]] of same.entries()) {
-    if (isWrapped([place, nextPlace]) || isSame([place, nextPlace])) editUpTo(place, nextPlace, compareWords)
+    if (isWrapped([place, nextPlace]) || isOneCorrected([place, nextPlace]))
+      editUpTo(place, nextPlace, compareWords)
     // Where it has joined one block and broken the next, the end of the one only seems to stay.
     else if (same.slice(index + 1, index + 9).some(isWrapped)) continue
     else correctUpTo(place, nextPlace)
