@@ -315,11 +315,7 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'We sail. Bring a coat. It is cold.',
     'We sail. Bring a coat.',
   ],
-  'a bot has put a name in front of it': [
-    'send(Anna«|, Otto»)',
-    'send(Anna, Clara, Otto)',
-    'send(Anna, Clara)',
-  ],
+  'a bot has put a word between two of its own': ['We sail«| at noon»', 'We sail again at noon', 'We sail'],
   'a bot has made a chain of its line': [
     'one()«|\nlet free = berths.filter(isFree)»\nlast()',
     'one()\nlet free = berths\n  .filter(isFree)\n  .map(read)\n  .sort()\nlast()',

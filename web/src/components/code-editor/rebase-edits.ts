@@ -97,11 +97,11 @@ export const isAtLineStart = (read: Read, at: number) => /(^|\n)\s*$/.test(read(
 
 export const isAtLineEnd = (read: Read, at: number) => ['\n', ''].includes(read(at, at + 1))
 
-/** New words behind a comma or blank of one's own, "red, ", could as well stand before it, as ", red". Then they stay. */
-function putBefore(own: Edit, other: Edit): Edit {
-  const signs = own.gone.slice(0, Math.max(0, other.at - own.at))
-  if (other.gone || !/^[ ,]+$/.test(signs) || !other.text.endsWith(signs)) return other
-  return { at: own.at, gone: '', text: signs + other.text.slice(0, -signs.length) }
+/** A sentence that others have put in front of one's own is no part of that, though it comes behind its blank. */
+function putSentenceBefore(own: Edit, other: Edit): Edit {
+  const isSentence = !other.gone && /[.!?] $/.test(other.text)
+  if (!isSentence || !own.gone.startsWith(' ') || other.at !== own.at + 1) return other
+  return { at: own.at, gone: '', text: ` ${other.text.slice(0, -1)}` }
 }
 
 /**
@@ -113,7 +113,7 @@ function keepOthers(read: Read, own: Edit, others: Edit[]) {
   const isWholeLine = !own.text && !startsWithLine(own) && !hasTextBehind && isAtLineStart(read, own.at)
   const bringsLines = /\n.*\S/.test(own.gone)
   let [before, within, behind] = ['', '', '']
-  for (const edit of others.map((other) => putBefore(own, other))) {
+  for (const edit of others.map((other) => putSentenceBefore(own, other))) {
     const { at, text, side } = edit
     // A deleted word comes back in front of what they have put in there, as a semicolon.
     const isBehindDeleted = bringsWords(own) && at === own.at && side !== 'before'

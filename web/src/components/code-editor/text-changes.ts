@@ -248,14 +248,12 @@ function compare(former: string, next: string, at: number) {
   /** Whether a formatter has only wrapped the lines up to there anew. */
   const isWrapped = ([end, nextEnd]: Pair) =>
     squeeze(join(lines, done, end)) === squeeze(join(nextLines, nextDone, nextEnd))
-  /** Whether only one line up to there isn't blank, and has been corrected, though half of it has changed. */
-  const isOneCorrected = ([end, nextEnd]: Pair) =>
-    end > done &&
-    nextEnd > nextDone &&
-    signs[done] &&
-    nextSigns[nextDone] &&
-    !(join(lines, done + 1, end) + join(nextLines, nextDone + 1, nextEnd)).trim() &&
-    hasKeptHalf(lines[done]!, nextLines[nextDone]!)
+  /** Whether the lines up to there are a single one, but for blank ones, and it has been corrected by half. */
+  const isOneCorrected = ([end, nextEnd]: Pair) => {
+    const rest = join(lines, done + 1, end) + join(nextLines, nextDone + 1, nextEnd)
+    const isOne = end > done && nextEnd > nextDone && !rest.trim()
+    return isOne && signs[done] && nextSigns[nextDone] && hasKeptHalf(lines[done]!, nextLines[nextDone]!)
+  }
   for (const [index, [place, nextPlace]] of same.entries()) {
     if (isWrapped([place, nextPlace]) || isOneCorrected([place, nextPlace]))
       editUpTo(place, nextPlace, compareWords)
