@@ -99,8 +99,10 @@ export const isAtLineEnd = (read: Read, at: number) => ['\n', ''].includes(read(
 
 /** A sentence that others have put in front of one's own is no part of that, though it comes behind its blank. */
 function putSentenceBefore(own: Edit, other: Edit): Edit {
-  const isSentence = !other.gone && /[.!?] $/.test(other.text)
+  // "Dr." is none.
+  const isSentence = !other.gone && /\s\S+[.!?] $/.test(other.text)
   if (!isSentence || !own.gone.startsWith(' ') || other.at !== own.at + 1) return other
+  // "We sail. [It rains. ]Bring a coat." is the same as "We sail.[ It rains.] Bring a coat."
   return { at: own.at, gone: '', text: ` ${other.text.slice(0, -1)}` }
 }
 

@@ -170,7 +170,7 @@ function findNames(lines: string[], others: string[]) {
   return [...counts.keys()].filter((name) => counts.get(name)! > 1 && !known.has(name))
 }
 
-/** Whether a line has kept its signs and half of its words: "pump: broken" is now "pump: repaired". */
+/** Whether a line has kept its signs, and half of its words in their places: "pump: broken" is now "pump: repaired". */
 function hasKeptHalf(line: string, nextLine: string) {
   const [words, nextWords] = [line.match(NAME) ?? [], nextLine.match(NAME) ?? []]
   const kept = words.filter((word, place) => word === nextWords[place])
@@ -252,7 +252,8 @@ function compare(former: string, next: string, at: number) {
   const isOneCorrected = ([end, nextEnd]: Pair) => {
     const rest = join(lines, done + 1, end) + join(nextLines, nextDone + 1, nextEnd)
     const isOne = end > done && nextEnd > nextDone && !rest.trim()
-    return isOne && signs[done] && nextSigns[nextDone] && hasKeptHalf(lines[done]!, nextLines[nextDone]!)
+    const isComparable = signs[done] !== '' && nextSigns[nextDone] !== ''
+    return isOne && isComparable && hasKeptHalf(lines[done]!, nextLines[nextDone]!)
   }
   for (const [index, [place, nextPlace]] of same.entries()) {
     if (isWrapped([place, nextPlace]) || isOneCorrected([place, nextPlace]))
