@@ -305,6 +305,11 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'north: 1\npump: repaired\n\nlast: 2',
     'north: 1\n\nlast: 2',
   ],
+  'a bot has renamed the first line of its block, and changed the next one': [
+    'one {\n}«|\n\n.price {\n  color: red;\n}»\n',
+    'one {\n}\n\n.fee {\n  color: blue;\n}\n',
+    'one {\n}\n',
+  ],
   'a bot has renamed the key in front of it': [
     '{\n  "child": 6«|,\n  "school": 4»\n}',
     '{\n  "kid": 6,\n  "school": 4\n}',

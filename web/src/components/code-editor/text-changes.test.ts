@@ -112,6 +112,7 @@ it.each([
     'start()\nnorth()\nsend(tide)\n\nsouth()\n(await send(tide)).toString()',
     'start()\nnorth()\nsend(tide)\n\nsouth()\n(await send(tide|)).toString()',
   ],
+  ['- oil red|\n- oil blue\nend', '- oil green\n- oil reds\nend', '- oil green\n- oil reds|\nend'],
   ['🔴 North|\nend', '🟢 North\nend', '🟢 North|\nend'],
 ])('follows %j into %j', (former, next, found) => {
   expect(put(former, next)).toBe(found)

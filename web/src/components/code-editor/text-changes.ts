@@ -170,11 +170,15 @@ function findNames(lines: string[], others: string[]) {
   return [...counts.keys()].filter((name) => counts.get(name)! > 1 && !known.has(name))
 }
 
-/** Whether a line has kept its signs, and half of its words in their places: "pump: broken" is now "pump: repaired". */
-function hasKeptHalf(line: string, nextLine: string) {
+/**
+ * Whether a line has kept its signs, and half of its words in their places: "pump: broken" is now "pump: repaired". In a
+ * heading, or the first line of a block, as ".price {", more may have changed.
+ */
+function isCorrected(line: string, nextLine = '') {
   const [words, nextWords] = [line.match(NAME) ?? [], nextLine.match(NAME) ?? []]
   const kept = words.filter((word, place) => word === nextWords[place])
-  return line.replace(NAME, 'a') === nextLine.replace(NAME, 'a') && kept.length * 2 >= words.length
+  const hasKeptEnough = kept.length * 2 >= words.length || /^\s*#|[{:]\s*$/.test(line)
+  return hasKeptEnough && line.replace(NAME, 'a') === nextLine.replace(NAME, 'a')
 }
 
 /** Finds the lines that stay, and between them those in which others have only renamed something. */
@@ -248,15 +252,20 @@ function compare(former: string, next: string, at: number) {
   /** Whether a formatter has only wrapped the lines up to there anew. */
   const isWrapped = ([end, nextEnd]: Pair) =>
     squeeze(join(lines, done, end)) === squeeze(join(nextLines, nextDone, nextEnd))
-  /** Whether the lines up to there are a single one, but for blank ones, and it has been corrected by half. */
-  const isOneCorrected = ([end, nextEnd]: Pair) => {
-    const rest = join(lines, done + 1, end) + join(nextLines, nextDone + 1, nextEnd)
-    const isOne = end > done && nextEnd > nextDone && !rest.trim()
-    const isComparable = signs[done] !== '' && nextSigns[nextDone] !== ''
-    return isOne && isComparable && hasKeptHalf(lines[done]!, nextLines[nextDone]!)
+  /** Whether each line up to there has been corrected, and is not rather the one above or below. */
+  const areCorrected = ([end, nextEnd]: Pair) => {
+    const cut = (all: string[], from: number, to: number) => join(all, from, to).trimEnd().split('\n')
+    const [was, is] = [cut(lines, done, end), cut(nextLines, nextDone, nextEnd)]
+    const isSame = (line: string, place: number) =>
+      signs[done + place] !== '' &&
+      nextSigns[nextDone + place] !== '' &&
+      isCorrected(line, is[place]) &&
+      !isCorrected(line, is[place - 1]) &&
+      !isCorrected(line, is[place + 1])
+    return was.length === is.length && was.every((line, place) => line === is[place] || isSame(line, place))
   }
   for (const [index, [place, nextPlace]] of same.entries()) {
-    if (isWrapped([place, nextPlace]) || isOneCorrected([place, nextPlace]))
+    if (isWrapped([place, nextPlace]) || areCorrected([place, nextPlace]))
       editUpTo(place, nextPlace, compareWords)
     // Where it has joined one block and broken the next, the end of the one only seems to stay.
     else if (same.slice(index + 1, index + 9).some(isWrapped)) continue
