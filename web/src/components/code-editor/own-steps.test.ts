@@ -310,6 +310,7 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'one {\n}\n\n.fee {\n  color: blue;\n}\n',
     'one {\n}\n',
   ],
+  'a bot has put another heading in place of its': ['# «The|Our» plan\n', '# Food list\n', '# Food list\n'],
   'a bot has renamed the key in front of it': [
     '{\n  "child": 6«|,\n  "school": 4»\n}',
     '{\n  "kid": 6,\n  "school": 4\n}',
@@ -319,6 +320,11 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'We sail.«| It is cold.»',
     'We sail. Bring a coat. It is cold.',
     'We sail. Bring a coat.',
+  ],
+  'a bot has put a word in front of it, behind a comma': [
+    'feed: hay«| and clover»\n',
+    'feed: hay, oats and clover\n',
+    'feed: hay, oats\n',
   ],
   'a bot has put a word between two of its own': ['We sail«| at noon»', 'We sail again at noon', 'We sail'],
   'a bot has made a chain of its line': [

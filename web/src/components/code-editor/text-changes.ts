@@ -48,6 +48,16 @@ function alignNewBlocks(same: Pair[], keys: string[], nextKeys: string[], nextLi
   return same
 }
 
+/** New words on both sides of a blank are one edit: "hay and clover" has become "hay[, oats] and clover". */
+function joinNewWords(same: Pair[], pieces: string[], nextPieces: string[]) {
+  for (let index = 1; index < same.length - 1; index++) {
+    const [[, above], [place, nextPlace], [, below]] = [same[index - 1]!, same[index]!, same[index + 1]!]
+    const isBetween = above + 1 < nextPlace && nextPlace + 1 < below
+    if (isBetween && pieces[place] === ' ' && nextPieces[below - 1] === ' ') same[index] = [place, below - 1]
+  }
+  return same
+}
+
 /** How alike two lines are, from 0 to 1: by the pairs of signs that they share. Each pair counts once. */
 function measure(one: string, other: string) {
   let [shared, rest] = [0, other]
@@ -125,7 +135,7 @@ function compareWords(former: string, next: string, at: number) {
   const [pieces, nextPieces] = [split(former), split(next)]
   const edits: Edit[] = []
   let [done, nextDone] = [0, 0]
-  for (const [place, nextPlace] of match(pieces, nextPieces)) {
+  for (const [place, nextPlace] of joinNewWords(match(pieces, nextPieces), pieces, nextPieces)) {
     const [gone, text] = [join(pieces, done, place), join(nextPieces, nextDone, nextPlace)]
     const words = text.trim()
     const start = text.indexOf(words)
@@ -170,15 +180,16 @@ function findNames(lines: string[], others: string[]) {
   return [...counts.keys()].filter((name) => counts.get(name)! > 1 && !known.has(name))
 }
 
-/**
- * Whether a line has kept its signs, and half of its words in their places: "pump: broken" is now "pump: repaired". In a
- * heading, or the first line of a block, as ".price {", more may have changed.
- */
+/** A heading, or a line as ".price {". */
+const STARTS_BLOCK = /^\s*#|[{:]\s*$/
+
+/** Whether a line has kept its signs, and half of its words in their places: "pump: broken" is now "pump: repaired". */
 function isCorrected(line: string, nextLine = '') {
   const [words, nextWords] = [line.match(NAME) ?? [], nextLine.match(NAME) ?? []]
   const kept = words.filter((word, place) => word === nextWords[place])
-  const hasKeptEnough = kept.length * 2 >= words.length || /^\s*#|[{:]\s*$/.test(line)
-  return hasKeptEnough && line.replace(NAME, 'a') === nextLine.replace(NAME, 'a')
+  // Where a block starts, one word is enough, and the only one may have changed.
+  const needed = STARTS_BLOCK.test(line) ? Math.min(1, words.length - 1) : words.length / 2
+  return kept.length >= needed && line.replace(NAME, 'a') === nextLine.replace(NAME, 'a')
 }
 
 /** Finds the lines that stay, and between them those in which others have only renamed something. */
@@ -202,17 +213,22 @@ function matchLines(lines: string[], nextLines: string[], keys: string[], nextKe
   return pairs
 }
 
+/** The keys of lines that have gone from one place and come at another. */
+function findMoved(same: Pair[], keys: string[], nextKeys: string[]) {
+  const stay = new Set(same.map(([place]) => place))
+  const nextStay = new Set(same.map(([, nextPlace]) => nextPlace))
+  const added = new Set(nextKeys.filter((_, nextPlace) => !nextStay.has(nextPlace)))
+  return new Set(keys.filter((key, place) => !stay.has(place) && added.has(key)))
+}
+
 /** Where two texts differ: by lines, and by words within those that have been corrected. */
 function compare(former: string, next: string, at: number) {
   const split = (text: string) => text.split(/(?<=\n)/)
   const [lines, nextLines] = [split(former), split(next)]
   const [keys, nextKeys] = [readKeys(lines), readKeys(nextLines)]
   const same = alignNewBlocks(matchLines(lines, nextLines, keys, nextKeys), keys, nextKeys, nextLines)
-  const stay = new Set(same.map(([place]) => place))
-  const nextStay = new Set(same.map(([, nextPlace]) => nextPlace))
-  const added = new Set(nextKeys.filter((_, nextPlace) => !nextStay.has(nextPlace)))
   // A line that was moved is no correction of the one that stood there.
-  const moved = new Set(keys.filter((key, place) => !stay.has(place) && added.has(key)))
+  const moved = findMoved(same, keys, nextKeys)
   // Nor is a very long one, whose comparison would take seconds.
   const readSigns = (all: string[], allKeys: string[]) =>
     all.map((line, place) => (line.length > 1000 || moved.has(allKeys[place]!) ? '' : squeeze(line)))
