@@ -90,8 +90,8 @@ function findTyped(steps: Steps, at: number) {
 }
 
 /**
- * Who writes a line in front of another one ends it last. Once that line end comes first, all of the line is one's own,
- * and what others have put in it goes with it.
+ * Who writes "two" in front of "last" ends its line last. If that line end were taken back first, words that others have
+ * put behind "two" would stay in front of "last". So it becomes the first step, and goes last.
  */
 function putLineEndFirst(steps: Steps, read: Read, others: Edit[]) {
   const last = steps.at(-1)!

@@ -32,7 +32,7 @@ function match(former: string[], next: string[]) {
   return [...places, former.length].map((place, index): Pair => [place, nextPlaces[index] ?? next.length])
 }
 
-/** Where a new block stands above one that begins alike, with "{" for one, each gets its own first line. */
+/** Others may put a new block above one that also begins with "{". Then the former "{" is the last one, not the first. */
 function alignNewBlocks(same: Pair[], keys: string[], nextKeys: string[], nextLines: string[]) {
   const indentOf = (place: number) => nextLines[place]!.search(/\S/)
   // The last pair is the end of the text: a new block there stands below.
@@ -93,9 +93,9 @@ function findCorrected(former: string[], next: string[]) {
   best.alike = Math.max(measure(former[0]!, join(next, start, end)), Math.min(best.alike, 0.51))
   for (let [count, ratio] = [1, 1]; former[count] && ratio < 1.5; count++)
     ratio = tryLines(count + 1, start, end)
-  // If the others are more alike without the first line, that one has gone.
-  const isFirst = best.count < 2 || measure(join(former, 1, best.count), join(next, start, end)) < best.alike
-  return isFirst && best.alike > 0.5 ? best : undefined
+  // If the lines below it are more alike without it, it has gone.
+  const hasFirst = best.count < 2 || measure(join(former, 1, best.count), join(next, start, end)) < best.alike
+  return hasFirst && best.alike > 0.5 ? best : undefined
 }
 
 /** A corrected line with the block that now begins or ends in it. It `hasGrown` unless a formatter has only broken it. */
@@ -283,7 +283,7 @@ function compare(former: string, next: string, at: number) {
   for (const [index, [place, nextPlace]] of same.entries()) {
     if (isWrapped([place, nextPlace]) || areCorrected([place, nextPlace]))
       editUpTo(place, nextPlace, compareWords)
-    // Where it has joined one block and broken the next, the end of the one only seems to stay.
+    // Where it has joined one "<p>" and broken the next, the "</p>" of the first only seems to stay.
     else if (same.slice(index + 1, index + 9).some(isWrapped)) continue
     else correctUpTo(place, nextPlace)
     editUpTo(place, nextPlace, replaceLines)
