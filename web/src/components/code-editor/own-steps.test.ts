@@ -200,6 +200,16 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'return scale(x, factor)\n',
     'return scale(x, factor)\n',
   ],
+  'a bot has made a call of its word, within another one': [
+    'return round(one«| + two»)\n',
+    'return round(one + round(two))\n',
+    'return round(one)\n',
+  ],
+  'a bot has put its word into brackets, with others behind it': [
+    'return round(one«| * two»)\n',
+    'return round(one * (two ?? 1))\n',
+    'return round(one)\n',
+  ],
   'a formatter has removed its brackets': [
     'const x = a«| + (b * c)»\n',
     'const x = a + b * c\n',
@@ -299,6 +309,11 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'one()«|\nn = 0\nfor (row of rows)\n  n += row\nprint(n)»\nlast()',
     'one()\nfree = 0\nfor (row of rows)\n  free += row\nprint(free)\nlast()',
     'one()\nlast()',
+  ],
+  'a bot has put quite another value into its line': [
+    'margin: 0;«|\ngap: 20px;»\n}\n',
+    'margin: 0;\ngap: var(--gap);\n}\n',
+    'margin: 0;\n}\n',
   ],
   'a bot has changed half of its short line': [
     'north: 1«|\npump: broken»\n\nlast: 2',
