@@ -210,6 +210,11 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'return round(one * (two ?? 1))\n',
     'return round(one)\n',
   ],
+  'a bot has made a typed call of its word': [
+    'let free = one«| + two»\n',
+    'let free = one + sum<Row>(two)\n',
+    'let free = one\n',
+  ],
   'a formatter has removed its brackets': [
     'const x = a«| + (b * c)»\n',
     'const x = a + b * c\n',
@@ -288,6 +293,11 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'one()«|\nif (!tide) return»\nlast()',
     'one()\nif (!tide) {\n  log(tide)\n  return\n}\nlast()',
     'one()\nlast()',
+  ],
+  'a bot has made a block of its line, the last one in another block': [
+    'if (one) {\n  start()«|\n  if (!tide) return»\n}\nlast()',
+    'if (one) {\n  start()\n  if (!tide) {\n    log(tide)\n    return\n  }\n}\nlast()',
+    'if (one) {\n  start()\n}\nlast()',
   ],
   'a bot has put a word behind it, at the start of a line': [
     'one ||\n«|!»free',
