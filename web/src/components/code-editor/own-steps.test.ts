@@ -279,6 +279,16 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'return ()\n',
   ],
   'a formatter has removed the second of two spaces': ['one «two|» last', 'one last', 'one two last'],
+  'a formatter has removed the space before its line ends': [
+    'We sail. «|\n\n»The ship waits.\n',
+    'We sail.\n\nThe ship waits.\n',
+    'We sail. The ship waits.\n',
+  ],
+  'a formatter has removed the line end behind its last space': [
+    'We sail.«| Bring it. »\nThe ship waits.\n',
+    'We sail. Bring it. The ship waits.\n',
+    'We sail.\nThe ship waits.\n',
+  ],
   'a formatter has ended its line, which was blank before': [
     'one();\n«|two()»\nlast();',
     'one();\ntwo();\nlast();',

@@ -189,8 +189,12 @@ function rebaseTouching(read: Read, step: Edit[], others: Edit[]) {
   return { moved: moved.map(trim), left }
 }
 
+/** Whether a formatter has kept one's own blank, and removed the one beside it. That comes back, or two words would be one. */
+const isBlankBeside = (other: Edit, own: Edit) => !other.text && !/\S/.test(other.gone + own.gone + own.text)
+
 /** Whether an edit that ends where one's own begins is in the line above. */
 function isAbove(other: Edit, own: Edit) {
+  if (isBlankBeside(other, own)) return false
   // One's own lines begin at the end of that line, and come back above those that others have begun there.
   if (startsWithLine(own)) return !startsWithLine(other)
   // Or others have written a new first line of the text.
@@ -198,7 +202,8 @@ function isAbove(other: Edit, own: Edit) {
 }
 
 /** Whether an edit that begins where one's own ends is in the lines below. */
-const isBelow = (other: Edit, own: Edit) => startsWithLine(other) && !writesSame(other, own)
+const isBelow = (other: Edit, own: Edit) =>
+  startsWithLine(other) && !writesSame(other, own) && !isBlankBeside(other, own)
 
 /** Puts the edits of a step together with those of others that touch them. What touches nothing stands alone. */
 function group(step: Edit[], others: Edit[]) {
