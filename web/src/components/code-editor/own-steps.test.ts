@@ -309,6 +309,21 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'if (one) {\n  start()\n  if (!tide) {\n    log(tide)\n    return\n  }\n}\nlast()',
     'if (one) {\n  start()\n}\nlast()',
   ],
+  'a bot has put another line in place of its last one, above a blank line': [
+    'one«\n- tea|\ntwo\n- an apple»\n\n# Last',
+    'one\ntwo\n- some bread\n\n# Last\nof all\n',
+    'one\n- tea\n- some bread\n\n# Last\nof all\n',
+  ],
+  'a bot has gone on in its comment': [
+    'saturday: 9«| # summer»\nsunday: 1\n',
+    'saturday: 9 # summer only\nsunday: 1\n',
+    'saturday: 9\nsunday: 1\n',
+  ],
+  'a bot has put its block into another one': [
+    'start()«|\nif (free) {\n  send(free)\n}»\nlast()',
+    'start()\ntry {\n  if (free) {\n    send(free, tide)\n  }\n} catch {\n  log()\n}\nlast()',
+    'start()\ntry {\n} catch {\n  log()\n}\nlast()',
+  ],
   'a bot has put a word behind it, at the start of a line': [
     'one ||\n«|!»free',
     'one ||\n!berth.free',

@@ -112,23 +112,24 @@ function putSentenceBefore(own: Edit, other: Edit): Edit {
 
 /** What others have written before, within and behind one's own edit. Whole lines of theirs are never within it. */
 function sortOthers(read: Read, own: Edit, others: Edit[]) {
-  const isLine = isAtLineStart(read, own.at) && isAtLineEnd(read, endOf(own))
-  const isWholeLine = isLine && !own.text && !startsWithLine(own)
-  const removesLines = /\n.*\S/.test(own.gone)
+  const endsLine = isAtLineEnd(read, endOf(own))
+  const isWholeLine = isAtLineStart(read, own.at) && endsLine && !own.text && !startsWithLine(own)
+  const isComment = endsLine && /(^|\s)(\/\/|#)(\s|$)/.test(own.gone)
+  // What they have written at the end of one's own line or comment belongs to it.
+  const hasEnd = isWholeLine || isComment || /\n.*\S/.test(own.gone)
   let [before, within, behind] = ['', '', '']
   for (const edit of others.map((other) => putSentenceBefore(own, other))) {
     const { at, text, side } = edit
     // A deleted word comes back in front of what they have put in there, as a semicolon.
     const isBehindDeleted = bringsWords(own) && at === own.at && side !== 'before'
     const isBefore = endOf(edit) <= own.at && !isBehindDeleted
-    // What they have written at the end of one's own line belongs to it.
-    const isBehind = endOf(edit) > endOf(own) || (at === endOf(own) && !isWholeLine && !removesLines)
+    const isBehind = endOf(edit) > endOf(own) || (at === endOf(own) && !hasEnd)
     const hasLines = /^\n|\n$/.test(text) && WRITTEN.test(text)
     if (isBefore) before += isLineBreak(edit) && !own.text ? ' ' : text
     else if (isBehind || hasLines) behind += text
     else within += text
   }
-  // And so does what they have put in front of it there.
+  // And so does what they have put in front of one's own line.
   if (isWholeLine && !before.includes('\n')) before = ''
   return [before, within, behind] as const
 }
@@ -189,7 +190,10 @@ function rebaseTouching(read: Read, step: Edit[], others: Edit[]) {
   return { moved: moved.map(trim), left }
 }
 
-/** Whether a formatter has kept one's own blank, and removed the one beside it. That comes back, or two words would be one. */
+/**
+ * Whether a formatter has removed a blank beside one's own. It comes back once that one is taken back, or two words would be
+ * one.
+ */
 const isBlankBeside = (other: Edit, own: Edit) => !other.text && !/\S/.test(other.gone + own.gone + own.text)
 
 /** Whether an edit that ends where one's own begins is in the line above. */

@@ -34,10 +34,17 @@ function match(former: string[], next: string[]) {
 
 /**
  * Others may put a new block above one that also begins with "{", or into one that also ends with "}". Then the former bracket is
- * the last one, not the first.
+ * the last one, not the first. It is the first if they have put a block around the former one.
  */
 function alignNewBlocks(same: Pair[], lines: string[], nextLines: string[], nextKeys: string[]) {
+  const stay = new Set(same.map(([, nextPlace]) => nextPlace))
   const indentOf = (place: number) => nextLines[place]!.search(/\S/)
+  /** The line in which the block begins that ends there. */
+  const findHead = (end: number) => {
+    let place = end - 1
+    while (place > 0 && (indentOf(place) < 0 || indentOf(place) > indentOf(end))) place -= 1
+    return place
+  }
   // The last pair is the end of the text: a new block there stands below.
   for (let index = same.length - 2; index > 0; index--) {
     const [[place, first], [below, nextBelow]] = [same[index - 1]!, same[index]!]
@@ -47,7 +54,8 @@ function alignNewBlocks(same: Pair[], lines: string[], nextLines: string[], next
     // A block begins behind a blank line, or goes on deeper.
     const begins = (first > 0 && indentOf(first - 1) < 0) || indentOf(first) < indentOf(first + 1)
     const hasOtherIndent = lines[place] !== nextLines[first] && lines[place] === nextLines[last]
-    if (begins || hasOtherIndent) same[index - 1] = [place, last]
+    const endsNew = hasOtherIndent && !stay.has(findHead(first))
+    if (begins || endsNew) same[index - 1] = [place, last]
   }
   return same
 }
@@ -136,7 +144,10 @@ function findBlock(former: string[], next: string[], found: Corrected) {
 /** Lines that are new, have gone or stand in place of others. Only new ones are trimmed, the others stay whole. */
 function replaceLines(gone: string, text: string, at: number) {
   const added = trim({ at, gone, text })
-  return [added.gone ? { at, gone, text } : added]
+  if (!added.gone) return [added]
+  // Blank lines below them stay.
+  while (gone.endsWith('\n\n') && text.endsWith('\n\n')) [gone, text] = [gone.slice(0, -1), text.slice(0, -1)]
+  return [{ at, gone, text }]
 }
 
 /** A line of which others have made a block is one edit. Its indent and the line end are no part of it. */
@@ -304,7 +315,7 @@ function compare(former: string, next: string, at: number) {
       !isCorrected(line, is[place + 1])
     return was.length === is.length && was.every((line, place) => line === is[place] || isSame(line, place))
   }
-  /** Whether there is only one line up to there, and its value is quite another. */
+  /** Whether there is only one line up to there, and its value is quite another. It is replaced whole, but for indent and line end. */
   const isNewValue = ([end, nextEnd]: Pair) => {
     const [was, is] = [readLines(lines, done, end), readLines(nextLines, nextDone, nextEnd)]
     if (was.length > 1 || is.length > 1 || !hasSameName(was[0]!, is[0]!)) return false
