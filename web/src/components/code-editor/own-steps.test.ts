@@ -335,6 +335,16 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     '- hall\n- paint the doors\n  - buy paint\n- last',
     '- hall\n  - buy paint\n- last',
   ],
+  'a formatter has put the line that it has made long into brackets': [
+    'return one«| + two»\n}',
+    'return (\n  one +\n  two\n);\n}',
+    'return (\n  one\n);\n}',
+  ],
+  'a formatter has put the end of its line into brackets': [
+    '{one«| && <Two />»}\n',
+    '{one && (\n  <Two />\n)}\n',
+    '{one}\n',
+  ],
   'a formatter has put its statement into brackets': [
     'if (sum) {\n  «|return one && two»\n}',
     'if (sum) {\n  return (\n    one && two\n  )\n}',
