@@ -340,6 +340,11 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'return (\n  one +\n  two\n);\n}',
     'return (\n  one\n);\n}',
   ],
+  'a formatter has put the lines that it has gone on in into brackets': [
+    'return one &&\n  two«| &&\n  three»\n}',
+    'return (\n  one &&\n  two &&\n  three\n)\n}',
+    'return (\n  one &&\n  two\n)\n}',
+  ],
   'a formatter has put the end of its line into brackets': [
     '{one«| && <Two />»}\n',
     '{one && (\n  <Two />\n)}\n',

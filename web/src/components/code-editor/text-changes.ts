@@ -42,7 +42,7 @@ function match(former: string[], next: string[]) {
 
 /**
  * Others may put a new block above one that also begins with "{", or into one that also ends with "}". Then the former bracket is
- * the last one, not the first. It is the first if they have put a block around the former one.
+ * the last one, not the first.
  */
 function alignNewBlocks(same: Pair[], lines: string[], nextLines: string[], nextKeys: string[]) {
   const stay = new Set(same.map(([, nextPlace]) => nextPlace))
@@ -62,6 +62,7 @@ function alignNewBlocks(same: Pair[], lines: string[], nextLines: string[], next
     // A block begins behind a blank line, or goes on deeper.
     const begins = (first > 0 && indentOf(first - 1) < 0) || indentOf(first) < indentOf(first + 1)
     const hasOtherIndent = lines[place] !== nextLines[first] && lines[place] === nextLines[last]
+    // By its indent, the first one ends a new block, unless that begins in a line that stays.
     const endsNew = hasOtherIndent && !stay.has(findHead(first))
     if (begins || endsNew) same[index - 1] = [place, last]
   }
@@ -74,7 +75,7 @@ function alignNewBlocks(same: Pair[], lines: string[], nextLines: string[], next
  */
 function alignNewWords(same: Pair[], pieces: string[], nextPieces: string[]) {
   const stay = new Set(same.map(([, nextPlace]) => nextPlace))
-  /** Whether a bracket closes one that stays. */
+  /** Whether a bracket closes one that stays. No other sign does. */
   const closesFormer = (place: number) => {
     let open = countBrackets(nextPieces[place]!)
     while (open < 0 && place > 0) open += countBrackets(nextPieces[--place]!)
@@ -176,7 +177,8 @@ function compareWords(former: string, next: string, at: number) {
     const words = text.trim()
     const start = text.indexOf(words)
     // A formatter's line breaks are no part of the words between them. At the end, there may be whole lines.
-    if (words && !isLastBracket(words) && (gone || (pieces[place] && text.includes('\n'))))
+    const isWithin = pieces[place] && text.includes('\n') && !isLastBracket(words)
+    if (words && (gone || isWithin))
       edits.push(
         { at, gone: '', text: text.slice(0, start) },
         { at, gone, text: words },
@@ -307,11 +309,12 @@ function compare(former: string, next: string, at: number) {
     }
     editUpTo(corrected, nextCorrected, compareWords)
   }
-  const readWrapped = (all: string[], from: number, to: number) =>
-    join(all, from, to).replace(/[\s,;()]/g, '')
-  /** Whether a formatter has only wrapped the lines up to there anew, perhaps within brackets. */
-  const isWrapped = ([end, nextEnd]: Pair) =>
-    readWrapped(lines, done, end) === readWrapped(nextLines, nextDone, nextEnd)
+  /** Whether a formatter has only wrapped the lines up to there anew, perhaps within brackets, which have a line each. */
+  const isWrapped = ([end, nextEnd]: Pair) => {
+    const [was, is] = [squeeze(join(lines, done, end)), squeeze(join(nextLines, nextDone, nextEnd))]
+    const mayHaveBrackets = nextEnd - nextDone > end - done + 1
+    return was === is || (mayHaveBrackets && was.replace(/[()]/g, '') === is.replace(/[()]/g, ''))
+  }
   /** Without blank ones at the end. */
   const readLines = (all: string[], from: number, to: number) => join(all, from, to).trimEnd().split('\n')
   /** Whether each line up to there has been corrected, and is not rather the one above or below. */
