@@ -314,6 +314,22 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'one\ntwo\n- some bread\n\n# Last\nof all\n',
     'one\n- tea\n- some bread\n\n# Last\nof all\n',
   ],
+  'a bot has put signs and words between its words': [
+    'We sail.«| It rains in Rome and we go home.»\nlast\n',
+    'We sail. It rains in **Rome**, Paris and Bonn, and we go home.\nlast\n',
+    'We sail.\nlast\n',
+  ],
+  'a bot has put a sentence between its own ones': [
+    'We sail.«| It rains. We go home.»\nlast\n',
+    'We sail. It rains. Mira comes along. We go home.\nlast\n',
+    'We sail. Mira comes along.\nlast\n',
+  ],
+  'a bot has given its number decimals': ['flex: «1.5|2»;\n', 'flex: 2.25;\n', 'flex: 1.5;\n'],
+  'a bot has changed what its line does, after the same beginning': [
+    'one()«|\nif (tide === 0) return null»\nlast()\n',
+    "one()\nif (tide === 0) throw new Error('no water')\nlast()\n",
+    'one()\nlast()\n',
+  ],
   'a bot has gone on in its comment': [
     'saturday: 9«| # summer»\nsunday: 1\n',
     'saturday: 9 # summer only\nsunday: 1\n',

@@ -107,11 +107,13 @@ export const isAtLineStart = (read: Read, at: number) => /(^|\n)\s*$/.test(read(
 
 export const isAtLineEnd = (read: Read, at: number) => ['\n', ''].includes(read(at, at + 1))
 
+/** "Dr." is none. */
+const isSentence = (text: string) => /\s\S+[.!?]$/.test(text.trim())
+
 /** A sentence that others have put in front of one's own is no part of that, though it comes behind its blank. */
 function putSentenceBefore(own: Edit, other: Edit): Edit {
-  // "Dr." is none.
-  const isSentence = !other.gone && /\s\S+[.!?] $/.test(other.text)
-  if (!isSentence || !own.gone.startsWith(' ') || other.at !== own.at + 1) return other
+  const isWhole = !other.gone && other.text.endsWith(' ') && isSentence(other.text)
+  if (!isWhole || !own.gone.startsWith(' ') || other.at !== own.at + 1) return other
   // "We sail. [It rains. ]Bring a coat." is the same as "We sail.[ It rains.] Bring a coat."
   return { at: own.at, gone: '', text: ` ${other.text.slice(0, -1)}` }
 }
@@ -129,7 +131,9 @@ function sortOthers(read: Read, own: Edit, others: Edit[]) {
     // A deleted word comes back in front of what they have put in there, as a semicolon.
     const isBehindDeleted = bringsWords(own) && at === own.at && side !== 'before'
     const isBefore = endOf(edit) <= own.at && !isBehindDeleted
-    const isAddedBehind = at === endOf(own) && (!ownsLineEnd || isLastBracket(text))
+    // Between one's own words, only a whole sentence of theirs stays.
+    const isBetween = side === 'before' && !isSentence(text)
+    const isAddedBehind = at === endOf(own) && !isBetween && (!ownsLineEnd || isLastBracket(text))
     const isBehind = endOf(edit) > endOf(own) || isAddedBehind
     const hasLines = /^\n|\n$/.test(text) && WRITTEN.test(text)
     if (isBefore) before += isLineBreak(edit) && !own.text ? ' ' : text

@@ -168,7 +168,7 @@ function replaceBlock(gone: string, text: string, at: number) {
 /** A line that others have corrected: each changed word is an edit. */
 function compareWords(former: string, next: string, at: number) {
   // Each sign between two words is a piece, too. The indent is one, or its spaces would be matched with those behind it.
-  const split = (text: string) => text.match(/^[^\S\n]+|[\p{L}\p{N}]+|[^]/gu) ?? []
+  const split = (text: string) => text.match(/^[^\S\n]+|\p{N}+\.\p{N}+|[\p{L}\p{N}]+|[^]/gu) ?? []
   const [pieces, nextPieces] = [split(former), split(next)]
   const edits: Edit[] = []
   let [done, nextDone] = [0, 0]
@@ -230,9 +230,9 @@ function isCorrected(line: string, nextLine = '') {
   return kept.length >= needed && line.replace(NAME, 'a') === nextLine.replace(NAME, 'a')
 }
 
-/** Whether a line still begins with the same name: "gap: 20px" is now "gap: var(--gap)". */
+/** Whether a line still begins with the same name: "gap: 20px" is now "gap: var(--gap)", or "log('in')" is "log(tide, 1)". */
 function hasSameName(line: string, nextLine: string) {
-  const name = /^[^:=]*[\p{L}\p{N}]['"]?(:| =) /u.exec(line)?.[0]
+  const name = /^[^:=(]*[\p{L}\p{N}]['"?]?(: | = | ?\()/u.exec(line)?.[0]
   return !!name && nextLine.startsWith(name)
 }
 
