@@ -319,6 +319,32 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'We sail. It rains in **Rome**, Paris and Bonn, and we go home.\nlast\n',
     'We sail.\nlast\n',
   ],
+  'a bot has put its word into brackets, in the middle of a line': [
+    'if (one«| && ready» && last) go()',
+    'if (one && (ready || open) && last) go()',
+    'if (one && last) go()',
+  ],
+  'a bot has put signs around its word, in the middle of a line': [
+    'Members«| sign» on',
+    'Members [sign](sign.md) on',
+    'Members on',
+  ],
+  'a bot has written right onto its last word': [
+    'price«| + extra» + post',
+    'price + extra.size + post',
+    'price + post',
+  ],
+  'a bot has put a call around its first word': [
+    'const sum = 0«| + tax + post»',
+    'const sum = 0 + round(tax) + post',
+    'const sum = 0',
+  ],
+  'a bot has changed the value behind its new name': [
+    'a: 1;\n«gap|row-gap»: 20px;\n}\n',
+    'a: 1;\nrow-gap: var(--small);\n}\n',
+    'a: 1;\ngap: var(--small);\n}\n',
+  ],
+  'a bot has changed its decimals': ['opacity: 0.«5|8»;', 'opacity: 0.85;', 'opacity: 0.5;'],
   'a bot has put a sentence between its own ones': [
     'We sail.«| It rains. We go home.»\nlast\n',
     'We sail. It rains. Mira comes along. We go home.\nlast\n',

@@ -131,8 +131,8 @@ function sortOthers(read: Read, own: Edit, others: Edit[]) {
     // A deleted word comes back in front of what they have put in there, as a semicolon.
     const isBehindDeleted = bringsWords(own) && at === own.at && side !== 'before'
     const isBefore = endOf(edit) <= own.at && !isBehindDeleted
-    // Between one's own words, only a whole sentence of theirs stays.
-    const isBetween = side === 'before' && !isSentence(text)
+    // Before a word of one's own that has been taken back already, it is between one's own words. Only a sentence stays there.
+    const isBetween = side === 'before' && countBrackets(text) >= 0 && !isSentence(text)
     const isAddedBehind = at === endOf(own) && !isBetween && (!ownsLineEnd || isLastBracket(text))
     const isBehind = endOf(edit) > endOf(own) || isAddedBehind
     const hasLines = /^\n|\n$/.test(text) && WRITTEN.test(text)
@@ -152,6 +152,10 @@ function keepOthers(read: Read, own: Edit, others: Edit[]) {
   let [open, end] = [countBrackets(within), 0]
   while (open > 0 && behind[end]) open += countBrackets(behind[end++]!)
   if (open === 0) behind = behind.slice(end)
+  // So do the signs that they have put around a word, as in "**milk**" or "[milk](milk.md)".
+  if (/[^\s\p{L}\p{N}]$/u.test(within)) behind = behind.replace(/^[^\s,;]+/, '')
+  // And so does what they have written right onto it, as in "milk.size" or "milk[0]".
+  behind = behind.replace(/^(\.\w+|\[.*?\]|\(.*?\))+/, '')
   // A formatter's space or line break alone goes along, unless another word comes back behind it.
   if (before === ' ' && !own.text) before = ''
   // A formatter's last comma isn't kept behind another one.

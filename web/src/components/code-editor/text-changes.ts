@@ -86,7 +86,8 @@ function alignNewWords(same: Pair[], pieces: string[], nextPieces: string[]) {
     const last = same[index + 1]![1] - 1
     if (last === nextPlace || pieces[place] !== nextPieces[last]) continue
     const isBehindNew = index > 0 && same[index - 1]![1] + 1 < nextPlace
-    const isBlankBehindNew = pieces[place] === ' ' && isBehindNew
+    const closesOpened = countBrackets(join(nextPieces, nextPlace, last)) < 0
+    const isBlankBehindNew = pieces[place] === ' ' && (isBehindNew || closesOpened)
     if (isBlankBehindNew || closesFormer(last)) same[index] = [place, last]
   }
   return same
@@ -165,10 +166,13 @@ function replaceBlock(gone: string, text: string, at: number) {
   return [{ at: at + start, gone: gone.slice(start, -1), text: text.slice(start, -1) }]
 }
 
+/** Of a line that begins as before, all that is new is one edit. */
+const replaceValue = (gone: string, text: string, at: number) => [trim({ at, gone, text })]
+
 /** A line that others have corrected: each changed word is an edit. */
 function compareWords(former: string, next: string, at: number) {
   // Each sign between two words is a piece, too. The indent is one, or its spaces would be matched with those behind it.
-  const split = (text: string) => text.match(/^[^\S\n]+|\p{N}+\.\p{N}+|[\p{L}\p{N}]+|[^]/gu) ?? []
+  const split = (text: string) => text.match(/^[^\S\n]+|\p{N}+|\p{L}[\p{L}\p{N}]*|[^]/gu) ?? []
   const [pieces, nextPieces] = [split(former), split(next)]
   const edits: Edit[] = []
   let [done, nextDone] = [0, 0]
@@ -230,8 +234,8 @@ function isCorrected(line: string, nextLine = '') {
   return kept.length >= needed && line.replace(NAME, 'a') === nextLine.replace(NAME, 'a')
 }
 
-/** Whether a line still begins with the same name: "gap: 20px" is now "gap: var(--gap)", or "log('in')" is "log(tide, 1)". */
-function hasSameName(line: string, nextLine: string) {
+/** Whether a line still begins as before, as "gap: 20px" that is now "gap: var(--gap)", or "log('in')" that is "log(tide, 1)". */
+function hasSameStart(line: string, nextLine: string) {
   const name = /^[^:=(]*[\p{L}\p{N}]['"?]?(: | = | ?\()/u.exec(line)?.[0]
   return !!name && nextLine.startsWith(name)
 }
@@ -328,17 +332,17 @@ function compare(former: string, next: string, at: number) {
       !isCorrected(line, is[place + 1])
     return was.length === is.length && was.every((line, place) => line === is[place] || isSame(line, place))
   }
-  /** Whether there is only one line up to there, and its value is quite another. It is replaced whole, but for indent and line end. */
+  /** Whether there is only one line up to there, and its value is quite another. */
   const isNewValue = ([end, nextEnd]: Pair) => {
     const [was, is] = [readLines(lines, done, end), readLines(nextLines, nextDone, nextEnd)]
-    if (was.length > 1 || is.length > 1 || !hasSameName(was[0]!, is[0]!)) return false
+    if (was.length > 1 || is.length > 1 || !hasSameStart(was[0]!, is[0]!)) return false
     const [sign, nextSign] = [signs[done], nextSigns[nextDone]]
     return !!sign && !!nextSign && !findCorrected([sign], [nextSign])
   }
   for (const [index, [place, nextPlace]] of same.entries()) {
     if (isWrapped([place, nextPlace]) || areCorrected([place, nextPlace]))
       editUpTo(place, nextPlace, compareWords)
-    else if (isNewValue([place, nextPlace])) editUpTo(done + 1, nextDone + 1, replaceBlock)
+    else if (isNewValue([place, nextPlace])) editUpTo(done + 1, nextDone + 1, replaceValue)
     // Where it has joined one "<p>" and broken the next, the "</p>" of the first only seems to stay.
     else if (same.slice(index + 1, index + 9).some(isWrapped)) continue
     else correctUpTo(place, nextPlace)
