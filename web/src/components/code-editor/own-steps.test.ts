@@ -329,11 +329,6 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'Members [sign](sign.md) on',
     'Members on',
   ],
-  'a bot has written right onto its last word': [
-    'price«| + extra» + post',
-    'price + extra.size + post',
-    'price + post',
-  ],
   'a bot has put a call around its first word': [
     'const sum = 0«| + tax + post»',
     'const sum = 0 + round(tax) + post',
@@ -343,6 +338,16 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'a: 1;\n«gap|row-gap»: 20px;\n}\n',
     'a: 1;\nrow-gap: var(--small);\n}\n',
     'a: 1;\ngap: var(--small);\n}\n',
+  ],
+  'a bot has replaced a value of which it has changed a part': [
+    'a: 1;\ngap: 2«0px|4»;\n}\n',
+    'a: 1;\ngap: var(--gap);\n}\n',
+    'a: 1;\ngap: var(--gap);\n}\n',
+  ],
+  'a formatter has changed the quotes of its word, and those of the next one': [
+    "[«|'milk', »'hay']",
+    '["milk", "hay"]',
+    '["hay"]',
   ],
   'a bot has changed its decimals': ['opacity: 0.«5|8»;', 'opacity: 0.85;', 'opacity: 0.5;'],
   'a bot has put a sentence between its own ones': [

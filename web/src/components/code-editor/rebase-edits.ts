@@ -96,6 +96,9 @@ function givesWay(own: Edit, other: Edit) {
   // A `side` tells that one's own word stood there: for its "30", "20" comes back behind an "await" of theirs, too.
   const isOtherWord = other.side ? !other.text : other.gone || /^[\p{L}\p{N}]/u.test(other.text)
   if (bringsWords(own) && endOf(other) === own.at && isOtherWord) return true
+  // Nor in front of another one: no "gap" before a "row-gap" with another value.
+  const joins = /[\p{L}\p{N}]$/u.test(own.text) && /^[\p{L}\p{N}]/u.test(other.text)
+  if (bringsWords(own) && other.at === own.at && other.gone && !other.side && joins) return true
   // One has only begun or removed a blank line, and others have written in it.
   const isBlank = !own.gone.trim() && !own.text.trim()
   if (isBlank && !other.gone.trim() && WRITTEN.test(other.text)) return true
@@ -131,7 +134,8 @@ function sortOthers(read: Read, own: Edit, others: Edit[]) {
     // A deleted word comes back in front of what they have put in there, as a semicolon.
     const isBehindDeleted = bringsWords(own) && at === own.at && side !== 'before'
     const isBefore = endOf(edit) <= own.at && !isBehindDeleted
-    // Before a word of one's own that has been taken back already, it is between one's own words. Only a sentence stays there.
+    // What they put between two words of one's own goes with the first, once the second is taken back. A sentence stays, and so
+    // does a closing bracket, whose partner may be elsewhere.
     const isBetween = side === 'before' && countBrackets(text) >= 0 && !isSentence(text)
     const isAddedBehind = at === endOf(own) && !isBetween && (!ownsLineEnd || isLastBracket(text))
     const isBehind = endOf(edit) > endOf(own) || isAddedBehind
@@ -152,10 +156,10 @@ function keepOthers(read: Read, own: Edit, others: Edit[]) {
   let [open, end] = [countBrackets(within), 0]
   while (open > 0 && behind[end]) open += countBrackets(behind[end++]!)
   if (open === 0) behind = behind.slice(end)
-  // So do the signs that they have put around a word, as in "**milk**" or "[milk](milk.md)".
-  if (/[^\s\p{L}\p{N}]$/u.test(within)) behind = behind.replace(/^[^\s,;]+/, '')
-  // And so does what they have written right onto it, as in "milk.size" or "milk[0]".
-  behind = behind.replace(/^(\.\w+|\[.*?\]|\(.*?\))+/, '')
+  // So does the markup that they have put around a word, as in "**milk**", "<b>milk</b>" or "[milk](milk.md)".
+  if (/([*_`~[]|<\w+>)$/.test(within)) behind = behind.replace(/^[^\s,;]+/, '')
+  // And so do the decimals that they have given its number.
+  if (/\p{N}$/u.test(own.gone)) behind = behind.replace(/^\.\p{N}+/u, '')
   // A formatter's space or line break alone goes along, unless another word comes back behind it.
   if (before === ' ' && !own.text) before = ''
   // A formatter's last comma isn't kept behind another one.

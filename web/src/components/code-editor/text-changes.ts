@@ -86,6 +86,7 @@ function alignNewWords(same: Pair[], pieces: string[], nextPieces: string[]) {
     const last = same[index + 1]![1] - 1
     if (last === nextPlace || pieces[place] !== nextPieces[last]) continue
     const isBehindNew = index > 0 && same[index - 1]![1] + 1 < nextPlace
+    // Of "ready && last" that is now "(ready || open) && last", the former blank is the one behind the bracket.
     const closesOpened = countBrackets(join(nextPieces, nextPlace, last)) < 0
     const isBlankBehindNew = pieces[place] === ' ' && (isBehindNew || closesOpened)
     if (isBlankBehindNew || closesFormer(last)) same[index] = [place, last]
@@ -172,7 +173,7 @@ const replaceValue = (gone: string, text: string, at: number) => [trim({ at, gon
 /** A line that others have corrected: each changed word is an edit. */
 function compareWords(former: string, next: string, at: number) {
   // Each sign between two words is a piece, too. The indent is one, or its spaces would be matched with those behind it.
-  const split = (text: string) => text.match(/^[^\S\n]+|\p{N}+|\p{L}[\p{L}\p{N}]*|[^]/gu) ?? []
+  const split = (text: string) => text.match(/^[^\S\n]+|[\p{L}\p{N}]+|[^]/gu) ?? []
   const [pieces, nextPieces] = [split(former), split(next)]
   const edits: Edit[] = []
   let [done, nextDone] = [0, 0]
