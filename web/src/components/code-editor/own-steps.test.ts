@@ -324,6 +324,21 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'if (one && (ready || open) && last) go()',
     'if (one && last) go()',
   ],
+  'a bot has added something else than its line did': [
+    'one()\n«|count += 1\n»last()',
+    'one()\ncount += Number(sold[tide])\nlast()',
+    'one()\nlast()',
+  ],
+  'a bot has taken one of its words out again': [
+    'import { boat«|, today, largest», total }',
+    'import { boat, today, total }',
+    'import { boat, total }',
+  ],
+  'a bot has put a line into the pasted ones, which end like the former text': [
+    '«one(1);|two();\nthree(3);»\nlast()',
+    'two();\nbot();\nthree(3);\nlast()',
+    'one(1);\nbot();\nlast()',
+  ],
   'a bot has put signs around its word, in the middle of a line': [
     'Members«| sign» on',
     'Members [sign](sign.md) on',

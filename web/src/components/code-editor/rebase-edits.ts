@@ -253,6 +253,23 @@ function group(step: Edit[], others: Edit[]) {
 }
 
 /**
+ * Who takes "oats" out of "hay, oats, corn" may have taken ", oats" or "oats, ". Meant is what ends with one's own words, if no
+ * other edit lies between.
+ */
+function endWithOwn(read: Read, step: Edit[], others: Edit[]) {
+  let done = 0
+  return others.map((other) => {
+    const own = step.find((edit) => other.at < endOf(edit) && endOf(edit) < endOf(other))
+    const over = own && !other.text ? endOf(other) - endOf(own) : 0
+    const at = other.at - over
+    const same = at < done ? '' : read(at, other.at)
+    done = endOf(other)
+    if (!same || !other.gone.endsWith(same)) return other
+    return { ...other, at, gone: same + other.gone.slice(0, -over) }
+  })
+}
+
+/**
  * Others have edited the text that a step belongs to. `moved` is the step in their text, and `left` are their edits in the
  * text that the step leads to: theirs and then `moved` make the same text as the step and then `left`.
  */
@@ -261,7 +278,10 @@ export function rebase(read: Read, step: Edit[], others: Edit[]) {
   // How much longer the text before a place gets by the step, and by others.
   let [shift, othersShift] = [0, 0]
   const growth = (edits: Edit[]) => edits.reduce((sum, { gone, text }) => sum + text.length - gone.length, 0)
-  for (const { own, near } of group(putBehindLines(read, step.map(trim)), others)) {
+  // Of several lines, the end is no part that has stayed, though it may be alike.
+  const trimWords = (edit: Edit) => (edit.text && edit.gone.includes('\n') ? edit : trim(edit))
+  const edits = putBehindLines(read, step.map(trimWords))
+  for (const { own, near } of group(edits, endWithOwn(read, edits, others))) {
     const isTouched = own.length > 0 && near.length > 0
     const rebased = isTouched ? rebaseTouching(read, own, near) : { moved: own, left: near }
     for (const edit of moveBy(othersShift, rebased.moved)) moved.push(edit)

@@ -236,8 +236,8 @@ function isCorrected(line: string, nextLine = '') {
 }
 
 /** Whether a line still begins as before, as "gap: 20px" that is now "gap: var(--gap)", or "log('in')" that is "log(tide, 1)". */
-function hasSameStart(line: string, nextLine: string) {
-  const name = /^[^:=(]*[\p{L}\p{N}]['"?]?(: | = | ?\()/u.exec(line)?.[0]
+function startsWithSameName(line: string, nextLine: string) {
+  const name = /^[^:=(]*[\p{L}\p{N}]['"?]?(: | \S?= | ?\()/u.exec(line)?.[0]
   return !!name && nextLine.startsWith(name)
 }
 
@@ -336,7 +336,7 @@ function compare(former: string, next: string, at: number) {
   /** Whether there is only one line up to there, and its value is quite another. */
   const isNewValue = ([end, nextEnd]: Pair) => {
     const [was, is] = [readLines(lines, done, end), readLines(nextLines, nextDone, nextEnd)]
-    if (was.length > 1 || is.length > 1 || !hasSameStart(was[0]!, is[0]!)) return false
+    if (was.length > 1 || is.length > 1 || !startsWithSameName(was[0]!, is[0]!)) return false
     const [sign, nextSign] = [signs[done], nextSigns[nextDone]]
     return !!sign && !!nextSign && !findCorrected([sign], [nextSign])
   }
