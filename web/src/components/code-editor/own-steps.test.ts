@@ -334,11 +334,6 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'import { boat, today, total }',
     'import { boat, total }',
   ],
-  'a bot has put a line into the pasted ones, which end like the former text': [
-    '«one(1);|two();\nthree(3);»\nlast()',
-    'two();\nbot();\nthree(3);\nlast()',
-    'one(1);\nbot();\nlast()',
-  ],
   'a bot has put signs around its word, in the middle of a line': [
     'Members«| sign» on',
     'Members [sign](sign.md) on',

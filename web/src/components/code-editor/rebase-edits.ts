@@ -184,6 +184,7 @@ function rebaseTouching(read: Read, step: Edit[], others: Edit[]) {
   const theirs = change(others)
   // A formatter may have removed the line that one has emptied, or the second of two spaces.
   const isTidied = !(own.gone && own.text) && others.every(({ gone, text }) => !/\S/.test(gone + text))
+  // Then nothing is left for the step to change there.
   if (step.length > 1 || (!isTidied && others.some((edit) => givesWay(own, edit))))
     return { moved: [], left: [{ at: start, gone: change(step), text: theirs }] }
 
@@ -253,19 +254,19 @@ function group(step: Edit[], others: Edit[]) {
 }
 
 /**
- * Who takes "oats" out of "hay, oats, corn" may have taken ", oats" or "oats, ". Meant is what ends with one's own words, if no
- * other edit lies between.
+ * Who takes "oats" out of "hay, oats, corn" may have taken ", oats" or "oats, ". If no other edit lies between, what others have
+ * deleted is moved to the left, until it ends with one's own words.
  */
 function endWithOwn(read: Read, step: Edit[], others: Edit[]) {
   let done = 0
   return others.map((other) => {
     const own = step.find((edit) => other.at < endOf(edit) && endOf(edit) < endOf(other))
-    const over = own && !other.text ? endOf(other) - endOf(own) : 0
-    const at = other.at - over
-    const same = at < done ? '' : read(at, other.at)
+    const beyond = own && !other.text ? endOf(other) - endOf(own) : 0
+    const at = other.at - beyond
+    const textBefore = at < done ? '' : read(at, other.at)
     done = endOf(other)
-    if (!same || !other.gone.endsWith(same)) return other
-    return { ...other, at, gone: same + other.gone.slice(0, -over) }
+    if (!textBefore || !other.gone.endsWith(textBefore)) return other
+    return { ...other, at, gone: textBefore + other.gone.slice(0, -beyond) }
   })
 }
 
@@ -278,9 +279,7 @@ export function rebase(read: Read, step: Edit[], others: Edit[]) {
   // How much longer the text before a place gets by the step, and by others.
   let [shift, othersShift] = [0, 0]
   const growth = (edits: Edit[]) => edits.reduce((sum, { gone, text }) => sum + text.length - gone.length, 0)
-  // Of several lines, the end is no part that has stayed, though it may be alike.
-  const trimWords = (edit: Edit) => (edit.text && edit.gone.includes('\n') ? edit : trim(edit))
-  const edits = putBehindLines(read, step.map(trimWords))
+  const edits = putBehindLines(read, step.map(trim))
   for (const { own, near } of group(edits, endWithOwn(read, edits, others))) {
     const isTouched = own.length > 0 && near.length > 0
     const rebased = isTouched ? rebaseTouching(read, own, near) : { moved: own, left: near }
