@@ -232,6 +232,16 @@ it.each<[string, string, (keys: Keys, page: Page) => Promise<unknown>, (page: Pa
     (page) => page.getByRole('textbox', { name: 'spring.csv' }),
   ],
   [
+    'a double click on a file in the tree',
+    '/bot/mira',
+    async (_keys, page) => {
+      await button(page, 'Files').click()
+      await page.getByRole('treeitem', { name: 'plans' }).click()
+      await page.getByRole('treeitem', { name: 'spring.csv' }).dblclick()
+    },
+    (page) => page.getByRole('textbox', { name: 'spring.csv' }),
+  ],
+  [
     'the dialog that makes a new file',
     '/bot/mira',
     async (_keys, page) => {

@@ -167,17 +167,18 @@ function replaceBlock(gone: string, text: string, at: number) {
   return [{ at: at + start, gone: gone.slice(start, -1), text: text.slice(start, -1) }]
 }
 
-/** Of a line that begins as before, all that is new is one edit. */
-const replaceValue = (gone: string, text: string, at: number) => [trim({ at, gone, text })]
-
 /** A line that others have corrected: each changed word is an edit. */
 function compareWords(former: string, next: string, at: number) {
   // Each sign between two words is a piece, too. The indent is one, or its spaces would be matched with those behind it.
   const split = (text: string) => text.match(/^[^\S\n]+|[\p{L}\p{N}]+|[^]/gu) ?? []
   const [pieces, nextPieces] = [split(former), split(next)]
+  const same = match(pieces, nextPieces)
+  // A sentence whose words have changed places is a new one. Those of up to three letters often do, as "the".
+  const isReworded = [...findMoved(same, pieces, nextPieces)].some((piece) => piece.length > 3)
+  if (isReworded && !/\n./.test(former) && !/\n./.test(next)) return replaceValue(former, next, at)
   const edits: Edit[] = []
   let [done, nextDone] = [0, 0]
-  for (const [place, nextPlace] of alignNewWords(match(pieces, nextPieces), pieces, nextPieces)) {
+  for (const [place, nextPlace] of alignNewWords(same, pieces, nextPieces)) {
     const [gone, text] = [join(pieces, done, place), join(nextPieces, nextDone, nextPlace)]
     const words = text.trim()
     const start = text.indexOf(words)
@@ -200,6 +201,20 @@ function compareWords(former: string, next: string, at: number) {
   return edits
 }
 
+/** Of a line that is hardly the same, all that is new is one edit. */
+const replaceValue = (gone: string, text: string, at: number) => [trim({ at, gone, text })]
+
+function compareLine(gone: string, text: string, at: number) {
+  const isAlike = measure(squeeze(gone), squeeze(text)) > 0.5
+  return isAlike ? compareWords(gone, text, at) : replaceValue(gone, text, at)
+}
+
+/** Whether a line still begins as before, as "gap: 20px" that is now "gap: var(--gap)", or "log('in')" that is "log(tide, 1)". */
+function startsWithSameName(line: string, nextLine: string) {
+  const name = /^[^:=(]*[\p{L}\p{N}]['"?]?(: | \S?= | ?\()/u.exec(line)?.[0]
+  return !!name && nextLine.startsWith(name)
+}
+
 /** By what a line is found again: its words and the brackets it leaves open, or else its signs. */
 function readKeys(lines: string[]) {
   let [last, blank] = ['', 0]
@@ -210,56 +225,6 @@ function readKeys(lines: string[]) {
     // A blank line goes by the one above.
     return key || `${last}\n${blank}`
   })
-}
-
-const NAME = /[\p{L}\p{N}_]+/gu
-
-/** The names that several of these lines have, and none of the others. */
-function findNames(lines: string[], others: string[]) {
-  const known = new Set(others.join('').match(NAME))
-  const counts = new Map<string, number>()
-  for (const line of lines)
-    for (const name of new Set(line.match(NAME))) counts.set(name, (counts.get(name) ?? 0) + 1)
-  return [...counts.keys()].filter((name) => counts.get(name)! > 1 && !known.has(name))
-}
-
-/** A heading, or a line as ".price {". */
-const STARTS_BLOCK = /^\s*#|[{:]\s*$/
-
-/** Whether a line has kept its signs, and half of its words in their places: "pump: broken" is now "pump: repaired". */
-function isCorrected(line: string, nextLine = '') {
-  const [words, nextWords] = [line.match(NAME) ?? [], nextLine.match(NAME) ?? []]
-  const kept = words.filter((word, place) => word === nextWords[place])
-  // Where a block starts, one word is enough, and the only one may have changed.
-  const needed = STARTS_BLOCK.test(line) ? Math.min(1, words.length - 1) : words.length / 2
-  return kept.length >= needed && line.replace(NAME, 'a') === nextLine.replace(NAME, 'a')
-}
-
-/** Whether a line still begins as before, as "gap: 20px" that is now "gap: var(--gap)", or "log('in')" that is "log(tide, 1)". */
-function startsWithSameName(line: string, nextLine: string) {
-  const name = /^[^:=(]*[\p{L}\p{N}]['"?]?(: | \S?= | ?\()/u.exec(line)?.[0]
-  return !!name && nextLine.startsWith(name)
-}
-
-/** Finds the lines that stay, and between them those in which others have only renamed something. */
-function matchLines(lines: string[], nextLines: string[], keys: string[], nextKeys: string[]) {
-  const [all, nextAll] = [new Set(lines), new Set(nextLines)]
-  const gone = lines.filter((line) => !nextAll.has(line))
-  const added = nextLines.filter((line) => !all.has(line))
-  const renamed = new Set([...findNames(gone, added), ...findNames(added, gone)])
-  const hide = (line: string) => line.replace(NAME, (name) => (renamed.has(name) ? 'renamed' : name))
-  const pairs: Pair[] = []
-  let [done, nextDone] = [0, 0]
-  for (const [place, nextPlace] of match(keys, nextKeys)) {
-    const [between, nextBetween] = [lines.slice(done, place), nextLines.slice(nextDone, nextPlace)]
-    if (between.length > 0 && nextBetween.length > 0) {
-      const found = match(readKeys(between.map(hide)), readKeys(nextBetween.map(hide)))
-      for (const [at, nextAt] of found.slice(0, -1)) pairs.push([done + at, nextDone + nextAt])
-    }
-    pairs.push([place, nextPlace])
-    ;[done, nextDone] = [place + 1, nextPlace + 1]
-  }
-  return pairs
 }
 
 /** The keys of lines that have gone from one place and come at another. */
@@ -275,7 +240,7 @@ function compare(former: string, next: string, at: number) {
   const split = (text: string) => text.split(/(?<=\n)/)
   const [lines, nextLines] = [split(former), split(next)]
   const [keys, nextKeys] = [readKeys(lines), readKeys(nextLines)]
-  const same = alignNewBlocks(matchLines(lines, nextLines, keys, nextKeys), lines, nextLines, nextKeys)
+  const same = alignNewBlocks(match(keys, nextKeys), lines, nextLines, nextKeys)
   // A line that was moved is no correction of the one that stood there.
   const moved = findMoved(same, keys, nextKeys)
   // Nor is a very long one, whose comparison would take seconds.
@@ -290,6 +255,22 @@ function compare(former: string, next: string, at: number) {
     if (gone !== text) for (const edit of findEdits(gone, text, at)) edits.push(edit)
     at += gone.length
     ;[done, nextDone] = [end, nextEnd]
+  }
+  /** One line that stands in place of another is that one, changed. Several are new. */
+  const replaceUpTo = (end: number, nextEnd: number) => {
+    const isOne = end - done === 1 && nextEnd - nextDone === 1 && signs[done] && nextSigns[nextDone]
+    editUpTo(end, nextEnd, isOne ? compareLine : replaceLines)
+  }
+  /** Of as many lines as before, each that begins in the same way is an edit of its own. */
+  const editLines = (end: number, nextEnd: number) => {
+    const shift = nextDone - done
+    for (let line = done; line < end && end + shift === nextEnd; line++) {
+      const [was, is] = [lines[line]!, nextLines[line + shift]!]
+      if (was !== is && !startsWithSameName(was, is)) continue
+      replaceUpTo(line, line + shift)
+      replaceUpTo(line + 1, line + 1 + shift)
+    }
+    replaceUpTo(end, nextEnd)
   }
   /** Looks for lines that have been corrected. Those between them are new, or have gone. */
   const correctUpTo = (end: number, nextEnd: number) => {
@@ -307,7 +288,7 @@ function compare(former: string, next: string, at: number) {
       const hasOtherIndent = lines[line]!.search(/\S/) !== nextLines[first]!.search(/\S/)
       if (line > corrected || first > nextCorrected || block.hasGrown || hasOtherIndent) {
         editUpTo(corrected, nextCorrected, compareWords)
-        editUpTo(line, first, replaceLines)
+        editLines(line, first)
       }
       ;[corrected, nextCorrected] = [line + found.count, behind]
       if (block.hasGrown) editUpTo(corrected, nextCorrected, replaceBlock)
@@ -320,34 +301,12 @@ function compare(former: string, next: string, at: number) {
     const mayHaveBrackets = nextEnd - nextDone > end - done + 1
     return was === is || (mayHaveBrackets && was.replace(/[()]/g, '') === is.replace(/[()]/g, ''))
   }
-  /** Without blank ones at the end. */
-  const readLines = (all: string[], from: number, to: number) => join(all, from, to).trimEnd().split('\n')
-  /** Whether each line up to there has been corrected, and is not rather the one above or below. */
-  const areCorrected = ([end, nextEnd]: Pair) => {
-    const [was, is] = [readLines(lines, done, end), readLines(nextLines, nextDone, nextEnd)]
-    const isSame = (line: string, place: number) =>
-      signs[done + place] !== '' &&
-      nextSigns[nextDone + place] !== '' &&
-      isCorrected(line, is[place]) &&
-      !isCorrected(line, is[place - 1]) &&
-      !isCorrected(line, is[place + 1])
-    return was.length === is.length && was.every((line, place) => line === is[place] || isSame(line, place))
-  }
-  /** Whether there is only one line up to there, and its value is quite another. */
-  const isNewValue = ([end, nextEnd]: Pair) => {
-    const [was, is] = [readLines(lines, done, end), readLines(nextLines, nextDone, nextEnd)]
-    if (was.length > 1 || is.length > 1 || !startsWithSameName(was[0]!, is[0]!)) return false
-    const [sign, nextSign] = [signs[done], nextSigns[nextDone]]
-    return !!sign && !!nextSign && !findCorrected([sign], [nextSign])
-  }
   for (const [index, [place, nextPlace]] of same.entries()) {
-    if (isWrapped([place, nextPlace]) || areCorrected([place, nextPlace]))
-      editUpTo(place, nextPlace, compareWords)
-    else if (isNewValue([place, nextPlace])) editUpTo(done + 1, nextDone + 1, replaceValue)
+    if (isWrapped([place, nextPlace])) editUpTo(place, nextPlace, compareWords)
     // Where it has joined one "<p>" and broken the next, the "</p>" of the first only seems to stay.
     else if (same.slice(index + 1, index + 9).some(isWrapped)) continue
     else correctUpTo(place, nextPlace)
-    editUpTo(place, nextPlace, replaceLines)
+    editLines(place, nextPlace)
     editUpTo(place + 1, nextPlace + 1, compareWords)
   }
   return edits.filter(({ gone, text }) => gone !== text)
