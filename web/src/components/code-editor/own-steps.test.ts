@@ -226,9 +226,9 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'We meet Tom\n',
   ],
   'a bot has written all of the line anew that it ends': [
-    'web:\n  «|port: 80\n  »host: me',
+    'web:\n  port: 80«|\n  »host: me',
     'web:\n  listen: 8080\n  host: me',
-    'web:\n  host: me',
+    'web:\n  listen: 8080\n  host: me',
   ],
   'a bot has changed the word behind a new line end': [
     '  «|start()\n»rows = read("may.csv")',
@@ -312,7 +312,7 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
   'a bot has put another line in place of its last one, above a blank line': [
     'one«\n- tea|\ntwo\n- an apple»\n\n# Last',
     'one\ntwo\n- some bread\n\n# Last\nof all\n',
-    'one\n- tea\n\n# Last\nof all\n',
+    'one\n- tea\n- some bread\n\n# Last\nof all\n',
   ],
   'a bot has put signs and words between its words': [
     'We sail.«| It rains in Rome and we go home.»\nlast\n',
@@ -331,7 +331,7 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
   ],
   'a bot has written all of its entry anew': [
     '- ham\n«|- honey, 5\n»- tea\n',
-    '- ham\n- jam from the wood, 6\n- tea\n',
+    '- ham\n- Honey from the wood, 6\n- tea\n',
     '- ham\n- tea\n',
   ],
   'a bot has given two of its lines another value': [
@@ -344,10 +344,10 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'f {\n  if (x) go\n  return y\n}\n',
     'f {\n  if (x) go\n  return y\n}\n',
   ],
-  'a bot has said the same in other words': [
-    'The ship leaves at nine.«| It waits for the bus.»\n',
-    'The ship waits for the bus and leaves at nine.\n',
-    'The ship waits for the bus and leaves at nine.\n',
+  'a bot has put a block in place of it and the lines below': [
+    '«|if (!b) return\n»save(b)\nlog(b)\n',
+    'if (b > 5) {\n  await store.write(b)\n}\n',
+    'if (b > 5) {\n  await store.write(b)\n}\n',
   ],
   'a bot has added a row below its last one': ['a,1\n«|b,2\n»', 'a,1\nb,2\nc,3\n', 'a,1\nc,3\n'],
   'a bot has explained the function that stands in front of another line': [
@@ -583,13 +583,13 @@ it.each([
 })
 
 it.each(['- two', '- boats and nets'])(
-  'brings a line back that one has typed over, after others have made of it %j',
+  'leaves a line alone that others have put in place of a new one: %s',
   (line) => {
     const model = monaco.editor.createModel('- one\n- two\n- last') as Model
     makeStep(model, [{ at: 6, gone: '- two', text: '' }])
     type(model, 6, '- ropes')
     others(model, `- one\n${line}\n- last`)
-    expect(undoAll(model)).toBe('- one\n- two\n- last')
+    expect(undoAll(model)).toBe(`- one\n${line}\n- last`)
     model.dispose()
   },
 )
@@ -692,7 +692,7 @@ it.each(['one\nlast', 'one\n- ask the crew\nlast'])(
     makeStep(model, [{ at: 10, gone: 're', text: '' }])
     type(model, 10, 'er of ropes')
     others(model, changed)
-    expect(undoAll(model)).toBe('one\nlast')
+    expect(undoAll(model)).toBe(changed)
     model.dispose()
   },
 )

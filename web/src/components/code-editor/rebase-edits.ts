@@ -97,7 +97,8 @@ function givesWay(own: Edit, other: Edit) {
   // Deleted letters only come back behind their own word: no "re" of a mended "numbre" behind another one.
   // A `side` tells that one's own word stood there: for its "30", "20" comes back behind an "await" of theirs, too.
   const isOtherWord = other.side ? !other.text : other.gone || BEGINS_WORD.test(other.text)
-  if (bringsWords(own) && BEGINS_WORD.test(own.text) && endOf(other) === own.at && isOtherWord) return true
+  if (bringsWords(own) && !/^[\s,.;:!?)]/.test(own.text) && endOf(other) === own.at && isOtherWord)
+    return true
   // Nor in front of another one: no "gap" before a "row-gap" with another value.
   const joins = /[\p{L}\p{N}]$/u.test(own.text) && BEGINS_WORD.test(other.text)
   if (bringsWords(own) && other.at === own.at && other.gone && !other.side && joins) return true
@@ -169,7 +170,7 @@ function keepOthers(read: Read, own: Edit, others: Edit[]) {
   // Before a word that they have only changed, one's own line end goes.
   if (behind && !behind.includes('\n')) return [before, behind] as const
   // Otherwise it stays, or a line "two" of theirs and the "last" in front of which one has written would be "twolast".
-  const lineEnd = before && !isAtLineEnd(read, endOf(own)) ? /^\n/ : /\n[^\S\n]*$/
+  const lineEnd = before && !isAtLineEnd(read, endOf(own)) ? /^\n([^\S\n]*$)?/ : /\n[^\S\n]*$/
   return [before, behind + (lineEnd.exec(own.gone)?.[0] ?? '')] as const
 }
 

@@ -172,13 +172,9 @@ function compareWords(former: string, next: string, at: number) {
   // Each sign between two words is a piece, too. The indent is one, or its spaces would be matched with those behind it.
   const split = (text: string) => text.match(/^[^\S\n]+|[\p{L}\p{N}]+|[^]/gu) ?? []
   const [pieces, nextPieces] = [split(former), split(next)]
-  const same = match(pieces, nextPieces)
-  // A sentence whose words have changed places is a new one. Those of up to three letters often do, as "the".
-  const isReworded = [...findMoved(same, pieces, nextPieces)].some((piece) => piece.length > 3)
-  if (isReworded && !/\n./.test(former) && !/\n./.test(next)) return replaceValue(former, next, at)
   const edits: Edit[] = []
   let [done, nextDone] = [0, 0]
-  for (const [place, nextPlace] of alignNewWords(same, pieces, nextPieces)) {
+  for (const [place, nextPlace] of alignNewWords(match(pieces, nextPieces), pieces, nextPieces)) {
     const [gone, text] = [join(pieces, done, place), join(nextPieces, nextDone, nextPlace)]
     const words = text.trim()
     const start = text.indexOf(words)
@@ -201,15 +197,21 @@ function compareWords(former: string, next: string, at: number) {
   return edits
 }
 
-/** Of a line that is hardly the same, all that is new is one edit. */
-const replaceValue = (gone: string, text: string, at: number) => [trim({ at, gone, text })]
+/** Of a line that is hardly the same, all between the first and the last difference is one edit. */
+const replaceMiddle = (gone: string, text: string, at: number) => [trim({ at, gone, text })]
 
-function compareLine(gone: string, text: string, at: number) {
-  const isAlike = measure(squeeze(gone), squeeze(text)) > 0.5
-  return isAlike ? compareWords(gone, text, at) : replaceValue(gone, text, at)
+const WORDS = /[\p{L}\p{N}_]+/gu
+
+/** Whether others may have made a line of another one: they have kept its brackets and a word, or changed its only word. */
+function mayBeSame(line: string, nextLine: string) {
+  const readNames = (text: string): string[] => text.toLowerCase().match(WORDS) ?? []
+  const [names, nextNames] = [readNames(line), readNames(nextLine)]
+  const hasOnlyOne = names.length === 1 && line.replace(WORDS, '') === nextLine.replace(WORDS, '')
+  const hasKeptOne = names.some((name) => nextNames.includes(name))
+  return (hasKeptOne || hasOnlyOne) && countOpen(line) === countOpen(nextLine)
 }
 
-/** Whether a line still begins as before, as "gap: 20px" that is now "gap: var(--gap)", or "log('in')" that is "log(tide, 1)". */
+/** Whether a line begins with the same name, as "gap: 20px" that is now "gap: var(--gap)", or "log('in')" that is "log(tide, 1)". */
 function startsWithSameName(line: string, nextLine: string) {
   const name = /^[^:=(]*[\p{L}\p{N}]['"?]?(: | \S?= | ?\()/u.exec(line)?.[0]
   return !!name && nextLine.startsWith(name)
@@ -227,7 +229,7 @@ function readKeys(lines: string[]) {
   })
 }
 
-/** The keys of lines that have gone from one place and come at another. */
+/** The lines, by their keys, that have gone from one place and come at another. */
 function findMoved(same: Pair[], keys: string[], nextKeys: string[]) {
   const stay = new Set(same.map(([place]) => place))
   const nextStay = new Set(same.map(([, nextPlace]) => nextPlace))
@@ -256,17 +258,20 @@ function compare(former: string, next: string, at: number) {
     at += gone.length
     ;[done, nextDone] = [end, nextEnd]
   }
-  /** One line that stands in place of another is that one, changed. Several are new. */
+  /** One line that stands in place of another may be that one, changed. Several are new. */
   const replaceUpTo = (end: number, nextEnd: number) => {
-    const isOne = end - done === 1 && nextEnd - nextDone === 1 && signs[done] && nextSigns[nextDone]
-    editUpTo(end, nextEnd, isOne ? compareLine : replaceLines)
+    const isOne = end - done === 1 && nextEnd - nextDone === 1
+    // A line without signs is blank, very long or was moved.
+    const isSame =
+      isOne && signs[done] && nextSigns[nextDone] && mayBeSame(lines[done]!, nextLines[nextDone]!)
+    editUpTo(end, nextEnd, isSame ? replaceMiddle : replaceLines)
   }
-  /** Of as many lines as before, each that begins in the same way is an edit of its own. */
+  /** Of as many lines as before, each that begins with the same name stands by itself. */
   const editLines = (end: number, nextEnd: number) => {
     const shift = nextDone - done
     for (let line = done; line < end && end + shift === nextEnd; line++) {
       const [was, is] = [lines[line]!, nextLines[line + shift]!]
-      if (was !== is && !startsWithSameName(was, is)) continue
+      if (was !== is && !(startsWithSameName(was, is) && countOpen(was) === countOpen(is))) continue
       replaceUpTo(line, line + shift)
       replaceUpTo(line + 1, line + 1 + shift)
     }
