@@ -109,7 +109,7 @@ function givesWay(own: Edit, other: Edit) {
 }
 
 /** No indent is longer than 99. */
-export const isAtLineStart = (read: Read, at: number) => /(^|\n)\s*$/.test(read(Math.max(0, at - 99), at))
+const isAtLineStart = (read: Read, at: number) => /(^|\n)\s*$/.test(read(Math.max(0, at - 99), at))
 
 const isAtLineEnd = (read: Read, at: number) => ['\n', ''].includes(read(at, at + 1))
 
@@ -160,7 +160,7 @@ function keepOthers(read: Read, own: Edit, others: Edit[]) {
   while (open > 0 && behind[end]) open += countBrackets(behind[end++]!)
   if (open === 0) behind = behind.slice(end)
   // So does the markup that they have put around a word, as in "**milk**", "<b>milk</b>" or "[milk](milk.md)".
-  if (/([*_`~[]|<\w+>)$/.test(within)) behind = behind.replace(/^[^\s,;]+/, '')
+  if (/([*_`~[]|<\w[^<>]*>)$/.test(within)) behind = behind.replace(/^[^\s,;]+/, '')
   // And so do the decimals that they have given its number.
   if (/\p{N}$/u.test(own.gone)) behind = behind.replace(/^\.\p{N}+/u, '')
   // A formatter's space or line break alone goes along, unless another word comes back behind it.
