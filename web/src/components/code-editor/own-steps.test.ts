@@ -355,6 +355,21 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'def a():\n    """One."""\n    return 1\n\nif x:\n',
     '\n    """One."""\nif x:\n',
   ],
+  'a bot has made the words bold that stand in front of others': [
+    'Chill it. «|Cover it. »Serve with bread.',
+    'Chill it. **Cover it.** Serve with bread.',
+    'Chill it. Serve with bread.',
+  ],
+  'a bot has made a link of them': [
+    'See «|the map »now',
+    'See <a href="map.html">the map</a> now',
+    'See now',
+  ],
+  'a bot has put a line below the one that stands in front of another': [
+    'f {\n  «|one()\n  »last()\n}\n',
+    'f {\n  one()\n  bot()\n  last()\n}\n',
+    'f {\n  bot()\n  last()\n}\n',
+  ],
   'a bot has taken one of its words out again': [
     'import { boat«|, today, largest», total }',
     'import { boat, today, total }',

@@ -129,9 +129,7 @@ function findCorrected(former: string[], next: string[]) {
   best.alike = Math.max(measure(former[0]!, join(next, start, end)), Math.min(best.alike, 0.51))
   for (let [count, ratio] = [1, 1]; former[count] && ratio < 1.5; count++)
     ratio = tryLines(count + 1, start, end)
-  // If the lines below it are more alike without it, it has gone.
-  const hasFirst = best.count < 2 || measure(join(former, 1, best.count), join(next, start, end)) < best.alike
-  return hasFirst && best.alike > 0.5 ? best : undefined
+  return best.alike > 0.5 ? best : undefined
 }
 
 /** A corrected line with the block that now begins or ends in it. It `hasGrown` unless a formatter has only broken it. */
@@ -155,10 +153,7 @@ function findBlock(former: string[], next: string[], found: Corrected) {
 /** Lines that are new, have gone or stand in place of others. Only new ones are trimmed, the others stay whole. */
 function replaceLines(gone: string, text: string, at: number) {
   const added = trim({ at, gone, text })
-  if (!added.gone) return [added]
-  // Blank lines below them stay.
-  while (gone.endsWith('\n\n') && text.endsWith('\n\n')) [gone, text] = [gone.slice(0, -1), text.slice(0, -1)]
-  return [{ at, gone, text }]
+  return [added.gone ? { at, gone, text } : added]
 }
 
 /** A line of which others have made a block is one edit. Its indent and the line end are no part of it. */
@@ -271,7 +266,7 @@ function compare(former: string, next: string, at: number) {
     const shift = nextDone - done
     for (let line = done; line < end && end + shift === nextEnd; line++) {
       const [was, is] = [lines[line]!, nextLines[line + shift]!]
-      if (was !== is && !(startsWithSameName(was, is) && countOpen(was) === countOpen(is))) continue
+      if (was !== is && !startsWithSameName(was, is)) continue
       replaceUpTo(line, line + shift)
       replaceUpTo(line + 1, line + 1 + shift)
     }
@@ -290,8 +285,7 @@ function compare(former: string, next: string, at: number) {
       if (!found) continue
       const block = findBlock(cut(lines, line, end), cut(nextLines, nextCorrected, nextEnd), found)
       const [first, behind] = [nextCorrected + block.start, nextCorrected + block.end]
-      const hasOtherIndent = lines[line]!.search(/\S/) !== nextLines[first]!.search(/\S/)
-      if (line > corrected || first > nextCorrected || block.hasGrown || hasOtherIndent) {
+      if (line > corrected || first > nextCorrected || block.hasGrown) {
         editUpTo(corrected, nextCorrected, compareWords)
         editLines(line, first)
       }
