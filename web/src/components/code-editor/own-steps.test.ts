@@ -351,9 +351,24 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
   ],
   'a bot has added a row below its last one': ['a,1\n«|b,2\n»', 'a,1\nb,2\nc,3\n', 'a,1\nc,3\n'],
   'a bot has explained the function that stands in front of another line': [
-    '«|def a():\n    return 1\n\n»if x:\n',
-    'def a():\n    """One."""\n    return 1\n\nif x:\n',
-    '\n    """One."""\nif x:\n',
+    'z()\n«|def a():\n    return 1\n\n»if x:\n',
+    'z()\ndef a():\n    """One."""\n    return 1\n\nif x:\n',
+    'z()\n\n    """One."""\nif x:\n',
+  ],
+  'a bot has put a word in front of the line that stands above another one': [
+    'f {\n  «|two()\n  »last()\n}\n',
+    'f {\n  await two()\n  last()\n}\n',
+    'f {\n  last()\n}\n',
+  ],
+  'a bot has put a word in front of the first line of all': [
+    '«|const b = 2\n»const a = 1\n',
+    'export const b = 2\nconst a = 1\n',
+    'const a = 1\n',
+  ],
+  'a bot has put another line in its place that only shares a word with it': [
+    'a\n«|const b = 1\n»z\n',
+    'a\nconst answer = await fetch(url)\nz\n',
+    'a\nconst answer = await fetch(url)\nz\n',
   ],
   'a bot has made the words bold that stand in front of others': [
     'Chill it. «|Cover it. »Serve with bread.',

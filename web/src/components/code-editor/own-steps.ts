@@ -95,17 +95,28 @@ function putBehindWord(steps: Steps, read: Read, others: Edit[]) {
   const last = readTyped(steps.at(-1))
   const blank = /\s+$/.exec(last?.gone ?? '')?.[0]
   if (!last || !blank) return
-  // The text may have been typed in several steps, one behind the other.
+  // The words may have been typed in several steps, one behind the other.
   let [index, first] = [steps.length - 1, last]
-  for (let typed; (typed = readTyped(steps[index - 1])) && endOf(typed) === first.at; index--) first = typed
+  for (let typed; (typed = readTyped(steps[index - 1])); index--) {
+    if (endOf(typed) !== first.at || typed.gone.endsWith(blank)) break
+    first = typed
+  }
+  // A "**" in front of a word may belong to those behind it, too.
+  const isBefore = (other: Edit) => other.at === first.at && blank.includes('\n')
+  const isNear = (other: Edit) => (endOf(other) > first.at || isBefore(other)) && other.at <= endOf(last)
+  if (!others.some(isNear)) return
+  const isBlank = last.gone === blank && first !== last
+  // Above the first line there is none. There, the line end is taken back last.
+  if (first.at === 0 && isBlank) {
+    steps.splice(index, 0, steps.pop()!)
+    return writeEdits(steps[index]!, [{ ...last, at: 0 }], true)
+  }
   const at = first.at - blank.length
-  const isNear = (other: Edit) => endOf(other) > first.at && other.at <= endOf(last)
-  if (read(at, first.at) !== blank || !others.some(isNear)) return
+  if (read(at, first.at) !== blank) return
   const words = last.gone.slice(0, -blank.length)
-  if (first === last) return writeEdits(steps[index]!, [{ at, gone: blank + words, text: '' }], true)
-  writeEdits(steps[index]!, [{ at, gone: blank + first.gone, text: '' }], true)
-  if (words) writeEdits(steps.at(-1)!, [{ ...last, gone: words }], true)
-  else steps.pop()
+  writeEdits(steps.at(-1)!, [{ ...last, gone: words }], true)
+  writeEdits(steps[index]!, [{ at, gone: blank + (first === last ? words : first.gone), text: '' }], true)
+  if (isBlank) steps.pop()
 }
 
 /** Moves steps over edits of others. One with nothing left to take back goes, or Ctrl+Z would seem dead. */
