@@ -353,12 +353,22 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
   'a bot has explained the function that stands in front of another line': [
     'z()\n«|def a():\n    return 1\n\n»if x:\n',
     'z()\ndef a():\n    """One."""\n    return 1\n\nif x:\n',
-    'z()\n\n    """One."""\nif x:\n',
+    'z()\n\n    """One."""\n\nif x:\n',
   ],
   'a bot has put a word in front of the line that stands above another one': [
     'f {\n  «|two()\n  »last()\n}\n',
     'f {\n  await two()\n  last()\n}\n',
     'f {\n  last()\n}\n',
+  ],
+  'a bot has put a word in front of the line that has another indent than the one above': [
+    'f {\n    «|two()\n    »last()\n}\n',
+    'f {\n    await two()\n    last()\n}\n',
+    'f {\n    last()\n}\n',
+  ],
+  'a bot has put a line above the blank one that it begins with': [
+    'one()\n«|\ntwo()\n»last()\n',
+    'one()\nbot()\n\ntwo()\nlast()\n',
+    'one()\nbot()\nlast()\n',
   ],
   'a bot has put a word in front of the first line of all': [
     '«|const b = 2\n»const a = 1\n',

@@ -104,7 +104,7 @@ function givesWay(own: Edit, other: Edit) {
 }
 
 /** No indent is longer than 99. */
-const isAtLineStart = (read: Read, at: number) => /(^|\n)\s*$/.test(read(Math.max(0, at - 99), at))
+export const isAtLineStart = (read: Read, at: number) => /(^|\n)\s*$/.test(read(Math.max(0, at - 99), at))
 
 const isAtLineEnd = (read: Read, at: number) => ['\n', ''].includes(read(at, at + 1))
 

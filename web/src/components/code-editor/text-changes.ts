@@ -197,13 +197,14 @@ const replaceMiddle = (gone: string, text: string, at: number) => [trim({ at, go
 
 const WORDS = /[\p{L}\p{N}_]+/gu
 
-/** Whether others may have made a line of another one: they have kept its brackets and half of its words, or changed the only one. */
+/** Whether others may have made a line of another one: they have kept its brackets and a word, or changed the only one. */
 function mayBeSame(line: string, nextLine: string) {
   const readNames = (text: string): string[] => text.toLowerCase().match(WORDS) ?? []
   const [names, nextNames] = [readNames(line), readNames(nextLine)]
-  const kept = names.filter((name) => nextNames.includes(name))
+  // The first word of several says little, as "const" or "the".
+  const hasKeptOne = names.slice(names.length > 2 ? 1 : 0).some((name) => nextNames.includes(name))
   const hasOnlyOne = names.length === 1 && line.replace(WORDS, '') === nextLine.replace(WORDS, '')
-  return (kept.length >= names.length / 2 || hasOnlyOne) && countOpen(line) === countOpen(nextLine)
+  return (hasKeptOne || hasOnlyOne) && countOpen(line) === countOpen(nextLine)
 }
 
 /** Whether a line begins with the same name, as "gap: 20px" that is now "gap: var(--gap)", or "log('in')" that is "log(tide, 1)". */
