@@ -96,7 +96,7 @@ function putBehindWord(steps: Steps, read: Read, others: Edit[]) {
   // The space, or the line end with its indent, that one has typed last.
   const gap = /\s+$/.exec(last?.gone ?? '')?.[0]
   if (!last || !gap) return
-  // The words may have been typed in several steps, one behind the other. An earlier line is looked at later.
+  // The words may have been typed in several steps, one behind the other. A line above them has its turn later.
   let [index, first] = [steps.length - 1, last]
   for (let typed; (typed = readTyped(steps[index - 1])); index--) {
     if (endOf(typed) !== first.at || typed.gone.endsWith(gap)) break
@@ -106,15 +106,15 @@ function putBehindWord(steps: Steps, read: Read, others: Edit[]) {
   const isBefore = ({ at, text }: Edit) => at === first.at && gap.includes('\n') && !text.includes('\n')
   const isNear = (other: Edit) => (endOf(other) > first.at || isBefore(other)) && other.at <= endOf(last)
   if (!others.some(isNear)) return
-  const hasGapStep = last.gone === gap && first !== last
+  const isGapAlone = last.gone === gap && first !== last
   const at = first.at - gap.length
   if (read(at, first.at) === gap) {
     const words = last.gone.slice(0, -gap.length)
     writeEdits(steps.at(-1)!, [{ ...last, gone: words }], true)
     writeEdits(steps[index]!, [{ at, gone: gap + (first === last ? words : first.gone), text: '' }], true)
-    if (hasGapStep) steps.pop()
-  } else if (hasGapStep && gap.startsWith('\n') && isAtLineStart(read, first.at)) {
-    // Above the first line there is none, or it has another indent. Then the line end is taken back last.
+    if (isGapAlone) steps.pop()
+  } else if (isGapAlone && gap.startsWith('\n') && isAtLineStart(read, first.at)) {
+    // This is the first line, or the one above has another indent. Then the line end is taken back last.
     steps.splice(index, 0, steps.pop()!)
     writeEdits(steps[index]!, [{ ...last, at: first.at }], true)
   }

@@ -197,14 +197,14 @@ const replaceMiddle = (gone: string, text: string, at: number) => [trim({ at, go
 
 const WORDS = /[\p{L}\p{N}_]+/gu
 
-/** Whether others may have made a line of another one: they have kept its brackets and a word, or changed the only one. */
+/** Whether others may have made a line of another one: they have kept its brackets and half of its words. */
 function mayBeSame(line: string, nextLine: string) {
   const readNames = (text: string): string[] => text.toLowerCase().match(WORDS) ?? []
   const [names, nextNames] = [readNames(line), readNames(nextLine)]
-  // The first word of several says little, as "const" or "the".
-  const hasKeptOne = names.slice(names.length > 2 ? 1 : 0).some((name) => nextNames.includes(name))
+  const kept = names.filter((name) => nextNames.includes(name))
+  // Of a line of one word, as "two()", that one may have changed, if all its signs have stayed.
   const hasOnlyOne = names.length === 1 && line.replace(WORDS, '') === nextLine.replace(WORDS, '')
-  return (hasKeptOne || hasOnlyOne) && countOpen(line) === countOpen(nextLine)
+  return (kept.length >= names.length / 2 || hasOnlyOne) && countOpen(line) === countOpen(nextLine)
 }
 
 /** Whether a line begins with the same name, as "gap: 20px" that is now "gap: var(--gap)", or "log('in')" that is "log(tide, 1)". */
