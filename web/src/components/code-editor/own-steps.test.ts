@@ -748,6 +748,27 @@ it('takes back a deletion and the deleted line after others have changed the end
   model.dispose()
 })
 
+it('leaves the bracket of the last function alone after git has taken out one’s own below it', () => {
+  const former = 'function a() {\n  b()\n}\n'
+  const model = monaco.editor.createModel(former) as Model
+  for (const [at, text] of [
+    [23, '\n'],
+    [24, 'function c() {}'],
+    [38, '\n  \n'],
+    [41, 'd()'],
+    [46, '\n'],
+  ] as const)
+    makeStep(model, [{ at, gone: '', text }])
+  expect(model.getValue()).toBe(`${former}\nfunction c() {\n  d()\n}\n`)
+  others(model, former)
+  // It may leave a blank line at the end.
+  while (model.canUndo()) {
+    model.undo()
+    expect(model.getValue().trimEnd()).toBe(former.trimEnd())
+  }
+  model.dispose()
+})
+
 it('makes words again behind one that others have corrected', () => {
   const model = monaco.editor.createModel('pay by waigth\nlast') as Model
   type(model, 13, ', not by size')

@@ -259,7 +259,9 @@ function endWithOwn(read: Read, step: Edit[], others: Edit[]) {
   let done = 0
   return others.map((other) => {
     const own = step.find((edit) => other.at < endOf(edit) && endOf(edit) < endOf(other))
-    const beyond = own && !other.text ? endOf(other) - endOf(own) : 0
+    // Whole lines are found by their words.
+    const isWithinLine = !other.text && !other.gone.includes('\n')
+    const beyond = own && isWithinLine ? endOf(other) - endOf(own) : 0
     const at = other.at - beyond
     const textBefore = at < done ? '' : read(at, other.at)
     done = endOf(other)
