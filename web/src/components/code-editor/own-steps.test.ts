@@ -395,6 +395,11 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'f {\n  one()\n  bot()\n  last()\n}\n',
     'f {\n  bot()\n  last()\n}\n',
   ],
+  'a bot has made a link of it, in front of a closing tag': [
+    '<li>Phone«| 555»</li>',
+    '<li>Phone <a href="tel:555">555</a></li>',
+    '<li>Phone</li>',
+  ],
   'a bot has taken one of its words out again': [
     'import { boat«|, today, largest», total }',
     'import { boat, today, total }',
@@ -766,6 +771,23 @@ it('leaves the bracket of the last function alone after git has taken out one’
     model.undo()
     expect(model.getValue().trimEnd()).toBe(former.trimEnd())
   }
+  model.dispose()
+})
+
+it('leaves the end of a block alone after a bot has taken out the like one below', () => {
+  const former = 'all {\n}\n'
+  const model = monaco.editor.createModel(former) as Model
+  type(model, 5, '\n  a {\n    one,\n  },')
+  type(model, 25, '\n  b {}')
+  for (const [at, text] of [
+    [31, '\n    \n  '],
+    [36, 'two,'],
+    [44, ','],
+  ] as const)
+    makeStep(model, [{ at, gone: '', text }])
+  expect(model.getValue()).toBe('all {\n  a {\n    one,\n  },\n  b {\n    two,\n  },\n}\n')
+  others(model, 'all {\n  a {\n    one,\n  },\n}\n')
+  expect(undoAll(model)).toBe(former)
   model.dispose()
 })
 

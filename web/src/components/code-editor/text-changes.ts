@@ -20,6 +20,8 @@ const countOpen = (text: string) =>
 /** The places of a piece that stays, in both texts. */
 type Pair = [place: number, nextPlace: number]
 
+const swapSides = (pairs: Pair[]) => pairs.map(([place, nextPlace]): Pair => [nextPlace, place])
+
 /** Finds the pieces that stay. The last pair is where the texts end. */
 function match(former: string[], next: string[]) {
   const findCommon = (pieces: string[], others: Set<string>) =>
@@ -165,7 +167,7 @@ function replaceBlock(gone: string, text: string, at: number) {
 /** A line that others have corrected: each changed word is an edit. */
 function compareWords(former: string, next: string, at: number) {
   // Each sign between two words is a piece, too. The indent is one, or its spaces would be matched with those behind it.
-  const split = (text: string) => text.match(/^[^\S\n]+|[\p{L}\p{N}]+|[^]/gu) ?? []
+  const split = (text: string) => text.match(/^[^\S\n]+|<\/\w+>|[\p{L}\p{N}]+|[^]/gu) ?? []
   const [pieces, nextPieces] = [split(former), split(next)]
   const edits: Edit[] = []
   let [done, nextDone] = [0, 0]
@@ -238,7 +240,9 @@ function compare(former: string, next: string, at: number) {
   const split = (text: string) => text.split(/(?<=\n)/)
   const [lines, nextLines] = [split(former), split(next)]
   const [keys, nextKeys] = [readKeys(lines), readKeys(nextLines)]
-  const same = alignNewBlocks(match(keys, nextKeys), lines, nextLines, nextKeys)
+  const aligned = alignNewBlocks(match(keys, nextKeys), lines, nextLines, nextKeys)
+  // Read backwards, a block that has gone is a new one.
+  const same = swapSides(alignNewBlocks(swapSides(aligned), nextLines, lines, keys))
   // A line that was moved is no correction of the one that stood there.
   const moved = findMoved(same, keys, nextKeys)
   // Nor is a very long one, whose comparison would take seconds.
