@@ -86,8 +86,16 @@ function writesSame(other: Edit, { text }: Edit) {
   return hasWords && other.text.includes(text.trim()) && asLines(other.text).includes(asLines(text))
 }
 
+/** No indent is longer than 99. */
+export const isAtLineStart = (read: Read, at: number) => /(^|\n)\s*$/.test(read(Math.max(0, at - 99), at))
+
+const isAtLineEnd = (read: Read, at: number) => ['\n', ''].includes(read(at, at + 1))
+
+/** Whether one's own edit is a whole line, or several: "\ntwo" at the end of one. */
+const isWholeLines = (read: Read, own: Edit) => startsWithLine(own) && isAtLineEnd(read, endOf(own))
+
 /** Whether one's own edit is left out, because of what others have changed there. */
-function givesWay(own: Edit, other: Edit) {
+function givesWay(read: Read, own: Edit, other: Edit) {
   const isWithin = other.at >= own.at && endOf(other) <= endOf(own)
   const isBeside = other.at >= endOf(own) || endOf(other) <= own.at
   // They have changed more than one's own words. What both remove is no matter of dispute.
@@ -97,16 +105,12 @@ function givesWay(own: Edit, other: Edit) {
   const isOtherWord = other.side ? !other.text : other.gone || /^[\p{L}\p{N}]/u.test(other.text)
   if (bringsWords(own) && !/^[\s,.;:!?)]/.test(own.text) && endOf(other) === own.at && isOtherWord)
     return true
-  // One has only begun or removed a blank line, and others have written in it.
+  // One has only begun or removed a blank line, and others have written in it, not above.
   const isBlank = !own.gone.trim() && !own.text.trim()
-  if (isBlank && !other.gone.trim() && WRITTEN.test(other.text)) return true
+  const isLineAbove = other.text.startsWith('\n') && isWholeLines(read, own)
+  if (isBlank && !other.gone.trim() && WRITTEN.test(other.text) && !isLineAbove) return true
   return writesSame(other, own)
 }
-
-/** No indent is longer than 99. */
-export const isAtLineStart = (read: Read, at: number) => /(^|\n)\s*$/.test(read(Math.max(0, at - 99), at))
-
-const isAtLineEnd = (read: Read, at: number) => ['\n', ''].includes(read(at, at + 1))
 
 /** "Dr." is none. */
 const isSentence = (text: string) => /\s\S+[.!?]$/.test(text.trim())
@@ -119,28 +123,44 @@ function putSentenceBefore(own: Edit, other: Edit): Edit {
   return { at: own.at, gone: '', text: ` ${other.text.slice(0, -1)}` }
 }
 
+const hasComment = (text: string) => /(^|\s)(\/\/|#)(\s|$)/.test(text)
+
+/** Whether one's own words are all that stands there: "milk" in "(milk)", ": milk" or "+ milk". */
+const isWholeEntry = (read: Read, own: Edit) =>
+  !own.text &&
+  /[-([{,:=+*/&|?<>!]\s*$/.test(read(own.at - 9, own.at)) &&
+  /^([)\]},;\s]|$)/.test(read(endOf(own), endOf(own) + 1))
+
 /** What others have written before, within and behind one's own edit. Whole lines of theirs are never within it. */
 function sortOthers(read: Read, own: Edit, others: Edit[]) {
   const endsLine = isAtLineEnd(read, endOf(own))
   const isWholeLine = isAtLineStart(read, own.at) && endsLine && !own.text && !startsWithLine(own)
-  const isComment = endsLine && /(^|\s)(\/\/|#)(\s|$)/.test(own.gone)
+  const isComment = endsLine && hasComment(own.gone)
   // Then what they have added up to the line end goes with one's own words.
   const ownsLineEnd = isWholeLine || isComment || /\n.*\S/.test(own.gone)
+  const isEntry = isWholeEntry(read, own)
   let [before, within, behind] = ['', '', '']
   for (const edit of others.map((other) => putSentenceBefore(own, other))) {
     const { at, text, side } = edit
     // A deleted word comes back in front of what they have put in there, as a semicolon.
     const isBehindDeleted = bringsWords(own) && at === own.at && side !== 'before'
     const isBefore = endOf(edit) <= own.at && !isBehindDeleted
-    // What they put between two words of one's own goes with the first, once the second is taken back. A sentence stays, and so
-    // does a closing bracket, whose partner may be elsewhere.
-    const isBetween = side === 'before' && countBrackets(text) >= 0 && !isSentence(text)
-    const isAddedBehind = at === endOf(own) && !isBetween && (!ownsLineEnd || isLastBracket(text))
+    // What they put between two words of one's own goes with the first, once the second is taken back. A sentence stays.
+    const isBetween = side === 'before' && !isSentence(text)
+    // What they have added to an entry goes with that, but no next one, no bracket of another one and no comment.
+    const isOfEntry = isEntry && !/^[,;\n]/.test(text) && countBrackets(text) >= 0 && !hasComment(text)
+    const isAddedBehind =
+      at === endOf(own) && !isBetween && !isOfEntry && (!ownsLineEnd || isLastBracket(text))
     const isBehind = endOf(edit) > endOf(own) || isAddedBehind
     const hasLines = /^\n|\n$/.test(text) && WRITTEN.test(text)
     if (isBefore) before += isLineBreak(edit) && !own.text ? ' ' : text
     else if (isBehind || hasLines) behind += text
-    else within += text
+    else {
+      // So does a last bracket that closes one elsewhere.
+      const closing = countBrackets(text) < countBrackets(edit.gone) ? /[)\]}]*$/.exec(text)![0] : ''
+      within += text.slice(0, text.length - closing.length)
+      behind += closing
+    }
   }
   // And so does what they have put in front of one's own line.
   if (isWholeLine && !before.includes('\n')) before = ''
@@ -150,23 +170,29 @@ function sortOthers(read: Read, own: Edit, others: Edit[]) {
 /** What stays of others around one's own edit: of "fresh milk, too", "fresh " and ", too" if "milk" is one's own. */
 function keepOthers(read: Read, own: Edit, others: Edit[]) {
   let [before, within, behind] = sortOthers(read, own, others)
-  // A bracket that they have opened within one's own words goes up to its end, as in "(milk ?? water)".
-  let [open, end] = [countBrackets(within), 0]
+  // A bracket that they have opened in front of one's own words, or within, goes up to its end, as in "(milk ?? water)".
+  const isInLine = !own.text && !before.includes('\n') && others[0]!.at >= own.at
+  let [open, end] = [countBrackets(isInLine ? before + within : within), 0]
   while (open > 0 && behind[end]) open += countBrackets(behind[end++]!)
   if (open === 0) behind = behind.slice(end)
+  if (open === 0 && isInLine && countBrackets(before) > 0) before = ''
   // So does the markup that they have put around a word, as in "**milk**", "<b>milk</b>" or "[milk](milk.md)".
-  if (/([*_`~[]|<\w[^<>]*>)$/.test(within)) behind = behind.replace(/^[^\s,;]+/, '')
+  const isMarkup = (text: string) => /([*_`~[]|<\w[^<>]*>)$/.test(text)
+  if (isMarkup(isInLine ? before + within : within) && /^[^\s,;]/.test(behind)) {
+    behind = behind.replace(/^[^\s,;]+/, '')
+    if (isInLine && isMarkup(before)) before = ''
+  }
   // And so do the decimals that they have given its number.
   if (/\p{N}$/u.test(own.gone)) behind = behind.replace(/^\.\p{N}+/u, '')
   // A formatter's space or line break alone goes along, unless another word comes back behind it.
   if (before === ' ' && !own.text) before = ''
-  // A formatter's last comma isn't kept behind another one.
-  if (behind === ',' && !own.text && read(own.at - 1, own.at) === ',') behind = ''
-  // Before a word that they have only changed, one's own line end goes.
-  if (behind && !behind.includes('\n')) return [before, behind] as const
-  // Otherwise it stays, or a line "two" of theirs and the "last" in front of which one has written would be "twolast".
-  const lineEnd = before && !isAtLineEnd(read, endOf(own)) ? /^\n([^\S\n]*$)?/ : /\n[^\S\n]*$/
-  return [before, behind + (lineEnd.exec(own.gone)?.[0] ?? '')] as const
+  // No comma is kept behind another one, or at the start of a list.
+  const last = read(own.at - 1, own.at)
+  if (!own.text && (behind === last || /[([{]/.test(last))) behind = behind.replace(/^, ?/, '')
+  // One's own line end stays if it now ends the line above, or "two" of theirs and the "last" behind it would be "twolast".
+  const endsOther = !isWholeLines(read, own) && (!behind || behind.includes('\n'))
+  const lineEnd = endsOther ? (/^\n([^\S\n]*$)?/.exec(own.gone)?.[0] ?? '') : ''
+  return [before, behind + lineEnd] as const
 }
 
 const moveBy = (shift: number, edits: Edit[]) =>
@@ -183,8 +209,8 @@ function rebaseTouching(read: Read, step: Edit[], others: Edit[]) {
   // A formatter may have removed the line that one has emptied, or the second of two spaces.
   const isTidied = !(own.gone && own.text) && others.every(({ gone, text }) => !/\S/.test(gone + text))
   // Then nothing is left for the step to change there.
-  if (step.length > 1 || (!isTidied && others.some((edit) => givesWay(own, edit))))
-    return { moved: [], left: [{ at: start, gone: change(step), text: theirs }] }
+  if (step.length > 1 || (!isTidied && others.some((edit) => givesWay(read, own, edit))))
+    return { moved: [], left: [{ at: start, gone: change(step), text: theirs, side: others[0]!.side }] }
 
   // The step now leads to `before`, one's own text and `behind`.
   const [wasBefore, wasBehind] = [read(start, own.at), read(endOf(own), end)]
@@ -258,7 +284,7 @@ function group(step: Edit[], others: Edit[]) {
 function endWithOwn(read: Read, step: Edit[], others: Edit[]) {
   let done = 0
   return others.map((other) => {
-    const own = step.find((edit) => other.at < endOf(edit) && endOf(edit) < endOf(other))
+    const own = step.find((edit) => other.at <= endOf(edit) && endOf(edit) < endOf(other))
     // Whole lines are found by their words.
     const isWithinLine = !other.text && !other.gone.includes('\n')
     const beyond = own && isWithinLine ? endOf(other) - endOf(own) : 0

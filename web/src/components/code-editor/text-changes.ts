@@ -47,26 +47,26 @@ function match(former: string[], next: string[]) {
  * the last one, not the first.
  */
 function alignNewBlocks(same: Pair[], lines: string[], nextLines: string[], nextKeys: string[]) {
-  const stay = new Set(same.map(([, nextPlace]) => nextPlace))
-  const indentOf = (place: number) => nextLines[place]!.search(/\S/)
+  const stay = new Map(same)
+  const indentOf = (place: number, all = nextLines) => all[place]!.search(/\S/)
   /** The line in which the block begins that ends there. */
-  const findHead = (end: number) => {
+  const findHead = (end: number, all: string[]) => {
     let place = end - 1
-    while (place > 0 && (indentOf(place) < 0 || indentOf(place) > indentOf(end))) place -= 1
+    while (place > 0 && (indentOf(place, all) < 0 || indentOf(place, all) > indentOf(end, all))) place -= 1
     return place
   }
   // The last pair is the end of the text: a new block there stands below.
   for (let index = same.length - 2; index > 0; index--) {
     const [[place, first], [below, nextBelow]] = [same[index - 1]!, same[index]!]
-    const last = nextBelow - 1
-    const isNew = below === place + 1 && last > first
-    if (!isNew || nextKeys[first] !== nextKeys[last]) continue
+    const last = nextKeys.lastIndexOf(nextKeys[first]!, nextBelow - 1)
+    if (below !== place + 1 || last === first) continue
     // A block begins behind a blank line, or goes on deeper.
-    const begins = (first > 0 && indentOf(first - 1) < 0) || indentOf(first) < indentOf(first + 1)
+    const isHead = (first > 0 && indentOf(first - 1) < 0) || indentOf(first) < indentOf(first + 1)
+    const begins = isHead && last === nextBelow - 1
     const hasOtherIndent = lines[place] !== nextLines[first] && lines[place] === nextLines[last]
-    // By its indent, the first one ends a new block, unless that begins in a line that stays.
-    const endsNew = hasOtherIndent && !stay.has(findHead(first))
-    if (begins || endsNew) same[index - 1] = [place, last]
+    // By its indent, the first one ends another block, unless that begins in the same line.
+    const endsOther = hasOtherIndent && stay.get(findHead(place, lines)) !== findHead(first, nextLines)
+    if (begins || endsOther) same[index - 1] = [place, last]
   }
   return same
 }
@@ -85,6 +85,10 @@ function alignNewWords(same: Pair[], pieces: string[], nextPieces: string[]) {
   }
   for (let index = same.length - 2; index >= 0; index--) {
     const [place, nextPlace] = same[index]!
+    // A bracket that opens is the first one. Any other sign may be the last.
+    const first = index > 0 ? same[index - 1]![1] + 1 : nextPlace
+    if (countBrackets(pieces[place] ?? '') > 0 && pieces[place] === nextPieces[first])
+      same[index] = [place, first]
     const last = same[index + 1]![1] - 1
     if (last === nextPlace || pieces[place] !== nextPieces[last]) continue
     const isBehindNew = index > 0 && same[index - 1]![1] + 1 < nextPlace
@@ -171,7 +175,11 @@ function compareWords(former: string, next: string, at: number) {
   const [pieces, nextPieces] = [split(former), split(next)]
   const edits: Edit[] = []
   let [done, nextDone] = [0, 0]
-  for (const [place, nextPlace] of alignNewWords(match(pieces, nextPieces), pieces, nextPieces)) {
+  // A formatter may have set other quotes.
+  const [keys, nextKeys] = [pieces, nextPieces].map((all) =>
+    all.map((piece) => piece.replace(/["`]/, "'")),
+  ) as [string[], string[]]
+  for (const [place, nextPlace] of alignNewWords(match(keys, nextKeys), keys, nextKeys)) {
     const [gone, text] = [join(pieces, done, place), join(nextPieces, nextDone, nextPlace)]
     const words = text.trim()
     const start = text.indexOf(words)
@@ -188,7 +196,10 @@ function compareWords(former: string, next: string, at: number) {
       const same = countShared(gone, text, true)
       edits.push({ at, gone: gone.slice(0, gone.length - same), text: text.slice(0, text.length - same) })
     }
-    at += gone.length + (pieces[place]?.length ?? 0)
+    at += gone.length
+    const [was, is] = [pieces[place] ?? '', nextPieces[nextPlace] ?? '']
+    edits.push({ at, gone: was, text: is })
+    at += was.length
     ;[done, nextDone] = [place + 1, nextPlace + 1]
   }
   return edits
