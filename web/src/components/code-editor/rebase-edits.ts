@@ -284,12 +284,12 @@ function group(step: Edit[], others: Edit[]) {
 function endWithOwn(read: Read, step: Edit[], others: Edit[]) {
   let done = 0
   return others.map((other) => {
-    const own = step.find((edit) => other.at <= endOf(edit) && endOf(edit) < endOf(other))
     // Whole lines are found by their words.
     const isWithinLine = !other.text && !other.gone.includes('\n')
-    const beyond = own && isWithinLine ? endOf(other) - endOf(own) : 0
+    const own = isWithinLine && step.find((edit) => other.at <= endOf(edit) && endOf(edit) < endOf(other))
+    const beyond = own ? endOf(other) - endOf(own) : 0
     const at = other.at - beyond
-    const textBefore = at < done ? '' : read(at, other.at)
+    const textBefore = beyond > 0 && at >= done ? read(at, other.at) : ''
     done = endOf(other)
     if (!textBefore || !other.gone.endsWith(textBefore)) return other
     return { ...other, at, gone: textBefore + other.gone.slice(0, -beyond) }
