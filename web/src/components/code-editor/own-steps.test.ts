@@ -428,6 +428,23 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'return one + two.valueOf()\n',
     'return one\n',
   ],
+  'a bot has set its word in quotes': ['The «|fine »salt', 'The "fine" salt', 'The salt'],
+  'a bot has made a link of its last word': [
+    'We sail.«| Bring a coat.» It rains.',
+    'We sail. Bring a [coat](coat.md). It rains.',
+    'We sail. It rains.',
+  ],
+  'a bot has set its value in quotes': ['log(«|tide»)', "log('tide')", 'log()'],
+  'a bot has put a call around the words in its line': [
+    '<p>\n  «|Corn»\n</p>\n',
+    "<p>\n  {t('Corn')}\n</p>\n",
+    '<p>\n  \n</p>\n',
+  ],
+  'a bot has put a sentence behind its value': [
+    'Status:«| open.»',
+    'Status: open. Ring twice.',
+    'Status: Ring twice.',
+  ],
   'a bot has taken one of its words out again': [
     'import { boat«|, today, largest», total }',
     'import { boat, today, total }',

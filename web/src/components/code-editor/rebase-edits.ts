@@ -128,7 +128,7 @@ const hasComment = (text: string) => /(^|\s)(\/\/|#)(\s|$)/.test(text)
 /** Whether one's own words are all that stands there: "milk" in "(milk)", ": milk" or "+ milk". */
 const isWholeEntry = (read: Read, own: Edit) =>
   !own.text &&
-  /[-([{,:=+*/&|?<>!]\s*$/.test(read(own.at - 9, own.at)) &&
+  /[-([{,:=+*/&|<>]\s*$/.test(read(own.at - 9, own.at)) &&
   /^([)\]},;\s]|$)/.test(read(endOf(own), endOf(own) + 1))
 
 /** What others have written before, within and behind one's own edit. Whole lines of theirs are never within it. */
@@ -147,17 +147,21 @@ function sortOthers(read: Read, own: Edit, others: Edit[]) {
     const isBefore = endOf(edit) <= own.at && !isBehindDeleted
     // What they put between two words of one's own goes with the first, once the second is taken back. A sentence stays.
     const isBetween = side === 'before' && !isSentence(text)
-    // What they have added to an entry goes with that, but no next one, no bracket of another one and no comment.
-    const isOfEntry = isEntry && !/^[,;\n]/.test(text) && countBrackets(text) >= 0 && !hasComment(text)
+    // Of "all" that is now "all.size", ".size" goes with it. What they have put in front of it, too, is a pair as in "(all)".
+    const growsEntry = isEntry && !before && !/^[,;\n]/.test(text) && !isSentence(text) && !hasComment(text)
     const isAddedBehind =
-      at === endOf(own) && !isBetween && !isOfEntry && (!ownsLineEnd || isLastBracket(text))
+      at === endOf(own) &&
+      !isBetween &&
+      !(growsEntry && countBrackets(text) >= 0) &&
+      (!ownsLineEnd || isLastBracket(text))
     const isBehind = endOf(edit) > endOf(own) || isAddedBehind
     const hasLines = /^\n|\n$/.test(text) && WRITTEN.test(text)
     if (isBefore) before += isLineBreak(edit) && !own.text ? ' ' : text
     else if (isBehind || hasLines) behind += text
     else {
-      // So does a last bracket that closes one elsewhere.
-      const closing = countBrackets(text) < countBrackets(edit.gone) ? /[)\]}]*$/.exec(text)![0] : ''
+      // A last bracket that closes one outside of one's own words stays.
+      const closesOther = !isWholeLine && countBrackets(text) < countBrackets(edit.gone)
+      const closing = closesOther ? /[)\]}]*$/.exec(text)![0] : ''
       within += text.slice(0, text.length - closing.length)
       behind += closing
     }
@@ -171,16 +175,20 @@ function sortOthers(read: Read, own: Edit, others: Edit[]) {
 function keepOthers(read: Read, own: Edit, others: Edit[]) {
   let [before, within, behind] = sortOthers(read, own, others)
   // A bracket that they have opened in front of one's own words, or within, goes up to its end, as in "(milk ?? water)".
-  const isInLine = !own.text && !before.includes('\n') && others[0]!.at >= own.at
-  let [open, end] = [countBrackets(isInLine ? before + within : within), 0]
+  // One's own words go, and others have only put something in front of them.
+  const mayDropBefore = !own.text && !before.includes('\n') && others[0]!.at >= own.at
+  const opened = mayDropBefore ? before + within : within
+  let [open, end] = [countBrackets(opened), 0]
   while (open > 0 && behind[end]) open += countBrackets(behind[end++]!)
   if (open === 0) behind = behind.slice(end)
-  if (open === 0 && isInLine && countBrackets(before) > 0) before = ''
-  // So does the markup that they have put around a word, as in "**milk**", "<b>milk</b>" or "[milk](milk.md)".
-  const isMarkup = (text: string) => /([*_`~[]|<\w[^<>]*>)$/.test(text)
-  if (isMarkup(isInLine ? before + within : within) && /^[^\s,;]/.test(behind)) {
-    behind = behind.replace(/^[^\s,;]+/, '')
-    if (isInLine && isMarkup(before)) before = ''
+  if (open === 0 && mayDropBefore && countBrackets(before) > 0) before = ''
+  // So do the quotes and the markup that they have put around a word, as in "**milk**", "<b>milk</b>" or "[milk](milk.md)".
+  const quote = /^[^"']*(["'])$/.exec(opened)?.[1]
+  const isQuoted = !!quote && behind.startsWith(quote)
+  const isMarked = /([*_`~[]|<\w[^<>]*>)$/.test(opened) && /^[^\s,;]/.test(behind)
+  if (isQuoted || isMarked) {
+    behind = isQuoted ? behind.slice(1) : behind.replace(/^[^\s,;]+/, '')
+    if (mayDropBefore) before = ''
   }
   // And so do the decimals that they have given its number.
   if (/\p{N}$/u.test(own.gone)) behind = behind.replace(/^\.\p{N}+/u, '')
@@ -190,8 +198,8 @@ function keepOthers(read: Read, own: Edit, others: Edit[]) {
   const last = read(own.at - 1, own.at)
   if (!own.text && (behind === last || /[([{]/.test(last))) behind = behind.replace(/^, ?/, '')
   // One's own line end stays if it now ends the line above, or "two" of theirs and the "last" behind it would be "twolast".
-  const endsOther = !isWholeLines(read, own) && (!behind || behind.includes('\n'))
-  const lineEnd = endsOther ? (/^\n([^\S\n]*$)?/.exec(own.gone)?.[0] ?? '') : ''
+  const keepsLineEnd = !isWholeLines(read, own) && (!behind || behind.includes('\n'))
+  const lineEnd = keepsLineEnd ? (/^\n([^\S\n]*$)?/.exec(own.gone)?.[0] ?? '') : ''
   return [before, behind + lineEnd] as const
 }
 

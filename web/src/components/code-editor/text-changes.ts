@@ -44,7 +44,7 @@ function match(former: string[], next: string[]) {
 
 /**
  * Others may put a new block above one that also begins with "{", or into one that also ends with "}". Then the former bracket is
- * the last one, not the first.
+ * the last one, not the first. Called the other way round, it finds the blocks that have gone.
  */
 function alignNewBlocks(same: Pair[], lines: string[], nextLines: string[], nextKeys: string[]) {
   const stay = new Map(same)
@@ -93,9 +93,8 @@ function alignNewWords(same: Pair[], pieces: string[], nextPieces: string[]) {
     if (last === nextPlace || pieces[place] !== nextPieces[last]) continue
     const isBehindNew = index > 0 && same[index - 1]![1] + 1 < nextPlace
     // Of "ready && last" that is now "(ready || open) && last", the former blank is the one behind the bracket.
-    const closesOpened = countBrackets(join(nextPieces, nextPlace, last)) < 0
-    const isBlankBehindNew = pieces[place] === ' ' && (isBehindNew || closesOpened)
-    if (isBlankBehindNew || closesFormer(last)) same[index] = [place, last]
+    const isBehindBracket = pieces[place] === ' ' && countBrackets(join(nextPieces, nextPlace, last)) < 0
+    if (isBehindNew || isBehindBracket || closesFormer(last)) same[index] = [place, last]
   }
   return same
 }
