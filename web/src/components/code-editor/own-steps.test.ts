@@ -445,6 +445,11 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'Status: open. Ring twice.',
     'Status: Ring twice.',
   ],
+  'a bot has said its sentence in other words': [
+    'We sail. Children under twelve pay«| only» half. Bring a coat.',
+    'We sail. Kids below twelve get fifty percent off. Bring a coat.',
+    'We sail. Kids below twelve get fifty percent off. Bring a coat.',
+  ],
   'a bot has taken one of its words out again': [
     'import { boat«|, today, largest», total }',
     'import { boat, today, total }',
@@ -669,6 +674,23 @@ it.each([
 ])('leads to the text of others, with spaces in a blank line and in a very long one (%#)', (was, is) => {
   const model = monaco.editor.createModel(was) as Model
   others(model, is)
+  model.dispose()
+})
+
+it('brings no deleted word back in front of a sentence that others have said in other words', () => {
+  const model = monaco.editor.createModel('Two pairs of socks\n') as Model
+  makeStep(model, [{ at: 0, gone: 'Two', text: '' }])
+  type(model, 0, 'Three')
+  others(model, 'Wool socks, three pairs\n')
+  expect(undoAll(model)).toBe('Wool socks, three pairs\n')
+  model.dispose()
+})
+
+it('brings lines back that one has deleted from their first word on, after others have removed the next one', () => {
+  const model = monaco.editor.createModel('  one\n  two\n  three\n  last') as Model
+  makeStep(model, [{ at: 8, gone: 'two\n  ', text: '' }])
+  others(model, '  one\n  last')
+  expect(undoAll(model)).toBe('  one\n  two\n  last')
   model.dispose()
 })
 

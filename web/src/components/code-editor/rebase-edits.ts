@@ -107,6 +107,9 @@ function givesWay(read: Read, own: Edit, other: Edit) {
   const isOtherWord = other.side ? !other.text : other.gone || /^[\p{L}\p{N}]/u.test(other.text)
   if (bringsWords(own) && !/^[\s,.;:!?)]/.test(own.text) && endOf(other) === own.at && isOtherWord)
     return true
+  // Nor do they come back right in front of another one.
+  const isInFront = other.at === own.at && other.gone && /^[\p{L}\p{N}]/u.test(other.text)
+  if (bringsWords(own) && /[\p{L}\p{N}]$/u.test(own.text) && isInFront) return true
   // One has only begun or removed a blank line, and others have written in it, not above.
   const isBlank = !own.gone.trim() && !own.text.trim()
   const isLineAbove = other.text.startsWith('\n') && isWholeLines(read, own)

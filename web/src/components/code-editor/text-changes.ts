@@ -167,6 +167,23 @@ function replaceBlock(gone: string, text: string, at: number) {
   return [{ at: at + start, gone: gone.slice(start, -1), text: text.slice(start, -1) }]
 }
 
+/** Of a sentence that others have said in other words, one edit is made: that a word of it has stayed is chance. */
+function joinReworded(same: Pair[], pieces: string[]) {
+  const stay = new Set(same.map(([place]) => place))
+  const joined = new Set<number>()
+  let words: number[] = []
+  for (const [place, piece] of pieces.entries()) {
+    if (/[\p{L}\p{N}]/u.test(piece)) words.push(place)
+    const endsSentence = /[.!?]/.test(piece) && /^\s?$/.test(pieces[place + 1] ?? '')
+    if (!endsSentence && piece !== '\n' && place < pieces.length - 1) continue
+    const gone = words.filter((word) => !stay.has(word))
+    if (words.length > 2 && gone.length > words.length / 2)
+      for (let between = gone[0]!; between < gone.at(-1)!; between++) joined.add(between)
+    words = []
+  }
+  return same.filter(([place]) => !joined.has(place))
+}
+
 /** A line that others have corrected: each changed word is an edit. */
 function compareWords(former: string, next: string, at: number) {
   // Each sign between two words is a piece, too. The indent is one, or its spaces would be matched with those behind it.
@@ -178,7 +195,10 @@ function compareWords(former: string, next: string, at: number) {
   const [keys, nextKeys] = [pieces, nextPieces].map((all) =>
     all.map((piece) => piece.replace(/["`]/, "'")),
   ) as [string[], string[]]
-  for (const [place, nextPlace] of alignNewWords(match(keys, nextKeys), keys, nextKeys)) {
+  for (const [place, nextPlace] of joinReworded(
+    alignNewWords(match(keys, nextKeys), keys, nextKeys),
+    pieces,
+  )) {
     const [gone, text] = [join(pieces, done, place), join(nextPieces, nextDone, nextPlace)]
     const words = text.trim()
     const start = text.indexOf(words)
