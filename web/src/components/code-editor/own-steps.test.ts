@@ -445,6 +445,17 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'Status: open. Ring twice.',
     'Status: Ring twice.',
   ],
+  'a bot has put another operand behind it': [
+    'if (one«| && two») go()',
+    'if (one && two && three) go()',
+    'if (one && three) go()',
+  ],
+  'a bot has made a template of it': ['name = «|tide»\n', 'name = `${tide} m`\n', 'name = \n'],
+  'a bot has changed all the other values of its rule': [
+    'a {\n  margin: 4px «6|20»px 10px 12px;\n}\n',
+    'a {\n  margin: 8px 20px 16px 24px;\n}\n',
+    'a {\n  margin: 8px 6px 16px 24px;\n}\n',
+  ],
   'a bot has said its sentence in other words': [
     'We sail. Children under twelve pay«| only» half. Bring a coat.',
     'We sail. Kids below twelve get fifty percent off. Bring a coat.',
@@ -678,11 +689,11 @@ it.each([
 })
 
 it('brings no deleted word back in front of a sentence that others have said in other words', () => {
-  const model = monaco.editor.createModel('Two pairs of socks\n') as Model
+  const model = monaco.editor.createModel('Two pairs of socks.\n') as Model
   makeStep(model, [{ at: 0, gone: 'Two', text: '' }])
   type(model, 0, 'Three')
-  others(model, 'Wool socks, three pairs\n')
-  expect(undoAll(model)).toBe('Wool socks, three pairs\n')
+  others(model, 'Wool socks, three pairs.\n')
+  expect(undoAll(model)).toBe('Wool socks, three pairs.\n')
   model.dispose()
 })
 

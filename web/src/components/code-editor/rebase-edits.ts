@@ -130,11 +130,16 @@ function putSentenceBefore(own: Edit, other: Edit): Edit {
 
 const hasComment = (text: string) => /(^|\s)(\/\/|#)(\s|$)/.test(text)
 
-/** Whether one's own words are all that stands there: "milk" in "(milk)", ": milk" or "+ milk". */
-const isWholeEntry = (read: Read, own: Edit) =>
-  !own.text &&
-  /[-([{,:=+*/&|<>]\s*$/.test(read(own.at - 9, own.at)) &&
-  /^([)\]},;\s]|$)/.test(read(endOf(own), endOf(own) + 1))
+/**
+ * Whether others have gone on in an entry that is one's own, as in "(milk.fat)". A next entry, a sentence or a comment stands by
+ * itself, and so does the " + tea" behind the "milk" of "water + milk".
+ */
+function growsEntry(read: Read, own: Edit, text: string) {
+  const former = read(own.at - 9, own.at).trimEnd()
+  const isEntry = /[-([{,:=+*/&|<>]$/.test(former) && /^([)\]},;\s]|$)/.test(read(endOf(own), endOf(own) + 1))
+  const isNext = /^[,;\n]/.test(text) || /[-+*/&|]\s+[-+*/&|]/.test(former + text)
+  return !own.text && isEntry && !isNext && countBrackets(text) >= 0 && !isSentence(text) && !hasComment(text)
+}
 
 /** What others have written before, within and behind one's own edit. Whole lines of theirs are never within it. */
 function sortOthers(read: Read, own: Edit, others: Edit[]) {
@@ -143,7 +148,6 @@ function sortOthers(read: Read, own: Edit, others: Edit[]) {
   const isComment = endsLine && hasComment(own.gone)
   // Then what they have added up to the line end goes with one's own words.
   const ownsLineEnd = isWholeLine || isComment || /\n.*\S/.test(own.gone)
-  const isEntry = isWholeEntry(read, own)
   let [before, within, behind] = ['', '', '']
   for (const edit of others.map((other) => putSentenceBefore(own, other))) {
     const { at, text, side } = edit
@@ -152,13 +156,10 @@ function sortOthers(read: Read, own: Edit, others: Edit[]) {
     const isBefore = endOf(edit) <= own.at && !isBehindDeleted
     // What they put between two words of one's own goes with the first, once the second is taken back. A sentence stays.
     const isBetween = side === 'before' && !isSentence(text)
-    // Of "all" that is now "all.size", ".size" goes with it. What they have put in front of it, too, is a pair as in "(all)".
-    const growsEntry = isEntry && !before && !/^[,;\n]/.test(text) && !isSentence(text) && !hasComment(text)
+    // Of "all" that is now "all.size", ".size" goes with it. If they have put something in front, too, both may be a pair.
+    const isOfEntry = !before && growsEntry(read, own, text)
     const isAddedBehind =
-      at === endOf(own) &&
-      !isBetween &&
-      !(growsEntry && countBrackets(text) >= 0) &&
-      (!ownsLineEnd || isLastBracket(text))
+      at === endOf(own) && !isBetween && !isOfEntry && (!ownsLineEnd || isLastBracket(text))
     const isBehind = endOf(edit) > endOf(own) || isAddedBehind
     const hasLines = /^\n|\n$/.test(text) && WRITTEN.test(text)
     if (isBefore) before += isLineBreak(edit) && !own.text ? ' ' : text
@@ -179,22 +180,21 @@ function sortOthers(read: Read, own: Edit, others: Edit[]) {
 /** What stays of others around one's own edit: of "fresh milk, too", "fresh " and ", too" if "milk" is one's own. */
 function keepOthers(read: Read, own: Edit, others: Edit[]) {
   let [before, within, behind] = sortOthers(read, own, others)
-  // A bracket that they have opened in front of one's own words, or within, goes up to its end, as in "(milk ?? water)".
-  // One's own words go, and others have only put something in front of them.
+  // What they have put around one's own words goes with them, unless they have also changed something in front.
   const mayDropBefore = !own.text && !before.includes('\n') && others[0]!.at >= own.at
   const opened = mayDropBefore ? before + within : within
+  // Brackets go up to their end, as in "(milk ?? water)".
   let [open, end] = [countBrackets(opened), 0]
   while (open > 0 && behind[end]) open += countBrackets(behind[end++]!)
   if (open === 0) behind = behind.slice(end)
-  if (open === 0 && mayDropBefore && countBrackets(before) > 0) before = ''
-  // So do the quotes and the markup that they have put around a word, as in "**milk**", "<b>milk</b>" or "[milk](milk.md)".
-  const quote = /^[^"']*(["'])$/.exec(opened)?.[1]
-  const isQuoted = !!quote && behind.startsWith(quote)
-  const isMarked = /([*_`~[]|<\w[^<>]*>)$/.test(opened) && /^[^\s,;]/.test(behind)
-  if (isQuoted || isMarked) {
-    behind = isQuoted ? behind.slice(1) : behind.replace(/^[^\s,;]+/, '')
-    if (mayDropBefore) before = ''
-  }
+  const isInBrackets = open === 0 && countBrackets(before) > 0
+  // So do quotes, as in "`${milk} fresh`", and markup, as in "**milk**", "<b>milk</b>" or "[milk](milk.md)".
+  const quote = /^[^"'`]*(["'`])[^"'`]*$/.exec(opened)?.[1]
+  const isQuoted = !!quote && behind.includes(quote)
+  const isMarked = /([*_~[]|<\w[^<>]*>)$/.test(opened) && /^[^\s,;]/.test(behind)
+  if (isQuoted) behind = behind.slice(behind.indexOf(quote) + 1)
+  else if (isMarked) behind = behind.replace(/^[^\s,;]+/, '')
+  if (mayDropBefore && (isInBrackets || isQuoted || isMarked)) before = ''
   // And so do the decimals that they have given its number.
   if (/\p{N}$/u.test(own.gone)) behind = behind.replace(/^\.\p{N}+/u, '')
   // A formatter's space or line break alone goes along, unless another word comes back behind it.

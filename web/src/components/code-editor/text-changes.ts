@@ -167,7 +167,10 @@ function replaceBlock(gone: string, text: string, at: number) {
   return [{ at: at + start, gone: gone.slice(start, -1), text: text.slice(start, -1) }]
 }
 
-/** Of a sentence that others have said in other words, one edit is made: that a word of it has stayed is chance. */
+/**
+ * Of a sentence that others have said in other words, one edit is made: that a word of it has stayed is chance. Code, lists and
+ * tables have values that stand by themselves.
+ */
 function joinReworded(same: Pair[], pieces: string[]) {
   const stay = new Set(same.map(([place]) => place))
   const joined = new Set<number>()
@@ -175,9 +178,9 @@ function joinReworded(same: Pair[], pieces: string[]) {
   for (const [place, piece] of pieces.entries()) {
     if (/[\p{L}\p{N}]/u.test(piece)) words.push(place)
     const endsSentence = /[.!?]/.test(piece) && /^\s?$/.test(pieces[place + 1] ?? '')
-    if (!endsSentence && piece !== '\n' && place < pieces.length - 1) continue
+    if (!endsSentence && piece !== '\n') continue
     const gone = words.filter((word) => !stay.has(word))
-    if (words.length > 2 && gone.length > words.length / 2)
+    if (endsSentence && gone.length > Math.max(1, words.length / 2))
       for (let between = gone[0]!; between < gone.at(-1)!; between++) joined.add(between)
     words = []
   }
@@ -191,7 +194,7 @@ function compareWords(former: string, next: string, at: number) {
   const [pieces, nextPieces] = [split(former), split(next)]
   const edits: Edit[] = []
   let [done, nextDone] = [0, 0]
-  // A formatter may have set other quotes.
+  // Quotes are matched whatever their kind: a formatter may have changed them.
   const [keys, nextKeys] = [pieces, nextPieces].map((all) =>
     all.map((piece) => piece.replace(/["`]/, "'")),
   ) as [string[], string[]]
