@@ -795,6 +795,16 @@ it('leaves no bracket behind when a bot has put a call around a word', () => {
   model.dispose()
 })
 
+it('takes back the last line end first, after a bot has mended a word above it', () => {
+  const model = monaco.editor.createModel('one') as Model
+  type(model, 3, '\n\ntwo bred')
+  makeStep(model, [{ at: 13, gone: '', text: '\n' }])
+  others(model, 'one\n\ntwo bread\n')
+  model.undo()
+  expect(model.getValue()).toBe('one\n\ntwo bread')
+  model.dispose()
+})
+
 it('leaves a line of others alone that stands below a word that one has mended', () => {
   const model = monaco.editor.createModel('one\nlast') as Model
   type(model, 3, '\n- numbre')
@@ -891,13 +901,19 @@ it.each<[string, former: string, steps: [at: number, text: string][], changed: s
     'one\nlast\n',
   ],
   [
-    'a formatter has removed needless brackets',
-    'half = round()\n',
+    'a bot has put a part of one’s line into a variable',
+    'go(() => {})\n',
     [
-      [13, '()'],
-      [14, 'all / 2'],
+      [10, '\n  \n'],
+      [13, 'expect'],
+      [19, '()'],
+      [20, 'renew'],
+      [25, '()'],
+      [26, 'lend'],
+      [30, '()'],
+      [32, '.title'],
     ],
-    'half = round(all / 2)\n',
+    'go(() => {\n  const loan = renew(lend())\n  expect(loan.title)\n})\n',
   ],
 ])('leaves no half of a block after %s', (_, former, steps, changed, left = former) => {
   const model = monaco.editor.createModel(former) as Model

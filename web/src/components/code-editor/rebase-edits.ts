@@ -91,7 +91,7 @@ function writesSame(other: Edit, { text }: Edit) {
 /** No indent is longer than 99. */
 export const isAtLineStart = (read: Read, at: number) => /(^|\n)\s*$/.test(read(Math.max(0, at - 99), at))
 
-const isAtLineEnd = (read: Read, at: number) => ['\n', ''].includes(read(at, at + 1))
+export const isAtLineEnd = (read: Read, at: number) => ['\n', ''].includes(read(at, at + 1))
 
 /** Whether one's own edit is a whole line, or several: "\ntwo" at the end of one. */
 const isWholeLines = (read: Read, own: Edit) => startsWithLine(own) && isAtLineEnd(read, endOf(own))
@@ -138,7 +138,9 @@ function growsEntry(read: Read, own: Edit, text: string) {
   const former = read(own.at - 9, own.at).trimEnd()
   const isEntry = /[-([{,:=+*/&|<>]$/.test(former) && /^([)\]},;\s]|$)/.test(read(endOf(own), endOf(own) + 1))
   const isNext = /^[,;\n]/.test(text) || /[-+*/&|]\s+[-+*/&|]/.test(former + text)
-  return !own.text && isEntry && !isNext && countBrackets(text) >= 0 && !isSentence(text) && !hasComment(text)
+  return (
+    !own.text && isEntry && !isNext && countBrackets(text) === 0 && !isSentence(text) && !hasComment(text)
+  )
 }
 
 /** What others have written before, within and behind one's own edit. Whole lines of theirs are never within it. */
@@ -155,7 +157,7 @@ function sortOthers(read: Read, own: Edit, others: Edit[]) {
     const isBehindDeleted = bringsWords(own) && at === own.at && side !== 'before'
     const isBefore = endOf(edit) <= own.at && !isBehindDeleted
     // What they put between two words of one's own goes with the first, once the second is taken back. A sentence stays.
-    const isBetween = side === 'before' && !isSentence(text)
+    const isBetween = side === 'before' && countBrackets(text) === 0 && !isSentence(text)
     // Of "all" that is now "all.size", ".size" goes with it. If they have put something in front, too, both may be a pair.
     const isOfEntry = !before && growsEntry(read, own, text)
     const isAddedBehind =
@@ -165,8 +167,9 @@ function sortOthers(read: Read, own: Edit, others: Edit[]) {
     if (isBefore) before += isLineBreak(edit) && !own.text ? ' ' : text
     else if (isBehind || hasLines) behind += text
     else {
-      // A last bracket that closes one outside of one's own words stays.
-      const closesOther = !isWholeLine && countBrackets(text) < countBrackets(edit.gone)
+      // A last bracket stays that closes one outside of one's own words. Within a pair of one's own, there is none.
+      const mayCloseOther = !isWholeLine && !/[([{]/.test(own.gone)
+      const closesOther = mayCloseOther && countBrackets(text) < countBrackets(edit.gone)
       const closing = closesOther ? /[)\]}]*$/.exec(text)![0] : ''
       within += text.slice(0, text.length - closing.length)
       behind += closing
@@ -299,12 +302,13 @@ function endWithOwn(read: Read, step: Edit[], others: Edit[]) {
   return others.map((other) => {
     // Whole lines are found by their words.
     const isWithinLine = !other.text && !other.gone.includes('\n')
-    const own = isWithinLine && step.find((edit) => other.at <= endOf(edit) && endOf(edit) < endOf(other))
+    const own = isWithinLine && step.find((edit) => other.at < endOf(edit) && endOf(edit) < endOf(other))
     const beyond = own ? endOf(other) - endOf(own) : 0
     const at = other.at - beyond
     const textBefore = beyond > 0 && at >= done ? read(at, other.at) : ''
     done = endOf(other)
-    if (!textBefore || !other.gone.endsWith(textBefore)) return other
+    // A bracket is no other one, though it looks the same.
+    if (!textBefore || !other.gone.endsWith(textBefore) || /[()[\]{}]/.test(textBefore)) return other
     return { ...other, at, gone: textBefore + other.gone.slice(0, -beyond) }
   })
 }
