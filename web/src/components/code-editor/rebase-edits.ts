@@ -167,9 +167,10 @@ function sortOthers(read: Read, own: Edit, others: Edit[]) {
     if (isBefore) before += isLineBreak(edit) && !own.text ? ' ' : text
     else if (isBehind || hasLines) behind += text
     else {
-      // A last bracket stays that closes one outside of one's own words. Within a pair of one's own, there is none.
-      const mayCloseOther = !isWholeLine && !/[([{]/.test(own.gone)
-      const closesOther = mayCloseOther && countBrackets(text) < countBrackets(edit.gone)
+      // A last bracket that others have added stays, as it may close one outside of one's own words. Within a pair of one's own,
+      // there is none.
+      const isAdded = !/[\p{L}\p{N}]/u.test(edit.gone) && countBrackets(text) < countBrackets(edit.gone)
+      const closesOther = isAdded && !isWholeLine && !/[([{]/.test(own.gone)
       const closing = closesOther ? /[)\]}]*$/.exec(text)![0] : ''
       within += text.slice(0, text.length - closing.length)
       behind += closing
@@ -192,7 +193,8 @@ function keepOthers(read: Read, own: Edit, others: Edit[]) {
   if (open === 0) behind = behind.slice(end)
   const isInBrackets = open === 0 && countBrackets(before) > 0
   // So do quotes, as in "`${milk} fresh`", and markup, as in "**milk**", "<b>milk</b>" or "[milk](milk.md)".
-  const quote = /^[^"'`]*(["'`])[^"'`]*$/.exec(opened)?.[1]
+  const withoutApostrophes = opened.replace(/\p{L}'\p{L}/gu, '')
+  const quote = /^[^"'`]*(["'`])[^"'`]*$/.exec(withoutApostrophes)?.[1]
   const isQuoted = !!quote && behind.includes(quote)
   const isMarked = /([*_~[]|<\w[^<>]*>)$/.test(opened) && /^[^\s,;]/.test(behind)
   if (isQuoted) behind = behind.slice(behind.indexOf(quote) + 1)
