@@ -4,6 +4,7 @@ import {
   countShared,
   type Edit,
   endOf,
+  hasWords,
   isLastBracket,
   putBehindLines,
   trim,
@@ -176,7 +177,7 @@ function joinReworded(same: Pair[], pieces: string[]) {
   const joined = new Set<number>()
   let words: number[] = []
   for (const [place, piece] of pieces.entries()) {
-    if (/[\p{L}\p{N}]/u.test(piece)) words.push(place)
+    if (hasWords(piece)) words.push(place)
     const endsSentence = /[.!?]/.test(piece) && /^\s?$/.test(pieces[place + 1] ?? '')
     if (!endsSentence && piece !== '\n') continue
     const gone = words.filter((word) => !stay.has(word))
