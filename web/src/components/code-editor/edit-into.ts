@@ -22,8 +22,12 @@ export function editInto(view: editor.IStandaloneCodeEditor, held: string, text:
   const added = text.slice(held.length)
   // Others may have gone on in an unfinished last line, as with " and eggs". A line of a log has only landed there.
   const goesOn = !held.endsWith('\n') && /^[.,;:!?)]?\s/.test(added)
-  // To compare and copy all of a long log, as it grows, would take too long.
-  const edits = isLonger && !goesOn ? [{ at: held.length, gone: '', text: added }] : findChanges(held, text)
+  // To compare and copy all of a long log, as it grows, would take too long. New lines stand behind the last one.
+  const isLine = held.endsWith('\n') && added.endsWith('\n')
+  const grown = isLine
+    ? { at: held.length - 1, gone: '', text: `\n${added.slice(0, -1)}`, isLine }
+    : { at: held.length, gone: '', text: added }
+  const edits = isLonger && !goesOn ? [grown] : findChanges(held, text)
   const selections = (view.getSelections() ?? []).map((selection) =>
     [selection.getSelectionStart(), selection.getPosition()].map((position) => model.getOffsetAt(position)),
   )
