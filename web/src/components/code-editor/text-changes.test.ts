@@ -121,6 +121,7 @@ it.each([
   ],
   ['- oil red|\n- oil blue\nend', '- oil green\n- oil reds\nend', '- oil green\n- oil reds|\nend'],
   ['🔴 North|\nend', '🟢 North\nend', '🟢 North|\nend'],
+  ['one()\n  |\nlast()', 'one();\n\nlast();', 'one();\n|\nlast();'],
 ])('follows %j into %j', (former, next, found) => {
   expect(put(former, next)).toBe(found)
 })

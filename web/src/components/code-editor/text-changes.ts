@@ -97,11 +97,15 @@ function readKeys(lines: string[]) {
 
 /** The lines, by their keys, that have gone from one place and come at another. */
 function findMoved(same: Pair[], keys: string[], nextKeys: string[]) {
-  const stay = new Set(same.map(([place]) => place))
-  const nextStay = new Set(same.map(([, nextPlace]) => nextPlace))
-  const added = new Set(nextKeys.filter((_, nextPlace) => !nextStay.has(nextPlace)))
-  // A short one, as "return 0", may stand anywhere.
-  return new Set(keys.filter((key, place) => key.length > 9 && !stay.has(place) && added.has(key)))
+  const stay = new Set(same.map(([place]) => keys[place]))
+  /** One that stands in several places, as "return 0", may have come by itself. */
+  const findSingle = (all: string[]) => {
+    const counts = new Map<string, number>()
+    for (const key of all) counts.set(key, (counts.get(key) ?? 0) + 1)
+    return new Set(all.filter((key) => counts.get(key) === 1 && /\p{L}/u.test(key) && !stay.has(key)))
+  }
+  const next = findSingle(nextKeys)
+  return new Set([...findSingle(keys)].filter((key) => next.has(key)))
 }
 
 /** The words that differ within a line. */
@@ -165,14 +169,15 @@ function compare(former: string, next: string, at: number) {
   for (const line of lines) places.push(places.at(-1)! + line.length)
 
   const edits: Edit[] = []
-  const isMoved = (key: string) => moved.has(key)
   const addEdit = (start: number, end: number, nextStart: number, nextEnd: number) => {
     const edit = {
       at: places[start]!,
       gone: join(lines, start, end),
       text: join(nextLines, nextStart, nextEnd),
       isLine: true,
-      isMove: keys.slice(start, end).some(isMoved) || nextKeys.slice(nextStart, nextEnd).some(isMoved),
+      moved: [...keys.slice(start, end), ...nextKeys.slice(nextStart, nextEnd)].filter((key) =>
+        moved.has(key),
+      ),
     }
     const last = edits.at(-1)
     if (!edit.gone || !edit.text) edits.push(edit)
@@ -181,9 +186,9 @@ function compare(former: string, next: string, at: number) {
       last.gone += edit.gone
       last.text += edit.text
     } else if (!edit.gone.trim()) {
-      // Who writes in a blank line has put lines in its place.
-      edits.push({ ...edit, text: '' }, { ...edit, at: endOf(edit), gone: '' })
-    } else edits.push(...(edit.isMove ? [edit] : splitWords(edit)))
+      // Lines that others have written in a blank one are new. Whoever had begun that takes back nothing but that.
+      edits.push({ ...edit, gone: '' }, { ...edit, text: '' })
+    } else edits.push(...(edit.moved.length > 0 ? [edit] : splitWords(edit)))
   }
 
   // The lines up to here have been compared, and those behind the last edit stay.
@@ -260,7 +265,8 @@ export function follow(place: number, edits: readonly Edit[]): number {
     if (at >= place) break
     const [start, end] = [place - at, endOf(edit) - place]
     if (end >= 0 && gone) {
-      const words = compareWords(edit)
+      // Words that stay within a change keep the cursor beside them. To find them in a long one would take seconds.
+      const words = gone.length + text.length < 10_000 ? compareWords(edit) : []
       if (words.length > 1) return shift + follow(place, words)
       // Within a change, it stays as far from the nearer end.
       if (end > 0)
