@@ -885,6 +885,17 @@ it.each<
   model.dispose()
 })
 
+it('leaves the next line as others have changed it, after one has typed over the whole line above', () => {
+  const model = monaco.editor.createModel('- one\n- two\n- last') as Model
+  makeStep(model, [{ at: 6, gone: '- two\n', text: '-' }])
+  type(model, 7, ' three\n')
+  others(model, '- one\n- three\n- last of all')
+  expect(undoAll(model)).toBe('- one\n- two\n- last of all')
+  while (model.canRedo()) model.redo()
+  expect(model.getValue()).toBe('- one\n- three\n- last of all')
+  model.dispose()
+})
+
 it('makes words again behind one that others have corrected', () => {
   const model = monaco.editor.createModel('pay by waigth\nlast') as Model
   type(model, 13, ', not by size')

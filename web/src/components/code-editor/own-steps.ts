@@ -81,10 +81,10 @@ function writeEdits({ actual }: Steps[number], edits: Edit[], isPast: boolean) {
   actual.close()
 }
 
-/** What a step has typed, if it has done nothing else. */
+/** The only edit of a step, if that has typed something. */
 function readTyped(step?: Steps[number]) {
   const [typed, ...more] = step ? readEdits(step, true) : []
-  return typed && !typed.text && more.length === 0 ? typed : undefined
+  return typed?.gone && more.length === 0 ? typed : undefined
 }
 
 /**
@@ -94,15 +94,17 @@ function readTyped(step?: Steps[number]) {
 function putBehindLine(steps: Steps, read: Read, others: Edit[]) {
   const last = readTyped(steps.at(-1))
   const end = last?.gone
-  if (!end || !/^\n[^\S\n]*$/.test(end) || read(endOf(last), endOf(last) + 1) === '\n') return
+  if (!end || last.text || !/^\n[^\S\n]*$/.test(end) || read(endOf(last), endOf(last) + 1) === '\n') return
   if (!others.some((other) => other.at >= last.at && other.at <= endOf(last))) return
-  // The lines may have been typed in several steps, one behind the other.
+  // The lines may have been typed in several steps, one behind the other, and the first one over another line.
   let [index, first] = [steps.length - 1, last]
-  for (let typed; (typed = readTyped(steps[index - 1])) && endOf(typed) === first.at; index--) first = typed
+  for (let typed; !first.text && (typed = readTyped(steps[index - 1])) && endOf(typed) === first.at; index--)
+    first = typed
   const at = first.at - end.length
-  if (first === last || read(at, first.at) !== end) return
+  if (first === last || read(at, first.at) !== end || (first.text && !first.text.endsWith(end))) return
   steps.pop()
-  writeEdits(steps[index]!, dropFirstEnd([{ at, gone: end + first.gone, text: '' }]), true)
+  const text = first.text && end + first.text.slice(0, -end.length)
+  writeEdits(steps[index]!, dropFirstEnd([{ at, gone: end + first.gone, text }]), true)
 }
 
 /** Moves steps over edits of others. One with nothing left to take back goes, or Ctrl+Z would seem dead. */
