@@ -95,7 +95,7 @@ function putBehindLine(steps: Steps, read: Read, others: Edit[]) {
   const last = readTyped(steps.at(-1))
   const end = last?.gone
   if (!end || last.text || !/^\n[^\S\n]*$/.test(end) || read(endOf(last), endOf(last) + 1) === '\n') return
-  if (!others.some((other) => other.at >= last.at && other.at <= endOf(last))) return
+  if (!others.some((other) => endOf(other) >= last.at && other.at <= endOf(last))) return
   // The lines may have been typed in several steps, one behind the other, and the first one over another line.
   let [index, first] = [steps.length - 1, last]
   for (let typed; !first.text && (typed = readTyped(steps[index - 1])) && endOf(typed) === first.at; index--)

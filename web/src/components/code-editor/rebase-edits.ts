@@ -92,29 +92,6 @@ function readOwn(read: Read, { at, gone, text }: Edit, done: number): Edit {
   return { at, gone, text, isLine }
 }
 
-/**
- * Which edits of others, from `first` up to `next`, go back together: with a line that they have moved its other place, and with a
- * bracket that they have set or removed the other one. Otherwise a line would be lost, or half a block stay.
- */
-function widenToHalves(others: Edit[], first: number, next: number) {
-  const moved = new Set(others.slice(first, next).flatMap((edit) => edit.moved ?? []))
-  if (moved.size > 0)
-    for (const [index, edit] of others.entries())
-      if (edit.moved?.some((line) => moved.has(line)))
-        [first, next] = [Math.min(first, index), Math.max(next, index + 1)]
-  const shared = others.slice(first, next)
-  const countOpened = ({ gone, text }: Edit) => countOpen(text) - countOpen(gone)
-  let open = shared.reduce((sum, edit) => sum + countOpened(edit), 0)
-  const isOpening = shared.reduce((sum, { gone, text }) => sum + countOpen(gone + text), 0) > 0
-  let half = isOpening ? next - 1 : first
-  while (open !== 0 && others[half + (isOpening ? 1 : -1)]) {
-    half += isOpening ? 1 : -1
-    open += countOpened(others[half]!)
-  }
-  // The bracket of "a) buy paint" has no other half.
-  return open === 0 ? [Math.min(first, half), Math.max(next, half + 1)] : [first, next]
-}
-
 /** A part of a text in which one's own edits are, and those of others from the one at `first` up to the one at `next`. */
 interface Place {
   start: number
@@ -122,6 +99,17 @@ interface Place {
   own: Edit[]
   first: number
   next: number
+  /** Whether they have deleted all of it, so that nothing is left to take back. */
+  isDeleted?: boolean
+}
+
+/** What a place becomes by some of the edits. */
+function write(read: Read, { start, end }: Place, edits: Edit[]) {
+  const at = Math.floor(start)
+  return applyEdits(
+    read(at, Math.floor(end)),
+    edits.map((edit) => ({ ...edit, at: edit.at - at })),
+  )
 }
 
 function findPlace(read: Read, own: Edit, others: Edit[]): Place {
@@ -137,11 +125,71 @@ function findPlace(read: Read, own: Edit, others: Edit[]): Place {
   let next = first
   while (others[next] && (startOf(others[next]!) < end || isSame(others[next]!))) next += 1
   if (next > first) {
-    ;[first, next] = widenToHalves(others, first, next) as [number, number]
     start = Math.min(start, startOf(others[first]!))
     end = Math.max(end, lastOf(others[next - 1]!))
   }
   return { start, end, own: [own], first, next }
+}
+
+/**
+ * Where else edits of others go back with those in a place: with a line that they have moved its other place, and with a bracket that
+ * they have set or removed the other one. Otherwise a line would be lost, or half a block stay.
+ */
+function findHalves(others: Edit[], { first, next }: Place): Place[] {
+  const back = new Set(others.slice(first, next))
+  for (const { moved = [] } of back)
+    for (const other of moved.length > 0 ? others : [])
+      if (other.moved?.some((line) => moved.includes(line))) back.add(other)
+
+  const countOpened = ({ gone, text }: Edit) => countOpen(text) - countOpen(gone)
+  const sum = (counts: number[]) => counts.reduce((all, count) => all + count, 0)
+  let open = sum([...back].map(countOpened))
+  const isOpening = sum([...back].map(({ gone, text }) => countOpen(gone + text))) > 0
+  const block: Edit[] = []
+  for (let half = isOpening ? next : first - 1; open !== 0 && others[half]; half += isOpening ? 1 : -1) {
+    const other = others[half]!
+    open += countOpened(other)
+    // What they have corrected within the block stays.
+    if (countOpened(other) !== 0 || !other.gone.trim() || !other.text.trim()) block.push(other)
+  }
+  // The bracket of "a) buy paint" has no other half.
+  if (open === 0) for (const other of block) back.add(other)
+  return others.flatMap((other, index) =>
+    back.has(other)
+      ? { start: startOf(other), end: lastOf(other), own: [], first: index, next: index + 1 }
+      : [],
+  )
+}
+
+/** Makes one of places that touch. */
+function joinPlaces(places: Place[]) {
+  const joined: Place[] = []
+  for (const place of places.toSorted((one, other) => one.first - other.first)) {
+    const last = joined.at(-1)
+    if (last && (place.start < last.end || place.first < last.next)) {
+      last.end = Math.max(last.end, place.end)
+      last.next = Math.max(last.next, place.next)
+      last.own.push(...place.own)
+    } else joined.push(place)
+  }
+  return joined
+}
+
+function findPlaces(read: Read, own: Edit[], others: Edit[]) {
+  const places = joinPlaces(
+    own.map((edit, index) =>
+      findPlace(read, readOwn(read, edit, index > 0 ? endOf(own[index - 1]!) : -1), others),
+    ),
+  )
+  for (const place of places) {
+    const theirs = others.slice(place.first, place.next)
+    const isMoved = theirs.some((edit) => edit.moved?.length)
+    // A word that one had deleted there still comes back, and the line with it.
+    const isTyped = place.own.every((edit) => !trim(edit).text)
+    place.isDeleted = theirs.length > 0 && !isMoved && isTyped && !write(read, place, theirs)
+  }
+  const halves = places.flatMap((place) => (place.isDeleted ? [] : findHalves(others, place)))
+  return joinPlaces([...places, ...halves])
 }
 
 const grow = (edits: Edit[]) => edits.reduce((sum, { gone, text }) => sum + text.length - gone.length, 0)
@@ -151,16 +199,6 @@ const grow = (edits: Edit[]) => edits.reduce((sum, { gone, text }) => sum + text
  * also takes back theirs: then what comes is exactly what once stood there.
  */
 export function rebase(read: Read, own: Edit[], others: Edit[]) {
-  const places: Place[] = []
-  for (const [index, edit] of own.entries()) {
-    const place = findPlace(read, readOwn(read, edit, index > 0 ? endOf(own[index - 1]!) : -1), others)
-    const last = places.at(-1)
-    if (last && (place.start < last.end || place.first < last.next)) {
-      last.end = Math.max(last.end, place.end)
-      last.next = Math.max(last.next, place.next)
-      last.own.push(...place.own)
-    } else places.push(place)
-  }
   const moved: Edit[] = []
   const left: Edit[] = []
   let [shift, ownShift, done] = [0, 0, 0]
@@ -171,25 +209,19 @@ export function rebase(read: Read, own: Edit[], others: Edit[]) {
     }
     done = next
   }
-  for (const { start, end, own: mine, first, next } of places) {
-    leaveUpTo(first)
-    const at = Math.floor(start)
-    const theirs = others.slice(first, next)
-    const former = read(at, Math.floor(end))
-    const apply = (edits: Edit[]) =>
-      applyEdits(
-        former,
-        edits.map((edit) => ({ ...edit, at: edit.at - at })),
-      )
-    const [gone, text] = [apply(theirs), apply(mine)]
-    // What they have deleted doesn't come back without one's last word.
-    const isAllGone = !gone && mine.every((edit) => !edit.text)
-    if (theirs.length === 0) moved.push(...mine.map((edit) => ({ ...edit, at: edit.at + shift })))
-    else if (isAllGone && text) left.push({ at: at + ownShift, gone: text, text: '', isLine: true })
-    else if (!isAllGone && gone !== text) moved.push(trim({ at: at + shift, gone, text }))
+  for (const place of findPlaces(read, own, others)) {
+    leaveUpTo(place.first)
+    const at = Math.floor(place.start)
+    const theirs = others.slice(place.first, place.next)
+    const [gone, text] = [write(read, place, theirs), write(read, place, place.own)]
+    if (theirs.length === 0) moved.push(...place.own.map((edit) => ({ ...edit, at: edit.at + shift })))
+    else if (gone !== text) {
+      if (place.isDeleted) left.push({ at: at + ownShift, gone: text, text: gone, isLine: true })
+      else moved.push(trim({ at: at + shift, gone, text }))
+    }
     shift += grow(theirs)
-    ownShift += grow(mine)
-    done = next
+    ownShift += grow(place.own)
+    done = place.next
   }
   leaveUpTo(others.length)
   return { moved: dropFirstEnd(moved), left }

@@ -95,17 +95,30 @@ function readKeys(lines: string[]) {
   })
 }
 
+/** What stands once in both. Of "return 0", which stands in several places, one may have come by itself. */
+function findSingle(former: string[], next: string[]) {
+  const countAll = (all: string[]) => {
+    const counts = new Map<string, number>()
+    for (const one of all) counts.set(one, (counts.get(one) ?? 0) + 1)
+    return counts
+  }
+  const [counts, nextCounts] = [countAll(former), countAll(next)]
+  return new Set(former.filter((one) => counts.get(one) === 1 && nextCounts.get(one) === 1))
+}
+
 /** The lines, by their keys, that have gone from one place and come at another. */
 function findMoved(same: Pair[], keys: string[], nextKeys: string[]) {
   const stay = new Set(same.map(([place]) => keys[place]))
-  /** One that stands in several places, as "return 0", may have come by itself. */
-  const findSingle = (all: string[]) => {
-    const counts = new Map<string, number>()
-    for (const key of all) counts.set(key, (counts.get(key) ?? 0) + 1)
-    return new Set(all.filter((key) => counts.get(key) === 1 && /\p{L}/u.test(key) && !stay.has(key)))
-  }
-  const next = findSingle(nextKeys)
-  return new Set([...findSingle(keys)].filter((key) => next.has(key)))
+  return new Set([...findSingle(keys, nextKeys)].filter((key) => /\p{L}/u.test(key) && !stay.has(key)))
+}
+
+/** Splits both texts into lines and sentences. Blocks and paragraphs that stand in both stay whole, wherever they are. */
+function splitBoth(former: string, next: string) {
+  const splitBlocks = (text: string): string[] => text.match(/(\n[^\n]*\S[^\n]*)+|\n[^\S\n]*/g) ?? []
+  const [blocks, nextBlocks] = [splitBlocks(former), splitBlocks(next)]
+  const whole = findSingle(blocks, nextBlocks)
+  const split = (block: string) => (whole.has(block) ? block : splitText(block))
+  return [blocks.flatMap(split), nextBlocks.flatMap(split)] as const
 }
 
 /** The words that differ within a line. */
@@ -161,7 +174,7 @@ function countAbove(lines: string[], start: number, end: number, most: number) {
 
 /** Where two texts differ, by lines and sentences. Both begin with a line end. */
 function compare(former: string, next: string, at: number) {
-  const [lines, nextLines] = [splitText(former), splitText(next)]
+  const [lines, nextLines] = splitBoth(former, next)
   const [keys, nextKeys] = [readKeys(lines), readKeys(nextLines)]
   const same = match(keys, nextKeys)
   const moved = findMoved(same, keys, nextKeys)
@@ -180,7 +193,13 @@ function compare(former: string, next: string, at: number) {
       ),
     }
     const last = edits.at(-1)
-    if (!edit.gone || !edit.text) edits.push(edit)
+    const all = [...lines.slice(start, end), ...nextLines.slice(nextStart, nextEnd)]
+    const isEntry = (line: string) => line.search(/\S/) === all[0]!.search(/\S/) && countOpen(line) === 0
+    if (edit.moved.length > 0 && all.length > 1 && all.every(isEntry)) {
+      // Of a list that others have sorted, each entry goes by itself.
+      for (let line = nextStart; line < nextEnd; line++) addEdit(start, start, line, line + 1)
+      for (let line = start; line < end; line++) addEdit(line, line + 1, nextEnd, nextEnd)
+    } else if (!edit.gone || !edit.text) edits.push(edit)
     else if (last && endOf(last) === edit.at && edit.gone[0] !== edit.text[0]) {
       // A sentence now begins the line, or no longer does. That belongs to what has changed in front of it.
       last.gone += edit.gone
