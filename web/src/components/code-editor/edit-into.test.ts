@@ -50,3 +50,17 @@ it.each([
   expect(view.getValue()).toBe(left)
   view.dispose()
 })
+
+it('leaves the paragraph that others add at the end, after they have removed a blank line of one’s own there', () => {
+  const view = monaco.editor.create(document.createElement('div'), { value: 'One.\n' })
+  for (const text of ['Two.', '\n\n']) {
+    view.setPosition(view.getModel()!.getFullModelRange().getEndPosition())
+    view.trigger('keyboard', 'type', { text })
+    view.pushUndoStop()
+  }
+  editInto(view, 'One.\nTwo.\n\n', 'One.\nTwo.\n', false)
+  editInto(view, 'One.\nTwo.\n', 'One.\nTwo.\n\nThree.', false)
+  view.trigger('keyboard', 'undo', {})
+  expect(view.getValue()).toContain('Three.')
+  view.dispose()
+})

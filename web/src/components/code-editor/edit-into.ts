@@ -26,7 +26,7 @@ export function editInto(view: editor.IStandaloneCodeEditor, held: string, text:
   const isLine = held.endsWith('\n') && added.endsWith('\n')
   const grown = isLine
     ? { at: held.length - 1, gone: '', text: `\n${added.slice(0, -1)}`, isLine }
-    : { at: held.length, gone: '', text: added }
+    : { at: held.length, gone: '', text: added, isLine: held.endsWith('\n') }
   const edits = isLonger && !goesOn ? [grown] : findChanges(held, text)
   const selections = (view.getSelections() ?? []).map((selection) =>
     [selection.getSelectionStart(), selection.getPosition()].map((position) => model.getOffsetAt(position)),

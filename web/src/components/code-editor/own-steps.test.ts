@@ -643,6 +643,26 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'bea,8\nbob,12\ncarl,17\nida,9\nyan,5\nzoe,4\n',
     'bob,12\ncarl,17\nida,9\nyan,5\nzoe,4\n',
   ],
+  'a bot has sorted the rows, and corrected its own': [
+    'zone: north\nname: «crane|ship»\nport: 3000\n',
+    'name: ships\nport: 3000\nzone: north\n',
+    'zone: north\nname: crane\nport: 3000\n',
+  ],
+  'a bot has sorted the entries, of which the last has no comma': [
+    '{\n  "test": "fast«| run»",\n  "dev": "vite",\n  "build": "vite build"\n}\n',
+    '{\n  "build": "vite build",\n  "dev": "vite",\n  "test": "fast run"\n}\n',
+    '{\n  "test": "fast",\n  "dev": "vite",\n  "build": "vite build"\n}\n',
+  ],
+  'a bot has said it anew, and the paragraph above, too': [
+    'Bring your own shoes.\n\n«|We wait at the door.»\n',
+    'Shoes are here.\n\nOur trainer Ben meets you outside.\n',
+    'Shoes are here.\n\n\n',
+  ],
+  'a bot has said its entry anew, and the one above, too': [
+    '- rope\n- helmet from the cellar«|\n- some tea and cake»\n',
+    '- rope\n- hats, four of them\n- drinks for all\n',
+    '- rope\n- hats, four of them\n',
+  ],
   'a bot has moved its function up, and corrected the one between': [
     'one()\n\nf(all) {\n  log(all)\n  return 1\n}\n\ng(all) {\n  log(all«|, now»)\n  return 2\n}\n',
     'one()\n\ng(all) {\n  log(all, now)\n  return 2\n}\n\nf(all) {\n  log(all)\n  return 3\n}\n',
@@ -910,6 +930,14 @@ it.each([
     ],
   ],
   [
+    'had a slip in it',
+    [
+      [5, '\nlog(two, tree)'],
+      [16, '', 'ree'],
+      [16, 'hree'],
+    ],
+  ],
+  [
     // One types over the bracket that closes.
     'had words in brackets',
     [
@@ -929,6 +957,39 @@ it.each([
     model.dispose()
   },
 )
+
+it.each([
+  [
+    '  padding-left: 8px;\n  padding-right: 8px;',
+    '  padding: 0 8px;',
+    '  padding-left: 8px;\n  padding-right:',
+  ],
+  [
+    "import { a } from 'x'\nimport { b } from 'x'",
+    "import { a, b } from 'x'",
+    "import { a } from 'x'\nimport { b } from",
+  ],
+  [
+    '  const names = []\n  for (const a of all) names.push(a.name)',
+    '  const names = all.map((a) => a.name)',
+    '  const names = []\n  for (const a of all)',
+  ],
+])('brings all of one’s lines back of which a bot has made one: %j', (own, changed, left) => {
+  const model = monaco.editor.createModel('one()\nlast()\n') as Model
+  type(model, 5, `\n${own}`)
+  others(model, `one()\n${changed}\nlast()\n`)
+  model.undo()
+  expect(model.getValue()).toBe(`one()\n${left}\nlast()\n`)
+  model.dispose()
+})
+
+it('leaves the next line as a bot has changed it, which has also deleted one’s own', () => {
+  const model = monaco.editor.createModel('const one = 1\nconst last = 3\n') as Model
+  type(model, 13, '\nconst two = 2')
+  others(model, 'const one = 1\nconst last = 4\n')
+  expect(model.canUndo()).toBe(false)
+  model.dispose()
+})
 
 it('leaves the next line as others have changed it, after one has typed over the whole line above', () => {
   const model = monaco.editor.createModel('- one\n- two\n- last') as Model

@@ -5,7 +5,7 @@ export interface Edit {
   text: string
   /** Whether these are whole lines or sentences. */
   isLine?: boolean
-  /** Those of them that have only been moved, from or to another edit. */
+  /** By what those of them are known that others have moved, from or to another edit. Their commas may have changed. */
   moved?: string[]
 }
 
@@ -137,17 +137,26 @@ function findPlace(read: Read, own: Edit, others: Edit[]): Place {
  */
 function findHalves(others: Edit[], { first, next }: Place): Place[] {
   const back = new Set(others.slice(first, next))
-  for (const { moved = [] } of back)
-    for (const other of moved.length > 0 ? others : [])
-      if (other.moved?.some((line) => moved.includes(line))) back.add(other)
+  const readLine = ({ gone, text }: Edit) => (gone + text).trim()
+  for (const edit of back) {
+    const moved = edit.moved ?? []
+    for (const [index, other] of moved.length > 0 ? others.entries() : []) {
+      if (!other.moved?.some((line) => moved.includes(line))) continue
+      const [start, end] = [index, others.indexOf(edit)].toSorted((one, two) => one - two) as [number, number]
+      // If the line has got or lost its comma, those between have, too.
+      const isSame = readLine(edit) === readLine(other)
+      for (const half of isSame ? [other] : others.slice(start, end + 1)) back.add(half)
+    }
+  }
 
   const countOpened = ({ gone, text }: Edit) => countOpen(text) - countOpen(gone)
   const sum = (counts: number[]) => counts.reduce((all, count) => all + count, 0)
   let open = sum([...back].map(countOpened))
+  // The bracket that closes stands below, and the one that opens above.
   const isOpening = sum([...back].map(({ gone, text }) => countOpen(gone + text))) > 0
   const block: Edit[] = []
-  for (let half = isOpening ? next : first - 1; open !== 0 && others[half]; half += isOpening ? 1 : -1) {
-    const other = others[half]!
+  for (let index = isOpening ? next : first - 1; open !== 0 && others[index]; index += isOpening ? 1 : -1) {
+    const other = others[index]!
     open += countOpened(other)
     // What they have corrected within the block stays.
     if (countOpened(other) !== 0 || !other.gone.trim() || !other.text.trim()) block.push(other)
@@ -184,9 +193,10 @@ function findPlaces(read: Read, own: Edit[], others: Edit[]) {
   for (const place of places) {
     const theirs = others.slice(place.first, place.next)
     const isMoved = theirs.some((edit) => edit.moved?.length)
-    // A word that one had deleted there still comes back, and the line with it.
-    const isTyped = place.own.every((edit) => !trim(edit).text)
-    place.isDeleted = theirs.length > 0 && !isMoved && isTyped && !write(read, place, theirs)
+    // A whole line that one had deleted comes back, and so does one of which they have only removed the blank rest.
+    const isBlank = !theirs.some((edit) => edit.gone.trim())
+    const isBack = place.own.some((edit) => trim(edit).text && (edit.isLine || isBlank))
+    place.isDeleted = theirs.length > 0 && !isMoved && !isBack && !write(read, place, theirs)
   }
   const halves = places.flatMap((place) => (place.isDeleted ? [] : findHalves(others, place)))
   return joinPlaces([...places, ...halves])

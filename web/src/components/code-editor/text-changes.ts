@@ -65,6 +65,10 @@ function findCorrected(former: string[], next: string[]) {
   best.alike = Math.max(measure(former[0]!, join(next, start, end)), Math.min(best.alike, 0.51))
   for (let [count, ratio] = [1, 1]; former[count] && ratio < 1.5; count++)
     ratio = tryLines(count + 1, start, end)
+  // If one below is more like what was found, that has become it, and this one has gone.
+  const measureFound = (line: string) => measure(line, join(next, start, end))
+  const isLess = (line: string) => measureFound(line) > measureFound(join(former, 0, best.count))
+  if (former.slice(best.count, best.count + 5).some(isLess)) return undefined
   return best.alike > 0.5 || (isInPlace && best.start === 0) ? best : undefined
 }
 
@@ -172,6 +176,25 @@ function countAbove(lines: string[], start: number, end: number, most: number) {
   return best
 }
 
+/** Whether a paragraph ends here, or an entry or a row begins. */
+const isPart = (line: string) => !line.trim() || /^\s*([-*|]|\d+[.)])/.test(line)
+
+/** Where paragraphs, entries and rows begin. The last place is where these lines end. */
+function findParts(lines: string[], start: number, end: number) {
+  const places = lines.slice(start, end).map((_, index) => start + index)
+  const begins = (place: number) => place === start || isPart(lines[place]!) || !lines[place - 1]!.trim()
+  return [...places.filter(begins), end]
+}
+
+const findWords = (text: string): string[] => text.match(/[\p{L}\p{N}]+/gu) ?? []
+
+/** Whether others have made one line of two, of which the other has gone: it has a word of that, or little of what it had. */
+function hasTaken({ gone, text }: Edit, other: string) {
+  const [words, otherWords] = [new Set(findWords(gone)), new Set(findWords(other))]
+  if (findWords(text).some((word) => !words.has(word) && otherWords.has(word))) return true
+  return gone.length < 1000 && measure(squeeze(gone), squeeze(text)) < 0.75
+}
+
 /** Where two texts differ, by lines and sentences. Both begin with a line end. */
 function compare(former: string, next: string, at: number) {
   const [lines, nextLines] = splitBoth(former, next)
@@ -182,6 +205,14 @@ function compare(former: string, next: string, at: number) {
   for (const line of lines) places.push(places.at(-1)! + line.length)
 
   const edits: Edit[] = []
+  /** Of a list that others have sorted, each entry goes by itself. Those that they have also corrected belong together. */
+  const addEntries = (start: number, end: number, nextStart: number, nextEnd: number) => {
+    const add = (at: number, gone: string, text: string, key: string) =>
+      edits.push({ at, gone, text, isLine: true, moved: [moved.has(key) ? key : 'corrected'] })
+    for (let line = nextStart; line < nextEnd; line++)
+      add(places[start]!, '', nextLines[line]!, nextKeys[line]!)
+    for (let line = start; line < end; line++) add(places[line]!, lines[line]!, '', keys[line]!)
+  }
   const addEdit = (start: number, end: number, nextStart: number, nextEnd: number) => {
     const edit = {
       at: places[start]!,
@@ -192,22 +223,37 @@ function compare(former: string, next: string, at: number) {
         moved.has(key),
       ),
     }
-    const last = edits.at(-1)
+    if (edit.gone === edit.text) return
     const all = [...lines.slice(start, end), ...nextLines.slice(nextStart, nextEnd)]
     const isEntry = (line: string) => line.search(/\S/) === all[0]!.search(/\S/) && countOpen(line) === 0
-    if (edit.moved.length > 0 && all.length > 1 && all.every(isEntry)) {
-      // Of a list that others have sorted, each entry goes by itself.
-      for (let line = nextStart; line < nextEnd; line++) addEdit(start, start, line, line + 1)
-      for (let line = start; line < end; line++) addEdit(line, line + 1, nextEnd, nextEnd)
-    } else if (!edit.gone || !edit.text) edits.push(edit)
-    else if (last && endOf(last) === edit.at && edit.gone[0] !== edit.text[0]) {
+    if (edit.moved.length > 0) {
+      if (all.every(isEntry)) addEntries(start, end, nextStart, nextEnd)
+      else edits.push(edit)
+      return
+    }
+    const last = edits.at(-1)
+    const isBehind = last?.isLine && last.gone && edit.gone && endOf(last) === edit.at
+    const isJoined = () => {
       // A sentence now begins the line, or no longer does. That belongs to what has changed in front of it.
+      if (edit.text && edit.gone[0] !== edit.text[0]) return true
+      const [line, other] = last?.text ? [last, edit] : [edit, last!]
+      return line.text && !other.text && hasTaken(line, other.gone)
+    }
+    if (isBehind && isJoined()) {
       last.gone += edit.gone
       last.text += edit.text
-    } else if (!edit.gone.trim()) {
+    } else if (edit.text && edit.gone && !edit.gone.trim()) {
       // Lines that others have written in a blank one are new. Whoever had begun that takes back nothing but that.
       edits.push({ ...edit, gone: '' }, { ...edit, text: '' })
-    } else edits.push(...(edit.moved.length > 0 ? [edit] : splitWords(edit)))
+    } else edits.push(...splitWords(edit))
+  }
+  /** If as many paragraphs, entries or rows have come as have gone, each is written anew by itself. */
+  const addParts = (start: number, end: number, nextStart: number, nextEnd: number) => {
+    const [parts, nextParts] = [findParts(lines, start, end), findParts(nextLines, nextStart, nextEnd)]
+    if (parts.length !== nextParts.length) addEdit(start, end, nextStart, nextEnd)
+    else
+      for (const [index, part] of parts.slice(1).entries())
+        addEdit(parts[index]!, part, nextParts[index]!, nextParts[index + 1]!)
   }
 
   // The lines up to here have been compared, and those behind the last edit stay.
@@ -223,7 +269,7 @@ function compare(former: string, next: string, at: number) {
     let above = 0
     if (start === last) above = countAbove(nextLines, nextStart, nextLast, start - edited)
     else if (nextStart === nextLast) above = countAbove(lines, start, last, start - edited)
-    addEdit(start - above, last - above, nextStart - above, nextLast - above)
+    addParts(start - above, last - above, nextStart - above, nextLast - above)
     edited = last - above
   }
 
