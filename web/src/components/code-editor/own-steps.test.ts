@@ -974,12 +974,17 @@ it.each([
     '  const names = all.map((a) => a.name)',
     '  const names = []\n  for (const a of all)',
   ],
+  [
+    '  if (all.length > 3) {\n    return true\n  }\n  return false',
+    '  return all.length > 3',
+    '  if (all.length > 3) {\n    return true\n  }\n  return',
+  ],
 ])('brings all of one’s lines back of which a bot has made one: %j', (own, changed, left) => {
-  const model = monaco.editor.createModel('one()\nlast()\n') as Model
+  const model = monaco.editor.createModel('f() {\n}\n') as Model
   type(model, 5, `\n${own}`)
-  others(model, `one()\n${changed}\nlast()\n`)
+  others(model, `f() {\n${changed}\n}\n`)
   model.undo()
-  expect(model.getValue()).toBe(`one()\n${left}\nlast()\n`)
+  expect(model.getValue()).toBe(`f() {\n${left}\n}\n`)
   model.dispose()
 })
 

@@ -199,7 +199,11 @@ function hasTaken({ gone, text }: Edit, other: string) {
 function compare(former: string, next: string, at: number) {
   const [lines, nextLines] = splitBoth(former, next)
   const [keys, nextKeys] = [readKeys(lines), readKeys(nextLines)]
-  const same = match(keys, nextKeys)
+  // Of several brackets that have closed a block, the one with the same indent has stayed.
+  const same = match(keys, nextKeys).map(([place, nextPlace], index, all): Pair => {
+    const exact = lines.slice(place, all[index + 1]?.[0]).indexOf(nextLines[nextPlace]!)
+    return [place + Math.max(0, exact), nextPlace]
+  })
   const moved = findMoved(same, keys, nextKeys)
   const places = [at]
   for (const line of lines) places.push(places.at(-1)! + line.length)
