@@ -646,7 +646,7 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
   'a bot has sorted the rows, and corrected its own': [
     'zone: north\nname: «crane|ship»\nport: 3000\n',
     'name: ships\nport: 3000\nzone: north\n',
-    'zone: north\nname: crane\nport: 3000\n',
+    'port: 3000\nzone: north\nname: crane\n',
   ],
   'a bot has sorted the entries, of which the last has no comma': [
     '{\n  "test": "fast«| run»",\n  "dev": "vite",\n  "build": "vite build"\n}\n',
@@ -662,6 +662,11 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     '- rope\n- helmet from the cellar«|\n- some tea and cake»\n',
     '- rope\n- hats, four of them\n- drinks for all\n',
     '- rope\n- hats, four of them\n',
+  ],
+  'a bot has moved its line of two sentences': [
+    '- Paint it. Use white.\n- Call Tom. He has the key«|s».\n- Buy lamps. Six will do.\n- Ask Ida. She waits.\n',
+    '- Paint it. Use white.\n- Buy lamps. Six will do.\n- Ask Ida. She waits.\n- Call Tom. He has the keys.\n',
+    '- Paint it. Use white.\n- Call Tom. He has the key.\n- Buy lamps. Six will do.\n- Ask Ida. She waits.\n',
   ],
   'a bot has moved its function up, and corrected the one between': [
     'one()\n\nf(all) {\n  log(all)\n  return 1\n}\n\ng(all) {\n  log(all«|, now»)\n  return 2\n}\n',

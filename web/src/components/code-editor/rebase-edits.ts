@@ -137,15 +137,17 @@ function findPlace(read: Read, own: Edit, others: Edit[]): Place {
  */
 function findHalves(others: Edit[], { first, next }: Place): Place[] {
   const back = new Set(others.slice(first, next))
-  const readLine = ({ gone, text }: Edit) => (gone + text).trim()
+  const hasComma = ({ gone, text }: Edit) => (gone + text).trimEnd().endsWith(',')
+  const isAlone = ({ gone, text, moved }: Edit) => moved?.length === 1 && !(gone && text)
+  // What is added here is looked at, too.
   for (const edit of back) {
     const moved = edit.moved ?? []
     for (const [index, other] of moved.length > 0 ? others.entries() : []) {
       if (!other.moved?.some((line) => moved.includes(line))) continue
       const [start, end] = [index, others.indexOf(edit)].toSorted((one, two) => one - two) as [number, number]
       // If the line has got or lost its comma, those between have, too.
-      const isSame = readLine(edit) === readLine(other)
-      for (const half of isSame ? [other] : others.slice(start, end + 1)) back.add(half)
+      const isOnlyMoved = isAlone(edit) && isAlone(other) && hasComma(edit) === hasComma(other)
+      for (const half of isOnlyMoved ? [other] : others.slice(start, end + 1)) back.add(half)
     }
   }
 
@@ -195,8 +197,8 @@ function findPlaces(read: Read, own: Edit[], others: Edit[]) {
     const isMoved = theirs.some((edit) => edit.moved?.length)
     // A whole line that one had deleted comes back, and so does one of which they have only removed the blank rest.
     const isBlank = !theirs.some((edit) => edit.gone.trim())
-    const isBack = place.own.some((edit) => trim(edit).text && (edit.isLine || isBlank))
-    place.isDeleted = theirs.length > 0 && !isMoved && !isBack && !write(read, place, theirs)
+    const bringsBack = place.own.some((edit) => trim(edit).text && (edit.isLine || isBlank))
+    place.isDeleted = theirs.length > 0 && !isMoved && !bringsBack && !write(read, place, theirs)
   }
   const halves = places.flatMap((place) => (place.isDeleted ? [] : findHalves(others, place)))
   return joinPlaces([...places, ...halves])
@@ -205,7 +207,8 @@ function findPlaces(read: Read, own: Edit[], others: Edit[]) {
 const grow = (edits: Edit[]) => edits.reduce((sum, { gone, text }) => sum + text.length - gone.length, 0)
 
 /**
- * Moves one's own edits over those of others, and those over one's own. Where both have changed the same line, one's own edit
+ * Moves one's own edits over those of others, and those over one's own. An own edit is what Ctrl+Z would do: what one has typed goes,
+ * and what stood there before comes. Where both have changed the same line, one's own edit
  * also takes back theirs: then what comes is exactly what once stood there.
  */
 export function rebase(read: Read, own: Edit[], others: Edit[]) {

@@ -188,11 +188,24 @@ function findParts(lines: string[], start: number, end: number) {
 
 const findWords = (text: string): string[] => text.match(/[\p{L}\p{N}]+/gu) ?? []
 
-/** Whether others have made one line of two, of which the other has gone: it has a word of that, or little of what it had. */
-function hasTaken({ gone, text }: Edit, other: string) {
+/** Whether others have made one line of two, of which the other has gone: it begins anew, or has a word of that. */
+function isJoinedWith(other: string, { gone, text }: Edit) {
+  const [first, next] = [gone, text].map((line) => /\S*/.exec(line.trimStart())![0])
   const [words, otherWords] = [new Set(findWords(gone)), new Set(findWords(other))]
-  if (findWords(text).some((word) => !words.has(word) && otherWords.has(word))) return true
-  return gone.length < 1000 && measure(squeeze(gone), squeeze(text)) < 0.75
+  return first !== next || findWords(text).some((word) => !words.has(word) && otherWords.has(word))
+}
+
+/** A line that others have moved and also corrected has gone from one place and come at another, too. */
+function joinCorrected(edits: Edit[]) {
+  // To compare many would take seconds.
+  const others = edits.filter((edit) => edit.moved?.length === 0 && !(edit.gone && edit.text)).slice(0, 200)
+  const read = (text: string) => squeeze(text.slice(0, 1000)).toLowerCase()
+  for (const { gone, moved } of others) {
+    const isIt = ({ text, moved: lines }: Edit) =>
+      text && lines!.length === 0 && measure(read(gone), read(text)) > 0.5
+    const next = gone && others.find(isIt)
+    if (next) for (const lines of [moved!, next.moved!]) lines.push(gone)
+  }
 }
 
 /** Where two texts differ, by lines and sentences. Both begin with a line end. */
@@ -209,10 +222,10 @@ function compare(former: string, next: string, at: number) {
   for (const line of lines) places.push(places.at(-1)! + line.length)
 
   const edits: Edit[] = []
-  /** Of a list that others have sorted, each entry goes by itself. Those that they have also corrected belong together. */
+  /** Of a list that others have sorted, each entry goes by itself. */
   const addEntries = (start: number, end: number, nextStart: number, nextEnd: number) => {
     const add = (at: number, gone: string, text: string, key: string) =>
-      edits.push({ at, gone, text, isLine: true, moved: [moved.has(key) ? key : 'corrected'] })
+      edits.push({ at, gone, text, isLine: true, moved: moved.has(key) ? [key] : [] })
     for (let line = nextStart; line < nextEnd; line++)
       add(places[start]!, '', nextLines[line]!, nextKeys[line]!)
     for (let line = start; line < end; line++) add(places[line]!, lines[line]!, '', keys[line]!)
@@ -229,7 +242,8 @@ function compare(former: string, next: string, at: number) {
     }
     if (edit.gone === edit.text) return
     const all = [...lines.slice(start, end), ...nextLines.slice(nextStart, nextEnd)]
-    const isEntry = (line: string) => line.search(/\S/) === all[0]!.search(/\S/) && countOpen(line) === 0
+    const isEntry = (line: string) =>
+      line.startsWith('\n') && line.search(/\S/) === all[0]!.search(/\S/) && countOpen(line) === 0
     if (edit.moved.length > 0) {
       if (all.every(isEntry)) addEntries(start, end, nextStart, nextEnd)
       else edits.push(edit)
@@ -241,7 +255,7 @@ function compare(former: string, next: string, at: number) {
       // A sentence now begins the line, or no longer does. That belongs to what has changed in front of it.
       if (edit.text && edit.gone[0] !== edit.text[0]) return true
       const [line, other] = last?.text ? [last, edit] : [edit, last!]
-      return line.text && !other.text && hasTaken(line, other.gone)
+      return line.text && !other.text && isJoinedWith(other.gone, line)
     }
     if (isBehind && isJoined()) {
       last.gone += edit.gone
@@ -306,6 +320,7 @@ function compare(former: string, next: string, at: number) {
     else correctUpTo(place, nextPlace)
     if (place < lines.length) editUpTo(place + 1, nextPlace + 1)
   }
+  if (moved.size > 0) joinCorrected(edits)
   return edits
 }
 
