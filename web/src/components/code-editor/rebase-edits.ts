@@ -99,7 +99,7 @@ interface Place {
   own: Edit[]
   first: number
   next: number
-  /** Whether they have deleted all of it, so that nothing is left to take back. */
+  /** Whether they have deleted all of it: then there is nothing left to take back. */
   isDeleted?: boolean
 }
 
@@ -138,7 +138,7 @@ function findPlace(read: Read, own: Edit, others: Edit[]): Place {
 function findHalves(others: Edit[], { first, next }: Place): Place[] {
   const back = new Set(others.slice(first, next))
   const hasComma = ({ gone, text }: Edit) => (gone + text).trimEnd().endsWith(',')
-  const isAlone = ({ gone, text, moved }: Edit) => moved?.length === 1 && !(gone && text)
+  const isOneLine = ({ gone, text, moved }: Edit) => moved?.length === 1 && !(gone && text)
   // What is added here is looked at, too.
   for (const edit of back) {
     const moved = edit.moved ?? []
@@ -146,7 +146,7 @@ function findHalves(others: Edit[], { first, next }: Place): Place[] {
       if (!other.moved?.some((line) => moved.includes(line))) continue
       const [start, end] = [index, others.indexOf(edit)].toSorted((one, two) => one - two) as [number, number]
       // If the line has got or lost its comma, those between have, too.
-      const isOnlyMoved = isAlone(edit) && isAlone(other) && hasComma(edit) === hasComma(other)
+      const isOnlyMoved = isOneLine(edit) && isOneLine(other) && hasComma(edit) === hasComma(other)
       for (const half of isOnlyMoved ? [other] : others.slice(start, end + 1)) back.add(half)
     }
   }

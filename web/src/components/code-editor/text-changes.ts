@@ -113,7 +113,9 @@ function findSingle(former: string[], next: string[]) {
 /** The lines, by their keys, that have gone from one place and come at another. */
 function findMoved(same: Pair[], keys: string[], nextKeys: string[]) {
   const stay = new Set(same.map(([place]) => keys[place]))
-  return new Set([...findSingle(keys, nextKeys)].filter((key) => /\p{L}/u.test(key) && !stay.has(key)))
+  return new Set(
+    [...findSingle(keys, nextKeys)].filter((key) => /^[^\n]*\p{L}[^\n]*$/u.test(key) && !stay.has(key)),
+  )
 }
 
 /** Splits both texts into lines and sentences. Blocks and paragraphs that stand in both stay whole, wherever they are. */
@@ -185,11 +187,16 @@ function findParts(lines: string[], start: number, end: number) {
   return [...places.filter(begins), end]
 }
 
-/** Whether others have made one line of two, of which the other has gone: it begins anew, or has a word of that. */
-function isJoinedWith(other: string, { gone, text }: Edit) {
-  const [first, next] = [gone, text].map((line) => /\S*/.exec(line.trimStart())![0])
-  const [words, otherWords] = [new Set(findWords(gone)), new Set(findWords(other))]
-  return first !== next || findWords(text).some((word) => !words.has(word) && otherWords.has(word))
+/** Whether a line that others have changed now also says what the one beside it did, which has gone: it begins anew, or has its words. */
+function hasTakenIn({ gone, text }: Edit, other: string) {
+  const [words, nextWords, otherWords] = [gone, text, other].map((line) => new Set(findWords(line))) as [
+    Set<string>,
+    Set<string>,
+    Set<string>,
+  ]
+  const [first, next] = [gone, text].map((line) => /[^\s(.]*/.exec(line.trimStart())![0])
+  const isAnew = first !== next && [...words].some((word) => !nextWords.has(word))
+  return isAnew || [...nextWords].some((word) => !words.has(word) && otherWords.has(word))
 }
 
 /** A line that others have moved and also corrected has gone from one place and come at another, too. */
@@ -252,7 +259,7 @@ function compare(former: string, next: string, at: number) {
       // A sentence now begins the line, or no longer does. That belongs to what has changed in front of it.
       if (edit.text && edit.gone[0] !== edit.text[0]) return true
       const [line, other] = last?.text ? [last, edit] : [edit, last!]
-      return line.text && !other.text && isJoinedWith(other.gone, line)
+      return line.text && !other.text && hasTakenIn(line, other.gone)
     }
     if (isBehind && isJoined()) {
       last.gone += edit.gone
@@ -262,7 +269,7 @@ function compare(former: string, next: string, at: number) {
       edits.push({ ...edit, gone: '' }, { ...edit, text: '' })
     } else edits.push(...splitWords(edit))
   }
-  /** If as many paragraphs, entries or rows have come as have gone, each is written anew by itself. */
+  /** If as many paragraphs, entries or rows have come as have gone, each is an edit by itself. Otherwise all are one. */
   const addParts = (start: number, end: number, nextStart: number, nextEnd: number) => {
     const [parts, nextParts] = [findParts(lines, start, end), findParts(nextLines, nextStart, nextEnd)]
     if (parts.length !== nextParts.length) addEdit(start, end, nextStart, nextEnd)
