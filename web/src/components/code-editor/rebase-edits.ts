@@ -5,7 +5,7 @@ export interface Edit {
   text: string
   /** Whether these are whole lines or sentences. */
   isLine?: boolean
-  /** By what those of them are known that others have moved, from or to another edit. Their commas may have changed. */
+  /** The keys of those that others have moved. The edit at their other place has the same ones. */
   moved?: string[]
 }
 
@@ -87,6 +87,7 @@ function readOwn(read: Read, { at, gone, text }: Edit, done: number): Edit {
     at -= end.length
     ;[gone, text] = [gone, text].map((part) => part && end + part.slice(0, -end.length)) as [string, string]
   }
+  // That much of the line tells whether a sentence ends here.
   const [before, behind] = [read(at - 99, at), read(at + gone.length, at + gone.length + 1)]
   const isLine = [gone, text].every((part) => isEnd(before, part || behind) && isEnd(part || before, behind))
   return { at, gone, text, isLine }
@@ -131,31 +132,26 @@ function findPlace(read: Read, own: Edit, others: Edit[]): Place {
   return { start, end, own: [own], first, next }
 }
 
-/**
- * Where else edits of others go back with those in a place: with a line that they have moved its other place, and with a bracket that
- * they have set or removed the other one. Otherwise a line would be lost, or half a block stay.
- */
-function findHalves(others: Edit[], { first, next }: Place): Place[] {
-  const back = new Set(others.slice(first, next))
+/** With a line that others have moved, its other place goes back, too. Otherwise it would be lost, or stand twice. */
+function findOtherPlaces(others: Edit[], edit: Edit) {
   const hasComma = ({ gone, text }: Edit) => (gone + text).trimEnd().endsWith(',')
   const isOneLine = ({ gone, text, moved }: Edit) => moved?.length === 1 && !(gone && text)
-  // What is added here is looked at, too.
-  for (const edit of back) {
-    const moved = edit.moved ?? []
-    for (const [index, other] of moved.length > 0 ? others.entries() : []) {
-      if (!other.moved?.some((line) => moved.includes(line))) continue
-      const [start, end] = [index, others.indexOf(edit)].toSorted((one, two) => one - two) as [number, number]
-      // If the line has got or lost its comma, those between have, too.
-      const isOnlyMoved = isOneLine(edit) && isOneLine(other) && hasComma(edit) === hasComma(other)
-      for (const half of isOnlyMoved ? [other] : others.slice(start, end + 1)) back.add(half)
-    }
-  }
+  return (edit.moved?.length ? others : []).flatMap((other, index) => {
+    if (!other.moved?.some((line) => edit.moved!.includes(line))) return []
+    // If the line has got or lost its comma, those between have, too.
+    if (isOneLine(edit) && isOneLine(other) && hasComma(edit) === hasComma(other)) return [other]
+    const [start, end] = [index, others.indexOf(edit)].toSorted((one, two) => one - two) as [number, number]
+    return others.slice(start, end + 1)
+  })
+}
 
+/** With a bracket that others have set or removed, the other one goes back, too. Otherwise half a block would stay. */
+function findOtherBracket(others: Edit[], back: Edit[], { first, next }: Place) {
   const countOpened = ({ gone, text }: Edit) => countOpen(text) - countOpen(gone)
   const sum = (counts: number[]) => counts.reduce((all, count) => all + count, 0)
-  let open = sum([...back].map(countOpened))
+  let open = sum(back.map(countOpened))
   // The bracket that closes stands below, and the one that opens above.
-  const isOpening = sum([...back].map(({ gone, text }) => countOpen(gone + text))) > 0
+  const isOpening = sum(back.map(({ gone, text }) => countOpen(gone + text))) > 0
   const block: Edit[] = []
   for (let index = isOpening ? next : first - 1; open !== 0 && others[index]; index += isOpening ? 1 : -1) {
     const other = others[index]!
@@ -164,7 +160,16 @@ function findHalves(others: Edit[], { first, next }: Place): Place[] {
     if (countOpened(other) !== 0 || !other.gone.trim() || !other.text.trim()) block.push(other)
   }
   // The bracket of "a) buy paint" has no other half.
-  if (open === 0) for (const other of block) back.add(other)
+  return open === 0 ? block : []
+}
+
+/** Where else edits of others go back with those in a place. */
+function findHalves(others: Edit[], place: Place): Place[] {
+  /** The edits of others that go back. */
+  const back = new Set(others.slice(place.first, place.next))
+  // What is added here is looked at, too.
+  for (const edit of back) for (const other of findOtherPlaces(others, edit)) back.add(other)
+  for (const other of findOtherBracket(others, [...back], place)) back.add(other)
   return others.flatMap((other, index) =>
     back.has(other)
       ? { start: startOf(other), end: lastOf(other), own: [], first: index, next: index + 1 }

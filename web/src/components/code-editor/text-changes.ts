@@ -88,11 +88,15 @@ function findBlock(former: string[], next: string[], { start, end, count }: Corr
 }
 
 /** By what a line is found again: its words and the brackets it leaves open, or else its signs. */
+function readKey(line: string) {
+  const words = findWords(line).join('')
+  return words ? `${words} ${countOpen(line)}` : squeeze(line)
+}
+
 function readKeys(lines: string[]) {
   let [last, blank] = ['', 0]
   return lines.map((line) => {
-    const words = findWords(line).join('')
-    const key = words ? `${words} ${countOpen(line)}` : squeeze(line)
+    const key = readKey(line)
     ;[last, blank] = key ? [key, 0] : [last, blank + 1]
     // A blank line goes by the one above.
     return key || `${last}\n${blank}`
@@ -114,7 +118,9 @@ function findSingle(former: string[], next: string[]) {
 function findMoved(same: Pair[], keys: string[], nextKeys: string[]) {
   const stay = new Set(same.map(([place]) => keys[place]))
   return new Set(
-    [...findSingle(keys, nextKeys)].filter((key) => /^[^\n]*\p{L}[^\n]*$/u.test(key) && !stay.has(key)),
+    [...findSingle(keys, nextKeys)].filter(
+      (key) => !key.includes('\n') && /\p{L}/u.test(key) && !stay.has(key),
+    ),
   )
 }
 
@@ -180,11 +186,28 @@ function countAbove(lines: string[], start: number, end: number, most: number) {
 /** Whether a paragraph ends here, or an entry or a row begins. */
 const isPart = (line: string) => !line.trim() || /^\s*([-*|]|\d+[.)])/.test(line)
 
-/** Where paragraphs, entries and rows begin. The last place is where these lines end. */
-function findParts(lines: string[], start: number, end: number) {
-  const places = lines.slice(start, end).map((_, index) => start + index)
-  const begins = (place: number) => place === start || isPart(lines[place]!) || !lines[place - 1]!.trim()
-  return [...places.filter(begins), end]
+/** What stands in place of some lines, which began at `at`. */
+interface Change {
+  at: number
+  lines: string[]
+  nextLines: string[]
+}
+
+/** If as many paragraphs, entries or rows have come as have gone, each has changed by itself. */
+function splitParts({ at, lines, nextLines }: Change): Change[] {
+  const split = (all: string[]) => {
+    const places = [...all.keys()].filter(
+      (place) => place === 0 || isPart(all[place]!) || !all[place - 1]!.trim(),
+    )
+    return places.map((place, index) => all.slice(place, places[index + 1]))
+  }
+  const [parts, nextParts] = [split(lines), split(nextLines)]
+  if (parts.length !== nextParts.length) return [{ at, lines, nextLines }]
+  return parts.map((part, index) => {
+    const start = at
+    at += part.join('').length
+    return { at: start, lines: part, nextLines: nextParts[index]! }
+  })
 }
 
 /** Whether a line that others have changed now also says what the one beside it did, which has gone: it begins anew, or has its words. */
@@ -212,6 +235,49 @@ function joinCorrected(edits: Edit[]) {
   }
 }
 
+/** Adds what has changed. Lines by the keys in `moved` have gone from one place and come at another. */
+function addEdits(edits: Edit[], { at, lines, nextLines }: Change, moved: Set<string>) {
+  const makeEdit = (at: number, gone: string[], text: string[]) => ({
+    at,
+    gone: gone.join(''),
+    text: text.join(''),
+    isLine: true,
+    moved: [...gone, ...text].map(readKey).filter((key) => moved.has(key)),
+  })
+  const edit = makeEdit(at, lines, nextLines)
+  if (edit.gone === edit.text) return
+  if (edit.moved.length > 0) {
+    const all = [...lines, ...nextLines]
+    const isEntry = (line: string) =>
+      line.startsWith('\n') && line.search(/\S/) === all[0]!.search(/\S/) && countOpen(line) === 0
+    if (!all.every(isEntry)) edits.push(edit)
+    else {
+      // Of a list that others have sorted, each entry goes by itself.
+      edits.push(...nextLines.map((line) => makeEdit(at, [], [line])))
+      for (const line of lines) {
+        edits.push(makeEdit(at, [line], []))
+        at += line.length
+      }
+    }
+    return
+  }
+  const last = edits.at(-1)
+  const isBehind = last?.isLine && last.gone && edit.gone && endOf(last) === at
+  const isJoined = () => {
+    // A sentence now begins the line, or no longer does. That belongs to what has changed in front of it.
+    if (edit.text && edit.gone[0] !== edit.text[0]) return true
+    const [line, other] = last?.text ? [last, edit] : [edit, last!]
+    return line.text && !other.text && hasTakenIn(line, other.gone)
+  }
+  if (isBehind && isJoined()) {
+    last.gone += edit.gone
+    last.text += edit.text
+  } else if (edit.text && edit.gone && !edit.gone.trim()) {
+    // Lines that others have written in a blank one are new. Whoever had begun that takes back nothing but that.
+    edits.push({ ...edit, gone: '' }, { ...edit, text: '' })
+  } else edits.push(...splitWords(edit))
+}
+
 /** Where two texts differ, by lines and sentences. Both begin with a line end. */
 function compare(former: string, next: string, at: number) {
   const [lines, nextLines] = splitBoth(former, next)
@@ -226,58 +292,6 @@ function compare(former: string, next: string, at: number) {
   for (const line of lines) places.push(places.at(-1)! + line.length)
 
   const edits: Edit[] = []
-  /** Of a list that others have sorted, each entry goes by itself. */
-  const addEntries = (start: number, end: number, nextStart: number, nextEnd: number) => {
-    const add = (at: number, gone: string, text: string, key: string) =>
-      edits.push({ at, gone, text, isLine: true, moved: moved.has(key) ? [key] : [] })
-    for (let line = nextStart; line < nextEnd; line++)
-      add(places[start]!, '', nextLines[line]!, nextKeys[line]!)
-    for (let line = start; line < end; line++) add(places[line]!, lines[line]!, '', keys[line]!)
-  }
-  const addEdit = (start: number, end: number, nextStart: number, nextEnd: number) => {
-    const edit = {
-      at: places[start]!,
-      gone: join(lines, start, end),
-      text: join(nextLines, nextStart, nextEnd),
-      isLine: true,
-      moved: [...keys.slice(start, end), ...nextKeys.slice(nextStart, nextEnd)].filter((key) =>
-        moved.has(key),
-      ),
-    }
-    if (edit.gone === edit.text) return
-    const all = [...lines.slice(start, end), ...nextLines.slice(nextStart, nextEnd)]
-    const isEntry = (line: string) =>
-      line.startsWith('\n') && line.search(/\S/) === all[0]!.search(/\S/) && countOpen(line) === 0
-    if (edit.moved.length > 0) {
-      if (all.every(isEntry)) addEntries(start, end, nextStart, nextEnd)
-      else edits.push(edit)
-      return
-    }
-    const last = edits.at(-1)
-    const isBehind = last?.isLine && last.gone && edit.gone && endOf(last) === edit.at
-    const isJoined = () => {
-      // A sentence now begins the line, or no longer does. That belongs to what has changed in front of it.
-      if (edit.text && edit.gone[0] !== edit.text[0]) return true
-      const [line, other] = last?.text ? [last, edit] : [edit, last!]
-      return line.text && !other.text && hasTakenIn(line, other.gone)
-    }
-    if (isBehind && isJoined()) {
-      last.gone += edit.gone
-      last.text += edit.text
-    } else if (edit.text && edit.gone && !edit.gone.trim()) {
-      // Lines that others have written in a blank one are new. Whoever had begun that takes back nothing but that.
-      edits.push({ ...edit, gone: '' }, { ...edit, text: '' })
-    } else edits.push(...splitWords(edit))
-  }
-  /** If as many paragraphs, entries or rows have come as have gone, each is an edit by itself. Otherwise all are one. */
-  const addParts = (start: number, end: number, nextStart: number, nextEnd: number) => {
-    const [parts, nextParts] = [findParts(lines, start, end), findParts(nextLines, nextStart, nextEnd)]
-    if (parts.length !== nextParts.length) addEdit(start, end, nextStart, nextEnd)
-    else
-      for (const [index, part] of parts.slice(1).entries())
-        addEdit(parts[index]!, part, nextParts[index]!, nextParts[index + 1]!)
-  }
-
   // The lines up to here have been compared, and those behind the last edit stay.
   let [done, nextDone, edited] = [0, 0, 0]
   const editUpTo = (end: number, nextEnd: number) => {
@@ -291,8 +305,13 @@ function compare(former: string, next: string, at: number) {
     let above = 0
     if (start === last) above = countAbove(nextLines, nextStart, nextLast, start - edited)
     else if (nextStart === nextLast) above = countAbove(lines, start, last, start - edited)
-    addParts(start - above, last - above, nextStart - above, nextLast - above)
     edited = last - above
+    const change = {
+      at: places[start - above]!,
+      lines: lines.slice(start - above, edited),
+      nextLines: nextLines.slice(nextStart - above, nextLast - above),
+    }
+    for (const part of splitParts(change)) addEdits(edits, part, moved)
   }
 
   // To compare a very long line would take seconds. One that was moved is no correction of the one that stood there.
