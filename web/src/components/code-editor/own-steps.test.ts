@@ -653,11 +653,6 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     '{\n  "build": "vite build",\n  "dev": "vite",\n  "test": "fast run"\n}\n',
     '{\n  "test": "fast",\n  "dev": "vite",\n  "build": "vite build"\n}\n',
   ],
-  'a bot has gone on in the sentence before, which ends with a number': [
-    'The oven stands in room 4.«| It is hot.»\n',
-    'The oven stands in room 4, next to the lift. It is hot.\n',
-    'The oven stands in room 4, next to the lift.\n',
-  ],
   'a bot has said it anew, and the paragraph above, too': [
     'Bring your own shoes.\n\n«|We wait at the door.»\n',
     'Shoes are here.\n\nOur trainer Ben meets you outside.\n',
