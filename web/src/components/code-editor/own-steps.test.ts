@@ -653,6 +653,11 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     '{\n  "build": "vite build",\n  "dev": "vite",\n  "test": "fast run"\n}\n',
     '{\n  "test": "fast",\n  "dev": "vite",\n  "build": "vite build"\n}\n',
   ],
+  'a bot has sorted the imports, added to its own, and put a like one above': [
+    "import { zone } from './zone'\nimport { all } from './all'«|\nimport { open } from './store'»\n\nlast",
+    "import { all } from './all'\nimport { read } from './reader'\nimport { open, close } from './store'\nimport { zone } from './zone'\n\nlast",
+    "import { all } from './all'\nimport { read } from './reader'\nimport { zone } from './zone'\n\nlast",
+  ],
   'a bot has said it anew, and the paragraph above, too': [
     'Bring your own shoes.\n\n«|We wait at the door.»\n',
     'Shoes are here.\n\nOur trainer Ben meets you outside.\n',
@@ -984,6 +989,11 @@ it.each([
     '  return all.length > 3',
     '  if (all.length > 3) {\n    return true\n  }\n  return',
   ],
+  [
+    '  total = 0\n  for row in rows:\n    total += row.count\n  return total',
+    '  return sum(row.count for row in rows)',
+    '  total = 0\n  for row in rows:\n    total += row.count\n  return',
+  ],
 ])('brings all of one’s lines back of which a bot has made one: %j', (own, changed, left) => {
   const model = monaco.editor.createModel('f() {\n}\n') as Model
   type(model, 5, `\n${own}`)
@@ -993,13 +1003,19 @@ it.each([
   model.dispose()
 })
 
-it('leaves the next line as a bot has changed it, which has also deleted one’s own', () => {
-  const model = monaco.editor.createModel('const one = 1\nconst last = 3\n') as Model
-  type(model, 13, '\nconst two = 2')
-  others(model, 'const one = 1\nconst last = 4\n')
-  expect(model.canUndo()).toBe(false)
-  model.dispose()
-})
+it.each([
+  ['const two = 2', 'const last = 3', 'const last = 4'],
+  ['console.log(port)', 'rows.sort(byName)', 'orders.sort(byName)'],
+])(
+  'leaves the next line as a bot has changed it, which has also deleted one’s own: %j',
+  (own, line, changed) => {
+    const model = monaco.editor.createModel(`const one = 1\n${line}\n`) as Model
+    type(model, 13, `\n${own}`)
+    others(model, `const one = 1\n${changed}\n`)
+    expect(model.canUndo()).toBe(false)
+    model.dispose()
+  },
+)
 
 it('leaves the next line as others have changed it, after one has typed over the whole line above', () => {
   const model = monaco.editor.createModel('- one\n- two\n- last') as Model

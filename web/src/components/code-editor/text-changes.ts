@@ -210,28 +210,28 @@ function splitParts({ at, lines, nextLines }: Change): Change[] {
   })
 }
 
-/** Whether a line that others have changed now also says what the one beside it did, which has gone: it begins anew, or has its words. */
+/** Whether others have put a line, which has gone, into the one beside it. */
 function hasTakenIn({ gone, text }: Edit, other: string) {
-  const [words, nextWords, otherWords] = [gone, text, other].map((line) => new Set(findWords(line))) as [
-    Set<string>,
-    Set<string>,
-    Set<string>,
-  ]
+  const [words, nextWords, otherWords] = [gone, text, other].map(findWords) as [string[], string[], string[]]
   const [first, next] = [gone, text].map((line) => /[^\s(.]*/.exec(line.trimStart())![0])
-  const isAnew = first !== next && [...words].some((word) => !nextWords.has(word))
-  return isAnew || [...nextWords].some((word) => !words.has(word) && otherWords.has(word))
+  const isAnew = first !== next && words.some((word) => !nextWords.includes(word))
+  // Of "total = 0", a loop and "return total", only "return sum(rows)" may be left.
+  const hasShrunk = gone.trim().split('\n').length > text.trim().split('\n').length
+  if (isAnew && hasShrunk) return true
+  return otherWords.some((word) => nextWords.includes(word) && (isAnew || !words.includes(word)))
 }
 
 /** A line that others have moved and also corrected has gone from one place and come at another, too. */
-function joinCorrected(edits: Edit[]) {
+function markCorrected(edits: Edit[]) {
   // To compare many would take seconds.
   const others = edits.filter((edit) => edit.moved?.length === 0 && !(edit.gone && edit.text)).slice(0, 200)
   const read = (text: string) => squeeze(text.slice(0, 1000)).toLowerCase()
   for (const { gone, moved } of others) {
-    const isIt = ({ text, moved: lines }: Edit) =>
-      text && lines!.length === 0 && measure(read(gone), read(text)) > 0.5
-    const next = gone && others.find(isIt)
-    if (next) for (const lines of [moved!, next.moved!]) lines.push(gone)
+    const alike = others.map(({ text, moved: lines }) =>
+      gone && text && lines!.length === 0 ? measure(read(gone), read(text)) : 0,
+    )
+    const most = Math.max(...alike)
+    if (most > 0.5) for (const lines of [moved!, others[alike.indexOf(most)]!.moved!]) lines.push(gone)
   }
 }
 
@@ -343,7 +343,7 @@ function compare(former: string, next: string, at: number) {
     else correctUpTo(place, nextPlace)
     if (place < lines.length) editUpTo(place + 1, nextPlace + 1)
   }
-  if (moved.size > 0) joinCorrected(edits)
+  if (moved.size > 0) markCorrected(edits)
   return edits
 }
 
