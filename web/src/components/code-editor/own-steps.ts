@@ -23,14 +23,18 @@ export function toOperations(model: editor.ITextModel, edits: Edit[]) {
   }))
 }
 
-/** Whether the last step that was taken back or made again knows where the cursor was. One that was moved doesn't. */
-export function knowsCursor(model: editor.ITextModel, isUndoing: boolean) {
+/** Where the cursor belongs after a step that was moved has been taken back or made again. Any other one knows that itself. */
+export function findCursor(model: editor.ITextModel, isUndoing: boolean) {
   const { _past, _future } = historyOf(model)!
   const { actual } = (isUndoing ? _future : _past).at(-1)!
   actual.open()
-  const { beforeCursorState } = actual._data
+  const { beforeCursorState, changes } = actual._data
   actual.close()
-  return !!beforeCursorState?.length
+  if (beforeCursorState?.length) return undefined
+  const { oldPosition, oldText, newPosition, newText } = changes[0]!
+  if (!isUndoing) return newPosition + newText.length
+  // The bracket that the widget had closed, and that one has typed over, stays behind the cursor.
+  return oldPosition + (newText.endsWith(oldText) ? 0 : oldText.length)
 }
 
 /**
