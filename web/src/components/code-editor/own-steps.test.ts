@@ -1003,14 +1003,28 @@ it.each([
   model.dispose()
 })
 
-it('leads the cursor back in front of the bracket that one had typed over', () => {
-  const model = monaco.editor.createModel('log(one)\nrate = 2') as Model
-  makeStep(model, [{ at: 7, gone: ')', text: ', two)' }])
-  others(model, 'log(one, two)\nrate = 3')
+it.each([
+  [
+    'in front of the bracket that one had typed over',
+    'log(one«)|, two)»\nrate = 2',
+    'log(one, two)\nrate = 3',
+    'log(one|',
+  ],
+  [
+    'to the line that a bot had moved',
+    'buy\n- tin\n- pen\n- oil«| paint»\n',
+    'buy\n- oil paint\n- tin\n- pen\n',
+    'buy\n- tin\n- pen\n- oil|',
+  ],
+])('leads the cursor back %s', (_, own, changed, left) => {
+  const [start, gone, text, end] = own.split(/[«|»]/) as [string, string, string, string]
+  const model = monaco.editor.createModel(start + gone + end) as Model
+  makeStep(model, [{ at: start.length, gone, text }])
+  others(model, changed)
   model.undo()
-  expect(findCursor(model, true)).toBe('log(one'.length)
+  expect(`${model.getValue().slice(0, findCursor(model, true))}|`).toBe(left)
   model.redo()
-  expect(findCursor(model, false)).toBe('log(one, two)'.length)
+  expect(model.getValue().slice(0, findCursor(model, false))).toMatch(/(two\)|paint)$/)
   model.dispose()
 })
 
