@@ -633,6 +633,11 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'one()\nlog(read(rows))\nlast()',
     'one()\nlog(all)\nlast()',
   ],
+  'a bot has gone on at length in its entry, and put others around it': [
+    '- tea«|\n- bread.»\n- last\n',
+    '- tea\n- jam\n- bread, and whatever is left of the cake from the party on Sunday.\n- milk\n- last\n',
+    '- tea\n- jam\n- milk\n- last\n',
+  ],
   'a bot has sorted the list, and put a line below': [
     '- milk\n- bread\n- eggs«|\n- apples»\n\nlast\n',
     '- apples\n- bread\n- eggs\n- milk\n\nlast\nbot\n',

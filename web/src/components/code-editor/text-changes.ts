@@ -169,13 +169,12 @@ function splitWords(line: Edit) {
 
 /**
  * Lines that come, or go, from `start` to `end` may end like the lines above them, and may as well begin with those. Tells with how
- * many: a block begins with the least indent, behind a blank line, and closes no other one.
+ * many: a block begins with the least indent, behind a blank line.
  */
 function countAbove(lines: string[], start: number, end: number, most: number) {
   const weigh = (place: number) => {
     const first = lines.slice(place, end).find((line) => line.trim()) ?? ''
-    const closes = /^\s*([)\]}]|<\/)/.test(first)
-    return (closes ? 999 : 0) + 2 * first.search(/\S/) + (lines[place]!.trim() ? 1 : 0)
+    return 2 * first.search(/\S/) + (lines[place]!.trim() ? 1 : 0)
   }
   let best = 0
   for (let count = 1; count <= most && lines[start - count] === lines[end - count]; count++)
