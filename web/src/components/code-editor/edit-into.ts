@@ -36,6 +36,9 @@ export function editInto(view: editor.IStandaloneCodeEditor, held: string, text:
   const isInSight = (top: number) => top >= 0 && top < view.getLayoutInfo().height
   const cursor = view.getPosition()!
   const isLineDone = cursor.column === model.getLineLastNonWhitespaceColumn(cursor.lineNumber)
+  /** The sign behind the cursor. A semicolon may as well end what one adds to the line. */
+  const readNext = (all: string) => /[^\s;]/.exec(all.slice(model.getOffsetAt(view.getPosition()!)))?.[0]
+  const next = readNext(held)
   const place = isInSight(heightOf(cursor))
     ? cursor
     : (view.getVisibleRanges()[0]?.getStartPosition() ?? cursor)
@@ -48,8 +51,8 @@ export function editInto(view: editor.IStandaloneCodeEditor, held: string, text:
   view.setSelections(
     selections.map(([start, end]) => monaco.Selection.fromPositions(positionOf(start!), positionOf(end!))),
   )
-  // Behind a line, one goes on behind what others have added to it. Enter would tear that off.
-  if (isLineDone && selections.length === 1 && view.getSelection()!.isEmpty())
+  // At the end of a line, one goes on behind what others have added to it. Enter would tear that off.
+  if (isLineDone && readNext(text) !== next && view.getSelection()!.isEmpty())
     view.setPosition(view.getPosition()!.with(undefined, Infinity))
 
   // The line that one writes in, or else the first in sight, stays where it is on the screen. At the top of the text, it

@@ -633,6 +633,16 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'one()\nlog(read(rows))\nlast()',
     'one()\nlog(all)\nlast()',
   ],
+  'a bot has written about it behind a year': [
+    'The «|old »house was built in 1998.\n',
+    'The old house was built in 1998. Anna painted it red.\n',
+    'The house was built in 1998. Anna painted it red.\n',
+  ],
+  'a bot has written the sentence around its date anew': [
+    'We meet on the 3. May at «noon|ten».\n',
+    'Come to us on the 3. May at ten sharp.\n',
+    'We meet on the 3. May at noon.\n',
+  ],
   'a bot has gone on at length in its entry, and put others around it': [
     '- tea«|\n- bread.»\n- last\n',
     '- tea\n- jam\n- bread, and whatever is left of the cake from the party on Sunday.\n- milk\n- last\n',

@@ -31,12 +31,12 @@ export function findCursor(model: editor.ITextModel, isUndoing: boolean) {
   const { beforeCursorState, changes } = actual._data
   actual.close()
   if (beforeCursorState?.length) return undefined
-  // From where others have moved a line, it only goes.
+  // A line that others have moved goes at one place and comes at the other.
   const change = changes.find(({ oldText, newText }) => (isUndoing ? oldText : newText)) ?? changes[0]!
   const { oldPosition, oldText, newPosition, newText } = change
   if (!isUndoing) return newPosition + newText.length
-  // The bracket that the widget had closed, and that one has typed over, stays behind the cursor.
-  return oldPosition + (newText.endsWith(oldText) ? 0 : oldText.length)
+  // A bracket that the widget had closed, and that one has typed over, stays behind the cursor.
+  return oldPosition + (/^[)\]}'"`>]*$/.test(oldText) ? 0 : oldText.length)
 }
 
 /**

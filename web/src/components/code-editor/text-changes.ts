@@ -213,6 +213,7 @@ function splitParts({ at, lines, nextLines }: Change): Change[] {
 function hasTakenIn({ gone, text }: Edit, other: string) {
   const [words, nextWords, otherWords] = [gone, text, other].map(findWords) as [string[], string[], string[]]
   const [first, next] = [gone, text].map((line) => /[^\s(.]*/.exec(line.trimStart())![0])
+  // It begins otherwise, and says something else.
   const isAnew = first !== next && words.some((word) => !nextWords.includes(word))
   // Of "total = 0", a loop and "return total", only "return sum(rows)" may be left.
   const hasShrunk = gone.trim().split('\n').length > text.trim().split('\n').length
@@ -226,18 +227,18 @@ function markCorrected(edits: Edit[]) {
   const others = edits.filter((edit) => edit.moved?.length === 0 && !(edit.gone && edit.text)).slice(0, 200)
   const read = (text: string) => squeeze(text.slice(0, 1000)).toLowerCase()
   for (const { gone, moved } of others) {
-    const alike = others.map(({ text, moved: lines }) =>
-      gone && text && lines!.length === 0 ? measure(read(gone), read(text)) : 0,
+    const alike = others.map(({ text, moved: keys }) =>
+      gone && text && keys!.length === 0 ? measure(read(gone), read(text)) : 0,
     )
     const most = Math.max(...alike)
-    if (most > 0.5) for (const lines of [moved!, others[alike.indexOf(most)]!.moved!]) lines.push(gone)
+    if (most > 0.5) for (const keys of [moved!, others[alike.indexOf(most)]!.moved!]) keys.push(gone)
   }
 }
 
 /** Adds what has changed. Lines by the keys in `moved` have gone from one place and come at another. */
 function addEdits(edits: Edit[], { at, lines, nextLines }: Change, moved: Set<string>) {
-  const makeEdit = (at: number, gone: string[], text: string[]) => ({
-    at,
+  const makeEdit = (place: number, gone: string[], text: string[]) => ({
+    at: place,
     gone: gone.join(''),
     text: text.join(''),
     isLine: true,
