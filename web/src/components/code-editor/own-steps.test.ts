@@ -643,6 +643,16 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'Come to us on the 3. May at ten sharp.\n',
     'We meet on the 3. May at noon.\n',
   ],
+  'a bot has moved the paragraph below a new heading, and set another one': [
+    'Notes\n\nBring tea.\n\nThe tower is open.«|\n\nShoes stay outside.»\n',
+    'Notes\n\n## House\n\nShoes stay outside.\n\n## Food\n\nBring tea.\n\nThe tower is open.\n',
+    'Notes\n\n## House\n\n## Food\n\nBring tea.\n\nThe tower is open.\n',
+  ],
+  'a bot has sorted the list, added to it, and ended the last line': [
+    '- milk\n- tea«|\n- bread»',
+    '- apples\n- bread\n- cheese\n- milk\n- tea\n',
+    '- apples\n- cheese\n- milk\n- tea\n',
+  ],
   'a bot has gone on at length in its entry, and put others around it': [
     '- tea«|\n- bread.»\n- last\n',
     '- tea\n- jam\n- bread, and whatever is left of the cake from the party on Sunday.\n- milk\n- last\n',

@@ -235,6 +235,16 @@ function markCorrected(edits: Edit[]) {
   }
 }
 
+/** Puts each line, or block, together with the blank ones above it. */
+function findEntries(lines: string[]) {
+  const entries: string[][] = []
+  for (const line of lines) {
+    if (entries.at(-1)?.at(-1)!.trim() === '') entries.at(-1)!.push(line)
+    else entries.push([line])
+  }
+  return entries
+}
+
 /** Adds what has changed. Lines by the keys in `moved` have gone from one place and come at another. */
 function addEdits(edits: Edit[], { at, lines, nextLines }: Change, moved: Set<string>) {
   const makeEdit = (place: number, gone: string[], text: string[]) => ({
@@ -247,16 +257,18 @@ function addEdits(edits: Edit[], { at, lines, nextLines }: Change, moved: Set<st
   const edit = makeEdit(at, lines, nextLines)
   if (edit.gone === edit.text) return
   if (edit.moved.length > 0) {
-    const all = [...lines, ...nextLines]
+    const [entries, nextEntries] = [findEntries(lines), findEntries(nextLines)]
+    const all = [...entries, ...nextEntries].map((entry) => entry.at(-1)!)
     const isEntry = (line: string) =>
-      line.startsWith('\n') && line.search(/\S/) === all[0]!.search(/\S/) && countOpen(line) === 0
+      !line.trim() ||
+      (line.startsWith('\n') && line.search(/\S/) === all[0]!.search(/\S/) && countOpen(line) === 0)
     if (!all.every(isEntry)) edits.push(edit)
     else {
       // Of a list that others have sorted, each entry goes by itself.
-      edits.push(...nextLines.map((line) => makeEdit(at, [], [line])))
-      for (const line of lines) {
-        edits.push(makeEdit(at, [line], []))
-        at += line.length
+      edits.push(...nextEntries.map((entry) => makeEdit(at, [], entry)))
+      for (const entry of entries) {
+        edits.push(makeEdit(at, entry, []))
+        at += entry.join('').length
       }
     }
     return
