@@ -36,7 +36,7 @@ export function editInto(view: editor.IStandaloneCodeEditor, held: string, text:
   const isInSight = (top: number) => top >= 0 && top < view.getLayoutInfo().height
   const cursor = view.getPosition()!
   const isLineDone = cursor.column === model.getLineLastNonWhitespaceColumn(cursor.lineNumber)
-  /** The sign behind the cursor. A semicolon may as well end what one adds to the line. */
+  /** The sign behind the cursor, wherever that is by now. A semicolon may as well end what one adds to the line. */
   const readNext = (all: string) => /[^\s;]/.exec(all.slice(model.getOffsetAt(view.getPosition()!)))?.[0]
   const next = readNext(held)
   const place = isInSight(heightOf(cursor))

@@ -648,10 +648,15 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'Notes\n\n## House\n\nShoes stay outside.\n\n## Food\n\nBring tea.\n\nThe tower is open.\n',
     'Notes\n\n## House\n\n## Food\n\nBring tea.\n\nThe tower is open.\n',
   ],
+  'a bot has moved its paragraph from the first place to the last': [
+    'Bring two «cups|mugs».\n\nThe tower is open.\n\nShoes stay outside.\n',
+    'The tower is open.\n\nShoes stay outside.\n\nBring two mugs.\n',
+    'Bring two cups.\n\nThe tower is open.\n\nShoes stay outside.\n',
+  ],
   'a bot has sorted the list, added to it, and ended the last line': [
     '- milk\n- tea«|\n- bread»',
     '- apples\n- bread\n- cheese\n- milk\n- tea\n',
-    '- apples\n- cheese\n- milk\n- tea\n',
+    '- apples\n- cheese\n- milk\n- tea',
   ],
   'a bot has gone on at length in its entry, and put others around it': [
     '- tea«|\n- bread.»\n- last\n',

@@ -36,7 +36,7 @@ export function findCursor(model: editor.ITextModel, isUndoing: boolean) {
   const { oldPosition, oldText, newPosition, newText } = change
   if (!isUndoing) return newPosition + newText.length
   // A bracket that the widget had closed, and that one has typed over, stays behind the cursor.
-  return oldPosition + (/^[)\]}'"`>]*$/.test(oldText) ? 0 : oldText.length)
+  return oldPosition + (newText && /^[)\]}'"`>]*$/.test(oldText) ? 0 : oldText.length)
 }
 
 /**

@@ -136,11 +136,11 @@ function findPlace(read: Read, own: Edit, others: Edit[]): Place {
 /** With a line that others have moved, its other place goes back, too. Otherwise it would be lost, or stand twice. */
 function findOtherPlaces(others: Edit[], edit: Edit) {
   const hasComma = ({ gone, text }: Edit) => (gone + text).trimEnd().endsWith(',')
-  const isOneLine = ({ gone, text, moved }: Edit) => moved?.length === 1 && !(gone.trim() && text.trim())
+  const comesOrGoes = ({ gone, text, moved }: Edit) => moved?.length === 1 && !(gone.trim() && text.trim())
   return others.flatMap((other, index) => {
     if (!other.moved?.some((line) => edit.moved?.includes(line))) return []
     // If the line has got or lost its comma, those between have, too.
-    if (isOneLine(edit) && isOneLine(other) && hasComma(edit) === hasComma(other)) return [other]
+    if (comesOrGoes(edit) && comesOrGoes(other) && hasComma(edit) === hasComma(other)) return [other]
     const [start, end] = [index, others.indexOf(edit)].toSorted((one, two) => one - two) as [number, number]
     return others.slice(start, end + 1)
   })

@@ -237,12 +237,8 @@ function markCorrected(edits: Edit[]) {
 
 /** Puts each line, or block, together with the blank ones above it. */
 function findEntries(lines: string[]) {
-  const entries: string[][] = []
-  for (const line of lines) {
-    if (entries.at(-1)?.at(-1)!.trim() === '') entries.at(-1)!.push(line)
-    else entries.push([line])
-  }
-  return entries
+  const places = [...lines.keys()].filter((place) => place === 0 || lines[place - 1]!.trim())
+  return places.map((place, index) => lines.slice(place, places[index + 1]))
 }
 
 /** Adds what has changed. Lines by the keys in `moved` have gone from one place and come at another. */
@@ -258,11 +254,10 @@ function addEdits(edits: Edit[], { at, lines, nextLines }: Change, moved: Set<st
   if (edit.gone === edit.text) return
   if (edit.moved.length > 0) {
     const [entries, nextEntries] = [findEntries(lines), findEntries(nextLines)]
-    const all = [...entries, ...nextEntries].map((entry) => entry.at(-1)!)
+    const lastLines = [...entries, ...nextEntries].map((entry) => entry.at(-1)!)
     const isEntry = (line: string) =>
-      !line.trim() ||
-      (line.startsWith('\n') && line.search(/\S/) === all[0]!.search(/\S/) && countOpen(line) === 0)
-    if (!all.every(isEntry)) edits.push(edit)
+      line.startsWith('\n') && line.search(/\S/) === lastLines[0]!.search(/\S/) && countOpen(line) === 0
+    if (!lastLines.every(isEntry)) edits.push(edit)
     else {
       // Of a list that others have sorted, each entry goes by itself.
       edits.push(...nextEntries.map((entry) => makeEdit(at, [], entry)))
