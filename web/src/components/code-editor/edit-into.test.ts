@@ -46,6 +46,17 @@ it.each([
   view.dispose()
 })
 
+it('goes on at the end of the text after others have added lines there, if that is in sight', () => {
+  const view = monaco.editor.create(document.createElement('div'), { value: '- bread\n' })
+  view.layout({ width: 800, height: 600 })
+  view.setPosition({ lineNumber: 2, column: 1 })
+  editInto(view, '- bread\n', '- bread\n- call Tom\n', false)
+  expect(view.getPosition()).toMatchObject({ lineNumber: 3, column: 1 })
+  editInto(view, '- bread\n- call Tom\n', `- bread\n- call Tom\n${'- more\n'.repeat(99)}`, false)
+  expect(view.getPosition()).toMatchObject({ lineNumber: 3, column: 1 })
+  view.dispose()
+})
+
 it.each([
   [' and eggs\n- call Tom', '- bread\n- call Tom'],
   [' and eggs\n', '- bread\n'],

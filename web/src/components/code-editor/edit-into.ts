@@ -35,10 +35,12 @@ export function editInto(view: editor.IStandaloneCodeEditor, held: string, text:
     view.getTopForPosition(lineNumber, column) - view.getScrollTop()
   const isInSight = (top: number) => top >= 0 && top < view.getLayoutInfo().height
   const cursor = view.getPosition()!
-  const isLineDone = cursor.column === model.getLineLastNonWhitespaceColumn(cursor.lineNumber)
+  const isEmpty = view.getSelection()!.isEmpty()
+  const isLineDone = isEmpty && cursor.column === model.getLineLastNonWhitespaceColumn(cursor.lineNumber)
   /** The sign behind the cursor, wherever that is by now. A semicolon may as well end what one adds to the line. */
   const readNext = (all: string) => /[^\s;]/.exec(all.slice(model.getOffsetAt(view.getPosition()!)))?.[0]
   const next = readNext(held)
+  const isAtEnd = isEmpty && cursor.column === 1 && cursor.lineNumber === model.getLineCount()
   const place = isInSight(heightOf(cursor))
     ? cursor
     : (view.getVisibleRanges()[0]?.getStartPosition() ?? cursor)
@@ -51,9 +53,11 @@ export function editInto(view: editor.IStandaloneCodeEditor, held: string, text:
   view.setSelections(
     selections.map(([start, end]) => monaco.Selection.fromPositions(positionOf(start!), positionOf(end!))),
   )
-  // At the end of a line, one goes on behind what others have added to it. Enter would tear that off.
-  if (isLineDone && readNext(text) !== next && view.getSelection()!.isEmpty())
-    view.setPosition(view.getPosition()!.with(undefined, Infinity))
+  // At the end of a line, one goes on behind what others have added to it: Enter would tear that off. In the blank line at the end of
+  // the text, one goes on there, too.
+  const end = model.getFullModelRange().getEndPosition()
+  if (isLineDone && readNext(text) !== next) view.setPosition(view.getPosition()!.with(undefined, Infinity))
+  else if (isAtEnd && isInSight(heightOf(end))) view.setPosition(end)
 
   // The line that one writes in, or else the first in sight, stays where it is on the screen. At the top of the text, it
   // may move within sight.
