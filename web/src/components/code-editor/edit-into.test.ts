@@ -35,7 +35,12 @@ it.each([
   ['- bread|', '- bread\n- milk\n', '\nmine', '- bread\nmine\n- milk\n'],
   ['{\n  "a": 1|\n}', '{\n  "a": 1,\n  "b": 2\n}', '\n"c": 3,', '{\n  "a": 1,\n  "c": 3,\n  "b": 2\n}'],
   ['total = a|\nlast', 'total = a;\nlast;', ' + 1', 'total = a + 1;\nlast;'],
-  ['send(\n  tide,\n  wind|\n)', 'send(tide, wind);\n', ', rain', 'send(tide, wind, rain);\n'],
+  [
+    "send(\n  tide,\n  wind,|\n  'a'\n)",
+    'send(tide, wind, "a");\n',
+    ' rain,',
+    'send(tide, wind, rain, "a");\n',
+  ],
 ])('goes on where one has stood in %j after others have made it %j', (former, next, typed, left) => {
   const [before, behind] = former.split('|') as [string, string]
   const view = monaco.editor.create(document.createElement('div'), { value: before + behind })

@@ -653,6 +653,11 @@ const edits: Record<string, [own: string, changed: string, left: string]> = {
     'The tower is open.\n\nShoes stay outside.\n\nBring two mugs.\n',
     'Bring two cups.\n\nThe tower is open.\n\nShoes stay outside.\n',
   ],
+  'a bot has ticked it, and moved it to the end': [
+    '- [ ] milk\n- [ ] bread«| rolls»\n- [ ] apples\n',
+    '- [ ] milk\n- [ ] apples\n- [x] bread rolls\n',
+    '- [ ] milk\n- [ ] apples\n- [ ] bread\n',
+  ],
   'a bot has sorted the list, added to it, and ended the last line': [
     '- milk\n- tea«|\n- bread»',
     '- apples\n- bread\n- cheese\n- milk\n- tea\n',

@@ -87,9 +87,9 @@ function findBlock(former: string[], next: string[], { start, end, count }: Corr
   return { start: from, end: to }
 }
 
-/** By what a line is found again: its words and the brackets it leaves open, or else its signs. */
+/** By what a line is found again, also once it is ticked: its words and the brackets it leaves open, or else its signs. */
 function readKey(line: string) {
-  const words = findWords(line).join('')
+  const words = findWords(line.replace('[x]', '')).join('')
   return words ? `${words} ${countOpen(line)}` : squeeze(line)
 }
 
