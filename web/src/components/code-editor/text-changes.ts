@@ -185,6 +185,12 @@ function countAbove(lines: string[], start: number, end: number, most: number) {
 /** Whether a paragraph ends here, or an entry or a row begins. */
 const isPart = (line: string) => !line.trim() || /^\s*([-*|]|\d+[.)])/.test(line)
 
+/** Groups lines. Each group begins with the first line, or with one for which that is told. */
+function groupLines(lines: string[], begins: (line: string, above: string) => boolean) {
+  const places = [...lines.keys()].filter((place) => place === 0 || begins(lines[place]!, lines[place - 1]!))
+  return places.map((place, index) => lines.slice(place, places[index + 1]))
+}
+
 /** What stands in place of some lines, which began at `at`. */
 interface Change {
   at: number
@@ -194,12 +200,7 @@ interface Change {
 
 /** If as many paragraphs, entries or rows have come as have gone, each has changed by itself. */
 function splitParts({ at, lines, nextLines }: Change): Change[] {
-  const split = (all: string[]) => {
-    const places = [...all.keys()].filter(
-      (place) => place === 0 || isPart(all[place]!) || !all[place - 1]!.trim(),
-    )
-    return places.map((place, index) => all.slice(place, places[index + 1]))
-  }
+  const split = (all: string[]) => groupLines(all, (line, above) => isPart(line) || !above.trim())
   const [parts, nextParts] = [split(lines), split(nextLines)]
   if (parts.length !== nextParts.length) return [{ at, lines, nextLines }]
   return parts.map((part, index) => {
@@ -236,10 +237,7 @@ function markCorrected(edits: Edit[]) {
 }
 
 /** Puts each line, or block, together with the blank ones above it. */
-function findEntries(lines: string[]) {
-  const places = [...lines.keys()].filter((place) => place === 0 || lines[place - 1]!.trim())
-  return places.map((place, index) => lines.slice(place, places[index + 1]))
-}
+const findEntries = (lines: string[]) => groupLines(lines, (_, above) => !!above.trim())
 
 /** Adds what has changed. Lines by the keys in `moved` have gone from one place and come at another. */
 function addEdits(edits: Edit[], { at, lines, nextLines }: Change, moved: Set<string>) {
