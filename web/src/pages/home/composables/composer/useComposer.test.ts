@@ -173,6 +173,9 @@ it('selects the text that Stop brings back, but not one that was queued since', 
   composer.awaitsStoppedText = true
   await giveBack('Write it down')
   expect(selected()).toBe('Write it down')
+  // Skills and agent follow without a text, once the message's new chat is gone.
+  await giveBack('')
+  expect(selected()).toBe('Write it down')
   composer.text = ''
   composer.awaitsStoppedText = true
   composer.text = 'Shorter'

@@ -118,7 +118,7 @@ export function useComposer({ pane }: { pane: ChatPane }) {
     const parts = [restoreInput, text.value].filter((part) => part.trim())
     const box = document.activeElement === field.value ? field.value : null
     const goesOn = input.isHalfWritten && !box
-    if (box) void keepCursor(box, box.value.length - box.selectionEnd)
+    if (box && restoreInput) void keepCursor(box, box.value.length - box.selectionEnd)
     text.value = (goesOn ? parts.toReversed() : parts).join('\n\n')
     holdsReturnedInput.value ||= restoreInput !== ''
     if (parts.length > 1 || input.isHalfWritten) skipsEnter.value = true
