@@ -31,7 +31,14 @@ type GuardResult = true | RouteLocationRaw
 /** Routes that work without a team, some of them without a sign-in. */
 const ALWAYS_OPEN = ['login', 'invite-accept', 'no-team', 'desktop-not-found']
 /** Routes that work in a team that can't be used yet, or never: it can be paid for, cancelled and deleted. */
-const OPEN_BEFORE_READY = ['team-provisioning', 'plans', 'billing', 'billing-checkout-return', 'people']
+const OPEN_BEFORE_READY = [
+  'team-provisioning',
+  'plans',
+  'billing',
+  'billing-checkout-return',
+  'billing-invoice-document',
+  'people',
+]
 
 async function isTeamCreationAllowed(
   deps: Pick<DesktopRouteGuardDeps, 'fetchPlatformUser' | 'useUserStore'>,
