@@ -1,6 +1,9 @@
-/** The opening and closing of a card in the middle of the window, and of the scrim behind it. */
+/**
+ * The opening and closing of a card in the middle of the window. It lets go of the animation once it is open: held on to,
+ * it can leave the card unpainted in Chromium.
+ */
 export const dialogMotionClass =
-  '[--motion-duration:100ms] [--motion-scale:0.98] data-[state=open]:animate-enter data-[state=closed]:animate-exit'
+  '[--motion-duration:100ms] [--motion-scale:0.98] data-[state=open]:animate-enter data-[state=open]:[animation-fill-mode:backwards] data-[state=closed]:animate-exit'
 export const scrimClass =
   'fixed inset-0 z-overlay bg-scrim [--motion-duration:100ms] data-[state=open]:animate-enter data-[state=closed]:animate-exit'
 export const dialogCardClass =
