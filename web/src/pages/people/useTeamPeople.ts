@@ -83,13 +83,14 @@ export function useTeamPeople(teamId: string, canManage: () => boolean) {
   async function change(id: string, successKey: string, failureKey: string, work: () => Promise<void>) {
     if (busyIds.has(id)) return
     busyIds.add(id)
-    await run(work, {
+    const isDone = await run(work, {
       onSuccess() {
         changes.advance()
         toast.success(t(successKey))
       },
       fallbackMessage: t(failureKey),
     })
+    if (!isDone) void loadWorkspaceData()
     busyIds.delete(id)
   }
 
