@@ -13,6 +13,8 @@ export const PATIENCE = { timeout: 40_000 }
 export async function openPane(page: Page, name: RegExp) {
   await page.getByRole('button', { name: 'New panel' }).first().click()
   await page.getByRole('menuitem', { name }).click()
+  // Once it has faded out, the menu leads the keyboard into the new pane, away from where a quick click put it.
+  await page.getByRole('menu').waitFor({ state: 'detached' })
 }
 
 export const terminalRows = (page: Page) => page.locator('.xterm-rows:visible')
