@@ -31,3 +31,11 @@ export function readFigure(text: string, shownAs: Intl.NumberFormat): string | u
   if (!/\d/.test(plain) || !(/^\d*$/.test(whole) || THOUSANDS.test(whole))) return undefined
   return [whole.replace(/\D/g, ''), ...fraction].join('.')
 }
+
+/** The number that such a figure stands for, which may have a minus. */
+export function readNumber(text: string, shownAs: Intl.NumberFormat): number | undefined {
+  const plain = inPlainMarks(text)
+  const minus = /^[-−]/.test(plain) ? '-' : ''
+  const figure = readFigure(plain.slice(minus.length), shownAs)
+  return figure === undefined ? undefined : Number(minus + figure)
+}

@@ -1,5 +1,5 @@
 export { cn, type ClassValue } from './cn'
-export { inPlainMarks, readFigure } from './figures'
+export { inPlainMarks, readFigure, readNumber } from './figures'
 export { replaceOnEntry } from './replace-on-entry'
 export { surfaceEdgeClass } from './surface'
 export { focusFirstStop, focusOnceDrawn, takeFocus, useFocusKeeper, useFocusSuccessor } from './focus-keeper'
