@@ -1,8 +1,8 @@
 import { useEventListener } from '@vueuse/core'
+import { insertText } from '@/lib/insert-text'
 import { isKeyboardElementVisible } from '@/lib/keyboard-gate'
 import { focusIsInTextInput, TEXT_INPUT_OWNER } from '@/lib/text-input-owner'
 import { detectOsFamily } from '@/utils/environment'
-import { insertText } from './insert-text'
 
 const OPEN_OVERLAY = '[role="dialog"], [role="alertdialog"], [role="menu"], [role="listbox"]'
 const PRESSED_BY_SPACE = 'button, a[href], [role="button"], [role="checkbox"], [role="switch"]'
