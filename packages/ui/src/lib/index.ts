@@ -2,4 +2,11 @@ export { cn, type ClassValue } from './cn'
 export { inPlainMarks, readFigure, readNumber } from './figures'
 export { replaceOnEntry } from './replace-on-entry'
 export { surfaceEdgeClass } from './surface'
-export { focusFirstStop, focusOnceDrawn, takeFocus, useFocusKeeper, useFocusSuccessor } from './focus-keeper'
+export {
+  focusFirstStop,
+  focusOnceDrawn,
+  isFirstStop,
+  takeFocus,
+  useFocusKeeper,
+  useFocusSuccessor,
+} from './focus-keeper'
